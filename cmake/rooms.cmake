@@ -1,0 +1,32 @@
+find_package(fmt REQUIRED)
+find_package(nlohmann_json REQUIRED)
+find_package(Threads REQUIRED)
+
+pkg_check_modules(icu REQUIRED IMPORTED_TARGET icu-uc icu-i18n)
+pkg_check_modules(sodium REQUIRED IMPORTED_TARGET libsodium)
+pkg_check_modules(curl REQUIRED IMPORTED_TARGET libcurl)
+pkg_check_modules(sqlite REQUIRED IMPORTED_TARGET sqlite3)
+pkg_check_modules(xcb REQUIRED IMPORTED_TARGET xcb xcb-xtest xcb-composite xcb-shape xcb-randr xcb-screensaver
+                  xcb-keysyms xcb-shm xcb-xfixes xcb-xkb xkbcommon xkbcommon-x11)
+pkg_check_modules(dbus REQUIRED IMPORTED_TARGET dbus-1)
+pkg_check_modules(secret REQUIRED IMPORTED_TARGET libsecret-1)
+pkg_check_modules(jpeg REQUIRED IMPORTED_TARGET libjpeg)
+pkg_check_modules(png REQUIRED IMPORTED_TARGET libpng)
+pkg_check_modules(pulse REQUIRED IMPORTED_TARGET libpulse)
+pkg_check_modules(documents REQUIRED IMPORTED_TARGET libzip expat)
+
+# room(NAME USES ROOMS... LIBRARIES TARGETS...): every source file below src/NAME, as one library.
+# It sees the rooms that it uses, and what those use.
+function(room name)
+    cmake_parse_arguments(ARG "" "" "USES;LIBRARIES" ${ARGN})
+    file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/${name}/*.cpp)
+    if(sources)
+        add_library(${name} STATIC ${sources})
+        set(scope PUBLIC)
+    else()
+        add_library(${name} INTERFACE)
+        set(scope INTERFACE)
+    endif()
+    target_include_directories(${name} ${scope} ${CMAKE_SOURCE_DIR}/src)
+    target_link_libraries(${name} ${scope} ${ARG_USES} ${ARG_LIBRARIES} nlohmann_json::nlohmann_json Threads::Threads)
+endfunction()

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace zizo {
+
+std::string base64_encode(std::string_view bytes);
+std::optional<std::string> base64_decode(std::string_view text); // strict: padding, no white space
+std::string hex_encode(std::string_view bytes);
+
+// For one path segment or one query value: everything but letters, digits and "-._~" is escaped.
+std::string percent_encode(std::string_view text);
+std::string percent_decode(std::string_view text); // what is no valid escape stays as it is
+std::string form_encode(std::string_view text);    // as percent_encode, with "+" for a blank
+
+std::string sha256(std::string_view bytes); // 32 raw bytes
+std::string random_bytes(std::size_t count);
+std::string random_uuid(); // version 4, lower case
+bool is_uuid(std::string_view text);
+bool equal_in_constant_time(std::string_view left, std::string_view right);
+
+} // namespace zizo

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <chrono>
+#include <expected>
+#include <optional>
+#include <string>
+#include <utility>
+
+namespace zizo {
+
+// What happened, for code that has to decide what to do next. Nobody reads it out of the sentence.
+enum class FailureKind {
+    other,
+    stopped,     // somebody asked for the end
+    timed_out,   // the other side was there but did not finish in time
+    unreachable, // nobody answered
+    http_status, // a server refused; Failure::status says how
+};
+
+struct Failure {
+    std::string sentence; // shown to the user or the model as it stands
+    FailureKind kind = FailureKind::other;
+    int status = 0;                                  // of an HTTP answer, with http_status
+    std::optional<std::chrono::seconds> retry_after; // what the server asked us to wait
+};
+
+template<class T = void>
+using Result = std::expected<T, Failure>;
+
+inline std::unexpected<Failure> fail(std::string sentence, FailureKind kind = FailureKind::other) {
+    return std::unexpected(Failure{std::move(sentence), kind, 0, std::nullopt});
+}
+
+// The value of a Result, or the way out: `auto text = TRY(read_file(path));`
+#define TRY(expression)                                                                                      \
+    ({                                                                                                       \
+        auto&& try_result = (expression);                                                                    \
+        if (!try_result) return std::unexpected(std::move(try_result).error());                              \
+        std::move(try_result).value();                                                                       \
+    })
+
+} // namespace zizo

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "base/result.h"
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+
+namespace zizo {
+
+struct KeyCombination {
+    bool control = false, shift = false, alt = false, super = false;
+    std::string key; // "A" to "Z", "\\", "Space", "Enter", "Escape", "Left", "Right", "Up", "Down"
+};
+
+// Key combinations that reach us whatever program has the focus.
+class GlobalShortcuts {
+public:
+    using Handle = std::shared_ptr<void>; // the combination is given back when the last one goes
+    virtual ~GlobalShortcuts() = default;
+    // `pressed` comes once a press, however long the key is held, on a thread of the shortcuts' own.
+    virtual Result<Handle> grab(const KeyCombination& combination, std::function<void()> pressed) = 0;
+};
+
+std::unique_ptr<GlobalShortcuts> desktop_shortcuts();
+
+} // namespace zizo
