@@ -1,0 +1,69 @@
+#pragma once
+
+#include "base/result.h"
+#include "platform/events.h"
+#include "platform/own_windows.h"
+
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace zizo {
+
+// One row of the window table: how a window is when the program has just started.
+struct WindowSpec {
+    std::string label, page, title;
+    double width = 0, height = 0; // logical
+    std::optional<std::pair<double, double>> minimum, maximum; // bind the user, not the program
+    bool centred = false, visible = false, focused = false, transparent = false, shadow = false;
+    bool resizable = false, maximizable = false, minimizable = false, in_taskbar = false;
+};
+
+// A page's call. The answer comes exactly once, from any thread: JSON text of the value, or of the sentence.
+struct Invocation {
+    std::string window, command, arguments; // arguments: JSON text
+    std::move_only_function<void(bool succeeded, std::string json)> answer;
+};
+
+struct TrayItem {
+    std::string id, text; // no text: a separator
+    std::optional<bool> checked;
+};
+
+struct ShellHooks {
+    std::function<void(Invocation)> invoke;                  // every command but the shell's own "plugin:..." ones
+    std::function<Result<>()> set_up;                        // once, after the windows exist
+    std::function<void(std::string_view window)> closing;    // the system asks to close it; the window only hides
+    std::function<void(std::string_view window)> focused;
+    std::function<void(std::string_view window, Point)> moved; // physical place of its corner; not our own moves
+    std::function<void()> second_start;
+    std::function<void(std::stop_token limit)> end;          // on a worker; ends everything that is ours
+};
+
+// The toolkit's side of the program: windows, pages, tray, dialogs. Built and run in the main thread, which it never
+// lets wait; everything else may be called from any thread.
+class Shell : public Events, public OwnWindows {
+public:
+    struct Options {
+        std::string version;
+        std::vector<WindowSpec> windows;
+        std::function<std::optional<std::string_view>(std::string_view path)> asset; // "/index.html"
+        std::filesystem::path data_folder; // of the web engine
+    };
+    static std::unique_ptr<Shell> create(int& argument_count, char** arguments, Options options);
+
+    virtual int run(ShellHooks hooks) = 0; // until quit()
+    virtual void quit(int exit_code) = 0;
+    virtual void on_window_thread(std::function<void()> work) = 0;
+
+    // False, with the tray left out, when the desktop has no place for one.
+    virtual bool show_tray(std::string_view icon_png, std::string_view tooltip, std::vector<TrayItem> items,
+                           std::function<void(std::string_view id)> chosen, std::function<void()> clicked) = 0;
+    virtual void set_tray_checked(std::string_view id, bool checked) = 0;
+};
+
+} // namespace zizo
