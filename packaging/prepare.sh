@@ -1,0 +1,61 @@
+# What ./run, ./test and bench/run have in common: install what is missing, build what changed.
+# Read with `.` from the project's folder; every function does nothing when there is nothing to do.
+
+build_folder=${BUILD_FOLDER:-build}
+
+say() { printf '\033[1m%s\033[0m\n' "$*" >&2; }
+
+as_root() {
+    if [ "$(id -u)" = 0 ]; then "$@"
+    elif command -v sudo >/dev/null; then sudo "$@"
+    else
+        say "Installing packages needs root: $*"
+        return 1
+    fi
+}
+
+# install_packages LIST: Debian packages, one a line. Commands that are there already, from wherever, count as installed.
+install_packages() {
+    local list=$1 missing=() package stamp
+    stamp=$build_folder/.installed-$(basename "$list")
+    [ "$stamp" -nt "$list" ] && return
+    for package in $(grep -v '^#' "$list"); do
+        case $package in nodejs) command -v node >/dev/null && continue ;; npm) command -v npm >/dev/null && continue ;; esac
+        dpkg-query -W -f '${Status}' "$package" 2>/dev/null | grep -q 'ok installed' || missing+=("$package")
+    done
+    if [ ${#missing[@]} -gt 0 ]; then
+        say "Installing ${#missing[@]} packages"
+        as_root apt-get update -qq
+        as_root env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends "${missing[@]}" >&2
+    fi
+    mkdir -p "$build_folder"
+    touch "$stamp"
+}
+
+install_page_packages() {
+    local installed=frontend/node_modules/.package-lock.json
+    [ "$installed" -nt frontend/package-lock.json ] && return
+    say "Installing the packages of the pages"
+    (cd frontend && npm ci --no-audit --no-fund --loglevel=error >&2)
+    touch "$installed"
+}
+
+build_pages() {
+    install_page_packages
+    local built=frontend/dist/index.html
+    if [ -e "$built" ] && [ -z "$(find frontend -path frontend/node_modules -prune -o -path frontend/dist -prune -o \
+        -type f -newer "$built" -print -quit)" ]; then
+        return
+    fi
+    say "Building the pages"
+    (cd frontend && npm run --silent build >&2)
+    touch "$built"
+}
+
+# build_program TARGETS...: a release, with the pages inside.
+build_program() {
+    if [ ! -e "$build_folder/build.ninja" ]; then
+        cmake -S . -B "$build_folder" -G Ninja -DCMAKE_BUILD_TYPE=Release >&2
+    fi
+    cmake --build "$build_folder" --target "$@" -- --quiet >&2
+}
