@@ -1,0 +1,48 @@
+#pragma once
+
+#include <cstddef>
+#include <functional>
+#include <map>
+#include <mutex>
+#include <set>
+#include <stop_token>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace zizo {
+
+// How the rest of the program talks to running runs, which it knows by their ids ("main:2", "copilot", "sub:...").
+class RunRegistries {
+public:
+    // What the browser link adds: tasks that a run handed to the browser are cancelled and steered with it.
+    struct BrowserTasks {
+        std::function<void(std::string_view run_id)> cancel;
+        std::function<bool(std::string_view run_id, std::string_view text)> steer;
+    };
+    void connect(BrowserTasks browser_tasks);
+
+    // The run stops when the token does: on cancel_run(), or when `outer` stops. A request from before is forgotten.
+    std::stop_token register_active_run(std::string_view run_id, std::stop_token outer = {});
+    void unregister_run(std::string_view run_id);
+    bool is_active(std::string_view run_id) const;
+    std::vector<std::string> agent_active_runs() const; // in byte order
+
+    void cancel_run(std::string_view run_id);
+    std::size_t cancel_all_runs(); // how many were asked to stop
+    bool is_cancel_requested(std::string_view run_id) const;
+
+    bool agent_steer(std::string_view run_id, std::string_view text); // false: nobody took it
+    std::vector<std::string> take_user_updates(std::string_view run_id);
+
+private:
+    struct Run {
+        std::stop_source stop;
+        std::vector<std::string> updates;
+    };
+    mutable std::mutex lock_;
+    std::map<std::string, Run, std::less<>> runs_;
+    BrowserTasks browser_tasks_;
+};
+
+} // namespace zizo

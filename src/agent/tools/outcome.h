@@ -1,0 +1,30 @@
+#pragma once
+
+#include "base/json.h"
+#include "desktop/picture.h"
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace zizo {
+
+// What came of one tool call. The model reads `data`; `text` is for the progress feed.
+struct ToolOutcome {
+    std::string text;
+    std::shared_ptr<const Picture> image; // a screenshot that the tool took, if any
+    Json data;
+
+    struct ChangedLines {
+        std::uint64_t added = 0, removed = 0;
+    };
+    std::optional<ChangedLines> changed_lines; // of a file that the tool wrote
+
+    bool failed() const { return data.is_object() && data.contains("error"); }
+};
+
+ToolOutcome tool_ok(std::string message);
+ToolOutcome tool_error(std::string message);
+
+} // namespace zizo
