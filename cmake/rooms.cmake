@@ -7,7 +7,7 @@ pkg_check_modules(sodium REQUIRED IMPORTED_TARGET libsodium)
 pkg_check_modules(curl REQUIRED IMPORTED_TARGET libcurl)
 pkg_check_modules(sqlite REQUIRED IMPORTED_TARGET sqlite3)
 pkg_check_modules(xcb REQUIRED IMPORTED_TARGET xcb xcb-xtest xcb-composite xcb-shape xcb-randr xcb-screensaver
-                  xcb-keysyms xcb-shm xcb-xfixes xcb-xkb xkbcommon xkbcommon-x11)
+                  xcb-keysyms xcb-shm xcb-res xcb-xfixes xcb-xkb xkbcommon xkbcommon-x11)
 pkg_check_modules(dbus REQUIRED IMPORTED_TARGET dbus-1)
 pkg_check_modules(secret REQUIRED IMPORTED_TARGET libsecret-1)
 pkg_check_modules(jpeg REQUIRED IMPORTED_TARGET libjpeg)

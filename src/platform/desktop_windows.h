@@ -1,0 +1,48 @@
+#pragma once
+
+#include "base/result.h"
+#include "platform/geometry.h"
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace zizo {
+
+using WindowId = std::uint64_t; // 0: no window
+
+struct DesktopWindow {
+    WindowId id = 0;
+    std::string title, class_name;
+    std::string program;       // file name of the process's executable: "firefox-esr"
+    std::uint32_t process = 0; // 0: unknown
+    bool ours = false;
+    bool minimized = false;
+    bool part_of_desktop =
+        false; // a panel, the desktop itself, a notification: nothing that a user calls a window
+};
+
+// The windows of every program, ours included. From any thread; waits for no other program. A window may
+// close at any moment: it then has no texts and no place.
+class DesktopWindows {
+public:
+    virtual ~DesktopWindows() = default;
+
+    virtual std::vector<DesktopWindow> list() = 0; // open ones, the topmost first
+    virtual WindowId foreground() = 0;
+    virtual WindowId at(Point point) = 0; // the top-level window that would get a click there
+    virtual DesktopWindow describe(WindowId window) = 0;
+    virtual std::optional<Rect> rect(WindowId window) = 0; // with its frame, without its shadow
+    // Leaves the minimized state, comes to the front and gets the keyboard. Returns when it is so, or why
+    // not.
+    virtual Result<> activate(WindowId window) = 0;
+};
+
+std::unique_ptr<DesktopWindows> desktop_windows();
+
+// File name of the process's executable, empty when it cannot be read.
+std::string program_of_process(std::uint32_t process);
+
+} // namespace zizo
