@@ -10,7 +10,8 @@ namespace zizo {
 using namespace std::chrono_literals;
 using Milliseconds = std::chrono::milliseconds;
 
-// Time as the program sees it. Whoever waits or compares times takes one, so that a test need not wait for minutes.
+// Time as the program sees it. Whoever waits or compares times takes one, so that a test need not wait for
+// minutes: its TestClock (tests/support/test_clock.h) stands still until it is moved.
 class Clock {
 public:
     virtual ~Clock() = default;
@@ -24,9 +25,6 @@ public:
 };
 
 Clock& system_clock();
-
-// Stands still until a test moves it; sleepers wake when their time has come.
-class TestClock;
 
 // Always English, in the user's time zone: local_time_text(clock.now(), "%A %Y-%m-%d %H:%M").
 std::string local_time_text(std::chrono::system_clock::time_point time, const char* format);

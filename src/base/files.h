@@ -10,20 +10,22 @@
 #include <string>
 #include <string_view>
 
+// A failure's sentence here is the system's reason alone ("Permission denied"): the caller says what he was
+// about to do.
 namespace zizo {
 
 namespace fs = std::filesystem;
 
-// Regular files only: a pipe or a device would never end.
+// The whole file, or its first `most_bytes`. Regular files only: a pipe or a device would never end.
 Result<std::string> read_file(const fs::path& path, std::uint64_t most_bytes = UINT64_MAX);
 
-enum class Access { as_it_was, only_the_owner }; // only_the_owner: folders 0700, files 0600
+enum class Access { as_it_was, only_the_owner }; // only_the_owner: new folders 0700, the file 0600
 
-// The file has its old content or the new one, never half of it, whatever happens. Keeps mode and owner and follows
-// links; creates missing folders.
+// The file has its old content or the new one, never half of it, whatever happens. Keeps mode and owner and
+// follows links; creates missing folders.
 Result<> replace_file(const fs::path& path, std::string_view content, Access access = Access::as_it_was);
 
-// Fail, and change nothing, when the new name is taken.
+// Fail, and change nothing, when the new name is taken. The first two create missing folders.
 Result<> create_file(const fs::path& path, std::string_view content = {});
 Result<> create_folder(const fs::path& path);
 Result<> rename_without_replacing(const fs::path& from, const fs::path& to);
@@ -31,8 +33,9 @@ Result<> rename_without_replacing(const fs::path& from, const fs::path& to);
 Result<> make_private_folder(const fs::path& path); // 0700, ours, no link; with missing parents
 std::string system_error_text(int error_number);    // "Permission denied", in English whatever the locale
 
-// A state file: one JSON record, replaced whole, under one lock that covers load, change and save.
-// A file that cannot be read as the record is put aside (name.unreadable-<time>) before it is first replaced.
+// A state file: one JSON record (or a vector of them), replaced whole, under one lock that covers load,
+// change and save. A file that cannot be read as the record counts as absent, and is put aside
+// (name.unreadable-<time>) before it is first replaced.
 template<class Record>
 class StateFile {
 public:
@@ -41,9 +44,13 @@ public:
     Record get() const; // the file is read once
     // The new record, or why it could not be saved; then the old one stands.
     Result<Record> change(const std::function<void(Record&)>& edit);
-    const fs::path& path() const;
+    const fs::path& path() const { return path_; }
 
 private:
+    const Record& loaded() const;
+    Result<Record> read() const;
+    Result<> save(const Record& record);
+
     mutable std::mutex lock_;
     mutable std::optional<Record> record_;
     mutable bool found_unreadable_ = false;

@@ -1,0 +1,212 @@
+#include "base/files.h"
+
+#include "base/descriptor.h"
+
+#include <fmt/format.h>
+#include <sys/stat.h>
+
+#include <cerrno>
+#include <cstring>
+#include <fcntl.h>
+#include <random>
+#include <unistd.h>
+
+namespace zizo {
+
+namespace {
+
+constexpr mode_t private_folder_mode = 0700, private_file_mode = 0600;
+
+std::unexpected<Failure> system_failure(int error_number = errno) {
+    return fail(system_error_text(error_number));
+}
+
+Result<> write_all(int file, std::string_view content) {
+    while (!content.empty()) {
+        const auto written = ::write(file, content.data(), content.size());
+        if (written < 0 && errno == EINTR) continue;
+        if (written < 0) return system_failure();
+        content.remove_prefix(written);
+    }
+    return {};
+}
+
+Result<> create_missing_folders(const fs::path& folder, mode_t mode) {
+    if (folder.empty()) return {};
+    struct stat found;
+    if (::stat(folder.c_str(), &found) == 0)
+        return S_ISDIR(found.st_mode) ? Result<>{} : system_failure(ENOTDIR);
+    if (folder.has_relative_path()) TRY(create_missing_folders(folder.parent_path(), mode));
+    if (::mkdir(folder.c_str(), mode) != 0 && errno != EEXIST) return system_failure();
+    return {};
+}
+
+// Where the content really lies. A link whose target is gone names the file to be created.
+Result<fs::path> follow_links(fs::path path) {
+    constexpr int most_links = 40; // as the system has it
+    for (int links = 0; links < most_links; ++links) {
+        std::error_code no_link;
+        const fs::path target = fs::read_symlink(path, no_link);
+        if (no_link) return path;
+        path = path.parent_path() / target;
+    }
+    return system_failure(ELOOP);
+}
+
+// A full copy under another name in the same folder, which takes the place of the real one in a single step.
+class FileBeside {
+public:
+    static Result<FileBeside> write(const fs::path& path, std::string_view content, const struct stat* old,
+                                    mode_t mode) {
+        FileBeside beside;
+        TRY(beside.open(path.parent_path(), old ? private_file_mode : mode));
+        TRY(write_all(beside.file_.get(), content));
+        if (old) TRY(beside.take_over(*old, mode));
+        if (::fsync(beside.file_.get()) != 0) return system_failure();
+        return beside;
+    }
+
+    FileBeside(FileBeside&& other) noexcept
+        : path_(std::exchange(other.path_, fs::path())), file_(std::move(other.file_)) {}
+    ~FileBeside() {
+        if (!path_.empty()) ::unlink(path_.c_str());
+    }
+
+    const fs::path& path() const { return path_; }
+    void moved_away() { path_.clear(); }
+
+private:
+    FileBeside() = default;
+
+    Result<> open(const fs::path& folder, mode_t mode) {
+        std::random_device random;
+        while (true) {
+            const fs::path path = folder / fmt::format(".zizo-{:08x}{:08x}", random(), random());
+            file_ = Descriptor(::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+            if (file_) {
+                path_ = path;
+                return {};
+            }
+            if (errno != EEXIST) return system_failure();
+        }
+    }
+
+    Result<> take_over(const struct stat& old, mode_t mode) {
+        struct stat ours;
+        if (::fstat(file_.get(), &ours) != 0) return system_failure();
+        // Only root can give a file away. A group that we cannot keep must not hand its rights to another
+        // one.
+        if (ours.st_uid != old.st_uid || ours.st_gid != old.st_gid) {
+            const bool kept_group = ::fchown(file_.get(), old.st_uid, old.st_gid) == 0 ||
+                                    ::fchown(file_.get(), -1, old.st_gid) == 0;
+            if (!kept_group) mode &= ~S_IRWXG;
+        }
+        if (::fchmod(file_.get(), mode) != 0) return system_failure();
+        return {};
+    }
+
+    fs::path path_;
+    Descriptor file_;
+};
+
+} // namespace
+
+std::string system_error_text(int error_number) {
+    const char* text = ::strerrordesc_np(error_number);
+    return text ? text : fmt::format("Unknown error {}", error_number);
+}
+
+Result<std::string> read_file(const fs::path& path, std::uint64_t most_bytes) {
+    // Without waiting, since opening a pipe would last until somebody writes to it.
+    const Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
+    if (!file) return system_failure();
+    struct stat found;
+    if (::fstat(file.get(), &found) != 0) return system_failure();
+    if (S_ISDIR(found.st_mode)) return system_failure(EISDIR);
+    if (!S_ISREG(found.st_mode)) return fail("Not a regular file");
+
+    // One byte more than its size shows the end at once. What the system makes up while it is read has the
+    // size 0.
+    constexpr std::uint64_t least_piece = 4096;
+    std::string content;
+    std::size_t length = 0;
+    while (length < most_bytes) {
+        if (length == content.size()) {
+            const std::uint64_t wanted =
+                std::max({length * 2, std::uint64_t(found.st_size) + 1, least_piece});
+            content.resize(std::min(wanted, most_bytes));
+        }
+        const auto count = ::read(file.get(), content.data() + length, content.size() - length);
+        if (count < 0 && errno == EINTR) continue;
+        if (count < 0) return system_failure();
+        if (count == 0) break;
+        length += count;
+    }
+    content.resize(length);
+    return content;
+}
+
+Result<> replace_file(const fs::path& path, std::string_view content, Access access) {
+    const bool is_private = access == Access::only_the_owner;
+    const fs::path target = TRY(follow_links(path));
+    TRY(create_missing_folders(target.parent_path(), is_private ? private_folder_mode : 0777));
+
+    struct stat old;
+    const bool exists = ::stat(target.c_str(), &old) == 0;
+    if (exists) {
+        if (S_ISDIR(old.st_mode)) return system_failure(EISDIR);
+        if (!S_ISREG(old.st_mode)) return fail("Not a regular file");
+        // A rename would not ask for the right to write into the file.
+        if (::faccessat(AT_FDCWD, target.c_str(), W_OK, AT_EACCESS) != 0) return system_failure();
+    }
+    const mode_t mode = is_private ? private_file_mode : exists ? old.st_mode & 07777 : 0666;
+    auto beside = TRY(FileBeside::write(target, content, exists ? &old : nullptr, mode));
+    if (::rename(beside.path().c_str(), target.c_str()) != 0) return system_failure();
+    beside.moved_away();
+    return {};
+}
+
+Result<> create_file(const fs::path& path, std::string_view content) {
+    TRY(create_missing_folders(path.parent_path(), 0777));
+    auto beside = TRY(FileBeside::write(path, content, nullptr, 0666));
+    TRY(rename_without_replacing(beside.path(), path));
+    beside.moved_away();
+    return {};
+}
+
+Result<> create_folder(const fs::path& path) {
+    // "a/b/" names the same folder as "a/b".
+    const fs::path folder = path.has_filename() ? path : path.parent_path();
+    TRY(create_missing_folders(folder.parent_path(), 0777));
+    if (::mkdir(folder.c_str(), 0777) != 0) return system_failure();
+    return {};
+}
+
+Result<> rename_without_replacing(const fs::path& from, const fs::path& to) {
+    if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return {};
+    if (errno != EINVAL && errno != ENOSYS) return system_failure();
+
+    // Some network file systems cannot do it in one step. There a look first is the best that can be had.
+    struct stat taken;
+    if (::lstat(to.c_str(), &taken) == 0) return system_failure(EEXIST);
+    if (::rename(from.c_str(), to.c_str()) != 0) return system_failure();
+    return {};
+}
+
+Result<> make_private_folder(const fs::path& path) {
+    const fs::path folder = path.has_filename() ? path : path.parent_path();
+    TRY(create_missing_folders(folder.parent_path(), private_folder_mode));
+    if (::mkdir(folder.c_str(), private_folder_mode) != 0 && errno != EEXIST) return system_failure();
+
+    // In a folder that others can write to, the name may be taken by somebody who wants to read along.
+    const Descriptor opened(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    if (!opened) return system_failure();
+    struct stat found;
+    if (::fstat(opened.get(), &found) != 0) return system_failure();
+    if (found.st_uid != ::geteuid()) return system_failure(EPERM);
+    if ((found.st_mode & 0777) != private_folder_mode && ::fchmod(opened.get(), private_folder_mode) != 0)
+        return system_failure();
+    return {};
+}
+
+} // namespace zizo
