@@ -3,17 +3,20 @@
 #include "base/clock.h"
 
 #include <condition_variable>
+#include <expected>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <stop_token>
+#include <utility>
 
 namespace zizo {
 
 // Stops when any of its sources does.
 class AnyStop {
 public:
-    AnyStop(std::stop_token first, std::stop_token second);
+    AnyStop(std::stop_token first, std::stop_token second)
+        : first_(std::move(first), Forward{source_}), second_(std::move(second), Forward{source_}) {}
     std::stop_token token() const { return source_.get_token(); }
 
 private:
@@ -25,8 +28,12 @@ private:
     std::stop_callback<Forward> first_, second_;
 };
 
-// An answer that somebody else gives once. Tells a value, an answerer who left without one, a time-out and a stop
-// apart.
+// An answer that somebody else gives once. Tells a value, an answerer who left without one, a time-out and a
+// stop apart:
+//
+//     OneAnswer<bool> answer;
+//     ask_the_user(answer.sender());
+//     const auto allowed = answer.wait(300s, stop);
 template<class T>
 class OneAnswer {
 public:
@@ -35,19 +42,61 @@ public:
     class Sender {
     public:
         Sender(Sender&&) noexcept = default;
-        Sender& operator=(Sender&&) noexcept = default;
-        ~Sender();                 // without an answer: the waiter learns that none will come
-        bool send(T value) const;  // false: too late, nobody waits any more, or answered already
+        Sender& operator=(Sender&& other) noexcept {
+            std::swap(state_, other.state_);
+            return *this;
+        }
+        ~Sender() { // without an answer: the waiter learns that none will come
+            if (state_) state_->close();
+        }
+        bool send(T value) const { // false: too late, nobody waits any more, or answered already
+            return state_ && state_->answer(std::move(value));
+        }
 
     private:
         friend class OneAnswer;
-        struct State;
+        struct State {
+            std::mutex mutex;
+            std::condition_variable_any changed;
+            std::optional<T> value;
+            bool closed = false; // no answer is taken any more
+
+            bool answer(T given) {
+                const std::lock_guard held(mutex);
+                if (closed) return false;
+                value = std::move(given);
+                closed = true;
+                changed.notify_all();
+                return true;
+            }
+            void close() {
+                const std::lock_guard held(mutex);
+                closed = true;
+                changed.notify_all();
+            }
+        };
+        explicit Sender(std::shared_ptr<State> state) : state_(std::move(state)) {}
         std::shared_ptr<State> state_;
     };
 
-    OneAnswer();
-    Sender sender(); // once
-    std::expected<T, Missing> wait(Milliseconds limit, std::stop_token stop = {});
+    OneAnswer() : state_(std::make_shared<typename Sender::State>()) {}
+    OneAnswer(OneAnswer&&) noexcept = default;
+    ~OneAnswer() {
+        if (state_) state_->close();
+    }
+
+    Sender sender() { return Sender(state_); } // once
+
+    // Once. An answer that comes after a time-out or a stop is refused, so its sender learns that it was too
+    // late.
+    std::expected<T, Missing> wait(Milliseconds limit, std::stop_token stop = {}) {
+        std::unique_lock held(state_->mutex);
+        state_->changed.wait_for(held, stop, limit, [this] { return state_->closed; });
+        if (state_->value) return std::move(*state_->value);
+        if (state_->closed) return std::unexpected(Missing::dropped);
+        state_->closed = true;
+        return std::unexpected(stop.stop_requested() ? Missing::stopped : Missing::timed_out);
+    }
 
 private:
     std::shared_ptr<typename Sender::State> state_;
