@@ -1,0 +1,118 @@
+#pragma once
+
+#include "base/clock.h"
+#include "base/result.h"
+#include "platform/geometry.h"
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <stop_token>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace zizo {
+
+// The numbers are those under which the role words and role filters of the element search know them.
+enum class ControlType {
+    unknown = 0,
+    button = 50000,
+    calendar = 50001,
+    check_box = 50002,
+    combo_box = 50003,
+    edit = 50004,
+    hyperlink = 50005,
+    image = 50006,
+    list_item = 50007,
+    list = 50008,
+    menu = 50009,
+    menu_bar = 50010,
+    menu_item = 50011,
+    progress_bar = 50012,
+    radio_button = 50013,
+    scroll_bar = 50014,
+    slider = 50015,
+    spinner = 50016,
+    status_bar = 50017,
+    tab = 50018,
+    tab_item = 50019,
+    text = 50020,
+    tool_bar = 50021,
+    tool_tip = 50022,
+    tree = 50023,
+    tree_item = 50024,
+    custom = 50025,
+    group = 50026,
+    thumb = 50027,
+    data_grid = 50028,
+    data_item = 50029,
+    document = 50030,
+    split_button = 50031,
+    window = 50032,
+    pane = 50033,
+    header = 50034,
+    header_item = 50035,
+    table = 50036,
+    title_bar = 50037,
+    separator = 50038,
+};
+
+// Where an element lives in its program. Good for as long as the program keeps the element.
+struct ElementReference {
+    std::string program, path;
+    bool operator==(const ElementReference&) const = default;
+};
+
+enum class ElementAction { invoke, toggle, select, expand, focus };
+
+struct AccessibleNode {
+    ElementReference reference;
+    ControlType type = ControlType::unknown;
+    std::string name, value, id; // the value of a password field is never read
+    Rect box;                    // screen pixels
+    bool enabled = true, offscreen = false, read_only = false;
+    bool has_value = false, can_invoke = false, can_toggle = false, can_select = false, can_expand = false;
+};
+
+// What lies under a point.
+struct AccessibleElement {
+    std::string name, value;
+    std::string role;      // in words, as the desktop calls it: "push button"
+    std::string container; // the name of what holds it
+};
+
+// What the programs on this desktop tell about their controls, as screen readers get it. From any thread. A
+// program that hangs or leaves costs no more than the limit of the question; then comes what the others said
+// until then. Without an accessibility service there is nothing to find, and the answer comes at once.
+class Accessibility {
+public:
+    virtual ~Accessibility() = default;
+
+    // One for each point, in their order; empty texts where there is nothing.
+    virtual std::vector<AccessibleElement> elements_at(std::span<const Point> points, Milliseconds limit = 2s,
+                                                       std::stop_token stop = {}) = 0;
+    AccessibleElement element_at(Point point, Milliseconds limit = 500ms) {
+        return elements_at({&point, 1}, limit).front();
+    }
+
+    // The elements of a top-level window, parents before their children, at most `most` of the type asked
+    // for.
+    struct Question {
+        std::optional<ControlType> type; // none: all
+        std::size_t most = 2500;
+        Milliseconds limit = 5s;
+    };
+    virtual Result<std::vector<AccessibleNode>> descendants(std::uint64_t window, const Question& question,
+                                                            std::stop_token stop = {}) = 0;
+
+    virtual Result<> act(const ElementReference& element, ElementAction action, Milliseconds limit = 3s) = 0;
+    // Replaces the whole value and returns what the element holds then.
+    virtual Result<std::string> set_value(const ElementReference& element, std::string_view text,
+                                          Milliseconds limit = 3s) = 0;
+};
+
+std::unique_ptr<Accessibility> desktop_accessibility();
+
+} // namespace zizo

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "base/result.h"
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+namespace zizo {
+
+// The text on the user's clipboard. From any thread; a program that does not answer costs a second at most.
+class Clipboard {
+public:
+    // Tells one copying from every other, also from one of the same text.
+    using Copy = std::uint64_t;
+
+    virtual ~Clipboard() = default;
+
+    virtual Result<std::string> text() = 0; // fails when there is none: nothing, or a picture or files
+    virtual Result<Copy> set_text(std::string text) = 0;
+    virtual bool still_holds(Copy copy) = 0; // nobody, here or elsewhere, has copied anything since
+};
+
+std::unique_ptr<Clipboard> desktop_clipboard();
+
+} // namespace zizo

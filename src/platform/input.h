@@ -1,0 +1,50 @@
+#pragma once
+
+#include "base/result.h"
+#include "platform/geometry.h"
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <stop_token>
+#include <string_view>
+
+namespace zizo {
+
+class UserActivity;
+
+enum class MouseButton { left, right };
+
+// A key by what it means, not by its place: which one it is on this keyboard is found when it is pressed.
+struct Key {
+    std::uint32_t symbol = 0;
+    bool operator==(const Key&) const = default;
+};
+
+// "enter", "esc", "pgup", "f5", "ctrl", "super" and their like, in any letter case, or exactly one character:
+// the key that types it, with or without Shift.
+std::optional<Key> key_named(std::string_view name);
+
+// The pointer and the keyboard, moved as if by hand. From any thread, one action at a time: a text is typed
+// to its end before the next action begins. Every event is noted in the user activity, which so tells the
+// user's own input apart.
+class Input {
+public:
+    virtual ~Input() = default;
+
+    virtual Result<> move_pointer(Point place) = 0;
+    virtual Result<> click(MouseButton button, int times = 1) = 0; // where the pointer is
+    virtual Result<> turn_wheel(std::int64_t notches) = 0; // above 0: away from the user, the content goes up
+
+    // All down in this order, a moment later up again in reverse order.
+    virtual Result<> press(std::span<const Key> keys) = 0;
+
+    // Every character of every script arrives, whatever the keyboard layout. A line feed is Enter, a tab is
+    // Tab, a carriage return is left out. A stop ends it before the next character.
+    virtual Result<> type_text(std::string_view text, std::stop_token stop = {}) = 0;
+};
+
+std::unique_ptr<Input> desktop_input(UserActivity& activity);
+
+} // namespace zizo
