@@ -1,0 +1,493 @@
+#include "base/json.h"
+
+#include "base/text.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+
+namespace zizo {
+namespace json_records {
+
+// A tree keeps only the last value of a repeated key, which is what a free-form value wants. A record has to
+// know that there was an earlier one. The earlier values live on, so that the address of an object means this
+// object alone.
+struct RepeatedKeys {
+    std::vector<std::pair<const Json::object_t*, std::string>> keys;
+    std::vector<Json> earlier_values;
+
+    bool contains(const Json::object_t& object, std::string_view key) const {
+        return std::ranges::any_of(
+            keys, [&](const auto& repeated) { return repeated.first == &object && repeated.second == key; });
+    }
+};
+
+// Why a value was refused, and where. It names keys that we know, never what the input holds: that may be a
+// secret.
+class Refusal {
+public:
+    void because(std::string_view reason) { reason_ = reason; }
+    void inside(std::string_view step) {
+        const bool needs_dot = !place_.empty() && place_.front() != '[';
+        place_.insert(0, fmt::format("{}{}", step, needs_dot ? "." : ""));
+    }
+    std::string sentence() const {
+        return place_.empty() ? reason_ : fmt::format("{} `{}`", reason_, place_);
+    }
+
+private:
+    std::string reason_, place_;
+};
+
+namespace {
+
+constexpr std::size_t deepest = 128;
+
+// Builds the tree as the library's own builder does, and keeps what that one forgets: repeated keys and the
+// depth.
+class TreeBuilder {
+public:
+    TreeBuilder(Json& root, RepeatedKeys& repeated, std::size_t most_levels)
+        : next_(&root), repeated_(repeated), most_levels_(most_levels) {}
+
+    bool null() { return add(nullptr); }
+    bool boolean(bool value) { return add(value); }
+    bool number_integer(std::int64_t value) { return add(value); }
+    bool number_unsigned(std::uint64_t value) { return add(value); }
+    bool number_float(double value, const std::string&) { return add(value); }
+    bool string(std::string& value) { return add(std::move(value)); }
+    bool binary(Json::binary_t&) { return false; }
+    bool start_object(std::size_t) { return open(Json::object()); }
+    bool start_array(std::size_t) { return open(Json::array()); }
+    bool end_object() { return close(); }
+    bool end_array() { return close(); }
+
+    bool key(std::string& name) {
+        auto& object = open_.back()->get_ref<Json::object_t&>();
+        const auto [member, is_new] = object.try_emplace(std::move(name));
+        if (!is_new) {
+            repeated_.keys.emplace_back(&object, member->first);
+            repeated_.earlier_values.push_back(std::move(member->second));
+        }
+        next_ = &member->second;
+        return true;
+    }
+
+    bool parse_error(std::size_t position, const std::string&, const nlohmann::detail::exception&) {
+        error_ = fmt::format("invalid JSON at byte {}", position);
+        return false;
+    }
+    const std::string& error() const { return error_; }
+
+private:
+    Json& place() {
+        if (next_) return *std::exchange(next_, nullptr);
+        return open_.back()->get_ref<Json::array_t&>().emplace_back();
+    }
+    template<class Value>
+    bool add(Value&& value) {
+        place() = Json(std::forward<Value>(value));
+        return true;
+    }
+    bool open(Json container) {
+        if (open_.size() == most_levels_) {
+            error_ = fmt::format("JSON nested deeper than {} levels", most_levels_);
+            return false;
+        }
+        Json& here = place();
+        here = std::move(container);
+        open_.push_back(&here);
+        return true;
+    }
+    bool close() {
+        open_.pop_back();
+        return true;
+    }
+
+    Json* next_; // where the next value goes; null: to the end of the innermost array
+    std::vector<Json*> open_;
+    RepeatedKeys& repeated_;
+    std::size_t most_levels_;
+    std::string error_;
+};
+
+Result<Json> parse(std::string_view text, RepeatedKeys& repeated, std::size_t most_levels = deepest) {
+    // The library skips a byte-order mark and takes a zero byte for the end.
+    if (text.starts_with("\xEF\xBB\xBF")) return fail("invalid JSON: it starts with a byte-order mark");
+    if (const auto zero = text.find('\0'); zero != text.npos)
+        return fail(fmt::format("invalid JSON at byte {}", zero + 1));
+    Json root;
+    TreeBuilder builder(root, repeated, most_levels);
+    if (!Json::sax_parse(text.begin(), text.end(), &builder)) return fail(builder.error());
+    return root;
+}
+
+std::string_view kind_of(const Json& json) {
+    switch (json.type()) {
+    case Json::value_t::null:
+        return "null";
+    case Json::value_t::boolean:
+        return "a boolean";
+    case Json::value_t::number_integer:
+    case Json::value_t::number_unsigned:
+        return "an integer";
+    case Json::value_t::number_float:
+        return "a decimal number";
+    case Json::value_t::string:
+        return "a string";
+    case Json::value_t::array:
+        return "an array";
+    default:
+        return "an object";
+    }
+}
+
+bool refuse_type(Reading& reading, const Json& json, std::string_view expected) {
+    return refuse(reading, fmt::format("invalid type: {} instead of {}", kind_of(json), expected));
+}
+
+bool refuse_missing(Reading& reading, std::string_view name) {
+    reading.refusal.because("missing field");
+    reading.refusal.inside(name);
+    return false;
+}
+
+bool read_field(Reading& reading, const Json& json, const FieldToRead& field) {
+    if (field.read(reading, json, field.value)) return true;
+    reading.refusal.inside(field.name);
+    return false;
+}
+
+bool read_positions(Reading& reading, const Json::array_t& list, std::span<const FieldToRead> fields) {
+    if (list.size() > fields.size()) return refuse(reading, "too many elements");
+    for (std::size_t i = 0; i < fields.size(); ++i) {
+        if (i < list.size()) {
+            if (!read_field(reading, list[i], fields[i])) return false;
+        } else if (!fields[i].may_be_missing) {
+            return refuse_missing(reading, fields[i].name);
+        }
+    }
+    return true;
+}
+
+} // namespace
+
+bool refuse(Reading& reading, std::string_view reason) {
+    reading.refusal.because(reason);
+    return false;
+}
+
+bool refuse_element(Reading& reading, std::size_t index) {
+    reading.refusal.inside(fmt::format("[{}]", index));
+    return false;
+}
+
+bool read_record(Reading& reading, const Json& json, std::span<const FieldToRead> fields) {
+    if (const auto* list = json.get_ptr<const Json::array_t*>())
+        return read_positions(reading, *list, fields);
+    const auto* object = json.get_ptr<const Json::object_t*>();
+    if (!object) return refuse_type(reading, json, "an object");
+    for (const FieldToRead& field : fields) {
+        const auto member = object->find(field.name);
+        if (member == object->end()) {
+            if (!field.may_be_missing) return refuse_missing(reading, field.name);
+            continue;
+        }
+        if (reading.repeated_keys.contains(*object, field.name)) {
+            reading.refusal.inside(field.name);
+            return refuse(reading, "repeated field");
+        }
+        if (!read_field(reading, member->second, field)) return false;
+    }
+    return true;
+}
+
+bool read_signed(Reading& reading, const Json& json, std::int64_t least, std::int64_t most,
+                 std::int64_t& value) {
+    if (!json.is_number_integer()) return refuse_type(reading, json, "an integer");
+    const auto* positive = json.get_ptr<const Json::number_unsigned_t*>();
+    if (positive && *positive > static_cast<std::uint64_t>(most))
+        return refuse(reading, "number out of range");
+    value = positive ? static_cast<std::int64_t>(*positive) : *json.get_ptr<const Json::number_integer_t*>();
+    return (least <= value && value <= most) || refuse(reading, "number out of range");
+}
+
+bool read_unsigned(Reading& reading, const Json& json, std::uint64_t most, std::uint64_t& value) {
+    if (!json.is_number_integer()) return refuse_type(reading, json, "an integer");
+    // A Json that was built in C++ may hold a positive number as a signed one.
+    if (!json.is_number_unsigned() && json.get<std::int64_t>() < 0)
+        return refuse(reading, "number out of range");
+    value = json.get<std::uint64_t>();
+    return value <= most || refuse(reading, "number out of range");
+}
+
+bool read_boolean(Reading& reading, const Json& json, bool& value) {
+    if (!json.is_boolean()) return refuse_type(reading, json, "a boolean");
+    value = json.get<bool>();
+    return true;
+}
+
+bool read_double(Reading& reading, const Json& json, double& value) {
+    if (!json.is_number()) return refuse_type(reading, json, "a number");
+    value = json.get<double>();
+    return true;
+}
+
+bool read_float(Reading& reading, const Json& json, float& value) {
+    double wide = 0;
+    if (!read_double(reading, json, wide)) return false;
+    value = static_cast<float>(wide);
+    return std::isfinite(value) || refuse(reading, "number out of range");
+}
+
+bool read_text(Reading& reading, const Json& json, std::string& value) {
+    const std::string* text = text_in(reading, json);
+    if (text) value = *text;
+    return text != nullptr;
+}
+
+const std::string* text_in(Reading& reading, const Json& json) {
+    const auto* text = json.get_ptr<const std::string*>();
+    if (!text) refuse_type(reading, json, "a string");
+    return text;
+}
+
+const Json::array_t* list_in(Reading& reading, const Json& json) {
+    const auto* list = json.get_ptr<const Json::array_t*>();
+    if (!list) refuse_type(reading, json, "an array");
+    return list;
+}
+
+const Json::array_t* list_in(Reading& reading, const Json& json, std::size_t count) {
+    const auto* list = list_in(reading, json);
+    if (!list || list->size() == count) return list;
+    refuse(reading, fmt::format("an array of {} instead of {} elements", list->size(), count));
+    return nullptr;
+}
+
+const Json::object_t* object_in(Reading& reading, const Json& json) {
+    const auto* object = json.get_ptr<const Json::object_t*>();
+    if (!object) refuse_type(reading, json, "an object");
+    return object;
+}
+
+Result<> read_whole(std::string_view text, ReadFunction read, void* value) {
+    RepeatedKeys repeated;
+    const Json json = TRY(parse(text, repeated));
+    Refusal refusal;
+    Reading reading{repeated, refusal};
+    if (!read(reading, json, value)) return fail(refusal.sentence());
+    return {};
+}
+
+Result<> read_whole(const Json& json, ReadFunction read, void* value) {
+    const RepeatedKeys none;
+    Refusal refusal;
+    Reading reading{none, refusal};
+    if (!read(reading, json, value)) return fail(refusal.sentence());
+    return {};
+}
+
+void Writer::line_break() {
+    if (!pretty_) return;
+    text_ += '\n';
+    text_.append(2 * depth_, ' ');
+}
+
+void Writer::open(char bracket) {
+    text_ += bracket;
+    ++depth_;
+    first_ = true;
+}
+
+void Writer::next() {
+    if (!first_) text_ += ',';
+    first_ = false;
+    line_break();
+}
+
+void Writer::key(std::string_view name) {
+    next();
+    text(name);
+    text_ += pretty_ ? ": " : ":";
+}
+
+void Writer::close(char bracket) {
+    --depth_;
+    if (!first_) line_break();
+    first_ = false;
+    text_ += bracket;
+}
+
+void Writer::signed_integer(std::int64_t value) { fmt::format_to(std::back_inserter(text_), "{}", value); }
+
+void Writer::unsigned_integer(std::uint64_t value) { fmt::format_to(std::back_inserter(text_), "{}", value); }
+
+namespace {
+
+// The shortest text that reads back as the same number, and that tells a decimal number from an integer.
+template<class Number>
+void append_number(std::string& text, Number value) {
+    if (!std::isfinite(value)) {
+        text += "null";
+        return;
+    }
+    const Number size = std::abs(value);
+    const bool plain = size == 0 || (size >= Number(1e-5) && size < Number(1e16));
+    char digits[64];
+    const auto end = std::to_chars(digits, std::end(digits), value,
+                                   plain ? std::chars_format::fixed : std::chars_format::scientific)
+                         .ptr;
+    const std::string_view written(digits, end);
+    text += written;
+    if (plain && written.find('.') == written.npos) text += ".0";
+}
+
+constexpr std::array<bool, 256> needs_escape = [] {
+    std::array<bool, 256> marked{};
+    for (int control = 0; control < 0x20; ++control)
+        marked[control] = true;
+    marked['"'] = marked['\\'] = true;
+    return marked;
+}();
+
+void append_escape(std::string& text, char character) {
+    switch (character) {
+    case '"':
+        text += "\\\"";
+        break;
+    case '\\':
+        text += "\\\\";
+        break;
+    case '\n':
+        text += "\\n";
+        break;
+    case '\r':
+        text += "\\r";
+        break;
+    case '\t':
+        text += "\\t";
+        break;
+    case '\b':
+        text += "\\b";
+        break;
+    case '\f':
+        text += "\\f";
+        break;
+    default:
+        fmt::format_to(std::back_inserter(text), "\\u{:04x}", static_cast<int>(character));
+    }
+}
+
+} // namespace
+
+void Writer::number(double value) { append_number(text_, value); }
+
+void Writer::number(float value) { append_number(text_, value); }
+
+void Writer::text(std::string_view value) {
+    if (!is_valid_utf8(value)) return text(to_valid_utf8(value));
+    text_ += '"';
+    std::size_t written = 0;
+    for (std::size_t i = 0; i < value.size(); ++i) {
+        if (!needs_escape[static_cast<unsigned char>(value[i])]) continue;
+        text_.append(value, written, i - written);
+        append_escape(text_, value[i]);
+        written = i + 1;
+    }
+    text_.append(value, written);
+    text_ += '"';
+}
+
+void Writer::json(const Json& value) {
+    switch (value.type()) {
+    case Json::value_t::boolean:
+        return boolean(value.get<bool>());
+    case Json::value_t::number_integer:
+        return signed_integer(value.get<std::int64_t>());
+    case Json::value_t::number_unsigned:
+        return unsigned_integer(value.get<std::uint64_t>());
+    case Json::value_t::number_float:
+        return number(value.get<double>());
+    case Json::value_t::string:
+        return text(value.get_ref<const std::string&>());
+    case Json::value_t::array:
+        open('[');
+        for (const Json& element : value) {
+            next();
+            json(element);
+        }
+        return close(']');
+    case Json::value_t::object:
+        open('{');
+        for (const auto& [name, member] : value.get_ref<const Json::object_t&>()) {
+            key(name);
+            json(member);
+        }
+        return close('}');
+    default:
+        return null();
+    }
+}
+
+void write_record(Writer& writer, std::span<const FieldToWrite> fields) {
+    writer.open('{');
+    for (const FieldToWrite& field : fields) {
+        if (field.left_out) continue;
+        writer.key(field.name);
+        field.write(writer, field.value);
+    }
+    writer.close('}');
+}
+
+Json to_tree(std::string written) {
+    RepeatedKeys repeated;
+    return parse(written, repeated, SIZE_MAX).value_or(nullptr); // our own text is always valid
+}
+
+} // namespace json_records
+
+Result<Json> parse_json(std::string_view text) {
+    json_records::RepeatedKeys repeated;
+    return json_records::parse(text, repeated);
+}
+
+std::string write_json(const Json& value) { return write_record(value); }
+
+std::string write_json_pretty(const Json& value) { return write_record_pretty(value); }
+
+const Json* member(const Json& object, std::string_view key) {
+    const auto* members = object.get_ptr<const Json::object_t*>();
+    if (!members) return nullptr;
+    const auto found = members->find(key);
+    return found == members->end() ? nullptr : &found->second;
+}
+
+std::optional<std::string> text_member(const Json& object, std::string_view key) {
+    const Json* value = member(object, key);
+    if (!value || !value->is_string()) return std::nullopt;
+    return value->get_ref<const std::string&>();
+}
+
+std::optional<bool> bool_member(const Json& object, std::string_view key) {
+    const Json* value = member(object, key);
+    if (!value || !value->is_boolean()) return std::nullopt;
+    return value->get<bool>();
+}
+
+std::optional<std::int64_t> integer_member(const Json& object, std::string_view key) {
+    const Json* value = member(object, key);
+    if (!value) return std::nullopt;
+    const auto read = from_json_value<std::int64_t>(*value);
+    return read ? std::optional(*read) : std::nullopt;
+}
+
+std::optional<double> number_member(const Json& object, std::string_view key) {
+    const Json* value = member(object, key);
+    if (!value || !value->is_number()) return std::nullopt;
+    return value->get<double>();
+}
+
+} // namespace zizo
