@@ -1,0 +1,133 @@
+#include "base/encoding.h"
+
+#include <cstdlib>
+#include <sodium.h>
+
+namespace zizo {
+namespace {
+
+// The library picks the fastest code for this processor and opens the random source; it may be asked again.
+void use_sodium() {
+    static const bool ready = sodium_init() >= 0;
+    if (!ready) std::abort(); // no randomness: nothing secret could be made here
+}
+
+const unsigned char* raw(std::string_view bytes) {
+    return reinterpret_cast<const unsigned char*>(bytes.data());
+}
+
+constexpr bool is_unreserved(char byte) {
+    return ('a' <= byte && byte <= 'z') || ('A' <= byte && byte <= 'Z') || ('0' <= byte && byte <= '9') ||
+           byte == '-' || byte == '.' || byte == '_' || byte == '~';
+}
+
+constexpr int hex_value(char digit) {
+    if ('0' <= digit && digit <= '9') return digit - '0';
+    if ('a' <= digit && digit <= 'f') return digit - 'a' + 10;
+    if ('A' <= digit && digit <= 'F') return digit - 'A' + 10;
+    return -1;
+}
+
+std::string escape(std::string_view text, bool plus_for_blank) {
+    constexpr std::string_view digits = "0123456789ABCDEF";
+    std::string escaped;
+    escaped.reserve(text.size() + text.size() / 4);
+    for (const char byte : text) {
+        const auto value = static_cast<unsigned char>(byte);
+        if (is_unreserved(byte))
+            escaped += byte;
+        else if (byte == ' ' && plus_for_blank)
+            escaped += '+';
+        else
+            escaped += {'%', digits[value >> 4], digits[value & 15]};
+    }
+    return escaped;
+}
+
+} // namespace
+
+std::string base64_encode(std::string_view bytes) {
+    constexpr int variant = sodium_base64_VARIANT_ORIGINAL;
+    std::string text(sodium_base64_ENCODED_LEN(bytes.size(), variant), '\0');
+    sodium_bin2base64(text.data(), text.size(), raw(bytes), bytes.size(), variant);
+    text.pop_back(); // the zero byte at its end
+    return text;
+}
+
+std::optional<std::string> base64_decode(std::string_view text) {
+    std::string bytes(text.size() / 4 * 3, '\0');
+    std::size_t length = 0;
+    const char* end = nullptr;
+    const int refused =
+        sodium_base642bin(reinterpret_cast<unsigned char*>(bytes.data()), bytes.size(), text.data(),
+                          text.size(), nullptr, &length, &end, sodium_base64_VARIANT_ORIGINAL);
+    if (refused || end != text.data() + text.size()) return std::nullopt;
+    bytes.resize(length);
+    return bytes;
+}
+
+std::string hex_encode(std::string_view bytes) {
+    std::string text(bytes.size() * 2 + 1, '\0');
+    sodium_bin2hex(text.data(), text.size(), raw(bytes), bytes.size());
+    text.pop_back(); // the zero byte at its end
+    return text;
+}
+
+std::string percent_encode(std::string_view text) { return escape(text, false); }
+
+std::string form_encode(std::string_view text) { return escape(text, true); }
+
+std::string percent_decode(std::string_view text) {
+    std::string decoded;
+    decoded.reserve(text.size());
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        const bool has_two_more = text[i] == '%' && text.size() - i > 2;
+        const int high = has_two_more ? hex_value(text[i + 1]) : -1;
+        const int low = has_two_more ? hex_value(text[i + 2]) : -1;
+        if (high < 0 || low < 0) {
+            decoded += text[i];
+        } else {
+            decoded += static_cast<char>(high * 16 + low);
+            i += 2;
+        }
+    }
+    return decoded;
+}
+
+std::string sha256(std::string_view bytes) {
+    std::string digest(crypto_hash_sha256_BYTES, '\0');
+    crypto_hash_sha256(reinterpret_cast<unsigned char*>(digest.data()), raw(bytes), bytes.size());
+    return digest;
+}
+
+std::string random_bytes(std::size_t count) {
+    use_sodium();
+    std::string bytes(count, '\0');
+    randombytes_buf(bytes.data(), bytes.size());
+    return bytes;
+}
+
+std::string random_uuid() {
+    std::string bytes = random_bytes(16);
+    bytes[6] = static_cast<char>((bytes[6] & 0x0F) | 0x40); // version 4
+    bytes[8] = static_cast<char>((bytes[8] & 0x3F) | 0x80); // the usual variant
+    std::string text = hex_encode(bytes);
+    for (const std::size_t dash : {8, 13, 18, 23})
+        text.insert(dash, 1, '-');
+    return text;
+}
+
+bool is_uuid(std::string_view text) {
+    if (text.size() != 36) return false;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        const bool dash = i == 8 || i == 13 || i == 18 || i == 23;
+        if (dash ? text[i] != '-' : hex_value(text[i]) < 0) return false;
+    }
+    return true;
+}
+
+bool equal_in_constant_time(std::string_view left, std::string_view right) {
+    return left.size() == right.size() && sodium_memcmp(left.data(), right.data(), left.size()) == 0;
+}
+
+} // namespace zizo
