@@ -1,0 +1,190 @@
+import type { ChatMsg, ConfigUpdate, GlassRect, GuardConfig, MeetingProfile, ShortcutInfo, WindowPrefs } from "./records";
+
+// Every command of the program, with its argument keys and what it answers. The table in the program is the
+// truth; a test there compares names, keys and types with this list, so the form stays as it is: a command a
+// row, its keys in one pair of braces. An answer is `unknown` until a view uses it and says what it is.
+export interface Commands {
+    // Window and run
+    agent_active_runs(): string[];
+    agent_cancel(args: { source?: string }): void;
+    agent_steer(args: { source?: string; text: string }): boolean;
+    analytics_track(args: { name: string; params?: unknown }): void;
+    get_cursor_position(): [number, number];
+    shortcuts_list(): ShortcutInfo[];
+    stealth_get(): boolean;
+    stealth_set(args: { enabled: boolean }): boolean;
+    window_prefs_get(): WindowPrefs;
+    window_prefs_set(args: { prefs: WindowPrefs }): WindowPrefs;
+
+    // Account
+    ensure_session(): unknown;
+    get_auth_state(): unknown;
+    sign_out(): unknown;
+
+    // Chat, the Lens and the screen
+    analyze_at_cursor(args: { userQuestion?: string; radius?: number }): unknown;
+    ask_about_hover(args: { question?: string; x: number; y: number; appName?: string; windowTitle?: string; elementText?: string; webSearch?: boolean; extraContext?: string; imageDataUrl?: string; targetHwnd?: number }): unknown;
+    ask_at_cursor(): unknown;
+    capture_at_cursor(args: { radius?: number }): unknown;
+    capture_region(args: { x: number; y: number; width: number; height: number }): unknown;
+    capture_screen(): unknown;
+    collapse_overlay(): unknown;
+    copy_text(args: { text: string }): unknown;
+    delete_conversation(args: { id: string }): unknown;
+    expand_overlay(args: { width?: number; height?: number }): unknown;
+    get_ai_active(): unknown;
+    get_backend_url(): unknown;
+    get_conversation_messages(args: { id: string; limit?: number }): unknown;
+    get_conversations(args: { limit?: number }): unknown;
+    get_cursor_context(): unknown;
+    get_history_changes(args: { since?: string }): unknown;
+    get_history_stats(): unknown;
+    get_mcp_servers(): unknown;
+    hide_overlay(): unknown;
+    install_kind(): unknown;
+    new_conversation(): unknown;
+    open_in_main(args: { conversationId?: string }): unknown;
+    overlay_pill_size(args: { width: number; height: number }): unknown;
+    project_notes_append(args: { project: string; title: string; text: string }): unknown;
+    project_notes_read(args: { project: string }): unknown;
+    quit_app(): unknown;
+    resolve_mention(args: { kind: string; x?: number; y?: number; path?: string; targetHwnd?: number }): unknown;
+    send_chat(args: { text: string; imageDataUrl?: string; webSearch?: boolean }): unknown;
+    set_ai_active(args: { active: boolean }): unknown;
+    set_backend_url(args: { url: string }): unknown;
+    set_conversation_id(args: { id?: string }): unknown;
+    set_mcp_servers(args: { json: string }): unknown;
+    show_main_window(): unknown;
+    sign_in_with_token(args: { accessToken: string }): unknown;
+    start_google_signin(): unknown;
+    test_backend(): unknown;
+    toggle_ai_active(): unknown;
+    update_feed_version(): unknown;
+    verify_session(): unknown;
+
+    // Agent runs
+    agent_cancel_all(): void;
+    agent_run(args: { task: string; x?: number; y?: number; source?: string; autonomous?: boolean; imageDataUrl?: string; targetHwnd?: number; live?: boolean; voice?: boolean }): unknown;
+
+    // Skills
+    skill_delete(args: { name: string }): unknown;
+    skill_save(args: { name: string; description: string; body: string }): unknown;
+    skills_list(): unknown;
+
+    // Safety
+    agent_confirm(args: { requestId: string; approved: boolean }): boolean;
+    guard_get(): unknown;
+    guard_set(args: { config: GuardConfig }): unknown;
+
+    // What the agent keeps: jobs and memory
+    agent_job_output(args: { jobId: string }): unknown;
+    agent_job_stop(args: { jobId: string }): unknown;
+    agent_jobs_list(): unknown;
+    agent_memory_clear(): unknown;
+    agent_memory_forget(args: { id: string }): unknown;
+    agent_memory_list(): unknown;
+
+    // Floating windows and writing
+    copilot_agent_run(args: { task: string; project?: string }): unknown;
+    copilot_focus(): unknown;
+    copilot_hide(): unknown;
+    copilot_insert(args: { text: string; mode: string }): unknown;
+    copilot_insert_cancel(): unknown;
+    copilot_resize(args: { width: number; height: number }): unknown;
+    copilot_show(): unknown;
+    glass_set(args: { blur: boolean; rects: GlassRect[] }): unknown;
+    memory_api(args: { method: string; path: string; body?: unknown }): unknown;
+    quill_apply(args: { text: string }): unknown;
+    quill_hide(): unknown;
+    quill_pending(): unknown;
+    window_frame(args: { dark: boolean }): boolean;
+    writing_api(args: { method: string; path: string; body?: unknown }): unknown;
+
+    // Meetings
+    meeting_add_entry(args: { speaker: string; text: string }): unknown;
+    meeting_assist(args: { action: string; question?: string; includeScreen?: boolean; requestId?: string }): unknown;
+    meeting_clear(): unknown;
+    meeting_context_append(args: { field: string; text: string }): unknown;
+    meeting_get_profile(): unknown;
+    meeting_research(args: { urls: string[] }): unknown;
+    meeting_restore(args: { id: string }): unknown;
+    meeting_save_notes(args: { notes: string; includeTranscript: boolean }): unknown;
+    meeting_set_profile(args: { profile: MeetingProfile }): unknown;
+    meeting_start(args: { mode: string; captureMic: boolean; captureSystem: boolean; showBar?: boolean; resume?: boolean }): unknown;
+    meeting_status(): unknown;
+    meeting_stop(): unknown;
+    meeting_transcript(): unknown;
+    session_delete(args: { id: string }): unknown;
+    session_get(args: { id: string }): unknown;
+    session_list(): unknown;
+    session_save(args: { id: string; session: unknown }): unknown;
+
+    // Browser link and agent API
+    agent_api_info(): unknown;
+    agent_api_new_token(): unknown;
+    agent_api_set(args: { enabled: boolean; allowDesktop: boolean }): unknown;
+    bridge_status(): unknown;
+    link_cancel_task(args: { id: string }): unknown;
+    link_clear_finished(): unknown;
+    link_info(): unknown;
+    link_new_pair_code(): unknown;
+    link_set_accept_tasks(args: { accept: boolean }): unknown;
+    link_tasks(): unknown;
+    zizo_file_save(args: { name: string; b64: string; dir?: string }): unknown;
+
+    // My AI model
+    research_cancel(args: { id: string }): unknown;
+    research_chat(args: { id: string; messages: ChatMsg[]; system?: string; thinking?: boolean }): unknown;
+    research_config_get(): unknown;
+    research_config_set(args: { update: ConfigUpdate }): unknown;
+    research_start(): unknown;
+    research_status(): unknown;
+    research_stop(): unknown;
+    research_test(): unknown;
+
+    // Workspace
+    doc_read_docx(args: { path: string }): unknown;
+    doc_read_pptx(args: { path: string }): unknown;
+    doc_read_sheet(args: { path: string; sheet?: string }): unknown;
+    fs_create_dir(args: { path: string }): unknown;
+    fs_create_file(args: { path: string }): unknown;
+    fs_delete(args: { path: string }): unknown;
+    fs_extract_text(args: { path: string }): unknown;
+    fs_file_info(args: { path: string }): unknown;
+    fs_home_dir(): unknown;
+    fs_list_dir(args: { path: string }): unknown;
+    fs_open_default(args: { path: string }): unknown;
+    fs_parent_dir(args: { path: string }): unknown;
+    fs_read_data_url(args: { path: string }): unknown;
+    fs_read_text_file(args: { path: string }): unknown;
+    fs_rename(args: { from: string; to: string }): unknown;
+    fs_reveal(args: { path: string }): unknown;
+    fs_search_files(args: { root: string; query: string; limit?: number }): unknown;
+    fs_write_base64(args: { path: string; b64: string }): unknown;
+    fs_write_text_file(args: { path: string; content: string }): unknown;
+    git_diff_file(args: { repoPath: string; filePath: string }): unknown;
+    git_file_versions(args: { repoPath: string; filePath: string }): unknown;
+    git_status(args: { repoPath: string }): unknown;
+    pty_busy(args: { ids: string[] }): unknown;
+    pty_info(): unknown;
+    pty_kill(args: { id: string }): unknown;
+    pty_resize(args: { id: string; cols: number; rows: number }): unknown;
+    pty_spawn(args: { id: string; cwd?: string; cols: number; rows: number; shell?: string }): unknown;
+    pty_write(args: { id: string; data: string }): unknown;
+}
+
+type Direction = "North" | "NorthEast" | "East" | "SouthEast" | "South" | "SouthWest" | "West" | "NorthWest";
+
+// What the window shell itself does for the window that calls.
+export interface ShellCommands {
+    "plugin:app|version"(): string;
+    "plugin:opener|open_url"(args: { url: string }): void;
+    "plugin:window|close"(): void;
+    "plugin:window|hide"(): void;
+    "plugin:window|internal_toggle_maximize"(): void;
+    "plugin:window|is_maximized"(): boolean;
+    "plugin:window|minimize"(): void;
+    "plugin:window|start_dragging"(): void;
+    "plugin:window|start_resize_dragging"(args: { value: Direction }): void;
+    "plugin:window|toggle_maximize"(): void;
+}

@@ -1,0 +1,39 @@
+import type { AgentProgress, WindowPrefs } from "./records";
+
+// What the program and the other pages announce, with what comes along.
+export interface Events {
+    "agent-progress": AgentProgress;
+    "ai-state": unknown;
+    "ai-toast": boolean;
+    "auth-changed": unknown;
+    "bridge-status": unknown;
+    "bridge-task": unknown;
+    "capture-analyze": null;
+    "copilot-assist": "screen" | "suggest";
+    "copilot-context": unknown;
+    "hover-dwell": unknown;
+    "meeting-answer-delta": unknown;
+    "meeting-hotkey": null;
+    "meeting-level": unknown;
+    "meeting-profile": unknown;
+    "meeting-research-progress": unknown;
+    "meeting-status": unknown;
+    "meeting-transcribing": unknown;
+    "meeting-transcript": unknown;
+    "meeting-transcript-partial": unknown;
+    "open-conversation": unknown;
+    "open-meeting-view": unknown;
+    "pty-exit": unknown;
+    "pty-output": unknown;
+    "quill-capture": unknown;
+    "research-config": unknown;
+    "research-delta": unknown;
+    "research-progress": unknown;
+    "shield-show": { source?: string; task?: string } | null;
+    "shield-stopping": unknown;
+    "shortcut-unavailable": { id: string; shortcut: string; error: string };
+    "stealth-changed": boolean;
+    "surface-theme": boolean;
+    "trigger-ask": unknown;
+    "window-prefs": WindowPrefs;
+}

@@ -1,0 +1,34 @@
+// Records that cross between pages and program, named and spelled as the program does.
+
+export interface WindowPrefs {
+    hide_from_taskbar: boolean;
+    start_in_background: boolean;
+    hide_from_screen_share: boolean;
+    share_usage_stats: boolean;
+    working_banner: "always" | "auto" | "never";
+    banner_pos: [number, number] | null;
+    lens_on: boolean;
+}
+
+export interface ShortcutInfo {
+    id: string;
+    label: string;
+    combo: string;
+    display: string;
+    available: boolean;
+    error: string | null;
+}
+
+export interface AgentProgress {
+    source: string;
+    kind: string;
+    message: string;
+    request_id?: string;
+}
+
+// Said in full by the views that come to use them.
+export type ChatMsg = object;
+export type ConfigUpdate = object;
+export type GlassRect = object;
+export type GuardConfig = object;
+export type MeetingProfile = object;
