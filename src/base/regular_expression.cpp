@@ -1,10 +1,12 @@
 #include "base/regular_expression.h"
 
 #include "base/log.h"
+#include "base/text.h"
 
 #include <fmt/format.h>
 #include <unicode/regex.h>
 #include <unicode/utext.h>
+#include <unicode/utf16.h>
 
 #include <cstdlib>
 
@@ -36,13 +38,13 @@ Result<std::unique_ptr<icu::RegexPattern>> compile(std::string_view pattern,
     return compiled;
 }
 
-// One search through one text, in UTF-8 as it stands: positions are bytes and nothing is copied.
+// One search through one text. ICU is by far the fastest on UTF-16, so the text is converted once and the
+// places found are counted back into bytes.
 class Search {
 public:
-    Search(const icu::RegexPattern& pattern, std::string_view text)
-        : text_(text), matcher_(pattern.matcher(error_)) {
-        utext_openUTF8(&input_, text.empty() ? "" : text.data(), static_cast<std::int64_t>(text.size()),
-                       &error_);
+    Search(const icu::RegexPattern& pattern, std::string_view text) : text_(text), units_(to_utf16(text)) {
+        utext_openUChars(&input_, units_.data(), static_cast<std::int64_t>(units_.size()), &error_);
+        matcher_.reset(pattern.matcher(error_));
         matcher_->reset(&input_);
         matcher_->setTimeLimit(longest_search, error_);
     }
@@ -51,9 +53,18 @@ public:
     Search& operator=(const Search&) = delete;
 
     bool matches_all() { return matcher_->matches(error_) && U_SUCCESS(error_); }
-    bool next() { return U_SUCCESS(error_) && matcher_->find(error_) && U_SUCCESS(error_); }
-    bool next_from(std::size_t from) {
-        return matcher_->find(static_cast<std::int64_t>(from), error_) && U_SUCCESS(error_);
+
+    void start_at_byte(std::size_t byte) {
+        next_ = static_cast<std::int64_t>(count_utf16_units(text_.substr(0, byte)));
+    }
+
+    bool find_next() {
+        if (next_ > static_cast<std::int64_t>(units_.size())) return false;
+        // Each search from a place of its own gets the whole time.
+        if (!matcher_->find(next_, error_) || U_FAILURE(error_)) return false;
+        next_ = matcher_->end64(error_);
+        if (next_ == matcher_->start64(error_)) step_over_character();
+        return true;
     }
 
     RegularExpression::Match match() {
@@ -71,10 +82,28 @@ private:
     std::optional<std::string_view> group(int number) {
         const std::int64_t begin = matcher_->start64(number, error_), end = matcher_->end64(number, error_);
         if (begin < 0) return std::nullopt;
-        return text_.substr(static_cast<std::size_t>(begin), static_cast<std::size_t>(end - begin));
+        const std::size_t first = byte_of(static_cast<std::size_t>(begin));
+        return text_.substr(first, byte_of(static_cast<std::size_t>(end)) - first);
+    }
+
+    // Matches come in the order of the text, so counting goes on from the last place.
+    std::size_t byte_of(std::size_t unit) {
+        if (units_.size() == text_.size()) return unit; // ASCII
+        if (unit < counted_units_) counted_units_ = counted_bytes_ = 0;
+        counted_bytes_ += first_utf16_units(text_.substr(counted_bytes_), unit - counted_units_).size();
+        counted_units_ = unit;
+        return counted_bytes_;
+    }
+
+    void step_over_character() {
+        const auto at = static_cast<std::size_t>(next_);
+        next_ += at + 1 < units_.size() && U16_IS_LEAD(units_[at]) ? 2 : 1;
     }
 
     std::string_view text_;
+    std::u16string units_;
+    std::int64_t next_ = 0;
+    std::size_t counted_units_ = 0, counted_bytes_ = 0;
     UErrorCode error_ = U_ZERO_ERROR;
     UText input_ = UTEXT_INITIALIZER;
     std::unique_ptr<icu::RegexMatcher> matcher_;
@@ -123,20 +152,22 @@ bool RegularExpression::matches_all(std::string_view text) const {
 }
 
 bool RegularExpression::found_in(std::string_view text) const {
-    return Search(*pattern_->compiled, text).next();
+    return Search(*pattern_->compiled, text).find_next();
 }
 
 std::optional<RegularExpression::Match> RegularExpression::find(std::string_view text,
                                                                 std::size_t from) const {
+    if (from > text.size()) return std::nullopt;
     Search search(*pattern_->compiled, text);
-    if (from > text.size() || !search.next_from(from)) return std::nullopt;
+    search.start_at_byte(from);
+    if (!search.find_next()) return std::nullopt;
     return search.match();
 }
 
 std::vector<RegularExpression::Match> RegularExpression::find_all(std::string_view text) const {
     std::vector<Match> matches;
     Search search(*pattern_->compiled, text);
-    while (search.next())
+    while (search.find_next())
         matches.push_back(search.match());
     return matches;
 }

@@ -160,6 +160,11 @@ std::string_view first_utf16_units(std::string_view text, std::size_t most) {
     if (text.size() <= most) return text;
     std::size_t at = 0;
     while (at < text.size()) {
+        if (most >= block && text.size() - at >= block && is_ascii_block(text.data() + at)) {
+            at += block;
+            most -= block;
+            continue;
+        }
         std::size_t behind = at;
         const std::size_t units = utf16_units(next_character(text, behind));
         if (units > most) break;
@@ -331,6 +336,11 @@ std::u16string to_utf16(std::string_view text) {
     std::u16string units;
     units.reserve(text.size());
     for (std::size_t at = 0; at < text.size();) {
+        const std::size_t end = ascii_end(text, at);
+        units.append(text.begin() + static_cast<std::ptrdiff_t>(at),
+                     text.begin() + static_cast<std::ptrdiff_t>(end));
+        at = end;
+        if (at == text.size()) break;
         const char32_t character = next_character(text, at);
         if (character > 0xFFFF)
             units += {U16_LEAD(character), U16_TRAIL(character)};
