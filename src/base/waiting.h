@@ -1,6 +1,9 @@
 #pragma once
 
 #include "base/clock.h"
+#include "base/descriptor.h"
+
+#include <sys/eventfd.h>
 
 #include <condition_variable>
 #include <expected>
@@ -26,6 +29,23 @@ private:
         void operator()() { source.request_stop(); }
     };
     std::stop_callback<Forward> first_, second_;
+};
+
+// For a wait in poll(): a descriptor that can be read from once the stop has come.
+class StopDescriptor {
+public:
+    explicit StopDescriptor(std::stop_token stop)
+        : event_(stop.stop_possible() ? ::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK) : -1),
+          wake_(std::move(stop), Wake{event_.get()}) {}
+    int get() const { return event_.get(); } // negative when no stop can come: poll() skips it
+
+private:
+    struct Wake {
+        int event;
+        void operator()() const { ::eventfd_write(event, 1); }
+    };
+    Descriptor event_;
+    std::stop_callback<Wake> wake_;
 };
 
 // An answer that somebody else gives once. Tells a value, an answerer who left without one, a time-out and a

@@ -1,0 +1,123 @@
+#include "base/process_tree.h"
+
+#include "base/clock.h"
+#include "base/descriptor.h"
+#include "base/files.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <charconv>
+#include <poll.h>
+#include <random>
+#include <set>
+#include <signal.h>
+#include <sstream>
+#include <vector>
+
+namespace zizo {
+
+namespace {
+
+struct RunningProcess {
+    pid_t id = 0, parent = 0, session = 0;
+    std::uint64_t start_time = 0; // tells it from a later process with the same number
+};
+
+// None when it is gone or dead.
+std::optional<RunningProcess> running_process(pid_t id) {
+    const auto text = read_file(fmt::format("/proc/{}/stat", id));
+    if (!text) return std::nullopt;
+    // The second field is the program's name in brackets, which may itself hold blanks and brackets.
+    const auto name_end = text->rfind(')');
+    if (name_end == std::string::npos) return std::nullopt;
+
+    RunningProcess process{.id = id};
+    std::istringstream fields(text->substr(name_end + 1));
+    char state = 0;
+    pid_t group;
+    fields >> state >> process.parent >> group >> process.session;
+    constexpr int fields_between = 15;
+    std::string skipped;
+    for (int field = 0; field < fields_between; ++field)
+        fields >> skipped;
+    fields >> process.start_time;
+    if (!fields || state == 'Z' || state == 'X') return std::nullopt;
+    return process;
+}
+
+std::vector<RunningProcess> running_processes() {
+    std::vector<RunningProcess> processes;
+    std::error_code ignored;
+    for (fs::directory_iterator entry("/proc", ignored), end; entry != end; entry.increment(ignored)) {
+        const std::string name = entry->path().filename();
+        pid_t id = 0;
+        const auto number = std::from_chars(name.data(), name.data() + name.size(), id);
+        if (number.ec != std::errc() || number.ptr != name.data() + name.size()) continue;
+        if (const auto process = running_process(id)) processes.push_back(*process);
+    }
+    return processes;
+}
+
+bool carries_mark(pid_t id, std::string_view mark) {
+    const auto environment = read_file(fmt::format("/proc/{}/environ", id));
+    return environment && environment->find(fmt::format("{}={}", tree_variable, mark)) != std::string::npos;
+}
+
+std::vector<RunningProcess> tree_members(pid_t root, std::string_view mark) {
+    std::vector<RunningProcess> others = running_processes(), members;
+    std::set<pid_t> found;
+    if (root) found.insert(root);
+    const auto belongs = [&](const RunningProcess& process) {
+        return found.contains(process.id) || found.contains(process.parent) ||
+               (root && process.session == root) || carries_mark(process.id, mark);
+    };
+    // A child may be listed before its parent, so look again until nobody is added.
+    for (std::size_t before = SIZE_MAX; before != others.size();) {
+        before = others.size();
+        std::erase_if(others, [&](const RunningProcess& process) {
+            if (!belongs(process)) return false;
+            found.insert(process.id);
+            members.push_back(process);
+            return true;
+        });
+    }
+    return members;
+}
+
+// Something to wait for its death with; empty when it is gone already or not ours to end.
+Descriptor kill_process(const RunningProcess& process) {
+    Descriptor handle(::pidfd_open(process.id, 0));
+    const auto still = running_process(process.id);
+    if (!handle || !still || still->start_time != process.start_time) return {};
+    if (::pidfd_send_signal(handle.get(), SIGKILL, nullptr, 0) != 0) return {};
+    return handle;
+}
+
+} // namespace
+
+std::string new_tree_mark() {
+    std::random_device random;
+    return fmt::format("{:08x}{:08x}", random(), random());
+}
+
+void end_process_tree(pid_t root, std::string_view mark) {
+    constexpr auto longest = 3s;
+    const auto deadline = std::chrono::steady_clock::now() + longest;
+
+    // The group at one blow, so that what starts new processes all the time cannot run away from us.
+    if (root) ::kill(-root, SIGKILL);
+    while (std::chrono::steady_clock::now() < deadline) {
+        std::vector<Descriptor> dying;
+        for (const RunningProcess& process : tree_members(root, mark))
+            if (Descriptor handle = kill_process(process)) dying.push_back(std::move(handle));
+        if (dying.empty()) return;
+        for (const Descriptor& handle : dying) {
+            const auto left = std::chrono::ceil<Milliseconds>(deadline - std::chrono::steady_clock::now());
+            pollfd death{handle.get(), POLLIN, 0};
+            ::poll(&death, 1, std::max<int>(left.count(), 0));
+        }
+    }
+}
+
+} // namespace zizo
