@@ -2,6 +2,7 @@
 
 #include "base/clock.h"
 #include "base/result.h"
+#include "platform/desktop_windows.h"
 #include "platform/geometry.h"
 
 #include <cstdint>
@@ -104,7 +105,7 @@ public:
         std::size_t most = 2500;
         Milliseconds limit = 5s;
     };
-    virtual Result<std::vector<AccessibleNode>> descendants(std::uint64_t window, const Question& question,
+    virtual Result<std::vector<AccessibleNode>> descendants(WindowId window, const Question& question,
                                                             std::stop_token stop = {}) = 0;
 
     virtual Result<> act(const ElementReference& element, ElementAction action, Milliseconds limit = 3s) = 0;
@@ -113,6 +114,6 @@ public:
                                           Milliseconds limit = 3s) = 0;
 };
 
-std::unique_ptr<Accessibility> desktop_accessibility();
+std::unique_ptr<Accessibility> desktop_accessibility(DesktopWindows& windows);
 
 } // namespace zizo
