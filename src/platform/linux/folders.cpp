@@ -1,0 +1,116 @@
+#include "platform/folders.h"
+
+#include "base/files.h"
+#include "base/text.h"
+
+#include <fmt/format.h>
+
+#include <cstdlib>
+#include <pwd.h>
+#include <unistd.h>
+
+namespace zizo {
+
+namespace {
+
+// The desktop's rules have a relative path there count as absent.
+std::optional<fs::path> folder_variable(const char* name) {
+    const char* value = std::getenv(name);
+    if (!value || *value != '/') return std::nullopt;
+    return fs::path(value);
+}
+
+std::optional<fs::path> home_folder() {
+    if (auto home = folder_variable("HOME")) return home;
+    const passwd* user = ::getpwuid(::getuid());
+    if (!user || !user->pw_dir || *user->pw_dir != '/') return std::nullopt;
+    return fs::path(user->pw_dir);
+}
+
+std::optional<fs::path> config_folder() {
+    if (auto folder = folder_variable("XDG_CONFIG_HOME")) return folder;
+    const auto home = home_folder();
+    return home ? std::optional(*home / ".config") : std::nullopt;
+}
+
+struct Name {
+    std::string_view variable, usual;
+};
+
+Name name_of(UserFolder folder) {
+    switch (folder) {
+    case UserFolder::home:
+        break;
+    case UserFolder::desktop:
+        return {"XDG_DESKTOP_DIR", "Desktop"};
+    case UserFolder::documents:
+        return {"XDG_DOCUMENTS_DIR", "Documents"};
+    case UserFolder::downloads:
+        return {"XDG_DOWNLOAD_DIR", "Downloads"};
+    case UserFolder::music:
+        return {"XDG_MUSIC_DIR", "Music"};
+    case UserFolder::pictures:
+        return {"XDG_PICTURES_DIR", "Pictures"};
+    case UserFolder::videos:
+        return {"XDG_VIDEOS_DIR", "Videos"};
+    }
+    return {};
+}
+
+// A line reads XDG_MUSIC_DIR="$HOME/Musik" or names a path from the root, with "\" before special characters.
+std::optional<fs::path> folder_in_line(std::string_view line, std::string_view variable,
+                                       const fs::path& home) {
+    line = trim(line);
+    if (!line.starts_with(variable)) return std::nullopt;
+    line = trim(line.substr(variable.size()));
+    if (!line.starts_with("=")) return std::nullopt;
+    line = trim(line.substr(1));
+    if (line.size() < 2 || line.front() != '"' || line.back() != '"') return std::nullopt;
+
+    std::string value;
+    for (std::size_t at = 1; at + 1 < line.size(); ++at) {
+        if (line[at] == '\\' && at + 2 < line.size()) ++at;
+        value += line[at];
+    }
+    constexpr std::string_view home_variable = "$HOME";
+    if (value == home_variable) return home;
+    if (value.starts_with("$HOME/")) return home / value.substr(home_variable.size() + 1);
+    return value.starts_with("/") ? std::optional(fs::path(value)) : std::nullopt;
+}
+
+} // namespace
+
+std::optional<fs::path> user_folder(UserFolder folder) {
+    const auto home = home_folder();
+    if (!home || folder == UserFolder::home) return home;
+    const Name name = name_of(folder);
+    std::optional<fs::path> found;
+    if (const auto table = read_file(config_folder().value_or(*home) / "user-dirs.dirs"))
+        for (const std::string_view line : split_lines(*table))
+            if (auto named = folder_in_line(line, name.variable, *home)) found = std::move(named);
+    return found.value_or(*home / name.usual);
+}
+
+std::optional<fs::path> app_data_dir() {
+    const auto parent = config_folder();
+    if (!parent) return std::nullopt;
+    // People keep their settings elsewhere and link to them.
+    std::error_code unusual;
+    fs::path folder = fs::weakly_canonical(*parent / "vedid-av", unusual);
+    if (unusual) folder = *parent / "vedid-av";
+    // If this fails, the first save says why.
+    [[maybe_unused]] const auto made = make_private_folder(folder);
+    return folder;
+}
+
+fs::path temporary_folder() { return folder_variable("TMPDIR").value_or("/tmp"); }
+
+Result<fs::path> private_temporary_folder(std::string_view name) {
+    const fs::path folder = temporary_folder() / name;
+    if (make_private_folder(folder)) return folder;
+    const fs::path other = temporary_folder() / fmt::format("{}-{}", name, ::getuid());
+    TRY(make_private_folder(other));
+    return other;
+}
+
+} // namespace zizo

@@ -1,0 +1,105 @@
+#include "base/waiting.h"
+#include "platform/secrets.h"
+
+#include <libsecret/secret.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <thread>
+
+namespace zizo {
+
+namespace {
+
+struct Unreference {
+    void operator()(gpointer object) const { g_object_unref(object); }
+};
+template<class T>
+using Object = std::unique_ptr<T, Unreference>;
+
+const SecretSchema schema{"app.zizo.Key",
+                          SECRET_SCHEMA_NONE,
+                          {{"use", SECRET_SCHEMA_ATTRIBUTE_STRING}},
+                          0,
+                          {},
+                          {},
+                          {},
+                          {},
+                          {},
+                          {},
+                          {}};
+
+// Without one the library would try to start a bus of its own.
+bool has_session_bus() {
+    if (const char* address = std::getenv("DBUS_SESSION_BUS_ADDRESS"); address && *address) return true;
+    const char* run_folder = std::getenv("XDG_RUNTIME_DIR");
+    std::error_code ignored;
+    return run_folder && std::filesystem::exists(std::filesystem::path(run_folder) / "bus", ignored);
+}
+
+std::optional<std::string> secret_of(SecretItem* item) {
+    if (secret_item_get_locked(item)) return std::nullopt; // unlocking would ask the user
+    SecretValue* value = secret_item_get_secret(item);
+    if (!value) return std::nullopt;
+    gsize length = 0;
+    const gchar* bytes = secret_value_get(value, &length);
+    std::string secret(bytes, length);
+    secret_value_unref(value);
+    return secret;
+}
+
+std::optional<std::string> find_or_keep(const std::string& new_key, GCancellable* cancel) {
+    const Object<GDBusConnection> bus(g_bus_get_sync(G_BUS_TYPE_SESSION, cancel, nullptr));
+    if (!bus) return std::nullopt;
+    g_dbus_connection_set_exit_on_close(bus.get(), false); // else the end of the session's bus would kill us
+    const Object<SecretService> service(
+        secret_service_get_sync(SECRET_SERVICE_OPEN_SESSION, cancel, nullptr));
+    if (!service) return std::nullopt;
+
+    const std::unique_ptr<GHashTable, decltype(&g_hash_table_unref)> attributes(
+        secret_attributes_build(&schema, "use", "stored secrets", nullptr), &g_hash_table_unref);
+    GError* error = nullptr;
+    GList* found = secret_service_search_sync(service.get(), &schema, attributes.get(),
+                                              SECRET_SEARCH_LOAD_SECRETS, cancel, &error);
+    if (error) {
+        g_error_free(error);
+        return std::nullopt;
+    }
+    if (found) {
+        auto key = secret_of(SECRET_ITEM(found->data));
+        g_list_free_full(found, g_object_unref);
+        return key;
+    }
+    if (new_key.empty()) return std::nullopt;
+
+    const Object<SecretCollection> collection(secret_collection_for_alias_sync(
+        service.get(), SECRET_COLLECTION_DEFAULT, SECRET_COLLECTION_NONE, cancel, nullptr));
+    if (!collection || secret_collection_get_locked(collection.get())) return std::nullopt;
+    SecretValue* value = secret_value_new(new_key.data(), new_key.size(), "application/octet-stream");
+    const Object<SecretItem> item(secret_item_create_sync(collection.get(), &schema, attributes.get(),
+                                                          "Key for stored secrets", value,
+                                                          SECRET_ITEM_CREATE_NONE, cancel, nullptr));
+    secret_value_unref(value);
+    return item ? std::optional(new_key) : std::nullopt;
+}
+
+} // namespace
+
+KeyRing desktop_key_ring() {
+    return [](std::string_view new_key) -> std::optional<std::string> {
+        constexpr auto limit = 2s;
+        if (!has_session_bus()) return std::nullopt;
+
+        // In a thread that can be left behind: not every wait of the library heeds its cancellation.
+        const std::shared_ptr<GCancellable> cancel(g_cancellable_new(), g_object_unref);
+        OneAnswer<std::optional<std::string>> answer;
+        std::thread([cancel, sender = answer.sender(), new_key = std::string(new_key)] {
+            sender.send(find_or_keep(new_key, cancel.get()));
+        }).detach();
+        const auto key = answer.wait(limit);
+        if (!key) g_cancellable_cancel(cancel.get());
+        return key.value_or(std::nullopt);
+    };
+}
+
+} // namespace zizo
