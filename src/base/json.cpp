@@ -34,7 +34,7 @@ public:
         place_.insert(0, fmt::format("{}{}", step, needs_dot ? "." : ""));
     }
     std::string sentence() const {
-        return place_.empty() ? reason_ : fmt::format("{} `{}`", reason_, place_);
+        return place_.empty() ? reason_ : fmt::format("{} in `{}`", reason_, place_);
     }
 
 private:
@@ -149,9 +149,7 @@ bool refuse_type(Reading& reading, const Json& json, std::string_view expected) 
 }
 
 bool refuse_missing(Reading& reading, std::string_view name) {
-    reading.refusal.because("missing field");
-    reading.refusal.inside(name);
-    return false;
+    return refuse(reading, fmt::format("missing field `{}`", name));
 }
 
 bool read_field(Reading& reading, const Json& json, const FieldToRead& field) {
@@ -196,8 +194,7 @@ bool read_record(Reading& reading, const Json& json, std::span<const FieldToRead
             continue;
         }
         if (reading.repeated_keys.contains(*object, field.name)) {
-            reading.refusal.inside(field.name);
-            return refuse(reading, "repeated field");
+            return refuse(reading, fmt::format("repeated field `{}`", field.name));
         }
         if (!read_field(reading, member->second, field)) return false;
     }
@@ -263,7 +260,7 @@ const Json::array_t* list_in(Reading& reading, const Json& json) {
 const Json::array_t* list_in(Reading& reading, const Json& json, std::size_t count) {
     const auto* list = list_in(reading, json);
     if (!list || list->size() == count) return list;
-    refuse(reading, fmt::format("an array of {} instead of {} elements", list->size(), count));
+    refuse(reading, fmt::format("{} elements instead of {}", list->size(), count));
     return nullptr;
 }
 
@@ -327,7 +324,8 @@ void Writer::unsigned_integer(std::uint64_t value) { fmt::format_to(std::back_in
 
 namespace {
 
-// The shortest text that reads back as the same number, and that tells a decimal number from an integer.
+// The shortest text that reads back as the same number, and that tells a decimal number from an integer: 2.0,
+// 1e-7.
 template<class Number>
 void append_number(std::string& text, Number value) {
     if (!std::isfinite(value)) {
@@ -336,13 +334,18 @@ void append_number(std::string& text, Number value) {
     }
     const Number size = std::abs(value);
     const bool plain = size == 0 || (size >= Number(1e-5) && size < Number(1e16));
+    const auto form = plain ? std::chars_format::fixed : std::chars_format::scientific;
     char digits[64];
-    const auto end = std::to_chars(digits, std::end(digits), value,
-                                   plain ? std::chars_format::fixed : std::chars_format::scientific)
-                         .ptr;
-    const std::string_view written(digits, end);
-    text += written;
-    if (plain && written.find('.') == written.npos) text += ".0";
+    const std::string_view written(digits, std::to_chars(digits, std::end(digits), value, form).ptr);
+    if (plain) {
+        text += written;
+        if (written.find('.') == written.npos) text += ".0";
+        return;
+    }
+    const std::size_t exponent = written.find('e') + 1;
+    text += written.substr(0, exponent);
+    if (written[exponent] == '-') text += '-';
+    text += written.substr(written.find_first_not_of("+-0", exponent));
 }
 
 constexpr std::array<bool, 256> needs_escape = [] {

@@ -1,0 +1,45 @@
+#include "base/encoding.h"
+
+#include <gtest/gtest.h>
+
+namespace zizo {
+namespace {
+
+using namespace std::string_view_literals;
+
+TEST(Encoding, OfBase64IsStrict) {
+    for (const auto& [bytes, text] : {std::pair{""sv, ""sv},
+                                      {"f"sv, "Zg=="sv},
+                                      {"fo"sv, "Zm8="sv},
+                                      {"foo"sv, "Zm9v"sv},
+                                      {"\xFB\xFF\0"sv, "+/8A"sv}}) {
+        EXPECT_EQ(base64_encode(bytes), text);
+        EXPECT_EQ(base64_decode(text), bytes);
+    }
+    for (const std::string_view text :
+         {"Zg"sv, "Zg="sv, "Zg==="sv, "Zm9v\n"sv, "Zm 9v"sv, "-_8A"sv, "Zh=="sv, "Zg==Zg=="sv}) {
+        EXPECT_EQ(base64_decode(text), std::nullopt) << text;
+    }
+}
+
+TEST(Encoding, ForAddressesEscapesAllButLettersAndDigits) {
+    EXPECT_EQ(percent_encode("a-b_c.d~/ä &+%"), "a-b_c.d~%2F%C3%A4%20%26%2B%25");
+    EXPECT_EQ(form_encode("a b+c"), "a+b%2Bc");
+    EXPECT_EQ(percent_decode("%C3%a4+%2"), "ä+%2");
+    EXPECT_EQ(percent_decode("%zz%%41%"), "%zz%A%");
+}
+
+TEST(Encoding, OfHashesAndIdentifiers) {
+    EXPECT_EQ(hex_encode(sha256("abc")), "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad");
+    const std::string id = random_uuid();
+    EXPECT_TRUE(is_uuid(id)) << id;
+    EXPECT_EQ(id[14], '4');
+    EXPECT_NE(id, random_uuid());
+    EXPECT_FALSE(is_uuid("ba7816bf-8f01-cfea-4141-40de5dae222g"));
+    EXPECT_FALSE(is_uuid(id + "0"));
+    EXPECT_TRUE(equal_in_constant_time("abc", "abc"));
+    EXPECT_FALSE(equal_in_constant_time("abc", "abd") || equal_in_constant_time("abc", "ab"));
+}
+
+} // namespace
+} // namespace zizo
