@@ -19,6 +19,7 @@ public:
 
     int get() const { return number_; }
     explicit operator bool() const { return number_ >= 0; }
+    int release() { return std::exchange(number_, -1); } // to somebody else who closes it
     void close() {
         if (number_ >= 0) ::close(std::exchange(number_, -1));
     }

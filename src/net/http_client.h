@@ -29,7 +29,7 @@ struct HttpRequest {
     std::string body;
     std::vector<FormPart> form; // instead of a body
     Milliseconds connect_limit = 15s;
-    Milliseconds total_limit = 65s;               // of the whole exchange; with stream(), of the wait for the next piece
+    Milliseconds total_limit = 65s; // of the whole exchange; with stream(), of the wait for the next piece
     std::uint64_t largest_body = 64 * 1024 * 1024; // counted while reading
     int redirects = 10; // http and https only; headers that name us are not handed to another host
 };
@@ -43,8 +43,8 @@ struct HttpResponse {
     std::optional<std::string_view> header(std::string_view name) const; // any letter case
 };
 
-// Any status is an answer, not a failure. A failure is unreachable (no connection stood), timed_out, stopped or other;
-// its sentence is the transport's own short text and never holds the address's query or a header.
+// Any status is an answer, not a failure. A failure is unreachable (no connection stood), timed_out, stopped
+// or other; its sentence is the transport's own short text and never holds the address's query or a header.
 // Proxy and certificates come from the environment. Connections are kept and used again.
 class HttpClient {
 public:
@@ -53,8 +53,9 @@ public:
 
     Result<HttpResponse> send(const HttpRequest& request, std::stop_token stop = {});
 
-    // Hands on the body piece by piece, in the calling thread; the server waits meanwhile. `on_head` sees status and
-    // headers before the first piece. Either returns false to end the exchange, which is then no failure.
+    // Hands on the body piece by piece, in the calling thread; the server waits meanwhile. `on_head` sees
+    // status and headers before the first piece. Either returns false to end the exchange, which is then no
+    // failure.
     using OnHead = std::function<bool(const HttpResponse&)>;
     using OnPiece = std::function<bool(std::string_view)>;
     Result<HttpResponse> stream(const HttpRequest& request, const OnHead& on_head, const OnPiece& on_piece,

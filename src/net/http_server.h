@@ -25,12 +25,13 @@ struct ServedResponse {
     std::string body;
     std::string content_type = "application/json";
     std::vector<HttpHeader> headers;
-    // Instead of a body: called with a function that sends a piece and returns false when nobody listens any more.
+    // Instead of a body: called with a function that sends a piece and returns false when nobody listens any
+    // more.
     std::function<void(const std::function<bool(std::string_view)>&, std::stop_token)> stream;
 };
 
-// A server for this machine alone (127.0.0.1). Each request has a thread of its own. Ends, with what it is doing,
-// when it is destroyed.
+// A server for this machine alone (127.0.0.1). Each request has a thread of its own. Ends, with what it is
+// doing, when it is destroyed.
 class HttpServer {
 public:
     using Handler = std::function<ServedResponse(const ServedRequest&, std::stop_token)>;

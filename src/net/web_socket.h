@@ -20,37 +20,51 @@ struct WebSocketMessage {
     bool binary = false;
 };
 
-// One connection, either end of it. Sending and receiving may happen in different threads. Pings are answered.
+// One connection, either end of it. Sending and receiving may happen in different threads. Pings are
+// answered.
 class WebSocket {
 public:
     struct Options {
-        std::vector<HttpHeader> headers;
+        std::vector<HttpHeader> headers; // control characters refuse the connection
         Milliseconds connect_limit = 15s;
         std::size_t largest_message = 64 * 1024 * 1024;
     };
-    static Result<WebSocket> connect(const std::string& url, const Options& options, std::stop_token stop = {});
+    struct CloseReason {
+        int code = 0;
+        std::string text;
+    };
+
+    // ws or wss. Proxy and certificates come from the environment. Fails with http_status when the server
+    // refuses.
+    static Result<WebSocket> connect(const std::string& url, const Options& options,
+                                     std::stop_token stop = {});
 
     WebSocket(WebSocket&&) noexcept;
     WebSocket& operator=(WebSocket&&) noexcept;
     ~WebSocket();
 
-    Result<> send(std::string_view data, bool binary = false);
-    // None: the other side has closed. Fails on time-out and stop, and can then go on.
+    // Returns when the message is on its way. One that is not taken within the limit breaks the connection.
+    Result<> send(std::string_view data, bool binary = false, Milliseconds limit = 30s);
+    // None: the other side has closed. Fails on time-out and stop, and can then go on; also when the
+    // connection broke.
     Result<std::optional<WebSocketMessage>> receive(Milliseconds limit, std::stop_token stop = {});
-    void close();
+    std::optional<CloseReason> close_reason() const; // what the other side said when it closed
+    void close(); // from any thread; ends what others wait for on this connection
+
+    struct Connection;
 
 private:
     friend class WebSocketServer;
-    struct Connection;
-    explicit WebSocket(std::shared_ptr<Connection>);
-    std::shared_ptr<Connection> connection_;
+    explicit WebSocket(std::unique_ptr<Connection>);
+    std::unique_ptr<Connection> connection_;
 };
 
-// Accepts on 127.0.0.1 alone. `admit` sees the request (its Origin among the headers) before anything else happens and
-// answers 101 to let it in, or the refusing status. `serve` runs in a thread of the connection's own.
+// Accepts on 127.0.0.1 alone. `admit` sees each request (its Origin among the headers) before anything else
+// happens and answers nothing to let it in, or the refusal. It also sees requests that ask for no WebSocket.
+// `serve` runs in a thread of the connection's own.
 class WebSocketServer {
 public:
-    using Admit = std::function<int(const ServedRequest&)>;
+    using Admit = std::function<std::optional<ServedResponse>(const ServedRequest&)>;
     using Serve = std::function<void(WebSocket, const ServedRequest&, std::stop_token)>;
     static Result<WebSocketServer> listen(std::span<const std::uint16_t> ports, Admit admit, Serve serve);
 
