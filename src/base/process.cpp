@@ -396,9 +396,6 @@ struct Exchange {
 
 Result<FinishedProcess> run_process(const ProcessSpec& spec, const RunLimits& limits, std::stop_token stop) {
     using enum ChildProcess::Stream;
-    // What a program left behind may keep its streams open for ever. They get this long after its end.
-    constexpr Milliseconds output_grace = 3s, error_grace = 500ms;
-
     const TimePoint deadline = time_after(limits.limit);
     ChildProcess child = TRY(ChildProcess::start(spec, {limits.input.empty() ? nothing : pipe, pipe, pipe}));
     ChildProcess::State& state = *child.state_;
@@ -415,8 +412,8 @@ Result<FinishedProcess> run_process(const ProcessSpec& spec, const RunLimits& li
     }
     state.input.close();
     const auto end = std::chrono::steady_clock::now();
-    exchange.carry_on_until([&] { return exchange.output.ended(); }, end + output_grace);
-    exchange.carry_on_until([&] { return exchange.error.ended(); }, end + error_grace);
+    exchange.carry_on_until([&] { return exchange.output.ended(); }, end + limits.output_grace);
+    exchange.carry_on_until([&] { return exchange.error.ended(); }, end + limits.error_grace);
     finished.output_held_open = !exchange.output.ended() && !exchange.was_stopped;
     finished.output = exchange.output.take();
     finished.error = exchange.error.take();

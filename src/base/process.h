@@ -50,6 +50,8 @@ struct RunLimits {
     Milliseconds limit = 30s;    // for everything: input, output, end
     std::string_view input = {}; // written while the output is read
     std::size_t keep_head = 16 * 1024, keep_tail = 240 * 1024;
+    // What the program left behind may hold its streams open for ever. They get this long after its end.
+    Milliseconds output_grace = 3s, error_grace = 500ms;
 };
 
 // Runs a program to its end. On time-out and stop it ends with everything that it started.

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <cstdlib>
+#include <filesystem>
+#include <string>
+
+namespace zizo {
+
+// An empty folder that goes away with the test.
+class TestFolder {
+public:
+    TestFolder() {
+        std::string name = std::filesystem::temp_directory_path() / "zizo-test-XXXXXX";
+        path_ = std::filesystem::canonical(::mkdtemp(name.data()));
+    }
+    TestFolder(const TestFolder&) = delete;
+    ~TestFolder() {
+        std::error_code ignored;
+        std::filesystem::remove_all(path_, ignored);
+    }
+
+    const std::filesystem::path& path() const { return path_; }
+    std::filesystem::path operator/(const std::filesystem::path& name) const { return path_ / name; }
+
+private:
+    std::filesystem::path path_;
+};
+
+} // namespace zizo
