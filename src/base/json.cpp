@@ -3,6 +3,10 @@
 #include "base/text.h"
 
 #include <fmt/format.h>
+#ifdef __SSE2__
+#define RAPIDJSON_SSE2
+#endif
+#include <rapidjson/reader.h>
 
 #include <algorithm>
 #include <charconv>
@@ -45,28 +49,33 @@ namespace {
 
 constexpr std::size_t deepest = 128;
 
-// Builds the tree as the library's own builder does, and keeps what that one forgets: repeated keys and the
-// depth.
+// Takes what the parser finds and builds the tree, with what a tree alone forgets: repeated keys, and the
+// depth. The names of its functions are the parser's.
 class TreeBuilder {
 public:
     TreeBuilder(Json& root, RepeatedKeys& repeated, std::size_t most_levels)
         : next_(&root), repeated_(repeated), most_levels_(most_levels) {}
 
-    bool null() { return add(nullptr); }
-    bool boolean(bool value) { return add(value); }
-    bool number_integer(std::int64_t value) { return add(value); }
-    bool number_unsigned(std::uint64_t value) { return add(value); }
-    bool number_float(double value, const std::string&) { return add(value); }
-    bool string(std::string& value) { return add(std::move(value)); }
-    bool binary(Json::binary_t&) { return false; }
-    bool start_object(std::size_t) { return open(Json::object()); }
-    bool start_array(std::size_t) { return open(Json::array()); }
-    bool end_object() { return close(); }
-    bool end_array() { return close(); }
+    bool Null() { return add(nullptr); }
+    bool Bool(bool value) { return add(value); }
+    bool Int(int value) { return add(value); }
+    bool Uint(unsigned value) { return add(value); }
+    bool Int64(std::int64_t value) { return add(value); }
+    bool Uint64(std::uint64_t value) { return add(value); }
+    bool Double(double value) { return add(value); }
+    bool RawNumber(const char*, std::size_t, bool) { return false; } // only on request
+    bool String(const char* text, std::size_t length, bool) {
+        return is_text(text, length) && add(std::string(text, length));
+    }
+    bool StartObject() { return open(Json::object()); }
+    bool StartArray() { return open(Json::array()); }
+    bool EndObject(std::size_t) { return close(); }
+    bool EndArray(std::size_t) { return close(); }
 
-    bool key(std::string& name) {
+    bool Key(const char* name, std::size_t length, bool) {
+        if (!is_text(name, length)) return false;
         auto& object = open_.back()->get_ref<Json::object_t&>();
-        const auto [member, is_new] = object.try_emplace(std::move(name));
+        const auto [member, is_new] = object.try_emplace(std::string(name, length));
         if (!is_new) {
             repeated_.keys.emplace_back(&object, member->first);
             repeated_.earlier_values.push_back(std::move(member->second));
@@ -75,13 +84,15 @@ public:
         return true;
     }
 
-    bool parse_error(std::size_t position, const std::string&, const nlohmann::detail::exception&) {
-        error_ = fmt::format("invalid JSON at byte {}", position);
-        return false;
-    }
-    const std::string& error() const { return error_; }
+    const std::string& refusal() const { return refusal_; }
 
 private:
+    // The parser looks neither at the encoding nor for half a surrogate pair in an escape.
+    bool is_text(const char* text, std::size_t length) {
+        if (is_valid_utf8({text, length})) return true;
+        refusal_ = "invalid JSON: a string is not Unicode text";
+        return false;
+    }
     Json& place() {
         if (next_) return *std::exchange(next_, nullptr);
         return open_.back()->get_ref<Json::array_t&>().emplace_back();
@@ -93,7 +104,7 @@ private:
     }
     bool open(Json container) {
         if (open_.size() == most_levels_) {
-            error_ = fmt::format("JSON nested deeper than {} levels", most_levels_);
+            refusal_ = fmt::format("JSON nested deeper than {} levels", most_levels_);
             return false;
         }
         Json& here = place();
@@ -110,17 +121,22 @@ private:
     std::vector<Json*> open_;
     RepeatedKeys& repeated_;
     std::size_t most_levels_;
-    std::string error_;
+    std::string refusal_;
 };
 
-Result<Json> parse(std::string_view text, RepeatedKeys& repeated, std::size_t most_levels = deepest) {
-    // The library skips a byte-order mark and takes a zero byte for the end.
-    if (text.starts_with("\xEF\xBB\xBF")) return fail("invalid JSON: it starts with a byte-order mark");
+// RapidJSON reads the text, because it passes over long strings (pictures, files) some fifty times faster
+// than the parser that comes with the tree.
+Result<Json> parse(std::string text, RepeatedKeys& repeated, std::size_t most_levels = deepest) {
+    constexpr unsigned flags = rapidjson::kParseInsituFlag | rapidjson::kParseFullPrecisionFlag;
+    // It would take a zero byte for the end.
     if (const auto zero = text.find('\0'); zero != text.npos)
-        return fail(fmt::format("invalid JSON at byte {}", zero + 1));
+        return fail(fmt::format("invalid JSON at byte {}", zero));
     Json root;
     TreeBuilder builder(root, repeated, most_levels);
-    if (!Json::sax_parse(text.begin(), text.end(), &builder)) return fail(builder.error());
+    rapidjson::InsituStringStream stream(text.data());
+    const auto result = rapidjson::Reader().Parse<flags>(stream, builder);
+    if (!builder.refusal().empty()) return fail(builder.refusal());
+    if (result.IsError()) return fail(fmt::format("invalid JSON at byte {}", result.Offset()));
     return root;
 }
 
@@ -272,7 +288,7 @@ const Json::object_t* object_in(Reading& reading, const Json& json) {
 
 Result<> read_whole(std::string_view text, ReadFunction read, void* value) {
     RepeatedKeys repeated;
-    const Json json = TRY(parse(text, repeated));
+    const Json json = TRY(parse(std::string(text), repeated));
     Refusal refusal;
     Reading reading{repeated, refusal};
     if (!read(reading, json, value)) return fail(refusal.sentence());
@@ -447,14 +463,14 @@ void write_record(Writer& writer, std::span<const FieldToWrite> fields) {
 
 Json to_tree(std::string written) {
     RepeatedKeys repeated;
-    return parse(written, repeated, SIZE_MAX).value_or(nullptr); // our own text is always valid
+    return parse(std::move(written), repeated, SIZE_MAX).value_or(nullptr); // our own text is always valid
 }
 
 } // namespace json_records
 
 Result<Json> parse_json(std::string_view text) {
     json_records::RepeatedKeys repeated;
-    return json_records::parse(text, repeated);
+    return json_records::parse(std::string(text), repeated);
 }
 
 std::string write_json(const Json& value) { return write_record(value); }

@@ -118,7 +118,7 @@ TEST(Records, AreRefusedAsAWholeWithTheReason) {
         {R"({"width": 1, "width": 1})", "repeated field `width`"},
         {R"([true, "", null, 1, 1, "left", [], {}, null, 10])", "too many elements"},
         {R"("secret")", "invalid type: a string instead of an object"},
-        {R"({"title": secret})", "invalid JSON at byte 11"},
+        {R"({"title": secret})", "invalid JSON at byte 10"},
     };
     for (const auto& [text, reason] : cases)
         EXPECT_EQ(refusal(text), reason) << text;
@@ -143,8 +143,8 @@ TEST(Json, TakesOneValueAndNothingElse) {
     }
     for (const std::string_view text :
          {""sv, " "sv, "{} x"sv, "{}{}"sv, "\xEF\xBB\xBF{}"sv, "{}\0"sv, "{}\0x"sv, "[1,]"sv, "{\"a\":1,}"sv,
-          "'a'"sv, "01"sv, "NaN"sv, "1e999"sv, "/**/1"sv, "\"\xFF\""sv, "\"\n\""sv, "\"\\ud83d\""sv,
-          std::string_view(too_deep)}) {
+          "'a'"sv, "01"sv, "NaN"sv, "1e999"sv, "/**/1"sv, "\"\xFF\""sv, "\"\n\""sv, "\"\\udc00\""sv,
+          "\"\\ud83d\""sv, std::string_view(too_deep)}) {
         EXPECT_FALSE(parse_json(text)) << text;
     }
 }
