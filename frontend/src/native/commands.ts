@@ -1,4 +1,13 @@
-import type { ChatMsg, ConfigUpdate, GlassRect, GuardConfig, MeetingProfile, ShortcutInfo, WindowPrefs } from "./records";
+import type {
+    ChatMsg,
+    ChatReply,
+    ConfigUpdate,
+    GlassRect,
+    GuardConfig,
+    MeetingProfile,
+    ShortcutInfo,
+    WindowPrefs,
+} from "./records";
 
 // Every command of the program, with its argument keys and what it answers. The table in the program is the
 // truth; a test there compares names, keys and types with this list, so the form stays as it is: a command a
@@ -23,7 +32,18 @@ export interface Commands {
 
     // Chat, the Lens and the screen
     analyze_at_cursor(args: { userQuestion?: string; radius?: number }): unknown;
-    ask_about_hover(args: { question?: string; x: number; y: number; appName?: string; windowTitle?: string; elementText?: string; webSearch?: boolean; extraContext?: string; imageDataUrl?: string; targetHwnd?: number }): unknown;
+    ask_about_hover(args: {
+        question?: string;
+        x: number;
+        y: number;
+        appName?: string;
+        windowTitle?: string;
+        elementText?: string;
+        webSearch?: boolean;
+        extraContext?: string;
+        imageDataUrl?: string;
+        targetHwnd?: number;
+    }): unknown;
     ask_at_cursor(): unknown;
     capture_at_cursor(args: { radius?: number }): unknown;
     capture_region(args: { x: number; y: number; width: number; height: number }): unknown;
@@ -48,11 +68,17 @@ export interface Commands {
     project_notes_append(args: { project: string; title: string; text: string }): unknown;
     project_notes_read(args: { project: string }): unknown;
     quit_app(): unknown;
-    resolve_mention(args: { kind: string; x?: number; y?: number; path?: string; targetHwnd?: number }): unknown;
-    send_chat(args: { text: string; imageDataUrl?: string; webSearch?: boolean }): unknown;
+    resolve_mention(args: {
+        kind: string;
+        x?: number;
+        y?: number;
+        path?: string;
+        targetHwnd?: number;
+    }): unknown;
+    send_chat(args: { text: string; imageDataUrl?: string; webSearch?: boolean }): ChatReply;
     set_ai_active(args: { active: boolean }): unknown;
     set_backend_url(args: { url: string }): unknown;
-    set_conversation_id(args: { id?: string }): unknown;
+    set_conversation_id(args: { id?: string }): void;
     set_mcp_servers(args: { json: string }): unknown;
     show_main_window(): unknown;
     sign_in_with_token(args: { accessToken: string }): unknown;
@@ -64,7 +90,17 @@ export interface Commands {
 
     // Agent runs
     agent_cancel_all(): void;
-    agent_run(args: { task: string; x?: number; y?: number; source?: string; autonomous?: boolean; imageDataUrl?: string; targetHwnd?: number; live?: boolean; voice?: boolean }): unknown;
+    agent_run(args: {
+        task: string;
+        x?: number;
+        y?: number;
+        source?: string;
+        autonomous?: boolean;
+        imageDataUrl?: string;
+        targetHwnd?: number;
+        live?: boolean;
+        voice?: boolean;
+    }): unknown;
 
     // Skills
     skill_delete(args: { name: string }): unknown;
@@ -102,7 +138,12 @@ export interface Commands {
 
     // Meetings
     meeting_add_entry(args: { speaker: string; text: string }): unknown;
-    meeting_assist(args: { action: string; question?: string; includeScreen?: boolean; requestId?: string }): unknown;
+    meeting_assist(args: {
+        action: string;
+        question?: string;
+        includeScreen?: boolean;
+        requestId?: string;
+    }): unknown;
     meeting_clear(): unknown;
     meeting_context_append(args: { field: string; text: string }): unknown;
     meeting_get_profile(): unknown;
@@ -110,7 +151,13 @@ export interface Commands {
     meeting_restore(args: { id: string }): unknown;
     meeting_save_notes(args: { notes: string; includeTranscript: boolean }): unknown;
     meeting_set_profile(args: { profile: MeetingProfile }): unknown;
-    meeting_start(args: { mode: string; captureMic: boolean; captureSystem: boolean; showBar?: boolean; resume?: boolean }): unknown;
+    meeting_start(args: {
+        mode: string;
+        captureMic: boolean;
+        captureSystem: boolean;
+        showBar?: boolean;
+        resume?: boolean;
+    }): unknown;
     meeting_status(): unknown;
     meeting_stop(): unknown;
     meeting_transcript(): unknown;

@@ -26,6 +26,11 @@ export interface AgentProgress {
     request_id?: string;
 }
 
+export interface ChatReply {
+    text: string;
+    conversation_id: string | null;
+}
+
 // Said in full by the views that come to use them.
 export type ChatMsg = object;
 export type ConfigUpdate = object;

@@ -1,0 +1,127 @@
+import { Suspense, useEffect, useState, useSyncExternalStore } from "react";
+
+import { invoke } from "../../native/shell";
+import { Mark } from "../../ui/character";
+import { classes } from "../../ui/classes";
+import { Item } from "../../ui/list";
+import { Notices } from "../../ui/notices";
+import { followTheme } from "../../ui/theme";
+import { ResizeEdges, useMaximized, WindowKeys } from "../../ui/window";
+import { newChat, openView } from "./open";
+import { closeTab, stepTab, type Tab, useTabs } from "./tabs";
+import { TabBar } from "./tab-bar";
+import { chat, type View, views } from "./views";
+
+const narrow = matchMedia("(max-width: 759px)");
+
+function useNarrow() {
+    return useSyncExternalStore(
+        (changed) => {
+            narrow.addEventListener("change", changed);
+            return () => narrow.removeEventListener("change", changed);
+        },
+        () => narrow.matches,
+    );
+}
+
+function viewOf(tab: Tab | undefined): View {
+    return views.find((view) => view.id === tab?.view) ?? chat;
+}
+
+function SideBar({ shown }: { shown: View }) {
+    const Side = shown.Side ?? chat.Side!;
+    const [typing, setTyping] = useState(false); // which opens a folded side bar over the page
+    return (
+        <nav
+            className={classes("side bench", typing && "unfolded")}
+            aria-label={Side === chat.Side ? "Chats" : shown.name}
+            onFocus={(event) => setTyping(event.target instanceof HTMLInputElement)}
+            onBlur={() => setTyping(false)}
+        >
+            <Suspense>
+                <Side />
+            </Suspense>
+            {Side === chat.Side && (
+                <div className="side-foot">
+                    {views.map((view) => (
+                        <Item
+                            key={view.id}
+                            mark={<view.icon />}
+                            current={view === shown}
+                            onClick={() => openView(view)}
+                        >
+                            {view.name}
+                        </Item>
+                    ))}
+                </div>
+            )}
+        </nav>
+    );
+}
+
+function useKeys(shown: Tab | undefined) {
+    useEffect(() => {
+        const keys: Record<string, () => void> = {
+            n: newChat,
+            w: () => shown && closeTab(shown.id),
+            Tab: () => stepTab(1),
+            PageDown: () => stepTab(1),
+            PageUp: () => stepTab(-1),
+        };
+        const press = (event: KeyboardEvent) => {
+            if (!event.ctrlKey || event.altKey) return;
+            const action = event.shiftKey ? event.key === "Tab" && (() => stepTab(-1)) : keys[event.key];
+            if (!action) return;
+            event.preventDefault();
+            action();
+        };
+        addEventListener("keydown", press);
+        return () => removeEventListener("keydown", press);
+    }, [shown]);
+}
+
+export function Frame() {
+    const { open, shown } = useTabs();
+    const maximized = useMaximized();
+    useKeys(shown);
+    useEffect(() => followTheme((dark) => void invoke("window_frame", { dark }).catch(() => {})), []);
+    useEffect(() => {
+        if (!shown) newChat();
+    }, [shown]);
+
+    return (
+        <div className="window" data-side={useNarrow() ? "rail" : "full"}>
+            <div className="brand bench" data-drag="maximize">
+                <Mark />
+                Zizo
+            </div>
+            <header className="bar bench">
+                <TabBar open={open} shown={shown} />
+                <div className="drag" data-drag="maximize" />
+                <WindowKeys maximized={maximized} />
+            </header>
+            <SideBar shown={viewOf(shown)} />
+            <main className="stage">
+                {open.map((tab) => {
+                    const { Page } = viewOf(tab);
+                    return (
+                        <section
+                            key={tab.id}
+                            className="panel"
+                            role="tabpanel"
+                            id={`panel-${tab.id}`}
+                            aria-labelledby={`tab-${tab.id}`}
+                            hidden={tab !== shown}
+                        >
+                            <Suspense>
+                                <Page tab={tab} />
+                            </Suspense>
+                        </section>
+                    );
+                })}
+            </main>
+            {!maximized && <ResizeEdges />}
+            <Notices />
+        </div>
+    );
+}

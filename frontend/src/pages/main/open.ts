@@ -1,0 +1,14 @@
+import { backToChat, openTab } from "./tabs";
+
+export function newChat() {
+    openTab("chat", "New chat");
+}
+
+export function showChats() {
+    if (!backToChat()) newChat();
+}
+
+// Views other than chats are open once at most.
+export function openView(view: { id: string; name: string }) {
+    openTab(view.id, view.name, "");
+}

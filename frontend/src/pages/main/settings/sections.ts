@@ -1,0 +1,43 @@
+import { Info, Keyboard, type LucideIcon, PanelsTopLeft, SunMoon } from "lucide-react";
+import type { ComponentType } from "react";
+
+import type { SettingRow } from "../../../ui/setting";
+import { useAbout } from "./about";
+import { useLook } from "./look";
+import { useShortcuts } from "./shortcuts";
+import { useWindowAndPrivacy } from "./window-and-privacy";
+
+export interface Section {
+    id: string;
+    name: string;
+    icon: LucideIcon;
+    about: string;
+    useRows: () => readonly SettingRow[];
+    More?: ComponentType; // what is no row: a list, an editor; below the rows
+}
+
+// Everything that can be set, in the order of the side bar. Search finds every row by itself.
+export const sections: readonly Section[] = [
+    {
+        id: "window",
+        name: "Window and privacy",
+        icon: PanelsTopLeft,
+        about: "Where Zizo shows itself, and what others get to see.",
+        useRows: useWindowAndPrivacy,
+    },
+    {
+        id: "shortcuts",
+        name: "Shortcuts",
+        icon: Keyboard,
+        about: "They work in every program.",
+        useRows: useShortcuts,
+    },
+    { id: "look", name: "Look", icon: SunMoon, about: "For all windows of Zizo.", useRows: useLook },
+    {
+        id: "about",
+        name: "About",
+        icon: Info,
+        about: "Zuze Vuvurar, the assistant on this desktop.",
+        useRows: useAbout,
+    },
+];

@@ -1,0 +1,59 @@
+import { ArrowLeft, Search } from "lucide-react";
+import { useEffect } from "react";
+
+import { Item } from "../../../ui/list";
+import { showChats } from "../open";
+import { search, section } from "./place";
+import { sections } from "./sections";
+
+export default function SettingsSide() {
+    const searched = search.use();
+    const current = section.use();
+
+    useEffect(() => {
+        const press = (event: KeyboardEvent) => {
+            if (event.key !== "Escape" || event.defaultPrevented) return;
+            if (search.get()) search.set("");
+            else showChats();
+        };
+        addEventListener("keydown", press);
+        return () => removeEventListener("keydown", press);
+    }, []);
+
+    return (
+        <>
+            <div className="side-top">
+                <Item mark={<ArrowLeft />} end="Esc" onClick={showChats}>
+                    Back to chats
+                </Item>
+                <label className="item">
+                    <Search />
+                    <input
+                        className="label"
+                        type="search"
+                        aria-label="Search settings"
+                        placeholder="Search settings"
+                        spellCheck={false}
+                        value={searched}
+                        onChange={(event) => search.set(event.currentTarget.value)}
+                    />
+                </label>
+            </div>
+            <div className="side-list">
+                {sections.map(({ id, name, icon: Icon }) => (
+                    <Item
+                        key={id}
+                        mark={<Icon />}
+                        current={!searched && id === current}
+                        onClick={() => {
+                            search.set("");
+                            section.set(id);
+                        }}
+                    >
+                        {name}
+                    </Item>
+                ))}
+            </div>
+        </>
+    );
+}

@@ -1,0 +1,56 @@
+import { Segment, Switch } from "../../../ui/controls";
+import type { SettingRow } from "../../../ui/setting";
+import { useWindowPrefs } from "./window-prefs";
+
+const banner = [
+    { value: "always", name: "Always" },
+    { value: "auto", name: "When it matters" },
+    { value: "never", name: "Never" },
+] as const;
+
+export function useWindowAndPrivacy(): readonly SettingRow[] {
+    const [prefs, change] = useWindowPrefs();
+    if (!prefs) return [];
+    return [
+        {
+            name: "Show in the taskbar",
+            why: "Without it the tray and a second start bring Zizo back.",
+            control: (
+                <Switch on={!prefs.hide_from_taskbar} onChange={(on) => change({ hide_from_taskbar: !on })} />
+            ),
+        },
+        {
+            name: "Start in the background",
+            why: "No window opens; the shortcuts work at once.",
+            control: (
+                <Switch
+                    on={prefs.start_in_background}
+                    onChange={(on) => change({ start_in_background: on })}
+                />
+            ),
+        },
+        {
+            name: "Banner while Zizo works",
+            why: "When it matters: while Zizo uses the mouse and the keyboard.",
+            control: (
+                <Segment
+                    options={banner}
+                    value={prefs.working_banner}
+                    onChange={(working_banner) => change({ working_banner })}
+                />
+            ),
+        },
+        {
+            name: "Hide from screen sharing",
+            why: "On X11 every program can see every window.",
+            missing: true,
+        },
+        {
+            name: "Share usage statistics",
+            why: "Tells the maker which features are used.",
+            control: (
+                <Switch on={prefs.share_usage_stats} onChange={(on) => change({ share_usage_stats: on })} />
+            ),
+        },
+    ];
+}

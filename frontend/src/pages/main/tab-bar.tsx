@@ -1,0 +1,86 @@
+import { Plus, X } from "lucide-react";
+import { type KeyboardEvent, useEffect, useRef } from "react";
+
+import { Lamp } from "../../ui/marks";
+import { newChat } from "./open";
+import { closeTab, showTab, type Tab } from "./tabs";
+
+function TabKey({ tab, shown }: { tab: Tab; shown: boolean }) {
+    const key = useRef<HTMLButtonElement>(null);
+    useEffect(() => {
+        if (shown) key.current!.scrollIntoView({ block: "nearest", inline: "nearest" });
+    }, [shown]);
+    return (
+        <button
+            type="button"
+            className="tab"
+            role="tab"
+            ref={key}
+            id={`tab-${tab.id}`}
+            aria-controls={`panel-${tab.id}`}
+            aria-selected={shown}
+            aria-keyshortcuts="Delete"
+            tabIndex={shown ? 0 : -1}
+            onClick={() => showTab(tab.id)}
+            onAuxClick={(event) => event.button === 1 && closeTab(tab.id)}
+        >
+            {tab.lamp && <Lamp state={tab.lamp} />}
+            <span className="clip">{tab.title}</span>
+            <span
+                className="close"
+                aria-hidden="true"
+                onClick={(event) => {
+                    event.stopPropagation();
+                    closeTab(tab.id);
+                }}
+            >
+                <X className="small" />
+            </span>
+        </button>
+    );
+}
+
+// The keyboard walks through the tabs with the arrows and closes one with Delete.
+export function TabBar({ open, shown }: { open: readonly Tab[]; shown: Tab | undefined }) {
+    const list = useRef<HTMLDivElement>(null);
+    const walking = useRef(false);
+    useEffect(() => {
+        if (!walking.current || !shown) return;
+        walking.current = false;
+        list.current!.querySelector<HTMLElement>(`#tab-${shown.id}`)!.focus();
+    }, [shown]);
+
+    const onKeyDown = (event: KeyboardEvent) => {
+        const at = open.findIndex((tab) => tab === shown);
+        const goals: Record<string, number> = {
+            ArrowLeft: (at - 1 + open.length) % open.length,
+            ArrowRight: (at + 1) % open.length,
+            Home: 0,
+            End: open.length - 1,
+        };
+        const goal = open[goals[event.key] ?? -1];
+        if (goal) showTab(goal.id);
+        else if (event.key === "Delete" && shown) closeTab(shown.id);
+        else return;
+        walking.current = true;
+        event.preventDefault();
+    };
+    return (
+        <>
+            <div className="tabs" role="tablist" aria-label="Open" ref={list} onKeyDown={onKeyDown}>
+                {open.map((tab) => (
+                    <TabKey key={tab.id} tab={tab} shown={tab === shown} />
+                ))}
+            </div>
+            <button
+                type="button"
+                className="bar-key"
+                aria-label="New chat"
+                data-tip="New chat"
+                onClick={newChat}
+            >
+                <Plus />
+            </button>
+        </>
+    );
+}

@@ -1,0 +1,64 @@
+import type { LampState } from "../../ui/marks";
+import { Store } from "../../ui/store";
+
+export interface Tab {
+    id: number;
+    view: string; // id in the table of views
+    subject: string | null; // what the view shows there: a conversation, a project
+    title: string;
+    lamp: LampState | null;
+}
+
+interface Tabs {
+    open: readonly Tab[]; // as they stand in the title bar
+    recent: readonly number[]; // ids, the shown tab first
+}
+
+const tabs = new Store<Tabs>({ open: [], recent: [] });
+let last = 0;
+
+export function useTabs(): { open: readonly Tab[]; shown: Tab | undefined } {
+    const { open, recent } = tabs.use();
+    return { open, shown: open.find((tab) => tab.id === recent[0]) };
+}
+
+export function showTab(id: number) {
+    const { open, recent } = tabs.get();
+    tabs.set({ open, recent: [id, ...recent.filter((other) => other !== id)] });
+}
+
+// Shows the tab that has this subject already, else a new one. Without a subject a new one each time.
+export function openTab(view: string, title: string, subject: string | null = null) {
+    const { open, recent } = tabs.get();
+    const found = subject !== null && open.find((tab) => tab.view === view && tab.subject === subject);
+    if (found) return showTab(found.id);
+    const tab: Tab = { id: ++last, view, subject, title, lamp: null };
+    tabs.set({ open: [...open, tab], recent: [tab.id, ...recent] });
+}
+
+// For what a view learns while it is open: the conversation's id and title, whether something works or asks there.
+export function changeTab(id: number, change: Partial<Pick<Tab, "subject" | "title" | "lamp">>) {
+    const { open, recent } = tabs.get();
+    tabs.set({ open: open.map((tab) => (tab.id === id ? { ...tab, ...change } : tab)), recent });
+}
+
+export function closeTab(id: number) {
+    const { open, recent } = tabs.get();
+    tabs.set({ open: open.filter((tab) => tab.id !== id), recent: recent.filter((other) => other !== id) });
+}
+
+// From the shown tab to its neighbour, round and round.
+export function stepTab(by: 1 | -1) {
+    const { open, recent } = tabs.get();
+    const at = open.findIndex((tab) => tab.id === recent[0]);
+    const next = open[(at + by + open.length) % open.length];
+    if (next) showTab(next.id);
+}
+
+// The chat that was shown last; none when all are closed.
+export function backToChat(): boolean {
+    const { open, recent } = tabs.get();
+    const chat = recent.find((id) => open.some((tab) => tab.id === id && tab.view === "chat"));
+    if (chat !== undefined) showTab(chat);
+    return chat !== undefined;
+}

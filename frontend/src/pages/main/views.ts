@@ -1,0 +1,35 @@
+import { type LucideIcon, MessageSquare, SlidersHorizontal } from "lucide-react";
+import { type ComponentType, lazy } from "react";
+
+import { ChatPage } from "./chat/page";
+import { ChatSide } from "./chat/side";
+import type { Tab } from "./tabs";
+
+export interface View {
+    id: string;
+    name: string;
+    icon: LucideIcon;
+    Page: ComponentType<{ tab: Tab }>;
+    // Takes the whole side bar while the view is shown. Without it the side bar keeps the chats.
+    Side?: ComponentType;
+}
+
+// Every view of the main window, in the order of the side bar. What is not here cannot be seen anywhere. Only the chat
+// is there from the start; all others are loaded when they are first opened.
+export const chat: View = {
+    id: "chat",
+    name: "New chat",
+    icon: MessageSquare,
+    Page: ChatPage,
+    Side: ChatSide,
+};
+
+export const views: readonly View[] = [
+    {
+        id: "settings",
+        name: "Settings",
+        icon: SlidersHorizontal,
+        Page: lazy(() => import("./settings/page")),
+        Side: lazy(() => import("./settings/side")),
+    },
+];

@@ -1,0 +1,4 @@
+import { Zizo } from "../../ui/character";
+import { showPage } from "../../ui/page";
+
+showPage(<Zizo state="listens" />);

@@ -1,0 +1,4 @@
+import { showPage } from "../../ui/page";
+import { Banner } from "./banner";
+
+showPage(<Banner />);

@@ -1,0 +1,34 @@
+import { Store } from "./store";
+
+// Colours of all windows. `public/theme.js` follows this choice, and the system's own setting, from before the first
+// drawing on.
+export type ThemeChoice = "system" | "light" | "dark";
+
+const key = "vedid-av-theme";
+
+function stored(): ThemeChoice {
+    const choice = localStorage.getItem(key);
+    return choice === "light" || choice === "dark" ? choice : "system";
+}
+
+const choice = new Store(stored());
+addEventListener("storage", () => choice.set(stored()));
+
+export function useThemeChoice(): ThemeChoice {
+    return choice.use();
+}
+
+export function chooseTheme(wanted: ThemeChoice) {
+    localStorage.setItem(key, wanted);
+    dispatchEvent(new StorageEvent("storage", { key })); // the browser tells only the other windows
+}
+
+// Calls now and after every change; returns the function that ends it.
+export function followTheme(follow: (dark: boolean) => void): () => void {
+    const page = document.documentElement;
+    const tell = () => follow(page.dataset.theme === "dark");
+    const observer = new MutationObserver(tell);
+    observer.observe(page, { attributeFilter: ["data-theme"] });
+    tell();
+    return () => observer.disconnect();
+}

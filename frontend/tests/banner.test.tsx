@@ -1,0 +1,58 @@
+// @vitest-environment jsdom
+import { cleanup, render, screen } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { afterEach, beforeEach, describe, expect, test } from "vitest";
+
+import { Banner } from "../src/pages/shield/banner";
+import { step } from "../src/pages/shield/step";
+import { Program } from "./program";
+
+describe("the step that the banner shows", () => {
+    const pausing = "Waiting for you to finish with the mouse";
+    test.each([
+        ["a text that just fits", "tool", "x".repeat(72), "x".repeat(72), false],
+        ["a longer one", "tool", "x".repeat(73), `${"x".repeat(71)}…`, false],
+        ["pictures count as one character", "tool", "🙂".repeat(72), "🙂".repeat(72), false],
+        ["white space", "tool", "  Opening\n\n the   file ", "Opening the file", false],
+        ["no text", "tool-result", " \n", "Checking the result", false],
+        ["no text of an unknown kind", "phase-summary", "", "Working", false],
+        ["Zizo waits for the user", "thinking", pausing, pausing, true],
+        ["only a thought tells of waiting", "tool", pausing, pausing, false],
+        ["two sentences", "thinking", "Waiting. Then you see it", "Waiting. Then you see it", false],
+    ])("%s", (_case, kind, message, text, paused) => {
+        expect(step(kind, message)).toEqual({ kind, text, paused });
+    });
+});
+
+describe("the banner", () => {
+    let program: Program;
+    beforeEach(() => {
+        program = new Program();
+        render(<Banner />);
+    });
+    afterEach(cleanup);
+    const shown = () => screen.getByRole("status").textContent;
+
+    test("follows the runs that name themselves", () => {
+        expect(shown()).toContain("Starting…");
+        program.emit("shield-show", { source: "main", task: "Save the letters" });
+        expect(shown()).toContain("Task: Save the letters");
+        program.emit("agent-progress", { source: "main", kind: "tool", message: "Opening the file" });
+        program.emit("agent-progress", { source: "", kind: "tool", message: "Nobody said this" });
+        expect(shown()).toContain("Opening the file");
+        program.emit("agent-progress", { source: "main", kind: "done", message: "All letters are saved" });
+        expect(shown()).toMatch(/Done$/);
+    });
+
+    test("stops all runs and says so before they have ended", async () => {
+        program.answers.agent_cancel_all = () => Promise.reject("No run is active.");
+        await userEvent.click(screen.getByRole("button", { name: /^Stop/ }));
+        expect(program.called("agent_cancel_all")).toHaveLength(1);
+        expect(shown()).toContain("Stopping…");
+    });
+
+    test("hides only itself", async () => {
+        await userEvent.click(screen.getByRole("button", { name: /^Hide/ }));
+        expect(program.calls).toEqual([["plugin:window|hide"]]);
+    });
+});

@@ -1,0 +1,134 @@
+// @vitest-environment jsdom
+import { act, cleanup, render, screen, waitFor, within } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { afterEach, beforeEach, expect, test } from "vitest";
+
+import type { WindowPrefs } from "../src/native/records";
+import { prepareWindow, Program } from "./program";
+
+prepareWindow();
+
+let program: Program;
+let stored: WindowPrefs;
+const user = userEvent.setup();
+
+beforeEach(async () => {
+    stored = {
+        hide_from_taskbar: false,
+        start_in_background: false,
+        hide_from_screen_share: true,
+        share_usage_stats: true,
+        working_banner: "auto",
+        banner_pos: [5, 7],
+        lens_on: true,
+    };
+    program = new Program();
+    program.answers = {
+        "plugin:window|is_maximized": () => false,
+        window_prefs_get: () => stored,
+        window_prefs_set: ({ prefs }) => (stored = { ...prefs, banner_pos: stored.banner_pos }),
+        shortcuts_list: () => [],
+    };
+    const { Frame } = await import("../src/pages/main/frame");
+    await act(async () => void render(<Frame />));
+});
+afterEach(cleanup);
+
+const tabs = () => screen.getAllByRole("tab").map((tab) => tab.textContent);
+const shownTab = () => screen.getByRole("tab", { selected: true }).textContent;
+
+async function openSettings() {
+    await user.click(screen.getByRole("button", { name: "Settings" }));
+    await screen.findByRole("heading", { name: "Window and privacy" });
+}
+
+test("settings open once beside the chats, and Escape leads back", async () => {
+    await openSettings();
+    expect(tabs()).toEqual(["New chat", "Settings"]);
+    await user.keyboard("{Escape}");
+    expect(shownTab()).toBe("New chat");
+    await openSettings();
+    expect(tabs()).toEqual(["New chat", "Settings"]);
+});
+
+test("tabs are walked through and closed by keyboard, and one chat is always left", async () => {
+    await user.keyboard("{Control>}n{/Control}");
+    await openSettings();
+    screen.getByRole("tab", { selected: true }).focus();
+    await user.keyboard("{ArrowRight}");
+    expect(screen.getAllByRole("tab")[0]).toBe(document.activeElement);
+    await user.keyboard("{Delete}");
+    expect(shownTab()).toBe("Settings"); // the one that was shown before
+    await user.keyboard("{Control>}ww{/Control}");
+    expect(tabs()).toEqual(["New chat"]);
+});
+
+test("two quick changes are both stored, each on top of what the tray changed meanwhile", async () => {
+    await openSettings();
+    const background = await screen.findByRole("switch", { name: "Start in the background" });
+    const statistics = screen.getByRole("switch", { name: "Share usage statistics" });
+    stored = { ...stored, hide_from_taskbar: true };
+    background.click();
+    statistics.click();
+    await waitFor(() => expect(program.called("window_prefs_set")).toHaveLength(2));
+    expect(stored).toMatchObject({
+        hide_from_taskbar: true,
+        start_in_background: true,
+        share_usage_stats: false,
+    });
+    for (const args of program.called("window_prefs_set"))
+        expect(args).toMatchObject({ prefs: { banner_pos: null } });
+});
+
+test("a change that cannot be stored goes back and says why", async () => {
+    program.answers.window_prefs_set = () => Promise.reject("Failed to save window preferences: disk full");
+    await openSettings();
+    const taskbar = await screen.findByRole("switch", { name: "Show in the taskbar" });
+    await user.click(taskbar);
+    expect((await screen.findByRole("alert")).textContent).toContain("disk full");
+    expect(taskbar).toHaveProperty("checked", true);
+});
+
+test("search finds settings of every section by name and explanation", async () => {
+    await openSettings();
+    const search = screen.getByRole("searchbox", { name: "Search settings" });
+    await user.type(search, "dark");
+    expect(await screen.findByRole("radiogroup", { name: "Light or dark" })).toBeTruthy();
+    expect(screen.queryByRole("switch")).toBeNull();
+    await user.clear(search);
+    await user.type(search, "zebra");
+    const panel = screen.getByRole("tabpanel", { name: "Settings" });
+    expect(panel.querySelector(".found")?.childNodes).toHaveLength(0);
+});
+
+test("a taken shortcut tells why it does not work", async () => {
+    program.answers.shortcuts_list = () => [
+        { id: "ask", label: "Ask", combo: "Ctrl+A", display: "Ctrl+A", available: true, error: null },
+        {
+            id: "lens",
+            label: "Lens",
+            combo: "Ctrl+B",
+            display: "Ctrl+B",
+            available: false,
+            error: "It is taken.",
+        },
+    ];
+    await openSettings();
+    await user.click(screen.getByRole("button", { name: "Shortcuts" }));
+    const row = (await screen.findByText("Lens")).closest<HTMLElement>(".setting")!;
+    expect(within(row).getByText("It is taken.")).toBeTruthy();
+    expect(screen.getAllByText("Does not work")).toHaveLength(1);
+});
+
+test("a chat shows the answer, or the sentence that says why there is none", async () => {
+    program.answers.send_chat = ({ text }) =>
+        text === "Hello"
+            ? { text: "Good morning", conversation_id: "c1" }
+            : Promise.reject("The server is away.");
+    await user.type(screen.getByRole("textbox", { name: "Message" }), "Hello{Enter}");
+    expect(await screen.findByText("Good morning")).toBeTruthy();
+    await user.type(screen.getByRole("textbox", { name: "Message" }), "Again{Enter}");
+    expect(await screen.findByText("The server is away.")).toBeTruthy();
+    expect(program.called("set_conversation_id")).toEqual([{ id: null }, { id: "c1" }]);
+    expect(shownTab()).toBe("Hello");
+});
