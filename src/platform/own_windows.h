@@ -29,6 +29,10 @@ public:
     virtual void show(std::string_view label, Activate activate = Activate::yes) = 0;
     virtual void hide(std::string_view label) = 0;
     virtual void focus(std::string_view label) = 0; // leaves the minimized state first
+    void bring_up(std::string_view label) {
+        show(label);
+        focus(label);
+    }
     virtual void move(std::string_view label, Point physical) = 0;
     virtual void resize(std::string_view label, double logical_width, double logical_height) = 0;
     virtual void set_in_taskbar(std::string_view label, bool in_taskbar) = 0;

@@ -7,54 +7,87 @@
 
 #include <functional>
 #include <initializer_list>
+#include <map>
 #include <memory>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <vector>
 
+// How a page's call becomes a call of a plain function. One row a command:
+//
+//     table.add("files", {
+//         command("fs_rename", Runs::in_order, {"from", "to"}, files, &Files::rename),
+//         command("fs_home_dir", Runs::at_once, {}, [&] { return files.home(); }),
+//     });
+//
+// The keys name the function's parameters in their order. Reading the arguments, and refusing bad ones,
+// follows from the parameter types: texts, numbers, booleans, Json, records, lists and optionals of them. The
+// function returns a value, nothing, a Result of either, or a Later.
 namespace zizo {
 
 // Where a command runs.
 enum class Runs {
-    at_once,       // in the window thread, as it arrives: reads or marks memory under a short lock, nothing more
-    on_the_window, // changes our own windows
+    at_once, // in the window thread, as it arrives: reads or marks memory under a short lock, nothing more
+    on_the_window, // in the window thread too, when the changes of our windows asked for before it are
+                   // carried out
     in_order,      // one after the other with the other commands of its feature
     on_workers,    // everything that waits: a thread of its own
 };
 
-// A parameter of this type gets the label of the window whose page called; it is no key of the arguments.
+// Parameters of these two types are no keys of the arguments: the first is the window whose page called, the
+// second stops when the program ends.
 struct CallingWindow {
     std::string label;
 };
 
-// What a command returns when part of it belongs to the moment of the call: the outer function runs as the call arrives
-// (and takes what the call depends on), the inner one where the row says.
+// What a command returns when part of it belongs to the moment of the call: the function runs as the call
+// arrives (and takes what the call depends on), what it returns runs where the row says.
 template<class T>
 using Later = std::move_only_function<Result<T>(std::stop_token)>;
 
+class Arguments; // of one call
+
 struct Command {
     std::string name;
-    Runs runs;
-    std::string feature;                                        // whose order `in_order` keeps
-    std::vector<std::pair<std::string, std::string>> parameters; // key and type, as the pages' types name it
-    std::function<Later<std::string>(const CallingWindow&, std::string_view arguments)> prepare;
+    Runs runs = Runs::at_once;
+    std::vector<std::string> parameters; // as the pages' types write them: "radius?: number"
+
+    // One of the two. They give the answer as JSON text.
+    std::function<Result<std::string>(Arguments&)> run; // where the row says
+    std::function<Later<std::string>(Arguments&)>
+        begin_at_once; // as the call arrives; the rest where the row says
 };
 
-// One row: `command("fs_rename", Runs::in_order, {"from", "to"}, [&](std::string from, std::string to) { ... })`.
-// The function takes its arguments by type and returns a value, nothing, a Result of either, or a Later. Reading the
-// arguments, and refusing bad ones, follows from the parameter types.
+using Keys = std::initializer_list<std::string_view>;
+
 template<class Function>
-Command command(std::string_view name, Runs runs, std::initializer_list<std::string_view> keys, Function function);
+Command command(std::string_view name, Runs runs, Keys keys, Function function);
+template<class Object, class Member>
+Command command(std::string_view name, Runs runs, Keys keys, Object& object, Member member);
 
 class CommandTable {
 public:
-    CommandTable(std::vector<Command> commands, Workers& workers, std::function<void(std::function<void()>)> on_window);
-    void invoke(Invocation invocation);
-    const std::vector<Command>& commands() const;
+    CommandTable(Workers& workers, std::function<void(std::function<void()>)> on_window_thread);
+
+    // Before the first call. The commands of one feature that run `in_order` wait for each other.
+    void add(std::string_view feature, std::vector<Command> commands);
+    std::vector<const Command*> commands() const; // by name
+
+    // From the window thread. The call is answered exactly once, whatever the function does.
+    void invoke(Invocation invocation) const;
 
 private:
-    struct Table;
-    std::shared_ptr<Table> table_;
+    struct Row {
+        Command command;
+        WorkQueue* queue;
+    };
+    Workers& workers_;
+    std::function<void(std::function<void()>)> on_window_thread_;
+    std::map<std::string, std::unique_ptr<WorkQueue>, std::less<>> queues_; // by feature
+    std::map<std::string, Row, std::less<>> rows_;
 };
 
 } // namespace zizo
+
+#include "shell/command_table.inl"

@@ -1,0 +1,193 @@
+#include "app/commands.h"
+
+#include <fmt/format.h>
+
+namespace zizo {
+
+namespace {
+
+struct Missing {
+    std::string name;
+    std::vector<std::string> parameters; // as the pages' types write them
+};
+
+// The commands whose features are still to come. This list only gets shorter.
+const std::vector<Missing>& missing_commands() {
+    static const std::vector<Missing> missing = {
+        // Runs and usage statistics
+        {"agent_active_runs", {}},
+        {"agent_cancel", {"source?: string"}},
+        {"agent_steer", {"source?: string", "text: string"}},
+        {"analytics_track", {"name: string", "params?: unknown"}},
+        // Account
+        {"ensure_session", {}},
+        {"get_auth_state", {}},
+        {"sign_out", {}},
+        // Chat, the Lens and the screen
+        {"analyze_at_cursor", {"userQuestion?: string", "radius?: number"}},
+        {"ask_about_hover",
+         {"question?: string", "x: number", "y: number", "appName?: string", "windowTitle?: string",
+          "elementText?: string", "webSearch?: boolean", "extraContext?: string", "imageDataUrl?: string",
+          "targetHwnd?: number"}},
+        {"ask_at_cursor", {}},
+        {"capture_at_cursor", {"radius?: number"}},
+        {"capture_region", {"x: number", "y: number", "width: number", "height: number"}},
+        {"capture_screen", {}},
+        {"collapse_overlay", {}},
+        {"copy_text", {"text: string"}},
+        {"delete_conversation", {"id: string"}},
+        {"expand_overlay", {"width?: number", "height?: number"}},
+        {"get_ai_active", {}},
+        {"get_backend_url", {}},
+        {"get_conversation_messages", {"id: string", "limit?: number"}},
+        {"get_conversations", {"limit?: number"}},
+        {"get_cursor_context", {}},
+        {"get_history_changes", {"since?: string"}},
+        {"get_history_stats", {}},
+        {"get_mcp_servers", {}},
+        {"hide_overlay", {}},
+        {"install_kind", {}},
+        {"new_conversation", {}},
+        {"open_in_main", {"conversationId?: string"}},
+        {"overlay_pill_size", {"width: number", "height: number"}},
+        {"project_notes_append", {"project: string", "title: string", "text: string"}},
+        {"project_notes_read", {"project: string"}},
+        {"resolve_mention",
+         {"kind: string", "x?: number", "y?: number", "path?: string", "targetHwnd?: number"}},
+        {"send_chat", {"text: string", "imageDataUrl?: string", "webSearch?: boolean"}},
+        {"set_ai_active", {"active: boolean"}},
+        {"set_backend_url", {"url: string"}},
+        {"set_conversation_id", {"id?: string"}},
+        {"set_mcp_servers", {"json: string"}},
+        {"sign_in_with_token", {"accessToken: string"}},
+        {"start_google_signin", {}},
+        {"test_backend", {}},
+        {"toggle_ai_active", {}},
+        {"update_feed_version", {}},
+        {"verify_session", {}},
+        // Agent runs
+        {"agent_cancel_all", {}},
+        {"agent_run",
+         {"task: string", "x?: number", "y?: number", "source?: string", "autonomous?: boolean",
+          "imageDataUrl?: string", "targetHwnd?: number", "live?: boolean", "voice?: boolean"}},
+        // Skills
+        {"skill_delete", {"name: string"}},
+        {"skill_save", {"name: string", "description: string", "body: string"}},
+        {"skills_list", {}},
+        // Safety
+        {"agent_confirm", {"requestId: string", "approved: boolean"}},
+        {"guard_get", {}},
+        {"guard_set", {"config: GuardConfig"}},
+        // Jobs and memory of the agent
+        {"agent_job_output", {"jobId: string"}},
+        {"agent_job_stop", {"jobId: string"}},
+        {"agent_jobs_list", {}},
+        {"agent_memory_clear", {}},
+        {"agent_memory_forget", {"id: string"}},
+        {"agent_memory_list", {}},
+        // Pilot bar and writing
+        {"copilot_agent_run", {"task: string", "project?: string"}},
+        {"copilot_focus", {}},
+        {"copilot_hide", {}},
+        {"copilot_insert", {"text: string", "mode: string"}},
+        {"copilot_insert_cancel", {}},
+        {"copilot_resize", {"width: number", "height: number"}},
+        {"copilot_show", {}},
+        {"memory_api", {"method: string", "path: string", "body?: unknown"}},
+        {"quill_apply", {"text: string"}},
+        {"quill_hide", {}},
+        {"quill_pending", {}},
+        {"writing_api", {"method: string", "path: string", "body?: unknown"}},
+        // Meetings
+        {"meeting_add_entry", {"speaker: string", "text: string"}},
+        {"meeting_assist",
+         {"action: string", "question?: string", "includeScreen?: boolean", "requestId?: string"}},
+        {"meeting_clear", {}},
+        {"meeting_context_append", {"field: string", "text: string"}},
+        {"meeting_get_profile", {}},
+        {"meeting_research", {"urls: string[]"}},
+        {"meeting_restore", {"id: string"}},
+        {"meeting_save_notes", {"notes: string", "includeTranscript: boolean"}},
+        {"meeting_set_profile", {"profile: MeetingProfile"}},
+        {"meeting_start",
+         {"mode: string", "captureMic: boolean", "captureSystem: boolean", "showBar?: boolean",
+          "resume?: boolean"}},
+        {"meeting_status", {}},
+        {"meeting_stop", {}},
+        {"meeting_transcript", {}},
+        {"session_delete", {"id: string"}},
+        {"session_get", {"id: string"}},
+        {"session_list", {}},
+        {"session_save", {"id: string", "session: unknown"}},
+        // Browser link and agent API
+        {"agent_api_info", {}},
+        {"agent_api_new_token", {}},
+        {"agent_api_set", {"enabled: boolean", "allowDesktop: boolean"}},
+        {"bridge_status", {}},
+        {"link_cancel_task", {"id: string"}},
+        {"link_clear_finished", {}},
+        {"link_info", {}},
+        {"link_new_pair_code", {}},
+        {"link_set_accept_tasks", {"accept: boolean"}},
+        {"link_tasks", {}},
+        {"zizo_file_save", {"name: string", "b64: string", "dir?: string"}},
+        // The user's own model
+        {"research_cancel", {"id: string"}},
+        {"research_chat", {"id: string", "messages: ChatMsg[]", "system?: string", "thinking?: boolean"}},
+        {"research_config_get", {}},
+        {"research_config_set", {"update: ConfigUpdate"}},
+        {"research_start", {}},
+        {"research_status", {}},
+        {"research_stop", {}},
+        {"research_test", {}},
+        // Documents, files, terminals and git
+        {"doc_read_docx", {"path: string"}},
+        {"doc_read_pptx", {"path: string"}},
+        {"doc_read_sheet", {"path: string", "sheet?: string"}},
+        {"fs_create_dir", {"path: string"}},
+        {"fs_create_file", {"path: string"}},
+        {"fs_delete", {"path: string"}},
+        {"fs_extract_text", {"path: string"}},
+        {"fs_file_info", {"path: string"}},
+        {"fs_home_dir", {}},
+        {"fs_list_dir", {"path: string"}},
+        {"fs_open_default", {"path: string"}},
+        {"fs_parent_dir", {"path: string"}},
+        {"fs_read_data_url", {"path: string"}},
+        {"fs_read_text_file", {"path: string"}},
+        {"fs_rename", {"from: string", "to: string"}},
+        {"fs_reveal", {"path: string"}},
+        {"fs_search_files", {"root: string", "query: string", "limit?: number"}},
+        {"fs_write_base64", {"path: string", "b64: string"}},
+        {"fs_write_text_file", {"path: string", "content: string"}},
+        {"git_diff_file", {"repoPath: string", "filePath: string"}},
+        {"git_file_versions", {"repoPath: string", "filePath: string"}},
+        {"git_status", {"repoPath: string"}},
+        {"pty_busy", {"ids: string[]"}},
+        {"pty_info", {}},
+        {"pty_kill", {"id: string"}},
+        {"pty_resize", {"id: string", "cols: number", "rows: number"}},
+        {"pty_spawn", {"id: string", "cwd?: string", "cols: number", "rows: number", "shell?: string"}},
+        {"pty_write", {"id: string", "data: string"}},
+    };
+    return missing;
+}
+
+std::vector<Command> not_yet() {
+    std::vector<Command> commands;
+    for (const auto& [name, parameters] : missing_commands()) {
+        const auto refusal = fail(fmt::format("\"{}\" is not available in this version yet.", name));
+        const auto refuse = [refusal](Arguments&) -> Result<std::string> { return refusal; };
+        commands.push_back({name, Runs::at_once, parameters, refuse, {}});
+    }
+    return commands;
+}
+
+} // namespace
+
+void add_commands(CommandTable& table, Services& services) {
+    add_window_commands(table, services);
+    table.add("not yet", not_yet());
+}
+
+} // namespace zizo

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "app/services.h"
+#include "shell/command_table.h"
+
+namespace zizo {
+
+// Everything that a page can ask of the program, feature by feature: each has a file of its own.
+void add_commands(CommandTable& table, Services& services);
+
+void add_window_commands(CommandTable& table, Services& services);
+
+} // namespace zizo

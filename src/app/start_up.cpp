@@ -1,0 +1,103 @@
+#include "app/start_up.h"
+
+#include "app/pages.h"
+#include "base/log.h"
+#include "base/text.h"
+
+#include <algorithm>
+
+namespace zizo {
+
+namespace {
+
+// The version that ran last. What the desktop keeps of an older one can be renewed once when it changes.
+void remember_version() {
+    const auto folder = app_data_dir();
+    if (!folder) return;
+    const fs::path marker = *folder / "icons_refreshed";
+    const auto known = read_file(marker);
+    if (known && trim(*known) == ZIZO_VERSION) return;
+    if (const auto written = replace_file(marker, ZIZO_VERSION, Access::only_the_owner); !written)
+        log("start", marker.string() + ": " + written.error().sentence);
+}
+
+struct TrayEntry {
+    TrayItem item;
+    std::function<void()> chosen;
+};
+
+void show_tray(Services& services) {
+    Shell& shell = services.shell;
+    WindowPreferences& preferences = services.preferences;
+    const auto toggle_taskbar = [&] {
+        preferences.change_window_prefs(
+            [](WindowPrefs& prefs) { prefs.hide_from_taskbar = !prefs.hide_from_taskbar; });
+    };
+    const TrayItem separator;
+    const std::vector<TrayEntry> entries = {
+        {{"show", "Open Zuze Vuvurar", {}}, [&] { shell.bring_up("main"); }},
+        {separator, {}},
+        {{"taskbar", "Show in Taskbar", !preferences.load_window_prefs().hide_from_taskbar},
+         [&, toggle_taskbar] {
+             services.workers.run([toggle_taskbar](std::stop_token) { toggle_taskbar(); });
+         }},
+        {separator, {}},
+        {{"quit", "Quit Zuze Vuvurar", {}}, [&] { shell.quit(0); }},
+    };
+
+    std::vector<TrayItem> items;
+    for (const TrayEntry& entry : entries)
+        items.push_back(entry.item);
+    const auto choose = [entries](std::string_view id) {
+        const auto chosen =
+            std::ranges::find(entries, id, [](const TrayEntry& entry) { return entry.item.id; });
+        if (chosen != entries.end() && chosen->chosen) chosen->chosen();
+    };
+    const std::string_view icon = asset_lookup("/brand/zizo-app.png").value_or("");
+    if (!shell.show_tray(icon, "Zuze Vuvurar", items, choose, [&] { shell.bring_up("main"); }))
+        log("start",
+            "this desktop has no place for a tray icon; starting the program again brings its window back");
+    shell.listen("window-prefs", [&](std::string_view payload) {
+        if (const auto prefs = read_json<WindowPrefs>(payload))
+            shell.set_tray_checked("taskbar", !prefs->hide_from_taskbar);
+    });
+}
+
+void set_up_shortcuts(Services& services) {
+    Shell& shell = services.shell;
+    services.shortcuts.set_up("capture", [&] {
+        shell.emit("capture-analyze", nullptr);
+        shell.bring_up("main");
+    });
+    services.shortcuts.set_up("suggest", [&] {
+        shell.show("main", OwnWindows::Activate::no);
+        shell.emit("meeting-hotkey", nullptr);
+    });
+}
+
+Result<> set_up(Services& services) {
+    show_tray(services);
+    services.preferences.apply_window_prefs();
+    if (services.preferences.load_window_prefs().start_in_background) services.shell.hide("main");
+    services.workers.run([&](std::stop_token) {
+        set_up_shortcuts(services);
+        remember_version();
+    });
+    return {};
+}
+
+} // namespace
+
+ShellHooks program_hooks(Services& services, const CommandTable& table) {
+    ShellHooks hooks;
+    hooks.invoke = [&](Invocation invocation) { table.invoke(std::move(invocation)); };
+    hooks.set_up = [&] { return set_up(services); };
+    hooks.focused = [&](std::string_view window) { services.glass.apply_window_overlay_state(window); };
+    hooks.moved = [&](std::string_view window, Point place) {
+        if (window == "shield") services.preferences.banner_dragged(place);
+    };
+    hooks.end = [&](std::stop_token) { services.workers.finish(2s); };
+    return hooks;
+}
+
+} // namespace zizo

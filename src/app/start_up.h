@@ -1,0 +1,11 @@
+#pragma once
+
+#include "app/services.h"
+#include "shell/command_table.h"
+
+namespace zizo {
+
+// What happens at the start, when something happens to a window, and at the end.
+ShellHooks program_hooks(Services& services, const CommandTable& table);
+
+} // namespace zizo

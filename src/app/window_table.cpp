@@ -1,0 +1,58 @@
+#include "app/window_table.h"
+
+namespace zizo {
+
+std::vector<WindowSpec> window_table() {
+    return {
+        {.label = "main",
+         .page = "index.html",
+         .title = "Zuze Vuvurar",
+         .width = 960,
+         .height = 700,
+         .minimum = {{680, 460}},
+         .centred = true,
+         .visible = true,
+         .focused = true,
+         .transparent = true,
+         .shadow = true,
+         .resizable = true,
+         .maximizable = true,
+         .minimizable = true,
+         .in_taskbar = true},
+        {.label = "overlay",
+         .page = "overlay.html",
+         .title = "Zizo Lens",
+         .width = 380,
+         .height = 64,
+         .minimum = {{200, 40}},
+         .maximum = {{900, 900}},
+         .transparent = true,
+         .resizable = true},
+        {.label = "copilot",
+         .page = "copilot.html",
+         .title = "Zizo Pilot",
+         .width = 680,
+         .height = 60,
+         .transparent = true},
+        {.label = "quill",
+         .page = "quill.html",
+         .title = "Zizo Quill",
+         .width = 460,
+         .height = 540,
+         .minimum = {{360, 320}},
+         .shadow = true,
+         .resizable = true,
+         .maximizable = true,
+         .minimizable = true},
+        {.label = "shield",
+         .page = "shield.html",
+         .title = "Zuze Vuvurar Working",
+         .width = 460,
+         .height = 48,
+         .transparent = true,
+         .maximizable = true,
+         .minimizable = true},
+    };
+}
+
+} // namespace zizo

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "shell/shell.h"
+
+#include <vector>
+
+namespace zizo {
+
+// Our five windows as they are when the program has just started. All of them float above other windows and
+// draw their own frame.
+std::vector<WindowSpec> window_table();
+
+} // namespace zizo

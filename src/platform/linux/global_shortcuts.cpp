@@ -1,0 +1,251 @@
+#include "platform/global_shortcuts.h"
+
+#include "base/log.h"
+#include "platform/linux/x_connection.h"
+
+#include <xcb/xcb_keysyms.h>
+#include <xkbcommon/xkbcommon-keysyms.h>
+
+#define explicit explicit_ // a field of this header has the name of a keyword
+#include <xcb/xkb.h>
+#undef explicit
+
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <cstdlib>
+#include <list>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <set>
+#include <thread>
+#include <vector>
+
+namespace zizo {
+
+namespace {
+
+xcb_keysym_t keysym_of(std::string_view key) {
+    if (key.size() == 1 && key[0] >= 'A' && key[0] <= 'Z') return XKB_KEY_a + (key[0] - 'A');
+    if (key == "\\") return XKB_KEY_backslash;
+    if (key == "Space") return XKB_KEY_space;
+    if (key == "Enter") return XKB_KEY_Return;
+    if (key == "Escape") return XKB_KEY_Escape;
+    if (key == "Left") return XKB_KEY_Left;
+    if (key == "Right") return XKB_KEY_Right;
+    if (key == "Up") return XKB_KEY_Up;
+    if (key == "Down") return XKB_KEY_Down;
+    return XKB_KEY_NoSymbol;
+}
+
+// The keyboard as it is laid out now.
+class Keyboard {
+public:
+    explicit Keyboard(xcb_connection_t* connection)
+        : connection_(connection), symbols_(xcb_key_symbols_alloc(connection)) {
+        if (const auto found = modifier_with({XKB_KEY_Alt_L, XKB_KEY_Alt_R})) alt_ = found;
+        if (const auto found = modifier_with({XKB_KEY_Super_L, XKB_KEY_Super_R})) super_ = found;
+        if (const auto found = modifier_with({XKB_KEY_Num_Lock})) num_lock_ = found;
+    }
+
+    // 0 when there is no such key. A key that gives the symbol by itself goes before one that needs a
+    // modifier for it.
+    xcb_keycode_t code_of(std::string_view key) const {
+        const xcb_keysym_t symbol = keysym_of(key);
+        const Reply<xcb_keycode_t> codes(xcb_key_symbols_get_keycode(symbols_.get(), symbol));
+        if (!codes) return 0;
+        for (const xcb_keycode_t* code = codes.get(); *code; ++code) {
+            if (xcb_key_symbols_get_keysym(symbols_.get(), *code, 0) == symbol) return *code;
+        }
+        return *codes;
+    }
+
+    std::uint16_t modifiers_of(const KeyCombination& combination) const {
+        return (combination.control ? XCB_MOD_MASK_CONTROL : 0) |
+               (combination.shift ? XCB_MOD_MASK_SHIFT : 0) | (combination.alt ? alt_ : 0) |
+               (combination.super ? super_ : 0);
+    }
+
+    // Caps Lock and Num Lock are modifiers like any other to the server, but not to the user.
+    std::array<std::uint16_t, 4> locks() const {
+        return {0, XCB_MOD_MASK_LOCK, num_lock_, static_cast<std::uint16_t>(XCB_MOD_MASK_LOCK | num_lock_)};
+    }
+    std::uint16_t without_locks(std::uint16_t state) const {
+        return state & 0xff & ~(XCB_MOD_MASK_LOCK | num_lock_);
+    }
+
+private:
+    std::uint16_t modifier_with(std::initializer_list<xcb_keysym_t> symbols) const {
+        const Reply<xcb_get_modifier_mapping_reply_t> mapping(
+            xcb_get_modifier_mapping_reply(connection_, xcb_get_modifier_mapping(connection_), nullptr));
+        if (!mapping) return 0;
+        const xcb_keycode_t* codes = xcb_get_modifier_mapping_keycodes(mapping.get());
+        for (int i = 0; i < 8 * mapping->keycodes_per_modifier; ++i) {
+            const xcb_keysym_t symbol =
+                codes[i] ? xcb_key_symbols_get_keysym(symbols_.get(), codes[i], 0) : 0;
+            if (std::ranges::find(symbols, symbol) != symbols.end())
+                return 1 << (i / mapping->keycodes_per_modifier);
+        }
+        return 0;
+    }
+
+    xcb_connection_t* connection_;
+    std::unique_ptr<xcb_key_symbols_t,
+                    decltype([](xcb_key_symbols_t* symbols) { xcb_key_symbols_free(symbols); })>
+        symbols_;
+    std::uint16_t alt_ = XCB_MOD_MASK_1, super_ = XCB_MOD_MASK_4, num_lock_ = XCB_MOD_MASK_2;
+};
+
+struct Grab {
+    KeyCombination combination;
+    std::function<void()> pressed;
+    xcb_keycode_t code = 0;
+    std::uint16_t modifiers = 0;
+};
+
+class Desktop {
+public:
+    Desktop() {
+        if (!connection_.works()) return;
+        tell_repeats_from_presses();
+        keyboard_.emplace(connection_);
+        thread_ = std::jthread([this] { take_events(); });
+    }
+
+    ~Desktop() {
+        ending_ = true;
+        // Ends the wait for the next event.
+        if (thread_.joinable()) shutdown(xcb_get_file_descriptor(connection_), SHUT_RDWR);
+        thread_ = {};
+    }
+
+    Result<const Grab*> add(const KeyCombination& combination, std::function<void()> pressed) {
+        const std::lock_guard held(lock_);
+        if (!keyboard_ || !connection_.works()) return fail("The desktop cannot be reached.");
+        Grab grab{combination, std::move(pressed), 0, 0};
+        TRY(take(grab));
+        return &grabs_.emplace_back(std::move(grab));
+    }
+
+    void remove(const Grab* grab) {
+        // Also waits until its `pressed` has returned: what that uses may go next.
+        const std::lock_guard not_called(calls_);
+        const std::lock_guard held(lock_);
+        give_back(*grab);
+        std::erase_if(grabs_, [&](const Grab& each) { return &each == grab; });
+    }
+
+private:
+    // A held key repeats. Without this each repeat would look like a release and a new press.
+    void tell_repeats_from_presses() {
+        const auto wanted = XCB_XKB_PER_CLIENT_FLAG_DETECTABLE_AUTO_REPEAT;
+        const auto use = xcb_xkb_use_extension(connection_, 1, 0);
+        const auto set =
+            xcb_xkb_per_client_flags(connection_, XCB_XKB_ID_USE_CORE_KBD, wanted, wanted, 0, 0, 0);
+        xcb_discard_reply(connection_, use.sequence);
+        xcb_discard_reply(connection_, set.sequence);
+    }
+
+    Result<> take(Grab& grab) {
+        grab.code = keyboard_->code_of(grab.combination.key);
+        grab.modifiers = keyboard_->modifiers_of(grab.combination);
+        if (!grab.code) return fail("This keyboard has no such key.");
+        std::vector<xcb_void_cookie_t> asked;
+        for (const std::uint16_t locks : keyboard_->locks()) {
+            asked.push_back(xcb_grab_key_checked(connection_, false, connection_.root(),
+                                                 grab.modifiers | locks, grab.code, XCB_GRAB_MODE_ASYNC,
+                                                 XCB_GRAB_MODE_ASYNC));
+        }
+        bool taken = false;
+        for (const auto cookie : asked) {
+            taken |= Reply<xcb_generic_error_t>(xcb_request_check(connection_, cookie)) != nullptr;
+        }
+        if (!taken) return {};
+        give_back(grab);
+        return fail("Another program already uses this key combination.");
+    }
+
+    void give_back(const Grab& grab) {
+        if (!grab.code) return; // 0 would mean every key
+        for (const std::uint16_t locks : keyboard_->locks())
+            xcb_ungrab_key(connection_, grab.code, connection_.root(), grab.modifiers | locks);
+        xcb_flush(connection_);
+    }
+
+    void take_events() {
+        while (const Reply<xcb_generic_event_t> event{xcb_wait_for_event(connection_)}) {
+            switch (event->response_type & 0x7f) {
+            case XCB_KEY_PRESS:
+                key_pressed(reinterpret_cast<const xcb_key_press_event_t&>(*event));
+                break;
+            case XCB_KEY_RELEASE:
+                held_keys_.erase(reinterpret_cast<const xcb_key_release_event_t&>(*event).detail);
+                break;
+            case XCB_MAPPING_NOTIFY:
+                keyboard_changed();
+                break;
+            }
+        }
+        if (!ending_) log("shortcuts", "the connection to the desktop was lost");
+    }
+
+    void key_pressed(const xcb_key_press_event_t& event) {
+        if (!held_keys_.insert(event.detail).second) return;
+        const std::lock_guard calling(calls_);
+        std::function<void()> pressed;
+        {
+            const std::lock_guard held(lock_);
+            const std::uint16_t modifiers = keyboard_->without_locks(event.state);
+            const auto grab = std::ranges::find_if(grabs_, [&](const Grab& each) {
+                return each.code == event.detail && each.modifiers == modifiers;
+            });
+            if (grab != grabs_.end()) pressed = grab->pressed;
+        }
+        if (pressed) pressed();
+    }
+
+    // The same combinations, wherever their keys lie now.
+    void keyboard_changed() {
+        const std::lock_guard held(lock_);
+        for (const Grab& grab : grabs_)
+            give_back(grab);
+        keyboard_.emplace(connection_);
+        for (Grab& grab : grabs_) {
+            if (const auto again = take(grab); !again)
+                log("shortcuts", grab.combination.key + ": " + again.error().sentence);
+        }
+    }
+
+    XConnection connection_;
+    std::atomic<bool> ending_ = false;
+
+    // Held while a `pressed` runs, which may itself take and give back combinations. Taken before lock_.
+    std::recursive_mutex calls_;
+    std::mutex lock_;
+    std::optional<Keyboard> keyboard_;
+    std::list<Grab> grabs_;
+
+    std::set<xcb_keycode_t> held_keys_; // of the thread
+    std::jthread thread_;
+};
+
+class X11Shortcuts : public GlobalShortcuts {
+public:
+    Result<Handle> grab(const KeyCombination& combination, std::function<void()> pressed) override {
+        const Grab* grab = TRY(desktop_->add(combination, std::move(pressed)));
+        return Handle(static_cast<void*>(nullptr),
+                      [desktop = desktop_, grab](void*) { desktop->remove(grab); });
+    }
+
+private:
+    std::shared_ptr<Desktop> desktop_ = std::make_shared<Desktop>();
+};
+
+} // namespace
+
+std::unique_ptr<GlobalShortcuts> desktop_shortcuts() { return std::make_unique<X11Shortcuts>(); }
+
+} // namespace zizo

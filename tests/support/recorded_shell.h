@@ -1,0 +1,68 @@
+#pragma once
+
+#include "platform/events.h"
+#include "platform/own_windows.h"
+
+#include <map>
+#include <mutex>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace zizo {
+
+// Keeps what the pages would have been told.
+class RecordedEvents : public Events {
+public:
+    void emit_json(std::string_view name, std::string payload) override {
+        const std::lock_guard held(lock_);
+        told_.emplace_back(name, std::move(payload));
+    }
+    void emit_json_to(std::string_view, std::string_view name, std::string payload) override {
+        emit_json(name, std::move(payload));
+    }
+    void emit_json_and_wait(std::string_view name, std::string payload) override {
+        emit_json(name, std::move(payload));
+    }
+    void listen(std::string_view, std::function<void(std::string_view)>) override {}
+
+    std::vector<std::pair<std::string, std::string>> told() const { // name and payload
+        const std::lock_guard held(lock_);
+        return told_;
+    }
+
+private:
+    mutable std::mutex lock_;
+    std::vector<std::pair<std::string, std::string>> told_;
+};
+
+// Our windows as memory: a test sets their state and reads what was done to them.
+class RecordedWindows : public OwnWindows {
+public:
+    std::map<std::string, OwnWindow, std::less<>> windows;
+    std::map<std::string, bool, std::less<>> in_taskbar;
+    std::map<std::string, std::vector<Panel>, std::less<>> shapes;
+
+    std::optional<OwnWindow> state(std::string_view label) const override {
+        const auto found = windows.find(label);
+        return found == windows.end() ? std::nullopt : std::optional(found->second);
+    }
+    void show(std::string_view label, Activate) override { windows[std::string(label)].visible = true; }
+    void hide(std::string_view label) override { windows[std::string(label)].visible = false; }
+    void focus(std::string_view label) override { windows[std::string(label)].focused = true; }
+    void move(std::string_view label, Point place) override {
+        windows[std::string(label)].frame.x = place.x;
+        windows[std::string(label)].frame.y = place.y;
+    }
+    void resize(std::string_view, double, double) override {}
+    void set_in_taskbar(std::string_view label, bool wanted) override {
+        in_taskbar[std::string(label)] = wanted;
+    }
+    void set_accepts_focus(std::string_view, bool) override {}
+    void set_shape(std::string_view label, std::span<const Panel> panels) override {
+        shapes[std::string(label)] = {panels.begin(), panels.end()};
+    }
+    void settle() override {}
+};
+
+} // namespace zizo
