@@ -6,6 +6,7 @@
 #include "platform/geometry.h"
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <span>
@@ -98,11 +99,13 @@ public:
         return elements_at({&point, 1}, limit).front();
     }
 
-    // The elements of a top-level window, parents before their children, at most `most` of the type asked
-    // for.
+    // The elements of a top-level window that are asked for, parents before their children.
     struct Question {
-        std::optional<ControlType> type; // none: all
-        std::size_t most = 2500;
+        std::vector<ControlType> types; // none: all
+        std::function<bool(const AccessibleNode&)>
+            wanted;                        // by type and texts, the rest is not known yet; none: all
+        std::size_t most_looked_at = 2500; // of these types
+        std::size_t enough = 2500;         // found
         Milliseconds limit = 5s;
     };
     virtual Result<std::vector<AccessibleNode>> descendants(WindowId window, const Question& question,

@@ -1,0 +1,131 @@
+#pragma once
+
+#include "base/clock.h"
+#include "platform/accessibility.h"
+
+#include <dbus/dbus.h>
+
+#include <concepts>
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+namespace zizo {
+
+// What a program answered, read from front to back. A value of another kind than asked for reads as empty and
+// is passed over.
+class BusAnswer {
+public:
+    explicit BusAnswer(DBusMessage* message) { dbus_message_iter_init(message, &place_); }
+
+    bool at_end() { return dbus_message_iter_get_arg_type(&place_) == DBUS_TYPE_INVALID; }
+    std::string text(); // also an object's path
+    std::int64_t number();
+    double fraction();
+    bool flag() { return number() != 0; }
+    ElementReference reference();
+    BusAnswer inside(); // of an array, a structure or a variant
+
+private:
+    explicit BusAnswer(DBusMessageIter place) : place_(place) {}
+    template<class T>
+    T basic();
+    DBusMessageIter place_;
+};
+
+std::vector<ElementReference> references_in(BusAnswer answer);
+
+// A conversation with the programs on the accessibility bus: many questions are under way at once, and each
+// answer may lead to new ones. For one thread.
+class BusConversation {
+public:
+    // Called with null when the program refused, has left, or hangs.
+    using Answered = std::move_only_function<void(DBusMessage*)>;
+
+    BusConversation(DBusConnection* connection, Milliseconds limit, std::stop_token stop = {});
+    ~BusConversation();
+    BusConversation(const BusConversation&) = delete;
+
+    // The arguments are texts, 32-bit numbers, flags, or functions that append what is more complicated.
+    template<class... Arguments>
+    void ask(const ElementReference& element, const char* interface, const char* method, Answered answered,
+             const Arguments&... arguments) {
+        DBusMessage* message =
+            dbus_message_new_method_call(element.program.c_str(), element.path.c_str(), interface, method);
+        DBusMessageIter place;
+        dbus_message_iter_init_append(message, &place);
+        (append(place, arguments), ...);
+        add(message, std::move(answered));
+    }
+    void ask_property(const ElementReference& element, const char* interface, const char* property,
+                      Answered answered) {
+        ask(element, "org.freedesktop.DBus.Properties", "Get", std::move(answered), interface, property);
+    }
+
+    // Until everything is answered. False: the time was up or somebody asked for the end, and no answer comes
+    // any more.
+    bool finish();
+
+private:
+    struct Question {
+        DBusMessage* message;
+        std::string program;
+        Answered answered;
+    };
+
+    static void append(DBusMessageIter& place, std::string_view text);
+    static void append(DBusMessageIter& place, const char* text) { append(place, std::string_view(text)); }
+    static void append(DBusMessageIter& place, std::int32_t number);
+    static void append(DBusMessageIter& place, std::uint32_t number);
+    static void append(DBusMessageIter& place, bool flag);
+    template<class Function>
+    requires std::invocable<Function, DBusMessageIter&>
+    static void append(DBusMessageIter& place, const Function& function) { function(place); }
+
+    void add(DBusMessage* message, Answered answered);
+    void forget_questions();
+    void send_more();
+    void take_answers();
+    void give_up_hanging_programs();
+    bool hangs(const std::string& program) const;
+
+    DBusConnection* connection_;
+    std::chrono::steady_clock::time_point deadline_;
+    Milliseconds patience_; // with a program from which nothing comes at all
+    std::stop_token stop_;
+    std::deque<Question> waiting_;
+    std::unordered_map<std::uint32_t, Question> under_way_; // by serial number
+    std::unordered_map<std::string, std::chrono::steady_clock::time_point> last_heard_;
+};
+
+// The way to the accessibility bus of this session.
+class AccessibilityBus {
+public:
+    AccessibilityBus();
+    ~AccessibilityBus();
+
+    // A connection for one conversation; null without a bus.
+    using Connection = std::unique_ptr<DBusConnection, std::function<void(DBusConnection*)>>;
+    Connection connect();
+    // Straight to a program, which halves the way; null when it does not offer that.
+    static Connection connect_to(BusConversation& bus, const std::string& program);
+
+private:
+    std::string find_address();
+    DBusConnection* open();
+
+    std::mutex lock_;
+    std::string address_;
+    std::vector<DBusConnection*> idle_;
+};
+
+} // namespace zizo

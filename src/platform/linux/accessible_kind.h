@@ -1,0 +1,112 @@
+#pragma once
+
+#include "platform/accessibility.h"
+
+#include <cstdint>
+
+namespace zizo {
+
+// What a program says an element is, by the numbers of the accessibility bus.
+enum class Role : std::uint32_t {
+    alert = 2,
+    calendar = 5,
+    check_box = 7,
+    check_menu_item = 8,
+    column_header = 10,
+    combo_box = 11,
+    date_editor = 12,
+    dialog = 16,
+    drawing_area = 18,
+    file_chooser = 19,
+    filler = 20,
+    frame = 23,
+    icon = 26,
+    image = 27,
+    internal_frame = 28,
+    label = 29,
+    layered_pane = 30,
+    list = 31,
+    list_item = 32,
+    menu = 33,
+    menu_bar = 34,
+    menu_item = 35,
+    page_tab = 37,
+    page_tab_list = 38,
+    panel = 39,
+    password_text = 40,
+    popup_menu = 41,
+    progress_bar = 42,
+    push_button = 43,
+    radio_button = 44,
+    radio_menu_item = 45,
+    root_pane = 46,
+    row_header = 47,
+    scroll_bar = 48,
+    scroll_pane = 49,
+    separator = 50,
+    slider = 51,
+    spin_button = 52,
+    split_pane = 53,
+    status_bar = 54,
+    table = 55,
+    table_cell = 56,
+    table_column_header = 57,
+    table_row_header = 58,
+    tearoff_menu_item = 59,
+    terminal = 60,
+    text = 61,
+    toggle_button = 62,
+    tool_bar = 63,
+    tool_tip = 64,
+    tree = 65,
+    tree_table = 66,
+    viewport = 68,
+    window = 69,
+    header = 71,
+    footer = 72,
+    paragraph = 73,
+    autocomplete = 76,
+    edit_bar = 77,
+    entry = 79,
+    caption = 81,
+    document_frame = 82,
+    heading = 83,
+    section = 85,
+    form = 87,
+    link = 88,
+    table_row = 90,
+    tree_item = 91,
+    document_spreadsheet = 92,
+    document_presentation = 93,
+    document_text = 94,
+    document_web = 95,
+    document_email = 96,
+    list_box = 98,
+    grouping = 99,
+    info_bar = 102,
+    level_bar = 103,
+    title_bar = 104,
+    block_quote = 105,
+    article = 109,
+    landmark = 110,
+    static_text = 116,
+    button_with_menu = 129,
+};
+
+ControlType control_type_of(Role role);
+
+enum class ElementState : std::uint8_t {
+    active = 1,
+    editable = 7,
+    expandable = 9,
+    selectable = 22,
+    sensitive = 24,
+    showing = 25,
+    checkable = 41,
+    read_only = 43,
+};
+
+// A bit for each state.
+inline bool has(std::uint64_t states, ElementState state) { return (states >> int(state) & 1) != 0; }
+
+} // namespace zizo
