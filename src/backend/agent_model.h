@@ -1,0 +1,48 @@
+#pragma once
+
+#include "backend/backend_client.h"
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <string_view>
+
+// The backend's model as the agent and the meeting assistant use it.
+namespace zizo {
+
+struct AgentStepRequest {
+    std::string system;
+    Json contents = Json::array(); // the conversation
+    Json tools = Json::array();    // their declarations
+    std::optional<std::string> profile{};
+    std::optional<Json> prompt_context{};
+    std::optional<std::uint32_t> thinking_budget{};
+};
+
+// One step. The reply's `parts` are the model's turn. A refusal carries its status and the wait that was
+// asked for.
+Result<Json> backend_agent_step(BackendClient& client, const AgentStepRequest& request, std::stop_token stop);
+
+// An answer that is handed on piece by piece, and then whole. None: this backend cannot stream; ask for a
+// step.
+Result<std::optional<std::string>> backend_agent_stream(BackendClient& client, const std::string& system,
+                                                        const Json& contents,
+                                                        std::optional<std::uint32_t> thinking_budget,
+                                                        const std::function<void(std::string_view)>& on_piece,
+                                                        std::stop_token stop);
+
+// What the backend remembers about the user that fits the text. Never takes long and never fails.
+std::optional<std::string> backend_memory_context(BackendClient& client, std::string_view text,
+                                                  std::stop_token stop);
+
+struct LiveToken {
+    std::string token, ws_url;
+    std::optional<std::string> model, system;
+};
+// Opens a live voice session. None: this backend has none.
+Result<std::optional<LiveToken>> backend_live_token(BackendClient& client, const Json& prompt_context,
+                                                    std::stop_token stop);
+
+} // namespace zizo

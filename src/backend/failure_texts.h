@@ -1,0 +1,32 @@
+#pragma once
+
+#include "base/json.h"
+#include "base/result.h"
+#include "net/http_client.h"
+
+#include <string>
+#include <string_view>
+
+// How a failure of a backend request reaches the user. Code looks at the failure's kind, status and wait
+// instead.
+namespace zizo {
+
+// For a request that got no answer.
+std::string backend_network_error_text(const Failure& failure);
+// What a refusal says, when it is made for people, or else a sentence of ours.
+std::string backend_error_text(int status, std::string_view body);
+
+// A refusal as a failure, with its status and the wait that the server asks for.
+std::unexpected<Failure> refusal(const HttpResponse& response, std::string sentence);
+
+// The body of a success. What cannot be read fails with `sentence`, which ends in ": ", and the reason.
+Result<Json> read_reply(const HttpResponse& response, std::string_view sentence);
+template<class Record>
+Result<Record> read_reply_as(const HttpResponse& response, std::string_view sentence) {
+    auto reply = read_json<Record>(response.body);
+    // A reply may hold a session's token: nothing of it gets into a failure.
+    if (!reply) return fail(std::string(sentence) + "error decoding response body");
+    return reply;
+}
+
+} // namespace zizo

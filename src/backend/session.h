@@ -1,0 +1,58 @@
+#pragma once
+
+#include "backend/backend_client.h"
+
+#include <functional>
+#include <optional>
+#include <stop_token>
+#include <string>
+
+namespace zizo {
+
+struct AuthResponse {
+    bool success = false;
+    std::optional<std::string> session_token;
+    std::optional<AuthUser> user;
+
+    static constexpr auto fields() {
+        return record(field("success", &AuthResponse::success),
+                      field("sessionToken", &AuthResponse::session_token),
+                      field("user", &AuthResponse::user));
+    }
+};
+
+// What the pages know of the session.
+struct AuthState {
+    bool signed_in = false;
+    std::optional<AuthUser> user;
+
+    static constexpr auto fields() {
+        return record(field("signed_in", &AuthState::signed_in), field("user", &AuthState::user));
+    }
+};
+
+// Signing in, staying signed in, and signing out.
+class Session {
+public:
+    // `forget_conversation` is called when the user's session ends: the open conversation was his.
+    Session(BackendClient& client, std::function<void()> forget_conversation);
+
+    AuthState get_auth_state() const;
+    AuthState ensure_session(std::stop_token stop); // a guest's session from an earlier version ends here
+    AuthState verify_session(std::stop_token stop); // asks the backend; without an answer the session stays
+    // With an access token of the sign-in service.
+    Result<AuthState> sign_in_with_token(const std::string& access_token, std::stop_token stop);
+    void sign_out(std::stop_token stop);
+
+private:
+    BackendClient& client_;
+    std::function<void()> forget_conversation_;
+};
+
+// Keeps the session that a reply grants and tells what the pages shall know.
+AuthState accept_session(BackendClient& client, const AuthResponse& reply);
+
+// The base address, when a backend answers there.
+Result<std::string> backend_health(BackendClient& client, std::stop_token stop);
+
+} // namespace zizo

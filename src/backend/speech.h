@@ -1,0 +1,23 @@
+#pragma once
+
+#include "backend/backend_client.h"
+
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <string_view>
+
+// Speech to text. None: this backend has no such service.
+namespace zizo {
+
+// A WAV clip; `prompt` names words to expect.
+Result<std::optional<std::string>> backend_transcribe(BackendClient& client, std::string_view wav,
+                                                      const std::string& prompt, std::stop_token stop);
+
+struct SttToken {
+    std::string token;
+    std::string provider = "deepgram", model = "nova-3";
+};
+Result<std::optional<SttToken>> backend_stt_token(BackendClient& client, std::stop_token stop);
+
+} // namespace zizo

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "backend/backend_client.h"
+
+#include <cstdint>
+#include <optional>
+#include <stop_token>
+#include <string>
+
+// The web through the backend's eyes.
+namespace zizo {
+
+// An object whose `results` have a title, a url and a snippet.
+Result<Json> backend_search(BackendClient& client, const std::string& query, std::stop_token stop);
+
+struct FetchedPage {
+    std::string title; // may be empty
+    std::string text;
+};
+Result<FetchedPage> backend_fetch_page(BackendClient& client, const std::string& url,
+                                       std::uint32_t most_characters, std::stop_token stop);
+Result<std::string> web_fetch_via_backend(BackendClient& client, const std::string& url,
+                                          std::stop_token stop);
+
+struct VideoQuestion {
+    std::string url;
+    std::string mode = "notes"; // or "transcript" or "answer"
+    std::string question{};
+    std::optional<double> start_seconds{}, end_seconds{};
+};
+Result<std::string> backend_watch_video(BackendClient& client, const VideoQuestion& question,
+                                        std::stop_token stop);
+
+} // namespace zizo
