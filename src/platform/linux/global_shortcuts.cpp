@@ -110,7 +110,7 @@ class Desktop {
 public:
     Desktop() {
         if (!connection_.works()) return;
-        tell_repeats_from_presses();
+        set_up_keyboard();
         keyboard_.emplace(connection_);
         thread_ = std::jthread([this] { take_events(); });
     }
@@ -139,14 +139,23 @@ public:
     }
 
 private:
-    // A held key repeats. Without this each repeat would look like a release and a new press.
-    void tell_repeats_from_presses() {
-        const auto wanted = XCB_XKB_PER_CLIENT_FLAG_DETECTABLE_AUTO_REPEAT;
+    void set_up_keyboard() {
+        const auto* extension = xcb_get_extension_data(connection_, &xcb_xkb_id);
+        if (!extension || !extension->present) return; // then the server tells changes as XCB_MAPPING_NOTIFY
+        keyboard_event_ = extension->first_event;
         const auto use = xcb_xkb_use_extension(connection_, 1, 0);
-        const auto set =
-            xcb_xkb_per_client_flags(connection_, XCB_XKB_ID_USE_CORE_KBD, wanted, wanted, 0, 0, 0);
         xcb_discard_reply(connection_, use.sequence);
+
+        // A held key repeats. Without this each repeat would look like a release and a new press.
+        const auto repeats = XCB_XKB_PER_CLIENT_FLAG_DETECTABLE_AUTO_REPEAT;
+        const auto set =
+            xcb_xkb_per_client_flags(connection_, XCB_XKB_ID_USE_CORE_KBD, repeats, repeats, 0, 0, 0);
         xcb_discard_reply(connection_, set.sequence);
+
+        const auto changes = XCB_XKB_EVENT_TYPE_NEW_KEYBOARD_NOTIFY | XCB_XKB_EVENT_TYPE_MAP_NOTIFY;
+        const auto everything = 0xff;
+        xcb_xkb_select_events(connection_, XCB_XKB_ID_USE_CORE_KBD, changes, 0, changes, everything,
+                              everything, nullptr);
     }
 
     Result<> take(Grab& grab) {
@@ -177,16 +186,13 @@ private:
 
     void take_events() {
         while (const Reply<xcb_generic_event_t> event{xcb_wait_for_event(connection_)}) {
-            switch (event->response_type & 0x7f) {
-            case XCB_KEY_PRESS:
+            const auto type = event->response_type & 0x7f;
+            if (type == XCB_KEY_PRESS) {
                 key_pressed(reinterpret_cast<const xcb_key_press_event_t&>(*event));
-                break;
-            case XCB_KEY_RELEASE:
+            } else if (type == XCB_KEY_RELEASE) {
                 held_keys_.erase(reinterpret_cast<const xcb_key_release_event_t&>(*event).detail);
-                break;
-            case XCB_MAPPING_NOTIFY:
+            } else if (type == XCB_MAPPING_NOTIFY || type == keyboard_event_) {
                 keyboard_changed();
-                break;
             }
         }
         if (!ending_) log("shortcuts", "the connection to the desktop was lost");
@@ -228,6 +234,7 @@ private:
     std::optional<Keyboard> keyboard_;
     std::list<Grab> grabs_;
 
+    int keyboard_event_ = XCB_MAPPING_NOTIFY;
     std::set<xcb_keycode_t> held_keys_; // of the thread
     std::jthread thread_;
 };
