@@ -187,6 +187,13 @@ std::string truncate_ellipsis_n(std::string_view text, std::size_t most) {
     return cut;
 }
 
+std::string truncate_chars_note(std::string_view text, std::size_t most) {
+    std::string cut(first_characters(text, most));
+    if (cut.size() < text.size())
+        cut += "\n…[truncated, " + std::to_string(count_characters(text)) + " chars total]";
+    return cut;
+}
+
 std::string_view trim(std::string_view text) { return trim_start(trim_end(text)); }
 
 std::string_view trim_start(std::string_view text) {

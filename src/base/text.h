@@ -23,6 +23,8 @@ std::string_view first_utf16_units(std::string_view text, std::size_t most);
 // Longer texts end in "…": with it, the first has `most` characters in all, the second `most` and the "…".
 std::string truncate_ellipsis(std::string_view text, std::size_t most);
 std::string truncate_ellipsis_n(std::string_view text, std::size_t most);
+// Longer texts end in a line that tells how long they were.
+std::string truncate_chars_note(std::string_view text, std::size_t most);
 
 // White space as Unicode has it (White_Space).
 std::string_view trim(std::string_view text);

@@ -104,6 +104,7 @@ public:
         std::vector<ControlType> types; // none: all
         std::function<bool(const AccessibleNode&)>
             wanted;                        // by type and texts, the rest is not known yet; none: all
+        bool without_size = true;          // also elements that take no room on the screen
         std::size_t most_looked_at = 2500; // of these types
         std::size_t enough = 2500;         // found
         Milliseconds limit = 5s;

@@ -19,6 +19,7 @@ public:
     virtual Result<std::string> text() = 0; // fails when there is none: nothing, or a picture or files
     virtual Result<Copy> set_text(std::string text) = 0;
     virtual bool still_holds(Copy copy) = 0; // nobody, here or elsewhere, has copied anything since
+    virtual bool was_read(Copy copy) = 0;    // another program has asked for its text
 };
 
 std::unique_ptr<Clipboard> desktop_clipboard();

@@ -258,9 +258,10 @@ private:
         });
         way_to(reference).ask(
             reference, component, "GetExtents",
-            [&element](DBusMessage* answer) {
+            [this, &element](DBusMessage* answer) {
                 element.node.box = box_in(answer);
-                element.complete = true;
+                const Rect& box = element.node.box;
+                element.complete = question_.without_size || box.width != 0 || box.height != 0;
             },
             on_screen);
     }

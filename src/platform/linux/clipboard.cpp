@@ -154,6 +154,11 @@ public:
         return copy == copy_ && window_ != XCB_NONE && owner() == window_;
     }
 
+    bool was_read(Copy copy) override {
+        std::lock_guard lock(text_lock_);
+        return copy == last_read_;
+    }
+
 private:
     using SharedText = std::shared_ptr<const std::string>;
 
@@ -167,6 +172,12 @@ private:
 
     SharedText own_text() {
         std::lock_guard lock(text_lock_);
+        return text_;
+    }
+
+    SharedText read_by_other() {
+        std::lock_guard lock(text_lock_);
+        last_read_ = copy_;
         return text_;
     }
 
@@ -215,7 +226,7 @@ private:
                                  [&](std::string_view name) { return x_.atom(name) == format; }))
             return false;
         if (format == x_.atom("TEXT")) format = x_.atom("UTF8_STRING");
-        const SharedText text = format == XCB_ATOM_STRING ? latin1(*own_text()) : own_text();
+        const SharedText text = format == XCB_ATOM_STRING ? latin1(*read_by_other()) : read_by_other();
         if (text->size() <= longest_piece) {
             set_property(reader, property, format, *text);
             return true;
@@ -261,7 +272,7 @@ private:
     xcb_window_t window_ = XCB_NONE;
     std::mutex setting_, text_lock_;
     SharedText text_ = std::make_shared<const std::string>();
-    Copy copy_ = 0;
+    Copy copy_ = 0, last_read_ = 0;
     std::vector<Transfer> transfers_;
     std::jthread server_;
 };

@@ -1,0 +1,394 @@
+#include "desktop/app_text.h"
+
+#include "base/regular_expression.h"
+#include "base/text.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <array>
+#include <span>
+#include <vector>
+
+namespace zizo {
+
+namespace {
+
+struct AppsOfKind {
+    AppKind kind;
+    std::vector<std::string_view> names;
+};
+
+// A program may be started under several names: its own, its package's, that of the binary behind a starter
+// script.
+const std::vector<AppsOfKind>& known_apps() {
+    static const std::vector<AppsOfKind> apps{
+        {AppKind::browser,
+         {"chrome.exe",       "msedge.exe",   "firefox.exe",      "comet.exe",    "brave.exe",
+          "opera.exe",        "opera_gx.exe", "vivaldi.exe",      "iexplore.exe", "chrome",
+          "google-chrome",    "chromium",     "chromium-browser", "msedge",       "microsoft-edge",
+          "firefox",          "firefox-esr",  "firefox-bin",      "librewolf",    "brave",
+          "brave-browser",    "opera",        "vivaldi",          "vivaldi-bin",  "epiphany",
+          "epiphany-browser", "falkon",       "konqueror"}},
+        {AppKind::office,
+         {"excel.exe",    "winword.exe",   "powerpnt.exe",   "outlook.exe",   "onenote.exe",    "access.exe",
+          "msaccess.exe", "soffice",       "soffice.bin",    "libreoffice",   "oosplash",       "abiword",
+          "gnumeric",     "calligrawords", "calligrasheets", "calligrastage", "desktopeditors", "wps",
+          "et",           "wpp",           "evolution",      "thunderbird",   "thunderbird-bin"}},
+        {AppKind::editor,
+         {"code.exe",
+          "cursor.exe",
+          "notepad.exe",
+          "notepad++.exe",
+          "sublime_text.exe",
+          "vim.exe",
+          "gvim.exe",
+          "devenv.exe",
+          "idea64.exe",
+          "pycharm64.exe",
+          "code",
+          "code-oss",
+          "codium",
+          "vscodium",
+          "cursor",
+          "sublime_text",
+          "vim",
+          "gvim",
+          "vim.gtk3",
+          "nvim-qt",
+          "emacs",
+          "emacs-gtk",
+          "kate",
+          "kwrite",
+          "gedit",
+          "gnome-text-editor",
+          "mousepad",
+          "pluma",
+          "xed",
+          "featherpad",
+          "leafpad",
+          "l3afpad",
+          "geany",
+          "idea",
+          "pycharm",
+          "clion",
+          "webstorm",
+          "qtcreator",
+          "kdevelop",
+          "gnome-builder",
+          "zed",
+          "zed-editor"}},
+        {AppKind::terminal,
+         {"powershell.exe",
+          "pwsh.exe",
+          "cmd.exe",
+          "windowsterminal.exe",
+          "conhost.exe",
+          "gnome-terminal",
+          "gnome-terminal-server",
+          "kgx",
+          "gnome-console",
+          "ptyxis",
+          "konsole",
+          "xfce4-terminal",
+          "mate-terminal",
+          "lxterminal",
+          "qterminal",
+          "terminator",
+          "tilix",
+          "xterm",
+          "uxterm",
+          "urxvt",
+          "rxvt",
+          "st",
+          "alacritty",
+          "kitty",
+          "wezterm-gui",
+          "foot",
+          "terminology",
+          "guake",
+          "tilda",
+          "yakuake",
+          "cool-retro-term",
+          "ghostty"}},
+    };
+    return apps;
+}
+
+// Pages that understand Markdown themselves.
+constexpr std::string_view markdown_places[] = {
+    "github",         "gitlab",     "bitbucket",    "discord",    "stack overflow",
+    "stack exchange", "super user", "server fault", "ask ubuntu", "dev community",
+    "hackmd",         "obsidian",   "linear"};
+
+bool has_markdown(std::string_view text) {
+    static const RegularExpression signs[] = {
+        RegularExpression(R"((?dm)^\s{0,3}#{1,6}\s+\S)"),
+        RegularExpression(R"((?d)\*\*[^*\n]+\*\*)"),
+        RegularExpression(R"((?d)__[^_\n]+__)"),
+        RegularExpression(R"((?dm)^\s*[-*+]\s+\S)"),
+        RegularExpression(R"((?dm)^\s*\d+[.)]\s+\S)"),
+        RegularExpression(R"((?d)\[[^\]\n]+\]\(https?:[^)\s]+\))"),
+        RegularExpression(R"((?d)`[^`\n]+`)"),
+        RegularExpression(R"((?dm)^\s*```)"),
+        RegularExpression(R"((?dm)^\s*>\s+\S)"),
+        RegularExpression(R"((?dm)^\s*(?:-{3,}|\*{3,}|_{3,})\s*$)"),
+        RegularExpression(R"((?dm)^\s*\|.+\|\s*$)"),
+    };
+    static const RegularExpression strong(
+        R"((?dm)\*\*[^*\n]+\*\*|^\s{0,3}#{1,6}\s|\[[^\]\n]+\]\(https?:|^\s*```)");
+    const auto found = [&](const RegularExpression& sign) { return sign.found_in(text); };
+    return std::ranges::count_if(signs, found) >= 2 || strong.found_in(text);
+}
+
+// Writes a Markdown text line by line as plain text.
+class PlainText {
+public:
+    explicit PlainText(std::vector<std::string_view> lines) : lines_(std::move(lines)) {}
+
+    std::string write() {
+        while (at_ < lines_.size()) {
+            code() || blank() || heading() || rule() || table() || list() || quote() || paragraph();
+        }
+        static const RegularExpression gap(R"(\n{3,})");
+        return std::string(trim(gap.replace_all(join(output_, "\n"), "\n\n")));
+    }
+
+private:
+    using Match = RegularExpression::Match;
+
+    std::string_view line() const { return lines_[at_]; }
+    static std::string_view group(const Match& match, std::size_t number) {
+        return match.groups[number].value_or(std::string_view());
+    }
+    void add(std::string line) { output_.push_back(std::move(line)); }
+    void add_gap() {
+        if (!output_.empty() && !output_.back().empty()) add("");
+    }
+
+    static const RegularExpression& fence() {
+        static const RegularExpression pattern(R"((?d)^\s*```)");
+        return pattern;
+    }
+    static const RegularExpression& rule_line() {
+        static const RegularExpression pattern(R"((?d)^\s*(?:-{3,}|\*{3,}|_{3,})\s*$)");
+        return pattern;
+    }
+
+    bool code() {
+        if (!fence().found_in(line())) return false;
+        for (++at_; at_ < lines_.size() && !fence().found_in(line()); ++at_)
+            add(std::string(line()));
+        if (at_ < lines_.size()) ++at_;
+        return true;
+    }
+
+    bool blank() {
+        if (!is_blank(line())) return false;
+        add_gap();
+        ++at_;
+        return true;
+    }
+
+    bool heading() {
+        static const RegularExpression pattern(R"((?d)^\s{0,3}(#{1,6})\s+(.*?)\s*#*\s*$)");
+        const auto match = pattern.find(line());
+        if (!match) return false;
+        add(strip_inline_markdown(group(*match, 2)));
+        ++at_;
+        return true;
+    }
+
+    bool rule() {
+        if (!rule_line().found_in(line())) return false;
+        add_gap();
+        ++at_;
+        return true;
+    }
+
+    bool table() {
+        static const RegularExpression row(R"((?d)^\s*\|.+\|\s*$)");
+        if (!row.found_in(line())) return false;
+        for (; at_ < lines_.size() && row.found_in(line()); ++at_) {
+            const std::vector<std::string_view> cells = cells_of(line());
+            if (!separates_header(cells)) add(table_line(cells));
+        }
+        return true;
+    }
+
+    static std::vector<std::string_view> cells_of(std::string_view row) {
+        row = trim(row);
+        if (row.starts_with('|')) row.remove_prefix(1);
+        if (row.ends_with('|')) row.remove_suffix(1);
+        std::vector<std::string_view> cells = split(row, "|");
+        for (std::string_view& cell : cells)
+            cell = trim(cell);
+        return cells;
+    }
+
+    static bool separates_header(std::span<const std::string_view> cells) {
+        static const RegularExpression dashes(R"(^:?-{2,}:?$)");
+        return std::ranges::all_of(cells, [](std::string_view cell) { return dashes.found_in(cell); });
+    }
+
+    static std::string table_line(std::span<const std::string_view> cells) {
+        std::vector<std::string> texts;
+        for (std::string_view cell : cells)
+            texts.push_back(strip_inline_markdown(cell));
+        return join(texts, " | ");
+    }
+
+    bool list() {
+        static const RegularExpression item(R"((?d)^(\s*)([-*+]|\d+[.)])\s+(.*)$)");
+        auto match = item.find(line());
+        if (!match) return false;
+        const auto is_numbered = [](const Match& match) { return group(match, 2).size() > 1; };
+        const bool numbered = is_numbered(*match);
+        for (int number = 0; match && is_numbered(*match) == numbered;) {
+            const std::string indentation = zizo::replace_all(std::string(group(*match, 1)), "\t", "    ");
+            const std::size_t level = std::min<std::size_t>(count_characters(indentation) / 2, 3);
+            std::string marker = "•";
+            if (numbered) marker = level == 0 ? fmt::format("{}.", ++number) : "-";
+            add(std::string(level * 2, ' ') + marker + " " + strip_inline_markdown(group(*match, 3)));
+            match.reset();
+            if (++at_ < lines_.size()) match = item.find(line());
+        }
+        return true;
+    }
+
+    bool quote() {
+        static const RegularExpression quoted(R"((?d)^\s*>\s?(.*)$)");
+        auto match = quoted.find(line());
+        if (!match) return false;
+        while (match) {
+            const std::string text = strip_inline_markdown(group(*match, 1));
+            add(text.empty() ? "" : "“" + text + "”");
+            match.reset();
+            if (++at_ < lines_.size()) match = quoted.find(line());
+        }
+        return true;
+    }
+
+    // At least the present line: one that looks like a block but is none stands for itself.
+    bool paragraph() {
+        static const RegularExpression other_block(R"((?d)^\s*(```|#{1,6}\s|[-*+]\s|\d+[.)]\s|>|\|))");
+        do
+            add(strip_inline_markdown(lines_[at_++]));
+        while (at_ < lines_.size() && !is_blank(line()) && !other_block.found_in(line()) &&
+               !rule_line().found_in(line()));
+        return true;
+    }
+
+    std::vector<std::string_view> lines_;
+    std::size_t at_ = 0;
+    std::vector<std::string> output_;
+};
+
+std::string replace_links(std::string_view text) {
+    static const RegularExpression link(R"(\[([^\]]+)\]\((https?:[^)\s]+)\))");
+    std::string result;
+    std::size_t copied = 0;
+    for (const auto& match : link.find_all(text)) {
+        const std::string_view label = *match.groups[1], address = *match.groups[2];
+        result += text.substr(copied, match.begin - copied);
+        result +=
+            trim(label) == trim(address) ? std::string(address) : fmt::format("{} ({})", label, address);
+        copied = match.end;
+    }
+    return result += text.substr(copied);
+}
+
+} // namespace
+
+std::string_view word_for(AppKind kind) {
+    switch (kind) {
+    case AppKind::browser:
+        return "browser";
+    case AppKind::office:
+        return "office";
+    case AppKind::editor:
+        return "editor";
+    case AppKind::terminal:
+        return "terminal";
+    case AppKind::other:
+        break;
+    }
+    return "other";
+}
+
+AppKind app_kind_for_exe(std::string_view program) {
+    const std::string name = lower_case(program);
+    for (const AppsOfKind& apps : known_apps()) {
+        if (std::ranges::find(apps.names, name) != apps.names.end()) return apps.kind;
+    }
+    return AppKind::other;
+}
+
+bool looks_like_code(std::string_view text) {
+    text = trim(text);
+    constexpr std::string_view inside[] = {"{\n", "};", "=>", "</", "\n    ", "\n\t"};
+    constexpr std::string_view at_start[] = {"def ", "fn ",       "import ", "#include", "const ",
+                                             "let ", "function ", "class ",  "SELECT ",  "select ",
+                                             "<?",   "#!",        "using ",  "package "};
+    if (std::ranges::any_of(inside, [&](std::string_view sign) { return text.contains(sign); })) return true;
+    return std::ranges::any_of(at_start, [&](std::string_view sign) { return text.starts_with(sign); });
+}
+
+std::optional<std::string> format_text_for_app(std::string_view text, AppKind kind,
+                                               std::string_view window_title) {
+    if (kind == AppKind::editor || kind == AppKind::terminal) return std::nullopt;
+    const std::string title = lower_case(window_title);
+    if (std::ranges::any_of(markdown_places, [&](std::string_view place) { return title.contains(place); }))
+        return std::nullopt;
+    if (count_characters(text) < 3 || !has_markdown(text)) return std::nullopt;
+
+    const std::string with_line_feeds = replace_all(replace_all(std::string(text), "\r\n", "\n"), "\r", "\n");
+    std::string plain = PlainText(split(with_line_feeds, "\n")).write();
+    if (plain == text) return std::nullopt;
+    return plain;
+}
+
+std::string strip_inline_markdown(std::string_view line) {
+    static const RegularExpression image(R"(!\[([^\]]*)\]\([^)]*\))"), code(R"(`([^`]+)`)"),
+        strong_emphasis(R"(\*\*\*([^*]+)\*\*\*)"), strong(R"(\*\*([^*]+)\*\*)"), underlined(R"(__([^_]+)__)"),
+        struck(R"(~~([^~]+)~~)");
+    std::string text = replace_links(image.replace_all(line, "$1"));
+    for (const RegularExpression* pattern : {&code, &strong_emphasis, &strong, &underlined})
+        text = pattern->replace_all(text, "$1");
+    text = strip_emphasis_markers(strip_emphasis_markers(text, '*'), '_');
+    return struck.replace_all(text, "$1");
+}
+
+std::string strip_emphasis_markers(std::string_view text, char marker) {
+    const std::u32string characters = to_characters(text);
+    const char32_t sign = static_cast<unsigned char>(marker);
+    const std::size_t end = characters.size();
+    // The place of the closing marker of an emphasis that opens here.
+    const auto closing = [&](std::size_t open) -> std::optional<std::size_t> {
+        if (characters[open] != sign) return std::nullopt;
+        if (open > 0 && !is_white_space(characters[open - 1]) && characters[open - 1] != U'(')
+            return std::nullopt;
+        if (open + 1 >= end || is_white_space(characters[open + 1]) || characters[open + 1] == sign)
+            return std::nullopt;
+        for (std::size_t place = open + 2; place < end && characters[place] != U'\n'; ++place) {
+            if (characters[place] != sign) continue;
+            const bool word_ends = place + 1 == end || is_white_space(characters[place + 1]) ||
+                                   std::u32string_view(U").,!?:;").contains(characters[place + 1]);
+            if (word_ends) return place;
+            break;
+        }
+        return std::nullopt;
+    };
+    std::string result;
+    for (std::size_t place = 0; place < end; ++place) {
+        const auto close = closing(place);
+        if (close)
+            result += from_characters(std::u32string_view(characters).substr(place + 1, *close - place - 1));
+        else
+            append_character(result, characters[place]);
+        if (close) place = *close;
+    }
+    return result;
+}
+
+} // namespace zizo

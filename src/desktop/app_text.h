@@ -1,0 +1,26 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace zizo {
+
+// What kind of program a text is going to. Its word is what the model and the pages see.
+enum class AppKind { browser, office, editor, terminal, other };
+std::string_view word_for(AppKind kind);
+
+// By the file name of the program: "WINWORD.EXE", "gnome-text-editor".
+AppKind app_kind_for_exe(std::string_view program);
+
+bool looks_like_code(std::string_view text); // which is never reformatted
+
+// Models write Markdown, and most programs would show its signs as they are. The text as it reads well there;
+// none when it goes in unchanged.
+std::optional<std::string> format_text_for_app(std::string_view text, AppKind kind,
+                                               std::string_view window_title);
+
+std::string strip_inline_markdown(std::string_view line);
+std::string strip_emphasis_markers(std::string_view text, char marker);
+
+} // namespace zizo

@@ -1,0 +1,353 @@
+#include "desktop/elements.h"
+
+#include "base/clock.h"
+#include "base/text.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <functional>
+
+namespace zizo {
+
+namespace {
+
+constexpr std::size_t longest_text = 160;
+
+struct Role {
+    ControlType type;
+    std::string_view word;
+};
+
+constexpr Role role_words[] = {
+    {ControlType::button, "button"},
+    {ControlType::calendar, "calendar"},
+    {ControlType::check_box, "checkbox"},
+    {ControlType::combo_box, "combobox"},
+    {ControlType::edit, "edit"},
+    {ControlType::hyperlink, "link"},
+    {ControlType::image, "image"},
+    {ControlType::list_item, "listitem"},
+    {ControlType::list, "list"},
+    {ControlType::menu, "menu"},
+    {ControlType::menu_bar, "menubar"},
+    {ControlType::menu_item, "menuitem"},
+    {ControlType::progress_bar, "progressbar"},
+    {ControlType::radio_button, "radio"},
+    {ControlType::scroll_bar, "scrollbar"},
+    {ControlType::slider, "slider"},
+    {ControlType::spinner, "spinner"},
+    {ControlType::status_bar, "statusbar"},
+    {ControlType::tab, "tab"},
+    {ControlType::tab_item, "tabitem"},
+    {ControlType::text, "text"},
+    {ControlType::tool_bar, "toolbar"},
+    {ControlType::tool_tip, "tooltip"},
+    {ControlType::tree, "tree"},
+    {ControlType::tree_item, "treeitem"},
+    {ControlType::custom, "custom"},
+    {ControlType::group, "group"},
+    {ControlType::thumb, "thumb"},
+    {ControlType::data_grid, "datagrid"},
+    {ControlType::data_item, "dataitem"},
+    {ControlType::document, "document"},
+    {ControlType::split_button, "splitbutton"},
+    {ControlType::window, "window"},
+    {ControlType::pane, "pane"},
+    {ControlType::header, "header"},
+    {ControlType::header_item, "headeritem"},
+    {ControlType::table, "table"},
+    {ControlType::title_bar, "titlebar"},
+    {ControlType::separator, "separator"},
+};
+
+std::string_view word_for(ControlType type) {
+    const auto* found = std::ranges::find(role_words, type, &Role::type);
+    return found == std::end(role_words) ? "control" : found->word;
+}
+
+// What the model may call them. "tab" means the tabs, not the bar that holds them.
+constexpr Role role_filters[] = {
+    {ControlType::button, "button"},
+    {ControlType::check_box, "check"},
+    {ControlType::check_box, "checkbox"},
+    {ControlType::combo_box, "combo"},
+    {ControlType::combo_box, "combobox"},
+    {ControlType::combo_box, "dropdown"},
+    {ControlType::edit, "edit"},
+    {ControlType::edit, "input"},
+    {ControlType::edit, "field"},
+    {ControlType::edit, "textbox"},
+    {ControlType::hyperlink, "link"},
+    {ControlType::hyperlink, "hyperlink"},
+    {ControlType::image, "image"},
+    {ControlType::list_item, "item"},
+    {ControlType::list_item, "listitem"},
+    {ControlType::list, "list"},
+    {ControlType::menu, "menu"},
+    {ControlType::menu_item, "menuitem"},
+    {ControlType::radio_button, "radio"},
+    {ControlType::radio_button, "radiobutton"},
+    {ControlType::slider, "slider"},
+    {ControlType::tab_item, "tab"},
+    {ControlType::tab_item, "tabitem"},
+    {ControlType::text, "text"},
+    {ControlType::text, "label"},
+    {ControlType::tree_item, "treeitem"},
+    {ControlType::data_item, "cell"},
+    {ControlType::data_item, "dataitem"},
+    {ControlType::document, "editor"},
+    {ControlType::document, "document"},
+    {ControlType::split_button, "splitbutton"},
+    {ControlType::window, "window"},
+};
+
+std::optional<ControlType> type_for(std::string_view role) {
+    const auto* found = std::ranges::find(role_filters, lower_case(role), &Role::word);
+    if (found == std::end(role_filters)) return std::nullopt;
+    return found->type;
+}
+
+const std::vector<ControlType> interactive_types{
+    ControlType::button,    ControlType::check_box, ControlType::combo_box,    ControlType::edit,
+    ControlType::hyperlink, ControlType::list_item, ControlType::menu_item,    ControlType::radio_button,
+    ControlType::slider,    ControlType::tab,       ControlType::tab_item,     ControlType::tree_item,
+    ControlType::data_item, ControlType::document,  ControlType::split_button,
+};
+
+bool has_in_texts(const AccessibleNode& node, const std::string& lower_query) {
+    const auto contains = [&](std::string_view text) {
+        return lower_case(truncate_ellipsis_n(text, longest_text)).contains(lower_query);
+    };
+    return contains(node.name) || contains(node.value) || contains(node.id);
+}
+
+ElementRecord record_of(const AccessibleNode& node, std::size_t place) {
+    ElementRecord record;
+    record.id = fmt::format("u{}", place);
+    record.role = word_for(node.type);
+    record.name = truncate_ellipsis_n(node.name, longest_text);
+    record.value = truncate_ellipsis_n(node.value, longest_text);
+    record.automation_id = truncate_ellipsis_n(node.id, longest_text);
+    if (node.has_value) record.actions.emplace_back("value");
+    if (node.can_invoke) record.actions.emplace_back("invoke");
+    if (node.can_toggle) record.actions.emplace_back("toggle");
+    if (node.can_select) record.actions.emplace_back("select");
+    if (node.can_expand) record.actions.emplace_back("expand");
+    record.x = node.box.x;
+    record.y = node.box.y;
+    record.w = std::max(node.box.width, 0);
+    record.h = std::max(node.box.height, 0);
+    record.enabled = node.enabled;
+    record.offscreen = node.offscreen;
+    return record;
+}
+
+int match_score(const std::string& lower_query, const ElementRecord& record) {
+    int score = 0;
+    const std::string name = lower_case(record.name);
+    if (!lower_query.empty() && name == lower_query) score -= 40;
+    if (!lower_query.empty() && name.starts_with(lower_query)) score -= 15;
+    if (record.offscreen) score += 20;
+    if (!record.enabled) score += 10;
+    if (std::ranges::any_of(record.actions, [](std::string_view action) { return action != "expand"; }))
+        score -= 5;
+    return score;
+}
+
+std::int64_t distance(const ElementRecord& record, Point point) {
+    const Point center = record.center();
+    return std::abs(std::int64_t{center.x} - point.x) + std::abs(std::int64_t{center.y} - point.y);
+}
+
+struct ActionWords {
+    std::string_view pattern, failed, done;
+};
+
+ActionWords words_for(ElementAction action) {
+    switch (action) {
+    case ElementAction::invoke:
+        return {"Invoke", "invoke failed", "invoked"};
+    case ElementAction::toggle:
+        return {"Toggle", "toggle failed", "toggled"};
+    case ElementAction::select:
+        return {"SelectionItem", "select failed", "selected"};
+    case ElementAction::expand:
+        return {"ExpandCollapse", "expand failed", "expanded"};
+    case ElementAction::focus:
+        break;
+    }
+    return {"", "could not focus", "focused"};
+}
+
+bool offers(const AccessibleNode& node, ElementAction action) {
+    switch (action) {
+    case ElementAction::invoke:
+        return node.can_invoke;
+    case ElementAction::toggle:
+        return node.can_toggle;
+    case ElementAction::select:
+        return node.can_select;
+    case ElementAction::expand:
+        return node.can_expand;
+    case ElementAction::focus:
+        break;
+    }
+    return true;
+}
+
+} // namespace
+
+Result<std::vector<ElementRecord>> Elements::find_elements(const ElementQuery& query, std::stop_token stop) {
+    const std::size_t limit = std::max<std::size_t>(query.limit, 1);
+    auto candidates = TRY(collect(query, limit * 3, stop));
+    const std::string wanted = lower_case(trim(query.query));
+    std::ranges::stable_sort(candidates, {},
+                             [&](const Candidate& each) { return match_score(wanted, each.record); });
+
+    std::vector<ElementRecord> records;
+    for (Candidate& candidate : candidates | std::views::take(limit)) {
+        candidate.record.id = fmt::format("u{}", records.size() + 1);
+        records.push_back(std::move(candidate.record));
+    }
+    std::lock_guard lock(lock_);
+    last_found_ = records;
+    return records;
+}
+
+Result<ElementTarget> Elements::resolve_element_target(std::string_view id, std::string_view name,
+                                                       std::string_view role) {
+    id = trim(id);
+    name = trim(name);
+    if (!id.empty()) {
+        std::lock_guard lock(lock_);
+        const auto found = std::ranges::find(last_found_, id, &ElementRecord::id);
+        if (found != last_found_.end())
+            return ElementTarget{found->name.empty() ? found->automation_id : found->name, found->role,
+                                 found->center()};
+    }
+    if (!name.empty()) return ElementTarget{std::string(name), std::string(trim(role)), std::nullopt};
+    if (id.empty()) return fail("pass id (from find_elements) or name");
+    return fail(fmt::format(
+        "no element \"{}\" in the last find_elements result - call find_elements again (the window "
+        "changed) or pass name",
+        id));
+}
+
+Result<ElementRecord> Elements::locate_element(const ElementTarget& target, std::stop_token stop) {
+    return TRY(find_best(target, std::move(stop)))
+    .record;
+}
+
+Result<Elements::Done> Elements::perform_action(const ElementTarget& target, ElementAction action,
+                                                std::stop_token stop) {
+    auto found = TRY(find_best(target, std::move(stop)));
+    const ActionWords words = words_for(action);
+    if (!offers(found.node, action)) return fail(fmt::format("element has no {} pattern", words.pattern));
+    if (const auto done = accessibility_.act(found.node.reference, action); !done)
+        return fail(fmt::format("{}: {}", words.failed, done.error().sentence), done.error().kind);
+    return Done{std::move(found.record), std::string(words.done)};
+}
+
+Result<Elements::Done> Elements::set_value(const ElementTarget& target, std::string_view text,
+                                           std::stop_token stop) {
+    auto found = TRY(find_best(target, std::move(stop)));
+    if (!found.node.has_value) return fail("element has no Value pattern");
+    if (found.node.read_only) return fail("the field is read-only");
+    const auto now = accessibility_.set_value(found.node.reference, text);
+    if (!now) return fail("set value failed: " + now.error().sentence, now.error().kind);
+    return Done{std::move(found.record),
+                fmt::format("value set (now \"{}\")", truncate_ellipsis_n(*now, 80))};
+}
+
+Result<std::string> Elements::set_value_by_keys(std::string_view text, Point place, std::stop_token stop) {
+    TRY(mouse_.click_at(place));
+    if (!system_clock().sleep(120ms, stop)) return fail("Stopped.", FailureKind::stopped);
+    TRY(keyboard_.press_key_combo("ctrl+a"));
+    system_clock().sleep(40ms);
+    if (keyboard_.paste_text(text)) return "paste";
+    TRY(keyboard_.type_unicode_text(text, std::move(stop)));
+    return "keystrokes";
+}
+
+Result<WindowId> Elements::window_in_front(std::stop_token stop) {
+    const WindowId window = windows_.foreground();
+    if (window == 0) return fail("no foreground window");
+    if (!windows_.describe(window).ours) return window;
+    if (!agent_window_.ensure_focus_off_own_window(std::move(stop)))
+        return fail(
+            "the foreground window is Zuze Vuvurar itself - focus_window the app you want to inspect first");
+    return windows_.foreground();
+}
+
+Result<std::vector<Elements::Candidate>> Elements::collect(const ElementQuery& query, std::size_t enough,
+                                                           std::stop_token stop) {
+    const std::string wanted = lower_case(trim(query.query));
+    const bool include_all = query.include_all || !query.role.empty();
+    Accessibility::Question question;
+    if (const auto type = type_for(query.role))
+        question.types = {*type};
+    else if (wanted.empty() && !include_all)
+        question.types = interactive_types;
+    question.wanted = [&wanted](const AccessibleNode& node) {
+        if (wanted.empty()) return !node.name.empty() || !node.value.empty() || !node.id.empty();
+        return has_in_texts(node, wanted);
+    };
+    question.without_size = !wanted.empty();
+    question.enough = enough;
+
+    const WindowId window = TRY(window_in_front(stop));
+    auto nodes = accessibility_.descendants(window, question, stop);
+    if (!nodes) return fail("tree walk failed: " + nodes.error().sentence, nodes.error().kind);
+    std::vector<Candidate> candidates;
+    for (AccessibleNode& node : *nodes) {
+        ElementRecord record = record_of(node, candidates.size() + 1);
+        candidates.push_back({std::move(node), std::move(record)});
+    }
+    return candidates;
+}
+
+// Among all that match, never only among the first ones: in a long list every row may have its own "Delete".
+Result<Elements::Candidate> Elements::find_best(const ElementTarget& target, std::stop_token stop) {
+    const ElementQuery query{target.name, target.role, 0, true};
+    auto candidates = TRY(collect(query, Accessibility::Question().enough, std::move(stop)));
+    if (candidates.empty())
+        return fail(
+            fmt::format("no element named \"{}\" in the foreground window (it may have changed - call "
+                        "find_elements again)",
+                        target.name));
+    const std::string wanted = lower_case(trim(target.name));
+    const auto rank = [&](const Candidate& each) {
+        return std::pair(target.point ? distance(each.record, *target.point) : 0,
+                         match_score(wanted, each.record));
+    };
+    return std::move(*std::ranges::min_element(candidates, {}, rank));
+}
+
+Json elements_to_json(const std::vector<ElementRecord>& records) {
+    Json list = Json::array();
+    for (const ElementRecord& record : records) {
+        Json element{{"id", record.id},
+                     {"role", record.role},
+                     {"name", record.name},
+                     {"x", record.x},
+                     {"y", record.y},
+                     {"w", record.w},
+                     {"h", record.h},
+                     {"enabled", record.enabled},
+                     {"offscreen", record.offscreen},
+                     {"can", record.actions}};
+        if (!record.value.empty()) element["value"] = record.value;
+        if (!record.automation_id.empty()) element["automation_id"] = record.automation_id;
+        list.push_back(std::move(element));
+    }
+    return list;
+}
+
+std::string capitalize_first(std::string_view text) {
+    const std::string_view first = first_characters(text, 1);
+    return upper_case(first).append(text.substr(first.size()));
+}
+
+} // namespace zizo
