@@ -126,14 +126,19 @@ private:
 
 // RapidJSON reads the text, because it passes over long strings (pictures, files) some fifty times faster
 // than the parser that comes with the tree.
-Result<Json> parse(std::string text, RepeatedKeys& repeated, std::size_t most_levels = deepest) {
+Result<Json> parse(std::string_view text, RepeatedKeys& repeated, std::size_t most_levels = deepest) {
     constexpr unsigned flags = rapidjson::kParseInsituFlag | rapidjson::kParseFullPrecisionFlag;
     // It would take a zero byte for the end.
     if (const auto zero = text.find('\0'); zero != text.npos)
         return fail(fmt::format("invalid JSON at byte {}", zero));
+    // It writes into its text as it goes, and reads up to a vector's width beyond the end.
+    constexpr std::size_t vector_width = 16;
+    std::string copy;
+    copy.reserve(text.size() + vector_width);
+    copy.append(text).append(vector_width, '\0');
     Json root;
     TreeBuilder builder(root, repeated, most_levels);
-    rapidjson::InsituStringStream stream(text.data());
+    rapidjson::InsituStringStream stream(copy.data());
     const auto result = rapidjson::Reader().Parse<flags>(stream, builder);
     if (!builder.refusal().empty()) return fail(builder.refusal());
     if (result.IsError()) return fail(fmt::format("invalid JSON at byte {}", result.Offset()));
@@ -288,7 +293,7 @@ const Json::object_t* object_in(Reading& reading, const Json& json) {
 
 Result<> read_whole(std::string_view text, ReadFunction read, void* value) {
     RepeatedKeys repeated;
-    const Json json = TRY(parse(std::string(text), repeated));
+    const Json json = TRY(parse(text, repeated));
     Refusal refusal;
     Reading reading{repeated, refusal};
     if (!read(reading, json, value)) return fail(refusal.sentence());
@@ -461,16 +466,16 @@ void write_record(Writer& writer, std::span<const FieldToWrite> fields) {
     writer.close('}');
 }
 
-Json to_tree(std::string written) {
+Json to_tree(std::string_view written) {
     RepeatedKeys repeated;
-    return parse(std::move(written), repeated, SIZE_MAX).value_or(nullptr); // our own text is always valid
+    return parse(written, repeated, SIZE_MAX).value_or(nullptr); // our own text is always valid
 }
 
 } // namespace json_records
 
 Result<Json> parse_json(std::string_view text) {
     json_records::RepeatedKeys repeated;
-    return json_records::parse(std::string(text), repeated);
+    return json_records::parse(text, repeated);
 }
 
 std::string write_json(const Json& value) { return write_record(value); }

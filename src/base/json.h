@@ -13,8 +13,8 @@ namespace zizo {
 // A free-form JSON value. Objects keep their keys in byte order; 2 and 2.0 stay apart.
 using Json = nlohmann::json;
 
-// Strict: one value, no byte-order mark, nothing after it, at most 128 levels deep. A key given twice keeps its last
-// value in a free-form value and refuses a record.
+// Strict: one value, no byte-order mark, nothing after it, at most 128 levels deep. A key given twice keeps
+// its last value in a free-form value and refuses a record.
 Result<Json> parse_json(std::string_view text);
 
 // Never throws: invalid UTF-8 in a text becomes U+FFFD.
@@ -28,7 +28,9 @@ std::optional<bool> bool_member(const Json& object, std::string_view key);
 std::optional<std::int64_t> integer_member(const Json& object, std::string_view key); // 2.0 is none
 std::optional<double> number_member(const Json& object, std::string_view key);
 
-// Records, as their fields() describes them (base/record.h). Also for numbers, texts, vectors and optionals of them.
+// Records, as their fields() describes them (base/record.h). Also for booleans, numbers, texts, named enums,
+// Json, and optionals, vectors, arrays, pairs (an array of two) and maps from text to any of them. All or
+// nothing: the failure names the field and what is wrong with it, and never a value that was read.
 template<class T>
 Result<T> read_json(std::string_view text);
 template<class T>

@@ -90,7 +90,7 @@ struct FieldToWrite {
 };
 
 void write_record(Writer& writer, std::span<const FieldToWrite> fields);
-Json to_tree(std::string written);
+Json to_tree(std::string_view written);
 
 template<class T>
 inline constexpr bool is_optional = false;

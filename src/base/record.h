@@ -2,6 +2,7 @@
 
 #include <string_view>
 #include <tuple>
+#include <type_traits>
 
 // A JSON record is declared once, in the type itself:
 //
@@ -15,9 +16,10 @@
 //         }
 //     };
 //
-// Reading accepts an object, or an array in field order. Unknown keys are skipped; a known key given twice, a wrong
-// type or a number out of range refuses the whole. An optional field may be missing or null, any other has to be
-// there, unless it is or_default(): then the value that the type gives it stands. Writing keeps the declared order.
+// Reading accepts an object, or an array in field order. Unknown keys are skipped; a known key given twice, a
+// wrong type or a number out of range refuses the whole. An optional field may be missing or null, any other
+// has to be there, unless it is or_default(): then the value that the type gives it stands. Writing keeps the
+// declared order.
 namespace zizo {
 
 template<class Record, class Value>
@@ -25,7 +27,7 @@ struct Field {
     std::string_view name;
     Value Record::*member;
     bool may_be_missing = false;       // the member keeps its initial value
-    bool left_out_when_absent = false; // an empty optional is not written, instead of null
+    bool left_out_when_absent = false; // an empty optional or list is not written at all
 
     constexpr Field or_default() const {
         Field changed = *this;
@@ -50,11 +52,15 @@ constexpr std::tuple<Fields...> record(Fields... fields) {
 }
 
 template<class T>
-concept IsRecord = requires { T::fields(); };
+concept IsRecord = requires {
+    T::fields();
+};
 
 // An enum that crosses as text has `constexpr auto names_of(Kind)` beside it, returning an array of
 // std::pair<Kind, std::string_view>. Any other text refuses the whole.
 template<class T>
-concept IsNamedEnum = std::is_enum_v<T> && requires(T value) { names_of(value); };
+concept IsNamedEnum = std::is_enum_v<T> && requires(T value) {
+    names_of(value);
+};
 
 } // namespace zizo
