@@ -1,28 +1,5 @@
 import { defineConfig, type Plugin } from "vite";
 
-// Nothing runs or loads that is not part of the program. Pictures, sound and video may also be files of this computer.
-const policy = [
-    "default-src 'self'",
-    "style-src 'self' 'unsafe-inline'",
-    "img-src 'self' data: blob: https: http:",
-    "media-src 'self' data: blob:",
-    "object-src 'none'",
-    "base-uri 'none'",
-    "form-action 'none'",
-].join("; ");
-
-const contentSecurityPolicy: Plugin = {
-    name: "content-security-policy",
-    apply: "build",
-    transformIndexHtml: () => [
-        {
-            tag: "meta",
-            attrs: { "http-equiv": "Content-Security-Policy", content: policy },
-            injectTo: "head-prepend",
-        },
-    ],
-};
-
 // While developing in a browser there is no program behind the pages, so a stand-in answers them.
 const standIn: Plugin = {
     name: "stand-in",
@@ -33,7 +10,7 @@ const standIn: Plugin = {
 };
 
 export default defineConfig({
-    plugins: [contentSecurityPolicy, standIn],
+    plugins: [standIn],
     esbuild: { jsx: "automatic" },
     build: {
         target: "chrome102",

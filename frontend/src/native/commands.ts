@@ -225,7 +225,6 @@ type Direction = "North" | "NorthEast" | "East" | "SouthEast" | "South" | "South
 // What the window shell itself does for the window that calls.
 export interface ShellCommands {
     "plugin:app|version"(): string;
-    "plugin:opener|open_url"(args: { url: string }): void;
     "plugin:window|close"(): void;
     "plugin:window|hide"(): void;
     "plugin:window|internal_toggle_maximize"(): void;

@@ -1,6 +1,7 @@
 import { Suspense, useEffect, useState, useSyncExternalStore } from "react";
 
 import { invoke } from "../../native/shell";
+import { Boundary } from "../../ui/boundary";
 import { Mark } from "../../ui/character";
 import { classes } from "../../ui/classes";
 import { Item } from "../../ui/list";
@@ -38,9 +39,11 @@ function SideBar({ shown }: { shown: View }) {
             onFocus={(event) => setTyping(event.target instanceof HTMLInputElement)}
             onBlur={() => setTyping(false)}
         >
-            <Suspense>
-                <Side />
-            </Suspense>
+            <Boundary key={shown.id}>
+                <Suspense>
+                    <Side />
+                </Suspense>
+            </Boundary>
             {Side === chat.Side && (
                 <div className="side-foot">
                     {views.map((view) => (
@@ -113,9 +116,11 @@ export function Frame() {
                             aria-labelledby={`tab-${tab.id}`}
                             hidden={tab !== shown}
                         >
-                            <Suspense>
-                                <Page tab={tab} />
-                            </Suspense>
+                            <Boundary>
+                                <Suspense>
+                                    <Page tab={tab} />
+                                </Suspense>
+                            </Boundary>
                         </section>
                     );
                 })}
