@@ -411,9 +411,9 @@ Result<FinishedProcess> run_process(const ProcessSpec& spec, const RunLimits& li
         child.end_tree();
     }
     state.input.close();
-    const auto end = std::chrono::steady_clock::now();
-    exchange.carry_on_until([&] { return exchange.output.ended(); }, end + limits.output_grace);
-    exchange.carry_on_until([&] { return exchange.error.ended(); }, end + limits.error_grace);
+    // Both are read all the while, so only an end of the output leaves the other one something to wait for.
+    if (exchange.carry_on_until([&] { return exchange.output.ended(); }, time_after(limits.output_grace)))
+        exchange.carry_on_until([&] { return exchange.error.ended(); }, time_after(limits.error_grace));
     finished.output_held_open = !exchange.output.ended() && !exchange.was_stopped;
     finished.output = exchange.output.take();
     finished.error = exchange.error.take();
