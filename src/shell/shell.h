@@ -8,6 +8,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -18,7 +19,7 @@ namespace zizo {
 struct WindowSpec {
     std::string label, page, title;
     double width = 0, height = 0; // logical
-    std::optional<std::pair<double, double>> minimum, maximum; // bind the user, not the program
+    std::optional<std::pair<double, double>> minimum{}, maximum{}; // bind the user, not the program
     bool centred = false, visible = false, focused = false, transparent = false, shadow = false;
     bool resizable = false, maximizable = false, minimizable = false, in_taskbar = false;
 };
@@ -40,7 +41,6 @@ struct ShellHooks {
     std::function<void(std::string_view window)> closing;    // the system asks to close it; the window only hides
     std::function<void(std::string_view window)> focused;
     std::function<void(std::string_view window, Point)> moved; // physical place of its corner; not our own moves
-    std::function<void()> second_start;
     std::function<void(std::stop_token limit)> end;          // on a worker; ends everything that is ours
 };
 

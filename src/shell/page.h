@@ -1,0 +1,35 @@
+#pragma once
+
+#include "shell/page_channel.h"
+
+#include <QTimer>
+#include <QWebEnginePage>
+#include <string>
+
+namespace zizo {
+
+// A page of ours. It stays where it is: links open in the user's own programs, and should its process die, it
+// is loaded again.
+class Page final : public QWebEnginePage {
+public:
+    Page(QWebEngineProfile& profile, WindowQueue& queue, std::string window, std::string_view file,
+         PageChannel::OnCall on_call);
+
+    PageChannel& channel() { return channel_; }
+
+private:
+    bool acceptNavigationRequest(const QUrl& url, NavigationType type, bool is_main_frame) override;
+    void javaScriptConsoleMessage(JavaScriptConsoleMessageLevel level, const QString& message, int line,
+                                  const QString& source) override;
+    void load_again();
+
+    const std::string window_;
+    const QUrl url_;
+    PageChannel channel_;
+    QTimer load_again_;
+};
+
+// With the program that the desktop has for it. False for anything but the web, mail and telephone numbers.
+bool open_link(const QUrl& url);
+
+} // namespace zizo

@@ -1,0 +1,246 @@
+#include "shell/window.h"
+
+#include "shell/qt_text.h"
+
+#include <QApplication>
+#include <QCloseEvent>
+#include <QContextMenuEvent>
+#include <QMenu>
+#include <QScreen>
+#include <QWebEngineContextMenuRequest>
+#include <QWindow>
+#include <cmath>
+
+namespace zizo {
+
+namespace {
+
+// For so long after we placed or showed a window, its moves are no one's but ours and the window manager's.
+constexpr auto settling_time = std::chrono::milliseconds(600);
+
+QSize rounded(double width, double height) { return {int(std::lround(width)), int(std::lround(height))}; }
+
+// The toolkit scales what lies within a screen, and leaves the screen's corner where it is.
+Point to_physical(QPoint logical, const QScreen& screen) {
+    const QPoint corner = screen.geometry().topLeft();
+    const QPointF inside = QPointF(logical - corner) * screen.devicePixelRatio();
+    return {int(std::lround(corner.x() + inside.x())), int(std::lround(corner.y() + inside.y()))};
+}
+
+QPoint to_logical(Point physical) {
+    const QPoint point(physical.x, physical.y);
+    const QScreen* found = QGuiApplication::primaryScreen();
+    for (const QScreen* screen : QGuiApplication::screens())
+        if (QRect(screen->geometry().topLeft(), screen->size() * screen->devicePixelRatio()).contains(point))
+            found = screen;
+    const QPoint corner = found->geometry().topLeft();
+    return corner + (QPointF(point - corner) / found->devicePixelRatio()).toPoint();
+}
+
+} // namespace
+
+Window::Window(const WindowSpec& spec, WindowHints& hints, Told told)
+    : spec_(spec), hints_(hints), told_(std::move(told)), in_taskbar_(spec.in_taskbar) {
+    setWindowFlags(Qt::Window | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint);
+    setAttribute(Qt::WA_TranslucentBackground, spec.transparent);
+    setWindowTitle(to_qt(spec.title));
+    give_size(spec.width, spec.height);
+    if (spec.centred) {
+        QRect centred = rect();
+        centred.moveCenter(screen()->availableGeometry().center());
+        move(centred.topLeft());
+    }
+    publish();
+}
+
+void Window::appear(OwnWindows::Activate activate) {
+    if (isVisible()) return;
+    const bool quietly = activate == OwnWindows::Activate::no;
+    setAttribute(Qt::WA_ShowWithoutActivating, quietly);
+    const auto window = winId(); // makes the native window
+    windowHandle()->setProperty("_q_showWithoutActivating", quietly);
+    hints_.set_in_taskbar(window, in_taskbar_, false);
+    placed_by_us_ = std::chrono::steady_clock::now();
+    show();
+}
+
+void Window::focus() {
+    if (isMinimized()) setWindowState(windowState() & ~Qt::WindowMinimized);
+    raise();
+    activateWindow();
+    // A window manager may refuse what a program asks for itself. This is the user's wish.
+    if (isVisible()) hints_.activate(winId());
+}
+
+void Window::place(Point physical) {
+    placed_by_us_ = std::chrono::steady_clock::now();
+    move(to_logical(physical));
+}
+
+void Window::give_size(double logical_width, double logical_height) {
+    const QSize size = rounded(logical_width, logical_height);
+    limit_user(size);
+    resize(size);
+}
+
+// The limits bind the user only: the program may go beyond them, and they give way.
+void Window::limit_user(QSize size) {
+    if (!spec_.resizable) return setFixedSize(size);
+    const auto limit = [](const auto& pair, QSize none) {
+        return pair ? rounded(pair->first, pair->second) : none;
+    };
+    setMinimumSize(limit(spec_.minimum, QSize(1, 1)).boundedTo(size));
+    setMaximumSize(limit(spec_.maximum, QSize(QWIDGETSIZE_MAX, QWIDGETSIZE_MAX)).expandedTo(size));
+}
+
+void Window::set_in_taskbar(bool in_taskbar) {
+    in_taskbar_ = in_taskbar;
+    if (isVisible()) hints_.set_in_taskbar(winId(), in_taskbar, true);
+}
+
+void Window::set_accepts_focus(bool accepts) {
+    winId();
+    windowHandle()->setFlag(Qt::WindowDoesNotAcceptFocus, !accepts);
+}
+
+void Window::set_shape(std::span<const OwnWindows::Panel> panels) { hints_.set_shape(winId(), panels); }
+
+void Window::minimize() {
+    if (spec_.minimizable) showMinimized();
+}
+
+void Window::toggle_maximized() {
+    if (isMaximized())
+        showNormal();
+    else if (spec_.maximizable)
+        showMaximized();
+}
+
+void Window::drag() {
+    placed_by_us_ = {};
+    if (windowHandle()->startSystemMove())
+        let_page_see_release();
+    else
+        begin_own_drag({});
+}
+
+void Window::drag_edges(Qt::Edges edges) {
+    if (!spec_.resizable || !edges) return;
+    if (windowHandle()->startSystemResize(edges))
+        let_page_see_release();
+    else
+        begin_own_drag(edges);
+}
+
+// The window manager takes the pointer, and its release with it: to the page the button would stay down.
+void Window::let_page_see_release() {
+    const QPointF outside(-1, -1);
+    QMouseEvent release(QEvent::MouseButtonRelease, outside, mapToGlobal(outside), Qt::LeftButton,
+                        Qt::NoButton, Qt::NoModifier);
+    QApplication::sendEvent(focusProxy(), &release);
+}
+
+void Window::begin_own_drag(Qt::Edges edges) {
+    drag_ = Drag{QCursor::pos(), geometry(), edges};
+    qApp->installEventFilter(this);
+}
+
+bool Window::eventFilter(QObject* target, QEvent* event) {
+    if (!drag_) return QWebEngineView::eventFilter(target, event);
+    if (event->type() == QEvent::MouseButtonRelease) {
+        drag_.reset();
+        qApp->removeEventFilter(this);
+        return false; // the page is to see it
+    }
+    if (event->type() != QEvent::MouseMove) return false;
+
+    const QPoint way = static_cast<QMouseEvent*>(event)->globalPosition().toPoint() - drag_->pointer;
+    QRect wanted = drag_->window;
+    if (!drag_->edges) {
+        move(wanted.topLeft() + way);
+        return true;
+    }
+    const auto between = [](int least, int value, int most) {
+        return std::max(least, std::min(value, most));
+    };
+    const int width = between(
+        minimumWidth(), wanted.width() + (drag_->edges & Qt::LeftEdge ? -way.x() : way.x()), maximumWidth());
+    const int height =
+        between(minimumHeight(), wanted.height() + (drag_->edges & Qt::TopEdge ? -way.y() : way.y()),
+                maximumHeight());
+    if (drag_->edges & Qt::LeftEdge) wanted.setLeft(wanted.right() + 1 - width);
+    if (drag_->edges & Qt::RightEdge) wanted.setWidth(width);
+    if (drag_->edges & Qt::TopEdge) wanted.setTop(wanted.bottom() + 1 - height);
+    if (drag_->edges & Qt::BottomEdge) wanted.setHeight(height);
+    setGeometry(wanted);
+    return true;
+}
+
+bool Window::event(QEvent* event) {
+    const bool handled = QWebEngineView::event(event);
+    switch (event->type()) {
+    case QEvent::Move:
+        note_move();
+        [[fallthrough]];
+    case QEvent::Resize:
+    case QEvent::Show:
+    case QEvent::Hide:
+    case QEvent::WindowStateChange:
+    case QEvent::WindowDeactivate:
+        publish();
+        break;
+    case QEvent::WindowActivate:
+        publish();
+        if (told_.focused) told_.focused();
+        break;
+    default:
+        break;
+    }
+    return handled;
+}
+
+void Window::note_move() {
+    const Point place = to_physical(geometry().topLeft(), *screen());
+    if (place == std::exchange(place_, place)) return;
+    const bool by_user = std::chrono::steady_clock::now() - placed_by_us_ > settling_time;
+    if (by_user && isVisible() && told_.moved) told_.moved(place);
+}
+
+void Window::publish() {
+    const double scale = devicePixelRatioF();
+    const Point corner = to_physical(geometry().topLeft(), *screen());
+    told_.changed(
+        {.visible = isVisible(),
+         .focused = isActiveWindow(),
+         .minimized = isMinimized(),
+         .maximized = isMaximized(),
+         .frame = {corner.x, corner.y, int(std::lround(width() * scale)), int(std::lround(height() * scale))},
+         .scale = scale,
+         .id = internalWinId()});
+}
+
+void Window::closeEvent(QCloseEvent* event) {
+    event->ignore();
+    hide();
+    if (told_.closing) told_.closing();
+}
+
+void Window::contextMenuEvent(QContextMenuEvent* event) {
+    const auto* request = lastContextMenuRequest();
+    if (!request) return;
+    auto* menu = new QMenu(this);
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    if (request->isContentEditable()) {
+        for (const auto action : {QWebEnginePage::Undo, QWebEnginePage::Redo, QWebEnginePage::Cut,
+                                  QWebEnginePage::Copy, QWebEnginePage::Paste, QWebEnginePage::SelectAll})
+            menu->addAction(page()->action(action));
+    } else if (!request->selectedText().isEmpty()) {
+        menu->addAction(page()->action(QWebEnginePage::Copy));
+    }
+    if (menu->isEmpty())
+        delete menu;
+    else
+        menu->popup(event->globalPos());
+}
+
+} // namespace zizo

@@ -1,0 +1,66 @@
+#pragma once
+
+#include "platform/window_hints.h"
+#include "shell/shell.h"
+
+#include <QWebEngineView>
+#include <chrono>
+#include <functional>
+#include <optional>
+
+namespace zizo {
+
+// One of our windows: no frame, above all others, filled by its page. Closing hides it.
+class Window final : public QWebEngineView {
+public:
+    struct Told { // of what happens to it
+        std::function<void(const OwnWindow&)> changed;
+        std::function<void()> closing, focused;
+        std::function<void(Point)> moved; // by the user
+    };
+    Window(const WindowSpec& spec, WindowHints& hints, Told told);
+
+    void appear(OwnWindows::Activate activate);
+    void focus();
+    void place(Point physical);
+    void give_size(double logical_width, double logical_height);
+    void set_in_taskbar(bool in_taskbar);
+    void set_accepts_focus(bool accepts);
+    void set_shape(std::span<const OwnWindows::Panel> panels);
+
+    // What a page asks for its own window, in the name of the user.
+    void drag();
+    void drag_edges(Qt::Edges edges);
+    void minimize();
+    void toggle_maximized();
+
+private:
+    bool event(QEvent* event) override;
+    void closeEvent(QCloseEvent* event) override;
+    void contextMenuEvent(QContextMenuEvent* event) override;
+    bool eventFilter(QObject* target, QEvent* event) override;
+
+    void publish();
+    void note_move();
+    void limit_user(QSize size);
+    void begin_own_drag(Qt::Edges edges);
+    void let_page_see_release();
+
+    const WindowSpec spec_;
+    WindowHints& hints_;
+    Told told_;
+    bool in_taskbar_;
+
+    Point place_; // the last known one
+    std::chrono::steady_clock::time_point
+        placed_by_us_{}; // or shown: the desktop reports it late, maybe corrected
+
+    struct Drag {
+        QPoint pointer;
+        QRect window;
+        Qt::Edges edges; // none: the whole window moves
+    };
+    std::optional<Drag> drag_; // where no window manager does it
+};
+
+} // namespace zizo
