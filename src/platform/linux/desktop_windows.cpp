@@ -1,0 +1,255 @@
+#include "platform/desktop_windows.h"
+
+#include "base/clock.h"
+#include "base/text.h"
+#include "platform/linux/window_tree.h"
+
+#include <xcb/xcb.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <filesystem>
+#include <limits>
+#include <map>
+#include <unistd.h>
+
+namespace zizo {
+
+std::string program_of_process(std::uint32_t process) {
+    if (process == 0) return {};
+    std::error_code error;
+    auto path = std::filesystem::read_symlink("/proc/" + std::to_string(process) + "/exe", error).string();
+    // So the kernel marks a program that was replaced by an update while it runs.
+    constexpr std::string_view replaced = " (deleted)";
+    if (path.ends_with(replaced)) path.resize(path.size() - replaced.size());
+    return path.substr(path.rfind('/') + 1);
+}
+
+namespace {
+
+std::string text_of(const Reply<xcb_get_property_reply_t>& property) {
+    const auto bytes = bytes_of(property);
+    if (!property || property->type != XCB_ATOM_STRING) return to_valid_utf8(bytes);
+    std::string text; // this old kind of text is Latin-1
+    for (unsigned char byte : bytes)
+        append_character(text, byte);
+    return text;
+}
+
+class XWindows : public DesktopWindows {
+public:
+    std::vector<DesktopWindow> list() override {
+        x_.discard_events();
+        return describe_all(is_managed() ? managed_windows() : windows_without_manager());
+    }
+
+    WindowId foreground() override {
+        if (is_managed()) return window_property(x_.root(), "_NET_ACTIVE_WINDOW");
+        Reply<xcb_get_input_focus_reply_t> focus(
+            xcb_get_input_focus_reply(x_, xcb_get_input_focus(x_), nullptr));
+        if (!focus || focus->focus == XCB_INPUT_FOCUS_NONE) return 0;
+        // Keys then go to whatever is under the pointer.
+        if (focus->focus == XCB_INPUT_FOCUS_POINTER_ROOT || focus->focus == x_.root()) return at_pointer();
+        return window_in(frame_of(x_, focus->focus));
+    }
+
+    WindowId at(Point point) override {
+        // The server applies the windows' input shapes, just as it does for a click.
+        auto asked =
+            xcb_translate_coordinates(x_, x_.root(), x_.root(), std::int16_t(point.x), std::int16_t(point.y));
+        Reply<xcb_translate_coordinates_reply_t> hit(xcb_translate_coordinates_reply(x_, asked, nullptr));
+        return hit ? window_in(hit->child) : 0;
+    }
+
+    DesktopWindow describe(WindowId window) override {
+        if (window == 0) return {};
+        const std::array windows{xcb_window_t(window)};
+        return describe_all(windows).front();
+    }
+
+    std::optional<Rect> rect(WindowId window) override {
+        const auto frame = frame_of(x_, xcb_window_t(window));
+        if (frame == XCB_NONE) return {};
+        auto place = place_of_frame(x_, frame);
+        if (!place) return {};
+        return without_shadow(place->outer, shadow_of(x_, xcb_window_t(window)));
+    }
+
+    Result<> activate(WindowId window) override {
+        x_.discard_events();
+        if (frame_of(x_, xcb_window_t(window)) == XCB_NONE) return fail("window is gone");
+        if (is_managed())
+            ask_manager_to_activate(xcb_window_t(window));
+        else
+            raise_and_focus(xcb_window_t(window));
+
+        constexpr Milliseconds longest_wait = 1s, between_looks = 10ms;
+        for (Milliseconds waited = 0ms; waited < longest_wait; waited += between_looks) {
+            if (is_in_front(xcb_window_t(window))) return {};
+            system_clock().sleep(between_looks);
+        }
+        return fail("The desktop did not bring the window to the front");
+    }
+
+private:
+    xcb_get_property_cookie_t ask(xcb_window_t window, std::string_view name,
+                                  std::uint32_t most_bytes = 4096) {
+        return xcb_get_property(x_, 0, window, x_.atom(name), XCB_ATOM_ANY, 0, most_bytes / 4);
+    }
+    Reply<xcb_get_property_reply_t> answer(xcb_get_property_cookie_t question) {
+        return Reply<xcb_get_property_reply_t>(xcb_get_property_reply(x_, question, nullptr));
+    }
+    xcb_window_t window_property(xcb_window_t window, std::string_view name) {
+        const auto value = numbers_of(answer(ask(window, name)));
+        return value.empty() ? XCB_NONE : value.front();
+    }
+
+    // A manager that has left may leave its properties behind; its own window then no longer names itself.
+    bool is_managed() {
+        const auto manager = window_property(x_.root(), "_NET_SUPPORTING_WM_CHECK");
+        return manager != XCB_NONE && window_property(manager, "_NET_SUPPORTING_WM_CHECK") == manager;
+    }
+
+    std::vector<xcb_window_t> managed_windows() {
+        constexpr std::uint32_t most_bytes = 64 * 1024;
+        auto windows = numbers_of(answer(ask(x_.root(), "_NET_CLIENT_LIST_STACKING", most_bytes)));
+        std::ranges::reverse(windows);
+        return windows;
+    }
+
+    std::vector<xcb_window_t> windows_without_manager() {
+        Reply<xcb_query_tree_reply_t> tree(xcb_query_tree_reply(x_, xcb_query_tree(x_, x_.root()), nullptr));
+        if (!tree) return {};
+        const auto* first = xcb_query_tree_children(tree.get());
+        std::vector<xcb_window_t> frames(first, first + xcb_query_tree_children_length(tree.get()));
+        std::ranges::reverse(frames);
+
+        std::vector<xcb_get_window_attributes_cookie_t> questions;
+        for (auto frame : frames)
+            questions.push_back(xcb_get_window_attributes(x_, frame));
+        std::vector<xcb_window_t> visible;
+        for (std::size_t i = 0; i < frames.size(); ++i) {
+            Reply<xcb_get_window_attributes_reply_t> attributes(
+                xcb_get_window_attributes_reply(x_, questions[i], nullptr));
+            if (attributes && attributes->map_state == XCB_MAP_STATE_VIEWABLE &&
+                attributes->_class == XCB_WINDOW_CLASS_INPUT_OUTPUT)
+                visible.push_back(frames[i]);
+        }
+        return windows_in(x_, visible);
+    }
+
+    std::vector<DesktopWindow> describe_all(std::span<const xcb_window_t> windows) {
+        struct Questions {
+            xcb_get_property_cookie_t title, old_title, class_name, types, states, state;
+        };
+        // All are asked before the first answer is read: one way to the server and back for all windows.
+        std::vector<Questions> asked;
+        for (auto window : windows)
+            asked.push_back({ask(window, "_NET_WM_NAME"), ask(window, "WM_NAME"), ask(window, "WM_CLASS"),
+                             ask(window, "_NET_WM_WINDOW_TYPE"), ask(window, "_NET_WM_STATE"),
+                             ask(window, "WM_STATE")});
+        const auto processes = processes_of(x_, windows);
+
+        std::map<std::uint32_t, std::string> programs;
+        std::vector<DesktopWindow> described;
+        for (std::size_t i = 0; i < windows.size(); ++i) {
+            DesktopWindow window;
+            window.id = windows[i];
+            window.process = processes[i];
+            window.title = text_of(answer(asked[i].title));
+            const auto old_title = answer(asked[i].old_title);
+            if (window.title.empty()) window.title = text_of(old_title);
+            window.class_name = class_in(answer(asked[i].class_name));
+            window.part_of_desktop = is_part_of_desktop(numbers_of(answer(asked[i].types)));
+            window.minimized = is_minimized(answer(asked[i].states), numbers_of(answer(asked[i].state)));
+            window.ours = window.process == std::uint32_t(getpid());
+            const auto [program, is_new] = programs.try_emplace(window.process);
+            if (is_new) program->second = program_of_process(window.process);
+            window.program = program->second;
+            described.push_back(std::move(window));
+        }
+        return described;
+    }
+
+    // Two texts, each with a zero byte at its end: the instance and the class.
+    static std::string class_in(const Reply<xcb_get_property_reply_t>& property) {
+        const auto names = split(bytes_of(property), std::string_view("\0", 1));
+        return names.size() > 1 ? to_valid_utf8(names[1]) : std::string();
+    }
+
+    bool is_part_of_desktop(const std::vector<std::uint32_t>& types) {
+        return std::ranges::any_of(types, [&](xcb_atom_t type) {
+            return type == x_.atom("_NET_WM_WINDOW_TYPE_DOCK") ||
+                   type == x_.atom("_NET_WM_WINDOW_TYPE_DESKTOP") ||
+                   type == x_.atom("_NET_WM_WINDOW_TYPE_NOTIFICATION");
+        });
+    }
+
+    // Older managers tell it only by the second, which also marks what lies on another workspace.
+    bool is_minimized(const Reply<xcb_get_property_reply_t>& states,
+                      const std::vector<std::uint32_t>& state) {
+        constexpr std::uint32_t iconic = 3;
+        if (states && states->type != XCB_ATOM_NONE)
+            return std::ranges::count(numbers_of(states), x_.atom("_NET_WM_STATE_HIDDEN")) > 0;
+        return !state.empty() && state.front() == iconic;
+    }
+
+    WindowId window_in(xcb_window_t frame) {
+        if (frame == XCB_NONE) return 0;
+        const std::array frames{frame};
+        const auto window = windows_in(x_, frames).front();
+        // Managers keep invisible windows of their own that only catch clicks.
+        Reply<xcb_get_window_attributes_reply_t> attributes(
+            xcb_get_window_attributes_reply(x_, xcb_get_window_attributes(x_, window), nullptr));
+        return attributes && attributes->_class == XCB_WINDOW_CLASS_INPUT_OUTPUT ? window : 0;
+    }
+
+    WindowId at_pointer() {
+        Reply<xcb_query_pointer_reply_t> pointer(
+            xcb_query_pointer_reply(x_, xcb_query_pointer(x_, x_.root()), nullptr));
+        return pointer ? window_in(pointer->child) : 0;
+    }
+
+    void ask_manager_to_activate(xcb_window_t window) {
+        constexpr std::uint32_t on_behalf_of_the_user = 2;
+        xcb_client_message_event_t message{};
+        message.response_type = XCB_CLIENT_MESSAGE;
+        message.format = 32;
+        message.window = window;
+        message.type = x_.atom("_NET_ACTIVE_WINDOW");
+        message.data.data32[0] = on_behalf_of_the_user;
+        message.data.data32[1] = XCB_CURRENT_TIME;
+        xcb_send_event(x_, 0, x_.root(),
+                       XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT,
+                       reinterpret_cast<const char*>(&message));
+        xcb_flush(x_);
+    }
+
+    void raise_and_focus(xcb_window_t window) {
+        const std::uint32_t above = XCB_STACK_MODE_ABOVE;
+        xcb_map_window(x_, window);
+        xcb_configure_window(x_, window, XCB_CONFIG_WINDOW_STACK_MODE, &above);
+        xcb_set_input_focus(x_, XCB_INPUT_FOCUS_PARENT, window, XCB_CURRENT_TIME);
+        xcb_flush(x_);
+    }
+
+    // A dialog of the window that has to be answered first takes the keyboard in its place.
+    bool is_in_front(xcb_window_t window) {
+        constexpr int deepest_dialog = 8;
+        auto front = xcb_window_t(foreground());
+        for (int depth = 0; front != XCB_NONE && depth < deepest_dialog; ++depth) {
+            if (front == window) return true;
+            front = window_property(front, "WM_TRANSIENT_FOR");
+        }
+        return false;
+    }
+
+    XConnection x_;
+};
+
+} // namespace
+
+std::unique_ptr<DesktopWindows> desktop_windows() { return std::make_unique<XWindows>(); }
+
+} // namespace zizo

@@ -1,0 +1,130 @@
+#include "platform/linux/pixel_reader.h"
+
+#include "base/descriptor.h"
+
+#include <sys/mman.h>
+#include <xcb/shm.h>
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+#include <span>
+#include <fcntl.h>
+#include <unistd.h>
+
+namespace zizo {
+
+namespace {
+
+const xcb_format_t* format_of_depth(const xcb_setup_t* setup, std::uint8_t depth) {
+    const auto* first = xcb_setup_pixmap_formats(setup);
+    const auto* end = first + xcb_setup_pixmap_formats_length(setup);
+    const auto* found = std::find_if(first, end, [&](const auto& format) { return format.depth == depth; });
+    return found == end ? nullptr : found;
+}
+
+const xcb_visualtype_t* colours_of_depth(const xcb_screen_t* screen, std::uint8_t depth) {
+    for (auto depths = xcb_screen_allowed_depths_iterator(screen); depths.rem; xcb_depth_next(&depths)) {
+        if (depths.data->depth != depth) continue;
+        for (auto visuals = xcb_depth_visuals_iterator(depths.data); visuals.rem;
+             xcb_visualtype_next(&visuals))
+            if (visuals.data->_class == XCB_VISUAL_CLASS_TRUE_COLOR) return visuals.data;
+    }
+    return nullptr;
+}
+
+bool is_ours(const xcb_visualtype_t* colours) {
+    return colours && colours->red_mask == 0xff0000 && colours->green_mask == 0xff00 &&
+           colours->blue_mask == 0xff;
+}
+
+// One colour of a pixel, stretched or cut to eight bits.
+std::uint32_t eight_bits(std::uint32_t pixel, std::uint32_t mask) {
+    if (mask == 0) return 0;
+    const auto highest = mask >> std::countr_zero(mask);
+    return std::uint32_t(std::uint64_t{(pixel & mask) >> std::countr_zero(mask)} * 255 / highest);
+}
+
+void convert_row(const std::uint8_t* row, std::size_t pixel_bytes, const xcb_visualtype_t& colours,
+                 std::span<std::uint32_t> converted) {
+    for (auto& pixel : converted) {
+        std::uint32_t theirs = 0;
+        std::memcpy(&theirs, row, pixel_bytes);
+        row += pixel_bytes;
+        pixel = eight_bits(theirs, colours.red_mask) << 16 | eight_bits(theirs, colours.green_mask) << 8 |
+                eight_bits(theirs, colours.blue_mask);
+    }
+}
+
+} // namespace
+
+PixelReader::PixelReader(XConnection& x) : x_(x) {
+    if (!x_.has(xcb_shm_id)) return;
+    Reply<xcb_shm_query_version_reply_t> version(
+        xcb_shm_query_version_reply(x_, xcb_shm_query_version(x_), nullptr));
+    // Since 1.2 the memory is handed over as a file descriptor, which needs no system-wide segment.
+    can_share_ = version && (version->major_version > 1 || version->minor_version >= 2);
+}
+
+std::optional<Pixels> PixelReader::read(xcb_drawable_t drawable, std::uint8_t depth, Rect part) {
+    if (part.empty() || !x_.works()) return {};
+    const auto* format = format_of_depth(xcb_get_setup(x_), depth);
+    const bool as_it_is =
+        format && format->bits_per_pixel == 32 && is_ours(colours_of_depth(x_.screen(), depth));
+    if (can_share_ && as_it_is)
+        if (auto pixels = read_shared(drawable, part)) return pixels;
+    return read_over_connection(drawable, depth, part);
+}
+
+std::optional<Pixels> PixelReader::read_shared(xcb_drawable_t drawable, Rect part) {
+    const auto bytes = std::size_t(part.width) * std::size_t(part.height) * 4;
+    Descriptor file(memfd_create("picture", MFD_CLOEXEC));
+    if (!file || ftruncate(file.get(), off_t(bytes)) != 0) return {};
+    void* mapped = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_SHARED, file.get(), 0);
+    if (mapped == MAP_FAILED) return {};
+    std::shared_ptr<std::uint32_t> memory(static_cast<std::uint32_t*>(mapped),
+                                          [bytes](std::uint32_t* start) { munmap(start, bytes); });
+
+    // XCB closes the descriptor that it sends.
+    const int sent = fcntl(file.get(), F_DUPFD_CLOEXEC, 0);
+    if (sent < 0) return {};
+    const auto segment = xcb_generate_id(x_);
+    const auto attached = xcb_shm_attach_fd_checked(x_, segment, sent, 0);
+    const auto asked =
+        xcb_shm_get_image(x_, drawable, std::int16_t(part.x), std::int16_t(part.y), std::uint16_t(part.width),
+                          std::uint16_t(part.height), ~0u, XCB_IMAGE_FORMAT_Z_PIXMAP, segment, 0);
+    const auto detached = xcb_shm_detach_checked(x_, segment);
+    Reply<xcb_shm_get_image_reply_t> reply(xcb_shm_get_image_reply(x_, asked, nullptr));
+    xcb_discard_reply(x_, attached.sequence);
+    xcb_discard_reply(x_, detached.sequence);
+    if (!reply) return {};
+    return Pixels({part.width, part.height}, std::move(memory));
+}
+
+std::optional<Pixels> PixelReader::read_over_connection(xcb_drawable_t drawable, std::uint8_t depth,
+                                                        Rect part) {
+    const auto asked =
+        xcb_get_image(x_, XCB_IMAGE_FORMAT_Z_PIXMAP, drawable, std::int16_t(part.x), std::int16_t(part.y),
+                      std::uint16_t(part.width), std::uint16_t(part.height), ~0u);
+    Reply<xcb_get_image_reply_t> reply(xcb_get_image_reply(x_, asked, nullptr));
+    const auto* format = format_of_depth(xcb_get_setup(x_), depth);
+    const auto* colours = colours_of_depth(x_.screen(), depth);
+    if (!reply || !format || !colours || format->bits_per_pixel % 8 != 0) return {};
+
+    const std::size_t pixel_bytes = format->bits_per_pixel / 8, padding = format->scanline_pad / 8;
+    const auto row_bytes = (std::size_t(part.width) * pixel_bytes + padding - 1) / padding * padding;
+    const auto* data = xcb_get_image_data(reply.get());
+    if (std::size_t(xcb_get_image_data_length(reply.get())) < row_bytes * std::size_t(part.height)) return {};
+
+    Pixels pixels({part.width, part.height});
+    for (std::int32_t y = 0; y < part.height; ++y) {
+        const auto* row = data + std::size_t(y) * row_bytes;
+        if (pixel_bytes == 4 && is_ours(colours))
+            std::memcpy(pixels.row(y), row, std::size_t(part.width) * pixel_bytes);
+        else
+            convert_row(row, pixel_bytes, *colours, {pixels.row(y), std::size_t(part.width)});
+    }
+    return pixels;
+}
+
+} // namespace zizo
