@@ -12,20 +12,22 @@
 namespace zizo {
 namespace {
 
-TEST(ASecondStart, IsToldToTheFirstAndEnds) {
+TEST(ALaterStart, IsToldToTheFirstAndEnds) {
     TestFolder folder;
     auto first = SingleInstance::claim(folder.path());
     ASSERT_TRUE(first && *first);
     std::atomic<int> told = 0;
     (*first)->on_second_start([&] { ++told; });
-    const auto second = SingleInstance::claim(folder.path());
-    ASSERT_TRUE(second);
-    EXPECT_FALSE(*second);
-    EXPECT_EQ(told, 1);
+    for (int later = 1; later <= 3; ++later) {
+        const auto start = SingleInstance::claim(folder.path());
+        ASSERT_TRUE(start);
+        EXPECT_FALSE(*start);
+        EXPECT_EQ(told, later);
+    }
 
     first->reset();
-    const auto third = SingleInstance::claim(folder.path());
-    EXPECT_TRUE(third && *third);
+    const auto next = SingleInstance::claim(folder.path());
+    EXPECT_TRUE(next && *next);
 }
 
 TEST(AStartAfterACrash, FindsNothingInItsWay) {

@@ -64,6 +64,7 @@ struct SingleInstance::Claim {
 SingleInstance::SingleInstance() : claim_(std::make_unique<Claim>()) {}
 
 SingleInstance::~SingleInstance() {
+    if (!claim_->socket) return; // a later start, which takes nothing away from the first
     shutdown(claim_->socket.get(), SHUT_RDWR); // ends the wait for the next start
     claim_->thread = {};
     unlinkat(claim_->folder.get(), socket_name, 0);
