@@ -17,7 +17,7 @@ namespace zizo {
 
 struct AuthUser {
     std::string id; // of a guest's account: "guest_…"
-    std::optional<std::string> email, name, picture, plan;
+    std::optional<std::string> email{}, name{}, picture{}, plan{};
 
     static constexpr auto fields() {
         return record(field("id", &AuthUser::id), field("email", &AuthUser::email),
@@ -89,6 +89,7 @@ private:
     void load() const;
     Result<> change(const std::function<void(State&)>& edit);
     Result<> save() const;
+    std::optional<std::string> token_to_store(const State& state) const;
 
     using Exchange = std::function<Result<HttpResponse>(const HttpRequest&)>;
     Result<HttpResponse> exchange(const BackendRequest& request, const Exchange& exchange);

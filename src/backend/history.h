@@ -63,7 +63,7 @@ Result<HistoryChanges> backend_history_changes(BackendClient& client, const std:
 // A finished piece of work, for the user's history.
 struct AgentLogRequest {
     std::optional<std::string> conversation_id{}; // none: the backend chooses one
-    std::string task, result;
+    std::string task{}, result{};
     std::string kind = "act";    // or "handoff"
     std::string status = "done"; // or "cancelled" or "failed"
 };

@@ -12,7 +12,7 @@ namespace zizo {
 struct AuthResponse {
     bool success = false;
     std::optional<std::string> session_token;
-    std::optional<AuthUser> user;
+    std::optional<AuthUser> user{};
 
     static constexpr auto fields() {
         return record(field("success", &AuthResponse::success),
@@ -24,7 +24,7 @@ struct AuthResponse {
 // What the pages know of the session.
 struct AuthState {
     bool signed_in = false;
-    std::optional<AuthUser> user;
+    std::optional<AuthUser> user{};
 
     static constexpr auto fields() {
         return record(field("signed_in", &AuthState::signed_in), field("user", &AuthState::user));

@@ -4,6 +4,7 @@
 #include "net/connect.h"
 #include "net/url.h"
 
+#include <boost/beast/http/status.hpp>
 #include <curl/curl.h>
 
 #include <algorithm>
@@ -383,6 +384,14 @@ std::optional<std::string_view> HttpResponse::header(std::string_view name) cons
         if (equal_ignoring_ascii_case(header.name, name)) return header.value;
     }
     return std::nullopt;
+}
+
+std::string_view reason_phrase(int status) {
+    namespace http = boost::beast::http;
+    const http::status known = http::int_to_status(static_cast<unsigned>(status));
+    if (known == http::status::unknown) return {};
+    const auto phrase = http::obsolete_reason(known);
+    return {phrase.data(), phrase.size()};
 }
 
 HttpClient::HttpClient() {

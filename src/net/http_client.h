@@ -43,6 +43,8 @@ struct HttpResponse {
     std::optional<std::string_view> header(std::string_view name) const; // any letter case
 };
 
+std::string_view reason_phrase(int status); // "Not Found"; empty for a number without one
+
 // Any status is an answer, not a failure. A failure is unreachable (no connection stood), timed_out, stopped
 // or other; its sentence is the transport's own short text and never holds the address's query or a header.
 // Proxy and certificates come from the environment. Connections are kept and used again.

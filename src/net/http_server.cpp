@@ -5,7 +5,6 @@
 #include "net/loopback.h"
 
 #include <boost/beast/http/parser.hpp>
-#include <boost/beast/http/status.hpp>
 #include <boost/beast/http/string_body.hpp>
 #include <fmt/format.h>
 
@@ -54,9 +53,7 @@ bool deliver(Socket& socket, std::string_view bytes, Milliseconds idle_limit, st
 }
 
 std::string head_of(const ServedResponse& response) {
-    const auto reason = http::obsolete_reason(http::int_to_status(static_cast<unsigned>(response.status)));
-    std::string head =
-        fmt::format("HTTP/1.1 {} {}\r\n", response.status, std::string_view(reason.data(), reason.size()));
+    std::string head = fmt::format("HTTP/1.1 {} {}\r\n", response.status, reason_phrase(response.status));
     if (!response.content_type.empty()) head += fmt::format("Content-Type: {}\r\n", response.content_type);
     for (const HttpHeader& header : response.headers)
         head += fmt::format("{}: {}\r\n", header.name, header.value);

@@ -1,0 +1,150 @@
+#include "backend/agent_model.h"
+
+#include "backend/chat.h"
+#include "backend/failure_texts.h"
+#include "base/clock.h"
+#include "base/encoding.h"
+#include "base/text.h"
+
+#include <fmt/format.h>
+
+namespace zizo {
+
+namespace {
+
+constexpr std::string_view signed_out = "Not signed in - open the Zuze Vuvurar window and try again.";
+constexpr std::string_view expired = "Session expired - please try again.";
+
+std::string failed_step(int status, std::string_view body, std::string_view wait = "") {
+    return fmt::format("Agent step failed ({}){}: {}", status, wait, backend_error_text(status, body));
+}
+
+// An answer as it comes: lines of "data: {…}", each a piece, a failure or the end.
+class AnswerStream {
+public:
+    explicit AnswerStream(const std::function<void(std::string_view)>& on_piece) : on_piece_(on_piece) {}
+
+    // False when nothing more is wanted.
+    bool take(std::string_view bytes) {
+        unread_ += bytes;
+        std::size_t begin = 0;
+        for (std::size_t end; !finished_ && (end = unread_.find('\n', begin)) != std::string::npos;
+             begin = end + 1)
+            read_line(trim(std::string_view(unread_).substr(begin, end - begin)));
+        unread_.erase(0, begin);
+        return !finished_;
+    }
+
+    Result<std::string> answer() const {
+        if (failure_) return std::unexpected(*failure_);
+        if (!finished_ && answer_.empty()) return fail("The AI stream ended without an answer - try again.");
+        return answer_;
+    }
+
+private:
+    void read_line(std::string_view line) {
+        constexpr std::string_view mark = "data:";
+        if (!line.starts_with(mark)) return;
+        const std::string data = to_valid_utf8(trim(line.substr(mark.size())));
+        const auto event = parse_json(data);
+        if (!event) return;
+        if (const auto piece = text_member(*event, "delta")) {
+            answer_ += *piece;
+            on_piece_(*piece);
+        } else if (text_member(*event, "error")) {
+            const auto status = integer_member(*event, "status").value_or(500);
+            failure_ = Failure{failed_step(static_cast<int>(status), data), FailureKind::http_status,
+                               static_cast<int>(status), std::nullopt};
+            finished_ = true;
+        } else if (bool_member(*event, "done") == true) {
+            answer_ = text_member(*event, "text").value_or(answer_);
+            finished_ = true;
+        }
+    }
+
+    const std::function<void(std::string_view)>& on_piece_;
+    std::string unread_, answer_;
+    std::optional<Failure> failure_;
+    bool finished_ = false;
+};
+
+} // namespace
+
+Result<Json> backend_agent_step(BackendClient& client, const AgentStepRequest& request,
+                                std::stop_token stop) {
+    Json body = {{"system", request.system},
+                 {"contents", request.contents},
+                 {"tools", request.tools},
+                 {"model", chat_model_name()}};
+    if (request.profile) body["profile"] = *request.profile;
+    if (request.prompt_context) body["promptContext"] = *request.prompt_context;
+    if (request.thinking_budget) body["thinkingBudget"] = *request.thinking_budget;
+    const BackendRequest message{
+        .path = "/api/agent/step", .body = std::move(body), .signed_out = signed_out, .expired = expired};
+
+    auto response = client.send(message, stop);
+    if (!response && response.error().kind == FailureKind::unreachable && system_clock().sleep(800ms, stop))
+        response = client.send(message, stop);
+    if (!response) return std::unexpected(response.error());
+    if (!response->succeeded()) {
+        auto failure = refusal(*response, "");
+        const auto& wait = failure.error().retry_after;
+        failure.error().sentence = failed_step(response->status, response->body,
+                                               wait ? fmt::format(" [retry-after={}]", wait->count()) : "");
+        return failure;
+    }
+    return read_reply(*response, "Failed to parse agent step response: ");
+}
+
+Result<std::optional<std::string>> backend_agent_stream(BackendClient& client, const std::string& system,
+                                                        const Json& contents,
+                                                        std::optional<std::uint32_t> thinking_budget,
+                                                        const std::function<void(std::string_view)>& on_piece,
+                                                        std::stop_token stop) {
+    Json body = {{"system", system}, {"contents", contents}, {"model", chat_model_name()}};
+    if (thinking_budget) body["thinkingBudget"] = *thinking_budget;
+    AnswerStream answer(on_piece);
+    const HttpResponse response = TRY(client.stream(
+        {.path = "/api/agent/stream",
+         .body = std::move(body),
+         .headers = {{"Accept", "text/event-stream"}},
+         .signed_out = signed_out,
+         .expired = expired},
+        [&](std::string_view piece) { return answer.take(piece); }, stop));
+    if (response.status == 404) return std::nullopt;
+    if (!response.succeeded()) return refusal(response, failed_step(response.status, response.body));
+    return TRY(answer.answer());
+}
+
+std::optional<std::string> backend_memory_context(BackendClient& client, std::string_view text,
+                                                  std::stop_token stop) {
+    const auto response =
+        client.send({.method = "GET",
+                     .path = "/api/memory/context?q=" + form_encode(first_characters(text, 600)),
+                     .limit = 1800ms},
+                    stop);
+    if (!response || !response->succeeded()) return std::nullopt;
+    const auto reply = parse_json(response->body);
+    const auto context = reply ? text_member(*reply, "context") : std::nullopt;
+    if (!context || is_blank(*context)) return std::nullopt;
+    return std::string(trim(*context));
+}
+
+Result<std::optional<LiveToken>> backend_live_token(BackendClient& client, const Json& prompt_context,
+                                                    std::stop_token stop) {
+    const HttpResponse response = TRY(client.send(
+        {.path = "/api/agent/live-token", .body = Json{{"promptContext", prompt_context}}, .limit = 15s},
+        stop));
+    if (response.status == 404 || response.status == 503) return std::nullopt;
+    if (!response.succeeded()) {
+        return refusal(response, fmt::format("Live session token failed ({}): {}", response.status,
+                                             backend_error_text(response.status, response.body)));
+    }
+    const Json reply = TRY(read_reply(response, "Failed to parse live token: "));
+    LiveToken token{text_member(reply, "token").value_or(""), text_member(reply, "wsUrl").value_or(""),
+                    text_member(reply, "model"), text_member(reply, "system")};
+    if (token.token.empty() || token.ws_url.empty()) return std::nullopt;
+    return token;
+}
+
+} // namespace zizo

@@ -1,0 +1,33 @@
+#include "backend/chat.h"
+
+#include "backend/failure_texts.h"
+#include "base/text.h"
+
+#include <fmt/format.h>
+
+#include <cstdlib>
+
+namespace zizo {
+
+std::string chat_model_name() {
+    const char* wanted = std::getenv("PELKO_AI_GEMINI_MODEL");
+    return wanted && is_valid_utf8(wanted) && !is_blank(wanted) ? wanted : "gemini-flash-latest";
+}
+
+Result<ChatResponse> backend_chat(BackendClient& client, const ChatRequest& request, std::stop_token stop) {
+    Json body = to_json_value(request);
+    body["app"] = "desktop";
+    const HttpResponse response = TRY(client.send(
+        {.path = "/api/chat",
+         .body = std::move(body),
+         .signed_out = "Not signed in - open the Zuze Vuvurar window (tray icon) and sign in first.",
+         .expired = "Session expired - please sign in again."},
+        stop));
+    if (!response.succeeded()) {
+        return refusal(response, fmt::format("Chat failed ({}): {}", response.status,
+                                             backend_error_text(response.status, response.body)));
+    }
+    return read_reply_as<ChatResponse>(response, "Failed to parse chat response: ");
+}
+
+} // namespace zizo

@@ -1,0 +1,131 @@
+#include "backend/google_sign_in.h"
+
+#include "base/encoding.h"
+#include "base/text.h"
+#include "base/waiting.h"
+#include "net/http_server.h"
+
+#include <fmt/format.h>
+
+#include <cstdlib>
+
+namespace zizo {
+
+namespace {
+
+constexpr std::string_view page = R"(<!doctype html>
+<html><head><meta charset="utf-8"><title>{}</title><style>
+body {{ margin: 0; min-height: 100vh; display: flex; flex-direction: column; align-items: center;
+       justify-content: center; font-family: system-ui; background: #111; color: #eee; }}
+</style></head><body>{}</body></html>
+)";
+
+// The service puts the token behind the "#", which browsers keep to themselves.
+std::string forwarding_page() {
+    return fmt::format(page, "Zuze Vuvurar - Signing in…", R"(<p>Finishing sign-in…</p><script>
+location.replace("/finish?" + (location.hash.slice(1) || location.search.slice(1) || "error=no_response"));
+</script>)");
+}
+
+std::string signed_in_page() {
+    // The token must not stay in the address bar and the browser's history.
+    return fmt::format(page, "Zuze Vuvurar - Signed in",
+                       R"(<script>history.replaceState(null, "", "/finish");</script>
+<h1>✅ Signed in to Zuze Vuvurar</h1><p>You can close this tab and return to the app.</p>)");
+}
+
+std::string failure_page(std::string_view message) {
+    // Whoever made the browser come here wrote the message: nothing that could be markup is shown.
+    std::string shown;
+    std::size_t count = 0;
+    for (const char32_t character : to_characters(message)) {
+        const bool harmless =
+            is_letter_or_digit(character) || std::u32string_view(U" _-.:").contains(character);
+        if (!harmless) continue;
+        append_character(shown, character);
+        if (++count == 200) break;
+    }
+    return fmt::format(
+        page, "Zuze Vuvurar - Sign-in failed",
+        fmt::format("<h1>⚠️ Sign-in failed</h1><p>{}</p><p>Return to Zuze Vuvurar and try again.</p>",
+                    shown));
+}
+
+ServedResponse html(std::string body, int status = 200) {
+    ServedResponse response;
+    response.status = status;
+    response.body = std::move(body);
+    response.content_type = "text/html; charset=utf-8";
+    response.headers = {{"Cache-Control", "no-store"}, {"Referrer-Policy", "no-referrer"}};
+    return response;
+}
+
+using TokenAnswer = OneAnswer<Result<std::string>>;
+
+// What the browser brings back from the sign-in service.
+ServedResponse finish(const ServedRequest& request, const std::string& expected_state,
+                      const TokenAnswer::Sender& answer) {
+    const auto token = request.query("access_token");
+    if (!token) {
+        const std::string reason = request.query("error").value_or("no token returned");
+        answer.send(fail("Google sign-in failed: " + reason));
+        return html(failure_page(reason));
+    }
+    if (!equal_in_constant_time(request.query("state").value_or(""), expected_state))
+        return html(failure_page("sign-in request did not match"));
+    answer.send(*token);
+    return html(signed_in_page());
+}
+
+} // namespace
+
+GoogleSignIn::GoogleSignIn(Session& session, Options options)
+    : session_(session), options_(std::move(options)) {}
+
+Result<AuthState> GoogleSignIn::start_google_signin(std::stop_token stop) {
+    if (in_progress_.exchange(true))
+        return fail("A Google sign-in is already in progress - finish it in your browser or wait a moment.");
+    const auto access_token = access_token_from_browser(stop);
+    in_progress_ = false;
+    const AuthState state = TRY(session_.sign_in_with_token(TRY(access_token), stop));
+    options_.signed_in();
+    return state;
+}
+
+Result<std::string> GoogleSignIn::access_token_from_browser(std::stop_token stop) {
+    const std::string redirect = fmt::format("http://127.0.0.1:{}/callback/", options_.port);
+    const std::string state = random_uuid();
+    TokenAnswer token;
+    const auto serve = [&, answer = std::make_shared<TokenAnswer::Sender>(token.sender())](
+                           const ServedRequest& request, std::stop_token) {
+        if (request.target.starts_with("/callback")) return html(forwarding_page());
+        if (request.target.starts_with("/finish?")) return finish(request, state, *answer);
+        return html("Not found", 404);
+    };
+    const auto server = HttpServer::listen(options_.port, serve);
+    if (!server) {
+        return fail(fmt::format("Couldn't listen on 127.0.0.1:{} for the sign-in redirect: {}", options_.port,
+                                server.error().sentence));
+    }
+    const char* other_id = std::getenv("PELKO_AI_GOOGLE_CLIENT_ID");
+    const bool is_given = other_id && is_valid_utf8(other_id) && !is_blank(other_id);
+    const std::string address = fmt::format(
+        "{}?client_id={}&response_type=token&redirect_uri={}&scope={}&prompt=select_account&state={}",
+        options_.sign_in_page, percent_encode(is_given ? other_id : options_.client_id),
+        percent_encode(redirect), percent_encode("openid email profile"), state);
+    if (const auto opened = options_.open_in_browser(address); !opened)
+        return fail("Couldn't open your browser for sign-in: " + opened.error().sentence);
+
+    auto answer = token.wait(240s, stop);
+    if (answer) return std::move(*answer);
+    if (answer.error() == TokenAnswer::Missing::stopped) return fail("Stopped.", FailureKind::stopped);
+    return fail(
+        fmt::format(
+            "Timed out waiting for Google sign-in. If the browser showed a 'redirect_uri_mismatch' "
+            "error, add {} to the OAuth client's Authorized redirect URIs in Google Cloud Console - or "
+            "use the manual token option instead.",
+            redirect),
+        FailureKind::timed_out);
+}
+
+} // namespace zizo

@@ -1,0 +1,74 @@
+#include "backend/session.h"
+
+#include "backend/failure_texts.h"
+
+#include <fmt/format.h>
+
+namespace zizo {
+
+Session::Session(BackendClient& client, std::function<void()> forget_conversation)
+    : client_(client), forget_conversation_(std::move(forget_conversation)) {}
+
+AuthState Session::get_auth_state() const { return {client_.is_signed_in(), client_.current_user()}; }
+
+AuthState Session::ensure_session(std::stop_token stop) {
+    if (!client_.is_signed_in()) return {};
+    const auto user = client_.current_user();
+    if (!user || client_.has_account()) return {true, user};
+    sign_out(stop);
+    return {};
+}
+
+AuthState Session::verify_session(std::stop_token stop) {
+    const auto token = client_.session_token();
+    const auto response = client_.send(
+        {.method = "GET", .path = "/api/auth/me", .expired = "Session expired - please sign in again."},
+        stop);
+    if (response && response->succeeded()) {
+        const auto reply = read_json<AuthResponse>(response->body);
+        if (reply && client_.session_token() == token) return {reply->success, reply->user};
+    }
+    return get_auth_state();
+}
+
+Result<AuthState> Session::sign_in_with_token(const std::string& access_token, std::stop_token stop) {
+    const HttpResponse response = TRY(client_.send({.path = "/api/auth/google",
+                                                    .body = Json{{"accessToken", access_token}},
+                                                    .session = BackendRequest::Session::none},
+                                                   stop));
+    if (!response.succeeded()) {
+        return refusal(response, fmt::format("Auth failed ({}): {}", response.status,
+                                             backend_error_text(response.status, response.body)));
+    }
+    return accept_session(client_,
+                          TRY(read_reply_as<AuthResponse>(response, "Failed to parse auth response: ")));
+}
+
+void Session::sign_out(std::stop_token stop) {
+    if (const auto token = client_.session_token()) {
+        // Whatever comes of it: here the session is over.
+        (void)client_.send({.path = "/api/auth/signout", .limit = 5s}, stop);
+        client_.clear_session(*token);
+    } else {
+        client_.clear_session();
+    }
+    forget_conversation_();
+}
+
+AuthState accept_session(BackendClient& client, const AuthResponse& reply) {
+    const bool granted = reply.success && reply.session_token && reply.user;
+    if (granted) client.set_session(*reply.session_token, *reply.user);
+    return {granted, reply.user};
+}
+
+Result<std::string> backend_health(BackendClient& client, std::stop_token stop) {
+    const HttpResponse response = TRY(client.send(
+        {.method = "GET", .path = "/api/health", .session = BackendRequest::Session::none}, stop));
+    if (!response.succeeded()) {
+        return refusal(response, fmt::format("Backend responded with HTTP {} - is {} the right URL?",
+                                             response.status, client.base_url()));
+    }
+    return client.base_url();
+}
+
+} // namespace zizo

@@ -1,0 +1,41 @@
+#include "backend/speech.h"
+
+#include "backend/failure_texts.h"
+#include "base/encoding.h"
+#include "base/text.h"
+
+#include <fmt/format.h>
+
+namespace zizo {
+
+Result<std::optional<std::string>> backend_transcribe(BackendClient& client, std::string_view wav,
+                                                      const std::string& prompt, std::stop_token stop) {
+    const Json body = {{"audio", base64_encode(wav)}, {"mimeType", "audio/wav"}, {"prompt", prompt}};
+    const HttpResponse response = TRY(client.send({.path = "/api/meeting/transcribe", .body = body}, stop));
+    if (response.status == 404 || response.status == 503) return std::nullopt;
+    if (!response.succeeded()) {
+        return refusal(response, fmt::format("Transcription failed ({}): {}", response.status,
+                                             backend_error_text(response.status, response.body)));
+    }
+    const Json reply = TRY(read_reply(response, "Failed to parse transcription: "));
+    return std::string(trim(text_member(reply, "text").value_or("")));
+}
+
+Result<std::optional<SttToken>> backend_stt_token(BackendClient& client, std::stop_token stop) {
+    const HttpResponse response =
+        TRY(client.send({.path = "/api/meeting/stt-token", .body = Json::object()}, stop));
+    if (response.status == 404 || response.status == 503) return std::nullopt;
+    if (!response.succeeded()) {
+        return refusal(response, fmt::format("Live transcription token failed ({}): {}", response.status,
+                                             backend_error_text(response.status, response.body)));
+    }
+    const Json reply = TRY(read_reply(response, "Failed to parse token: "));
+    SttToken token;
+    token.token = text_member(reply, "token").value_or("");
+    token.provider = text_member(reply, "provider").value_or(token.provider);
+    token.model = text_member(reply, "model").value_or(token.model);
+    if (token.token.empty()) return std::nullopt;
+    return token;
+}
+
+} // namespace zizo

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <mutex>
+#include <optional>
+#include <string>
+
+namespace zizo {
+
+// The conversation that the next turn continues; none: it begins a new one. There is one for the whole
+// program, and it does not outlast it. The pages set it before each turn.
+class OpenConversation {
+public:
+    std::optional<std::string> current_conversation() const {
+        const std::lock_guard held(lock_);
+        return id_;
+    }
+    void set_conversation_id(const std::optional<std::string>& id) {
+        const std::lock_guard held(lock_);
+        id_ = id;
+    }
+    void new_conversation() { set_conversation_id(std::nullopt); }
+    // When that one is deleted.
+    void forget(const std::string& id) {
+        const std::lock_guard held(lock_);
+        if (id_ == id) id_.reset();
+    }
+
+private:
+    mutable std::mutex lock_;
+    std::optional<std::string> id_;
+};
+
+} // namespace zizo

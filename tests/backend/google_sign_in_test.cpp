@@ -1,0 +1,109 @@
+#include "backend/google_sign_in.h"
+#include "base/encoding.h"
+#include "support/scripted_backend.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <thread>
+
+namespace zizo {
+namespace {
+
+using testing::HasSubstr;
+
+std::uint16_t free_port() {
+    return HttpServer::listen(0, [](auto&, auto) { return ServedResponse(); })->port();
+}
+
+// Signs in with a browser that does what a test wants with the address of the sign-in page.
+class SigningIn : public testing::Test {
+protected:
+    Result<AuthState> sign_in(std::function<void(std::string state)> browser) {
+        std::jthread browsing;
+        GoogleSignIn google(session, {.sign_in_page = "https://sign-in.example/auth",
+                                      .client_id = "client id",
+                                      .open_in_browser =
+                                          [&](const std::string& url) {
+                                              opened = url;
+                                              browsing =
+                                                  std::jthread(browser, url.substr(url.rfind('=') + 1));
+                                              return Result<>();
+                                          },
+                                      .signed_in = [&] { ++told; },
+                                      .port = port});
+        return google.start_google_signin({});
+    }
+    HttpResponse visit(const std::string& target) {
+        HttpRequest request;
+        request.url = "http://127.0.0.1:" + std::to_string(port) + target;
+        request.headers = {{"Cookie", std::string(8000, 'x')}}; // of other programs at this address
+        return backend.http.send(request).value();
+    }
+
+    ScriptedBackend backend;
+    Session session{backend.client, [] {}};
+    std::uint16_t port = free_port();
+    std::string opened;
+    int told = 0;
+};
+
+TEST_F(SigningIn, TakesTheTokenThatTheBrowserBringsBack) {
+    backend.on("POST /api/auth/google", R"({"success":true,"sessionToken":"secret","user":{"id":"ana"}})");
+    const auto state = sign_in([&](const std::string& state) {
+        EXPECT_THAT(visit("/callback/").body, HasSubstr("location.hash"));
+        EXPECT_EQ(visit("/favicon.ico").status, 404);
+        EXPECT_THAT(visit("/finish?access_token=evil&state=guessed").body,
+                    HasSubstr("sign-in request did not match"));
+        const HttpResponse page = visit("/finish?access_token=a%2Bb&state=" + state);
+        EXPECT_THAT(page.body, HasSubstr("Signed in to Zuze Vuvurar"));
+        EXPECT_THAT(page.body, HasSubstr("history.replaceState"));
+        EXPECT_EQ(page.header("cache-control"), "no-store");
+    });
+    ASSERT_TRUE(state) << state.error().sentence;
+    EXPECT_TRUE(state->signed_in);
+    EXPECT_EQ(told, 1);
+    EXPECT_EQ(backend.last_request().body, R"({"accessToken":"a+b"})");
+    EXPECT_THAT(
+        opened,
+        HasSubstr("https://sign-in.example/auth?client_id=client%20id&response_type=token&redirect_uri="
+                  "http%3A%2F%2F127.0.0.1%3A" +
+                  std::to_string(port) +
+                  "%2Fcallback%2F&scope=openid%20email%20profile&prompt=select_account&state="));
+}
+
+TEST_F(SigningIn, TellsWhyItWasRefusedAndCanBeTriedAgainAtOnce) {
+    for (int attempt = 0; attempt < 2; ++attempt) {
+        const auto state = sign_in([&](const std::string&) {
+            EXPECT_THAT(visit("/finish?error=" + percent_encode("no <b>é!")).body, HasSubstr("<p>no bé</p>"));
+        });
+        EXPECT_EQ(state.error().sentence, "Google sign-in failed: no <b>é!");
+    }
+    EXPECT_TRUE(backend.requests().empty());
+}
+
+TEST_F(SigningIn, HappensOnceAtATimeAndEndsWithTheProgram) {
+    std::stop_source end;
+    GoogleSignIn* google = nullptr;
+    GoogleSignIn::Options options;
+    options.port = port;
+    options.open_in_browser = [&](const std::string&) {
+        EXPECT_EQ(google->start_google_signin({}).error().sentence,
+                  "A Google sign-in is already in progress - finish it in your browser or wait a moment.");
+        end.request_stop();
+        return Result<>();
+    };
+    GoogleSignIn signing_in(session, options);
+    google = &signing_in;
+    EXPECT_EQ(signing_in.start_google_signin(end.get_token()).error().kind, FailureKind::stopped);
+}
+
+TEST_F(SigningIn, SaysWhatIsInItsWay) {
+    const auto other_program = HttpServer::listen(port, [](auto&, auto) { return ServedResponse(); });
+    EXPECT_EQ(sign_in([](const std::string&) {}).error().sentence,
+              "Couldn't listen on 127.0.0.1:" + std::to_string(port) +
+                  " for the sign-in redirect: Address already in use");
+}
+
+} // namespace
+} // namespace zizo
