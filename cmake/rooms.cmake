@@ -11,7 +11,7 @@ pkg_check_modules(xcb REQUIRED IMPORTED_TARGET xcb xcb-xtest xcb-composite xcb-s
                   xcb-keysyms xcb-shm xcb-res xcb-xfixes xcb-xinput xcb-xkb xkbcommon xkbcommon-x11)
 pkg_check_modules(dbus REQUIRED IMPORTED_TARGET dbus-1)
 pkg_check_modules(secret REQUIRED IMPORTED_TARGET libsecret-1)
-pkg_check_modules(jpeg REQUIRED IMPORTED_TARGET libjpeg)
+pkg_check_modules(jpeg REQUIRED IMPORTED_TARGET libturbojpeg)
 pkg_check_modules(png REQUIRED IMPORTED_TARGET libpng)
 pkg_check_modules(pulse REQUIRED IMPORTED_TARGET libpulse)
 pkg_check_modules(documents REQUIRED IMPORTED_TARGET libzip expat)

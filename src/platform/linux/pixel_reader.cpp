@@ -1,16 +1,9 @@
 #include "platform/linux/pixel_reader.h"
 
-#include "base/descriptor.h"
-
-#include <sys/mman.h>
-#include <xcb/shm.h>
-
 #include <algorithm>
 #include <bit>
 #include <cstring>
 #include <span>
-#include <fcntl.h>
-#include <unistd.h>
 
 namespace zizo {
 
@@ -58,47 +51,24 @@ void convert_row(const std::uint8_t* row, std::size_t pixel_bytes, const xcb_vis
 
 } // namespace
 
-PixelReader::PixelReader(XConnection& x) : x_(x) {
-    if (!x_.has(xcb_shm_id)) return;
-    Reply<xcb_shm_query_version_reply_t> version(
-        xcb_shm_query_version_reply(x_, xcb_shm_query_version(x_), nullptr));
-    // Since 1.2 the memory is handed over as a file descriptor, which needs no system-wide segment.
-    can_share_ = version && (version->major_version > 1 || version->minor_version >= 2);
-}
-
 std::optional<Pixels> PixelReader::read(xcb_drawable_t drawable, std::uint8_t depth, Rect part) {
     if (part.empty() || !x_.works()) return {};
     const auto* format = format_of_depth(xcb_get_setup(x_), depth);
     const bool as_it_is =
         format && format->bits_per_pixel == 32 && is_ours(colours_of_depth(x_.screen(), depth));
-    if (can_share_ && as_it_is)
+    if (as_it_is)
         if (auto pixels = read_shared(drawable, part)) return pixels;
     return read_over_connection(drawable, depth, part);
 }
 
 std::optional<Pixels> PixelReader::read_shared(xcb_drawable_t drawable, Rect part) {
-    const auto bytes = std::size_t(part.width) * std::size_t(part.height) * 4;
-    Descriptor file(memfd_create("picture", MFD_CLOEXEC));
-    if (!file || ftruncate(file.get(), off_t(bytes)) != 0) return {};
-    void* mapped = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_SHARED, file.get(), 0);
-    if (mapped == MAP_FAILED) return {};
-    std::shared_ptr<std::uint32_t> memory(static_cast<std::uint32_t*>(mapped),
-                                          [bytes](std::uint32_t* start) { munmap(start, bytes); });
-
-    // XCB closes the descriptor that it sends.
-    const int sent = fcntl(file.get(), F_DUPFD_CLOEXEC, 0);
-    if (sent < 0) return {};
-    const auto segment = xcb_generate_id(x_);
-    const auto attached = xcb_shm_attach_fd_checked(x_, segment, sent, 0);
+    auto memory = memory_.take(std::size_t(part.width) * std::size_t(part.height) * 4);
+    if (!memory) return {};
     const auto asked =
         xcb_shm_get_image(x_, drawable, std::int16_t(part.x), std::int16_t(part.y), std::uint16_t(part.width),
-                          std::uint16_t(part.height), ~0u, XCB_IMAGE_FORMAT_Z_PIXMAP, segment, 0);
-    const auto detached = xcb_shm_detach_checked(x_, segment);
-    Reply<xcb_shm_get_image_reply_t> reply(xcb_shm_get_image_reply(x_, asked, nullptr));
-    xcb_discard_reply(x_, attached.sequence);
-    xcb_discard_reply(x_, detached.sequence);
-    if (!reply) return {};
-    return Pixels({part.width, part.height}, std::move(memory));
+                          std::uint16_t(part.height), ~0u, XCB_IMAGE_FORMAT_Z_PIXMAP, memory->segment, 0);
+    if (!Reply<xcb_shm_get_image_reply_t>(xcb_shm_get_image_reply(x_, asked, nullptr))) return {};
+    return Pixels({part.width, part.height}, std::move(memory->pixels));
 }
 
 std::optional<Pixels> PixelReader::read_over_connection(xcb_drawable_t drawable, std::uint8_t depth,

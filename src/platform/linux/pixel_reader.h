@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/linux/x_connection.h"
+#include "platform/linux/shared_memory.h"
 #include "platform/pixels.h"
 
 #include <optional>
@@ -10,7 +10,7 @@ namespace zizo {
 // Reads the pixels of windows and pixmaps, where it can through memory that the X server shares with us.
 class PixelReader {
 public:
-    explicit PixelReader(XConnection& x);
+    explicit PixelReader(XConnection& x) : x_(x), memory_(x) {}
     // None when the part does not lie within the drawable, or the drawable has gone.
     std::optional<Pixels> read(xcb_drawable_t drawable, std::uint8_t depth, Rect part);
 
@@ -19,7 +19,7 @@ private:
     std::optional<Pixels> read_over_connection(xcb_drawable_t drawable, std::uint8_t depth, Rect part);
 
     XConnection& x_;
-    bool can_share_ = false;
+    SharedMemory memory_;
 };
 
 } // namespace zizo
