@@ -194,6 +194,14 @@ std::string truncate_chars_note(std::string_view text, std::size_t most) {
     return cut;
 }
 
+std::string shorten_middle(std::string_view text, std::size_t most) {
+    const std::size_t count = count_characters(text);
+    if (count <= most) return std::string(text);
+    std::string cut(first_characters(text, most / 4));
+    cut += "\n…[" + std::to_string(count - most) + " chars omitted from the middle]…\n";
+    return cut.append(last_characters(text, most - most / 4));
+}
+
 std::string_view trim(std::string_view text) { return trim_start(trim_end(text)); }
 
 std::string_view trim_start(std::string_view text) {

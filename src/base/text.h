@@ -25,6 +25,8 @@ std::string truncate_ellipsis(std::string_view text, std::size_t most);
 std::string truncate_ellipsis_n(std::string_view text, std::size_t most);
 // Longer texts end in a line that tells how long they were.
 std::string truncate_chars_note(std::string_view text, std::size_t most);
+// Longer texts lose their middle: a quarter of what stays is the beginning, the rest the end, a line between them.
+std::string shorten_middle(std::string_view text, std::size_t most);
 
 // White space as Unicode has it (White_Space).
 std::string_view trim(std::string_view text);

@@ -12,14 +12,14 @@ namespace zizo {
 
 // What came of one tool call. The model reads `data`; `text` is for the progress feed.
 struct ToolOutcome {
-    std::string text;
-    std::shared_ptr<const Picture> image; // a screenshot that the tool took, if any
-    Json data;
+    std::string text{};
+    std::shared_ptr<const Picture> image{}; // a screenshot that the tool took, if any
+    Json data{};
 
     struct ChangedLines {
         std::uint64_t added = 0, removed = 0;
     };
-    std::optional<ChangedLines> changed_lines; // of a file that the tool wrote
+    std::optional<ChangedLines> changed_lines{}; // of a file that the tool wrote
 
     bool failed() const { return data.is_object() && data.contains("error"); }
 };

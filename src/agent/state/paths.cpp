@@ -1,0 +1,144 @@
+#include "agent/state/paths.h"
+
+#include "base/files.h"
+#include "base/text.h"
+#include "platform/folders.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <optional>
+#include <string>
+
+namespace zizo {
+
+namespace {
+
+constexpr int most_replacements = 8; // a variable may name itself
+
+std::optional<fs::path> known_folder_for_word(std::string_view word) {
+    static constexpr std::pair<std::string_view, UserFolder> words[] = {
+        {"~", UserFolder::home},
+        {"home", UserFolder::home},
+        {"$home", UserFolder::home},
+        {"documents", UserFolder::documents},
+        {"my documents", UserFolder::documents},
+        {"downloads", UserFolder::downloads},
+        {"desktop", UserFolder::desktop},
+        {"pictures", UserFolder::pictures},
+        {"music", UserFolder::music},
+        {"videos", UserFolder::videos},
+    };
+    for (const auto& [name, folder] : words)
+        if (equal_ignoring_ascii_case(word, name)) return user_folder(folder);
+    return std::nullopt;
+}
+
+std::string without_quotes(std::string_view written) {
+    // A path ends at its first NUL for the system, so it does for whoever checks it before.
+    std::string_view text = trim(written.substr(0, written.find('\0')));
+    while (text.starts_with('"'))
+        text.remove_prefix(1);
+    while (text.ends_with('"'))
+        text.remove_suffix(1);
+    return std::string(text);
+}
+
+std::optional<std::string> variable(const std::string& name) {
+    if (const char* value = std::getenv(name.c_str())) return value;
+    // Models know these from another system.
+    if (equal_ignoring_ascii_case(name, "USERPROFILE")) return user_folder(UserFolder::home);
+    if (equal_ignoring_ascii_case(name, "TEMP") || equal_ignoring_ascii_case(name, "TMP"))
+        return temporary_folder();
+    return std::nullopt;
+}
+
+// %NAME%
+bool replace_percent_variable(std::string& text) {
+    const std::size_t begin = text.find('%');
+    if (begin == std::string::npos) return false;
+    const std::size_t end = text.find('%', begin + 1);
+    if (end == std::string::npos || end == begin + 1) return false;
+    const auto value = variable(text.substr(begin + 1, end - begin - 1));
+    if (!value || !is_valid_utf8(*value)) return false;
+    text.replace(begin, end + 1 - begin, *value);
+    return true;
+}
+
+// $env:NAME
+bool replace_shell_variable(std::string& text) {
+    static constexpr std::string_view mark = "$env:";
+    const std::size_t begin = lower_case_ascii(text).find(mark);
+    if (begin == std::string::npos) return false;
+    std::size_t end = begin + mark.size();
+    while (end < text.size() && (std::isalnum(static_cast<unsigned char>(text[end])) || text[end] == '_'))
+        ++end;
+    const auto value = variable(text.substr(begin + mark.size(), end - begin - mark.size()));
+    if (!value || value->empty()) return false;
+    text.replace(begin, end - begin, *value);
+    return true;
+}
+
+void replace_variables(std::string& text) {
+    for (int left = most_replacements; left > 0 && replace_percent_variable(text); --left) {
+    }
+    for (int left = most_replacements; left > 0 && replace_shell_variable(text); --left) {
+    }
+    static constexpr std::string_view home_variable = "$HOME";
+    if (!text.starts_with(home_variable)) return;
+    if (const auto home = user_folder(UserFolder::home))
+        text.replace(0, home_variable.size(), home->string());
+}
+
+// The part of a path behind its first components.
+fs::path rest_after(const fs::path& path, std::ptrdiff_t components) {
+    fs::path rest;
+    for (auto component = std::next(path.begin(), components); component != path.end(); ++component)
+        if (!component->empty()) rest /= *component;
+    return rest;
+}
+
+// "/home/ann/Documents/x.docx", when Ann's documents lie elsewhere or under a translated name.
+std::optional<fs::path> in_moved_folder(const fs::path& path) {
+    const auto home = user_folder(UserFolder::home);
+    if (!home) return std::nullopt;
+    const auto [home_end, word] = std::ranges::mismatch(*home, path);
+    if (home_end != home->end() || word == path.end()) return std::nullopt;
+    const auto real = known_folder_for_word(word->string());
+    std::error_code unknown;
+    if (!real || *real == *home / *word || fs::exists(*home / *word, unknown)) return std::nullopt;
+    return *real / rest_after(path, std::distance(path.begin(), word) + 1);
+}
+
+} // namespace
+
+fs::path resolve_agent_path(std::string_view written) {
+    std::string text = without_quotes(written);
+    if (!text.starts_with('/')) std::ranges::replace(text, '\\', '/');
+    replace_variables(text);
+
+    const fs::path path(text);
+    if (path.is_absolute()) return in_moved_folder(path).value_or(path);
+    if (!path.empty())
+        if (const auto folder = known_folder_for_word(path.begin()->string()))
+            return *folder / rest_after(path, 1);
+    return agent_scratch_dir() / path;
+}
+
+fs::path agent_scratch_dir() {
+    static constexpr std::string_view name = "vedid-av-agent-scratch";
+    if (const auto folder = private_temporary_folder(name)) return *folder;
+    // Somebody else holds the names there, and would read along.
+    return app_data_dir().value_or(temporary_folder()) / name;
+}
+
+bool path_within_dir(const fs::path& path, const fs::path& folder) {
+    const auto real = [](const fs::path& named) {
+        std::error_code unusual;
+        const fs::path found = fs::weakly_canonical(named, unusual);
+        return unusual ? named.lexically_normal() : found;
+    };
+    const fs::path way = real(path).lexically_relative(real(folder));
+    return !way.empty() && *way.begin() != "..";
+}
+
+} // namespace zizo

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <filesystem>
+#include <string_view>
+
+// Paths as a language model writes them.
+namespace zizo {
+
+// Always gives a path, whatever the text: quotes around it, %NAME%, $env:NAME, $HOME and "~",
+// "Documents\a.txt" for the user's real folders. What is still relative then lies in the scratch folder.
+std::filesystem::path resolve_agent_path(std::string_view written);
+
+// For the agent's throw-away files; made when it is missing.
+std::filesystem::path agent_scratch_dir();
+
+// Whether the path leads into the folder (or to it), with ".." and links followed.
+bool path_within_dir(const std::filesystem::path& path, const std::filesystem::path& folder);
+
+} // namespace zizo
