@@ -101,9 +101,9 @@ public:
 
     // The elements of a top-level window that are asked for, parents before their children.
     struct Question {
-        std::vector<ControlType> types; // none: all
-        std::function<bool(const AccessibleNode&)>
-            wanted;                        // by type and texts, the rest is not known yet; none: all
+        std::vector<ControlType> types = {}; // none: all
+        // By type and texts: the rest is not known yet. None: all.
+        std::function<bool(const AccessibleNode&)> wanted = {};
         bool without_size = true;          // also elements that take no room on the screen
         std::size_t most_looked_at = 2500; // of these types
         std::size_t enough = 2500;         // found

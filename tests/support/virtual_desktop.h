@@ -39,7 +39,7 @@ public:
 
     const std::string& display() const { return display_; } // ":123"
 
-private:
+    // A program that ends with the test program, however that ends.
     static ProcessSpec dies_with_us(std::vector<std::string> arguments) {
         ProcessSpec spec;
         spec.arguments = {"setpriv", "--pdeathsig", "KILL", "--"};
@@ -48,6 +48,7 @@ private:
         return spec;
     }
 
+private:
     void start_server(std::string_view screen) {
         const ChildProcess::Streams says_when_ready{ChildProcess::Stream::nothing, ChildProcess::Stream::pipe,
                                                     ChildProcess::Stream::nothing};

@@ -9,6 +9,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <limits>
+#include <list>
 #include <map>
 
 namespace zizo {
@@ -19,6 +20,7 @@ constexpr const char* accessible = "org.a11y.atspi.Accessible";
 constexpr const char* component = "org.a11y.atspi.Component";
 constexpr const char* action = "org.a11y.atspi.Action";
 constexpr const char* selection = "org.a11y.atspi.Selection";
+constexpr const char* table = "org.a11y.atspi.Table";
 constexpr const char* collection = "org.a11y.atspi.Collection";
 constexpr const char* text_interface = "org.a11y.atspi.Text";
 constexpr const char* editable_text = "org.a11y.atspi.EditableText";
@@ -65,11 +67,12 @@ struct ProgramWindow {
     ElementReference reference;
     std::string name;
     Rect box;
-    Point shift; // from the places that the program tells to those on the screen
-    bool lists_descendants = false;
+    Point shift;                    // from the places that the program tells to those on the screen
+    bool tells_all_at_once = false; // others may crash when asked for all properties
 };
 
-// Finds the elements of one window that a question is after.
+// Finds the elements of one window that a question is after. They are read in the order of the tree, some
+// hundreds at once, so that the answer is known without the rest of a large window.
 class WindowReader {
 public:
     WindowReader(BusConversation& bus, BusConversation& program, const ProgramWindow& window,
@@ -77,35 +80,31 @@ public:
         : bus_(bus), program_(program), window_(window), question_(question) {}
 
     std::vector<AccessibleNode> read() {
-        const std::vector<ElementReference> all = window_.lists_descendants ? listed() : walked();
+        elements_.emplace_back().node.reference = window_.reference;
+        ask_children(elements_.front(), 1);
+        elements_.front().asked = true;
+        while (finish()) {
+            put_children_in_place();
+            if (knows_enough() || !ask_next()) break;
+        }
         std::vector<AccessibleNode> found;
-        std::size_t looked_at = 0;
-        bool goes_on = true;
-        for (std::size_t first = 0; goes_on && first < all.size(); first += in_one_go) {
-            elements_.clear();
-            for (const ElementReference& reference :
-                 std::span(all).subspan(first, std::min(in_one_go, all.size() - first)))
-                elements_.emplace_back().node.reference = reference;
-            for (Element& element : elements_)
-                ask_role(element);
-            goes_on = finish();
-            for (Element& element : elements_) {
-                looked_at += element.of_wanted_type;
-                if (looked_at > question_.most_looked_at || found.size() == question_.enough) return found;
-                if (element.complete) found.push_back(finished(element));
-            }
+        for (Element& element : elements_) {
+            if (element.complete && found.size() < question_.enough) found.push_back(finished(element));
         }
         return found;
     }
 
 private:
-    static constexpr std::size_t in_one_go = 400;
+    static constexpr int in_one_go = 150;
+    // A spreadsheet has a thousand million cells.
+    static constexpr std::int64_t largest_family = 5000, members_of_larger_ones = 1000;
 
     struct Element {
         AccessibleNode node;
         Role role{};
         std::uint64_t states = 0;
-        bool of_wanted_type = false, complete = false;
+        std::vector<ElementReference> children;
+        bool asked = false, of_wanted_type = false, complete = false;
     };
 
     // Part of a window may belong to another program.
@@ -114,103 +113,77 @@ private:
     }
     bool finish() { return program_.finish() && bus_.finish(); }
 
-    std::size_t most_elements() const { return question_.most_looked_at * (question_.types.empty() ? 1 : 4); }
-
-    // Many programs tell all descendants at once, in order.
-    std::vector<ElementReference> listed() {
-        const auto everything = [](DBusMessageIter& place) {
-            DBusMessageIter rule, list;
-            dbus_message_iter_open_container(&place, DBUS_TYPE_STRUCT, nullptr, &rule);
-            const std::int32_t match_all = 1;
-            const dbus_bool_t inverted = false;
-            for (const char* kind : {"i", "{ss}", "i", "s"}) {
-                dbus_message_iter_open_container(&rule, DBUS_TYPE_ARRAY, kind, &list);
-                dbus_message_iter_close_container(&rule, &list);
-                dbus_message_iter_append_basic(&rule, DBUS_TYPE_INT32, &match_all);
-            }
-            dbus_message_iter_append_basic(&rule, DBUS_TYPE_BOOLEAN, &inverted);
-            dbus_message_iter_close_container(&place, &rule);
-        };
-        const std::uint32_t in_order = 1;
-        std::vector<ElementReference> all;
-        program_.ask(
-            window_.reference, collection, "GetMatches",
-            [&all](DBusMessage* answer) {
-                if (answer) all = references_in(BusAnswer(answer));
-            },
-            everything, in_order, std::int32_t(most_elements()), true);
-        finish();
-        return all;
-    }
-
-    struct Branch {
-        ElementReference reference;
-        std::vector<std::size_t> children;
-    };
-
-    std::vector<ElementReference> walked() {
-        std::deque<Branch> branches;
-        branches.push_back({window_.reference, {}});
-        ask_children(branches, 0);
-        finish();
-        std::vector<ElementReference> all;
-        std::vector<std::size_t> open(branches[0].children.rbegin(), branches[0].children.rend());
-        while (!open.empty()) {
-            const Branch& branch = branches[open.back()];
-            open.pop_back();
-            all.push_back(branch.reference);
-            open.insert(open.end(), branch.children.rbegin(), branch.children.rend());
+    void put_children_in_place() {
+        for (auto element = elements_.begin(); element != elements_.end(); ++element) {
+            const auto after = std::next(element);
+            for (ElementReference& child : element->children)
+                elements_.emplace(after)->node.reference = std::move(child);
+            element->children.clear();
         }
-        return all;
     }
 
-    void ask_children(std::deque<Branch>& branches, std::size_t parent) {
-        const ElementReference& reference = branches[parent].reference;
-        way_to(reference).ask(reference, accessible, "GetChildren",
-                              [this, &branches, parent](DBusMessage* answer) {
-                                  if (!answer) return;
-                                  for (ElementReference& child : references_in(BusAnswer(answer))) {
-                                      if (branches.size() > most_elements()) return;
-                                      branches[parent].children.push_back(branches.size());
-                                      branches.push_back({std::move(child), {}});
-                                      ask_children(branches, branches.size() - 1);
-                                  }
-                              });
+    // False: all are known.
+    bool ask_next() {
+        int asked = 0;
+        for (auto element = elements_.begin(); element != elements_.end() && asked < in_one_go; ++element) {
+            if (element->asked) continue;
+            element->asked = true;
+            ask_role(*element);
+            ask_texts(*element);
+            ++asked;
+        }
+        return asked > 0;
+    }
+
+    bool knows_enough() const {
+        std::size_t found = 0, looked_at = 0;
+        for (const Element& element : elements_) {
+            if (found >= question_.enough || looked_at >= question_.most_looked_at) return true;
+            if (!element.asked) return false;
+            found += element.complete;
+            looked_at += element.of_wanted_type;
+        }
+        return false;
     }
 
     void ask_role(Element& element) {
-        way_to(element.node.reference)
-            .ask(element.node.reference, accessible, "GetRole", [this, &element](DBusMessage* answer) {
-                if (!answer) return;
-                element.role = Role(BusAnswer(answer).number());
-                element.node.type = control_type_of(element.role);
-                const auto& types = question_.types;
-                element.of_wanted_type =
-                    types.empty() || std::ranges::find(types, element.node.type) != types.end();
-                if (element.of_wanted_type) ask_texts(element);
-            });
+        const ElementReference& reference = element.node.reference;
+        way_to(reference).ask(reference, accessible, "GetRole", [this, &element](DBusMessage* answer) {
+            if (!answer) return;
+            element.role = Role(BusAnswer(answer).number());
+            element.node.type = control_type_of(element.role);
+            const auto& types = question_.types;
+            element.of_wanted_type =
+                types.empty() || std::ranges::find(types, element.node.type) != types.end();
+        });
     }
 
+    // A program answers in the order of the questions, so the role is known when the texts come.
     void ask_texts(Element& element) {
         const ElementReference& reference = element.node.reference;
-        // Programs of the other kind crash when asked for all properties.
-        if (window_.lists_descendants)
+        if (window_.tells_all_at_once) {
             way_to(reference).ask(
                 reference, "org.freedesktop.DBus.Properties", "GetAll",
                 [this, &element](DBusMessage* answer) {
-                    if (answer) take_texts(BusAnswer(answer).inside(), element.node);
-                    ask_value(element);
+                    if (answer) take_texts(BusAnswer(answer).inside(), element);
+                    if (element.of_wanted_type) ask_label(element);
                 },
                 accessible);
-        else
-            way_to(reference).ask_property(reference, accessible, "Name",
-                                           [this, &element](DBusMessage* answer) {
-                                               element.node.name = property_text(answer);
-                                               ask_value(element);
-                                           });
+            return;
+        }
+        way_to(reference).ask_property(reference, accessible, "ChildCount",
+                                       [this, &element](DBusMessage* answer) {
+                                           if (answer)
+                                               ask_children(element, BusAnswer(answer).inside().number());
+                                       });
+        way_to(reference).ask_property(reference, accessible, "Name", [this, &element](DBusMessage* answer) {
+            element.node.name = property_text(answer);
+            if (element.of_wanted_type) ask_label(element);
+        });
     }
 
-    static void take_texts(BusAnswer properties, AccessibleNode& node) {
+    void take_texts(BusAnswer properties, Element& element) {
+        AccessibleNode& node = element.node;
         std::string own_id;
         while (!properties.at_end()) {
             BusAnswer property = properties.inside();
@@ -218,6 +191,7 @@ private:
             if (key == "Name") node.name = readable(property.inside().text());
             if (key == "AccessibleId") own_id = property.inside().text();
             if (key == "Attributes") node.id = id_among(property.inside().inside());
+            if (key == "ChildCount") ask_children(element, property.inside().number());
         }
         if (!own_id.empty()) node.id = std::move(own_id);
     }
@@ -228,6 +202,51 @@ private:
             if (attribute.text() == "id") return attribute.text();
         }
         return {};
+    }
+
+    void ask_children(Element& element, std::int64_t count) {
+        const ElementReference& reference = element.node.reference;
+        if (count > largest_family) {
+            for (std::int32_t place = 0; place < members_of_larger_ones; ++place)
+                way_to(reference).ask(
+                    reference, accessible, "GetChildAtIndex",
+                    [&element](DBusMessage* answer) {
+                        if (answer) element.children.push_back(BusAnswer(answer).reference());
+                    },
+                    place);
+        } else if (count > 0) {
+            way_to(reference).ask(reference, accessible, "GetChildren", [&element](DBusMessage* answer) {
+                if (answer) element.children = references_in(BusAnswer(answer));
+            });
+        }
+    }
+
+    // A field without a name is called by the label that stands next to it.
+    void ask_label(Element& element) {
+        const ControlType type = element.node.type;
+        const bool may_have_label =
+            type == ControlType::edit || type == ControlType::combo_box || has_number(type);
+        if (!element.node.name.empty() || !may_have_label) return ask_value(element);
+        const ElementReference& reference = element.node.reference;
+        way_to(reference).ask(reference, accessible, "GetRelationSet", [this, &element](DBusMessage* answer) {
+            const auto label = answer ? label_among(BusAnswer(answer).inside()) : std::nullopt;
+            if (!label) return ask_value(element);
+            way_to(*label).ask_property(*label, accessible, "Name", [this, &element](DBusMessage* answer) {
+                element.node.name = property_text(answer);
+                ask_value(element);
+            });
+        });
+    }
+
+    static std::optional<ElementReference> label_among(BusAnswer relations) {
+        constexpr std::int64_t labelled_by = 2;
+        while (!relations.at_end()) {
+            BusAnswer relation = relations.inside();
+            if (relation.number() != labelled_by) continue;
+            const auto labels = references_in(relation);
+            if (!labels.empty()) return labels.front();
+        }
+        return std::nullopt;
     }
 
     void ask_value(Element& element) {
@@ -312,7 +331,7 @@ private:
     BusConversation& program_; // the same, or a shorter way
     const ProgramWindow& window_;
     const Accessibility::Question& question_;
-    std::deque<Element> elements_;
+    std::list<Element> elements_; // in the order of the tree; the first one is the window
 };
 
 class DesktopAccessibility : public Accessibility {
@@ -369,9 +388,16 @@ public:
         const auto connection = bus_.connect();
         if (!connection) return no_service();
         BusConversation bus(connection.get(), limit);
-        const auto set = accepted(bus, element, editable_text, "SetTextContents", text);
-        if (!set) TRY(set_number(bus, element, text));
-        return value_of(bus, element);
+        const auto interfaces = interfaces_of(bus, element);
+        const auto offers = [&](std::string_view name) {
+            return std::ranges::find(interfaces, name) != interfaces.end();
+        };
+        if (offers(editable_text)) {
+            TRY(accepted(bus, element, editable_text, "SetTextContents", text));
+            return text_of(bus, element);
+        }
+        if (offers(value_interface)) return set_number(bus, element, text);
+        return fail("the program takes no text there");
     }
 
 private:
@@ -397,7 +423,7 @@ private:
             bus.ask(reference, accessible, "GetInterfaces", [&candidates, number](DBusMessage* answer) {
                 if (!answer) return;
                 for (BusAnswer names = BusAnswer(answer).inside(); !names.at_end();)
-                    candidates[number].lists_descendants |= names.text() == collection;
+                    candidates[number].tells_all_at_once |= names.text() == collection;
             });
         };
         bool silent = false;
@@ -500,6 +526,18 @@ private:
         return {};
     }
 
+    static std::vector<std::string> interfaces_of(BusConversation& bus, const ElementReference& element) {
+        std::vector<std::string> names;
+        bus.ask(element, accessible, "GetInterfaces", [&names](DBusMessage* answer) {
+            if (!answer) return;
+            for (BusAnswer each = BusAnswer(answer).inside(); !each.at_end();)
+                names.push_back(each.text());
+        });
+        bus.finish();
+        return names;
+    }
+
+    // What holds the element selects it, as one of its children or as one of its rows.
     static bool select_in_parent(BusConversation& bus, const ElementReference& element) {
         ElementReference parent;
         std::int64_t place = -1;
@@ -510,7 +548,16 @@ private:
             if (answer) place = BusAnswer(answer).number();
         });
         if (!bus.finish() || parent.program.empty() || place < 0) return false;
-        return accepted(bus, parent, selection, "SelectChild", std::int32_t(place)).has_value();
+        if (accepted(bus, parent, selection, "SelectChild", std::int32_t(place))) return true;
+        std::int64_t row = -1;
+        bus.ask(
+            parent, table, "GetRowAtIndex",
+            [&row](DBusMessage* answer) {
+                if (answer) row = BusAnswer(answer).number();
+            },
+            std::int32_t(place));
+        return bus.finish() && row >= 0 &&
+               accepted(bus, parent, table, "AddRowSelection", std::int32_t(row)).has_value();
     }
 
     // Programs give their actions names of their own. What none of the words fits is the element's first
@@ -529,6 +576,7 @@ private:
             if (named != names.end())
                 return accepted(bus, element, action, "DoAction", std::int32_t(named - names.begin()));
         }
+        if (wanted != ElementAction::invoke) return fail("the element has no such action");
         return accepted(bus, element, action, "DoAction", std::int32_t{0});
     }
 
@@ -550,26 +598,32 @@ private:
         }
     }
 
-    static Result<> set_number(BusConversation& bus, const ElementReference& element, std::string_view text) {
+    static Result<std::string> set_number(BusConversation& bus, const ElementReference& element,
+                                          std::string_view text) {
         double number = 0;
         const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-        if (error != std::errc() || end != text.data() + text.size()) return fail("the program refused");
-        bool done = false;
+        if (error != std::errc() || end != text.data() + text.size())
+            return fail("the program takes only a number there");
         const auto as_variant = [number](DBusMessageIter& place) {
             DBusMessageIter value;
             dbus_message_iter_open_container(&place, DBUS_TYPE_VARIANT, "d", &value);
             dbus_message_iter_append_basic(&value, DBUS_TYPE_DOUBLE, &number);
             dbus_message_iter_close_container(&place, &value);
         };
+        bool done = false;
+        std::string now;
         bus.ask(
             element, "org.freedesktop.DBus.Properties", "Set",
             [&done](DBusMessage* answer) { done = answer; }, value_interface, "CurrentValue", as_variant);
+        bus.ask_property(element, value_interface, "CurrentValue", [&now](DBusMessage* answer) {
+            if (answer) now = number_text(BusAnswer(answer).inside().fraction());
+        });
         if (!bus.finish()) return fail("the program does not answer", FailureKind::timed_out);
         if (!done) return fail("the program refused");
-        return {};
+        return now;
     }
 
-    static std::string value_of(BusConversation& bus, const ElementReference& element) {
+    static std::string text_of(BusConversation& bus, const ElementReference& element) {
         AccessibleElement now;
         describe(bus, element, now);
         bus.finish();

@@ -1,0 +1,72 @@
+#include "platform/clipboard.h"
+#include "support/virtual_desktop.h"
+
+namespace zizo {
+namespace {
+
+// Another program that has copied something and does not answer.
+class SilentOwner {
+public:
+    SilentOwner() {
+        const auto window = xcb_generate_id(x_);
+        xcb_create_window(x_, XCB_COPY_FROM_PARENT, window, x_.root(), 0, 0, 1, 1, 0,
+                          XCB_WINDOW_CLASS_INPUT_ONLY, XCB_COPY_FROM_PARENT, 0, nullptr);
+        xcb_set_selection_owner(x_, window, x_.atom("CLIPBOARD"), XCB_CURRENT_TIME);
+        xcb_flush(x_);
+    }
+
+private:
+    XConnection x_;
+};
+
+TEST(Clipboard, carries_texts_between_programs) {
+    VirtualDesktop desktop(VirtualDesktop::Manager::none);
+    auto here = desktop_clipboard(), there = desktop_clipboard();
+    std::string long_text;
+    while (long_text.size() < 3'000'000)
+        long_text += "Zeile mit Ümlaut und 🚀\n";
+    for (const std::string& text :
+         {std::string("short"), std::string("Ωραία 你好"), std::string(), long_text}) {
+        ASSERT_TRUE(here->set_text(text));
+        EXPECT_TRUE(there->text() == text) << text.size() << " bytes";
+        EXPECT_TRUE(here->text() == text);
+    }
+}
+
+TEST(Clipboard, knows_whether_it_still_holds_a_copy) {
+    VirtualDesktop desktop(VirtualDesktop::Manager::none);
+    auto ours = desktop_clipboard(), other = desktop_clipboard();
+    const auto first = ours->set_text("same"), second = ours->set_text("same");
+    ASSERT_TRUE(first && second);
+    EXPECT_FALSE(ours->still_holds(*first));
+    EXPECT_TRUE(ours->still_holds(*second));
+    EXPECT_FALSE(ours->was_read(*second));
+    ASSERT_TRUE(other->text());
+    EXPECT_TRUE(ours->was_read(*second));
+    ASSERT_TRUE(other->set_text("same"));
+    EXPECT_FALSE(ours->still_holds(*second));
+}
+
+TEST(Clipboard, does_not_wait_for_a_program_that_hangs) {
+    VirtualDesktop desktop(VirtualDesktop::Manager::none);
+    auto clipboard = desktop_clipboard();
+    EXPECT_FALSE(clipboard->text()) << "nobody has copied anything";
+    const SilentOwner owner;
+    ASSERT_TRUE(eventually([&] {
+        const auto text = clipboard->text();
+        return !text && text.error().kind == FailureKind::timed_out;
+    }));
+    ASSERT_TRUE(clipboard->set_text("ours"));
+    EXPECT_EQ(clipboard->text(), "ours");
+}
+
+TEST(Clipboard, fails_without_a_desktop) {
+    VirtualDesktop desktop(VirtualDesktop::Manager::none);
+    setenv("DISPLAY", ":59999", 1);
+    auto clipboard = desktop_clipboard();
+    EXPECT_FALSE(clipboard->text());
+    EXPECT_FALSE(clipboard->set_text("a"));
+}
+
+} // namespace
+} // namespace zizo

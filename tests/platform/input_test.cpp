@@ -1,0 +1,126 @@
+#include "base/text.h"
+#include "platform/input.h"
+#include "platform/user_activity.h"
+#include "support/accessible_desktop.h"
+
+#include <thread>
+
+namespace zizo {
+namespace {
+
+// Latin with accents, Greek, Cyrillic, signs beyond the first 65,536 with joiners, and code.
+const std::string mixed_text = "Grüße, Éva & Łukasz: «ça va?» ¿Qué tal?\n"
+                               "Ωραία μέρα, Привет мир, 你好\n"
+                               "👩‍💻 🚀 ❤️ 🐍\n"
+                               "if (a[i] != 'x' && b >= 0) { s += \"\\t~^`\"; } // $%@#|_\n"
+                               "\tthe end";
+
+struct Layout {
+    std::string name;
+    std::vector<std::string> options;
+};
+
+class TypedText : public testing::TestWithParam<Layout> {};
+
+TEST_P(TypedText, arrives_whole_whatever_the_keyboard_layout) {
+    AccessibleDesktop desktop;
+    std::vector<std::string> set_layout{"setxkbmap"};
+    set_layout.insert(set_layout.end(), GetParam().options.begin(), GetParam().options.end());
+    ASSERT_TRUE(run_process({set_layout})->succeeded());
+    TestFolder folder;
+    const OrderForm form(folder);
+    auto activity = desktop_user_activity();
+    auto input = desktop_input(*activity);
+
+    ASSERT_TRUE(input->type_text(mixed_text));
+    EXPECT_TRUE(form.comes_to_hold("notes=" + mixed_text)) << form.content();
+    EXPECT_LT(activity->since_own_input(), Milliseconds::max());
+}
+
+INSTANTIATE_TEST_SUITE_P(, TypedText,
+                         testing::Values(Layout{"american", {"us"}}, Layout{"french", {"fr"}},
+                                         Layout{"russian_alone", {"ru"}},
+                                         Layout{"german_with_greek", {"de,gr", "-option", "grp:toggle"}}),
+                         [](const auto& info) { return info.param.name; });
+
+TEST(Typing, reaches_a_terminal_with_more_characters_than_a_keyboard_has_keys) {
+    AccessibleDesktop desktop;
+    TestFolder folder;
+    setenv("LC_ALL", "C.UTF-8", 1);
+    const OpenProgram terminal({"xterm", "-title", "Terminal", "-e",
+                                "stty -icanon -echo; cat > '" + (folder / "typed").string() + "'"},
+                               "Terminal");
+    std::string text;
+    for (char32_t character = U'一'; character < U'一' + 400; ++character)
+        append_character(text, character);
+    text += "end";
+
+    auto activity = desktop_user_activity();
+    auto input = desktop_input(*activity);
+    ASSERT_TRUE(input->type_text(text));
+    EXPECT_TRUE(eventually([&] { return read_file(folder / "typed") == text; }))
+        << read_file(folder / "typed").value_or("");
+}
+
+TEST(Typing, ends_when_it_is_stopped) {
+    AccessibleDesktop desktop;
+    TestFolder folder;
+    const OrderForm form(folder);
+    auto activity = desktop_user_activity();
+    auto input = desktop_input(*activity);
+    std::stop_source source;
+    std::jthread stopper([&] {
+        eventually([&] { return activity->since_own_input() != Milliseconds::max(); });
+        source.request_stop();
+    });
+    const auto typed = input->type_text(std::string(200'000, 'a'), source.get_token());
+    ASSERT_FALSE(typed);
+    EXPECT_EQ(typed.error().kind, FailureKind::stopped);
+}
+
+TEST(Keys, work_together_under_a_foreign_layout) {
+    AccessibleDesktop desktop;
+    ASSERT_TRUE(run_process({{"setxkbmap", "ru"}})->succeeded());
+    TestFolder folder;
+    const OrderForm form(folder);
+    auto activity = desktop_user_activity();
+    auto input = desktop_input(*activity);
+    const auto press = [&](std::initializer_list<std::string_view> names) {
+        std::vector<Key> keys;
+        for (std::string_view name : names)
+            keys.push_back(*key_named(name));
+        ASSERT_TRUE(input->press(keys));
+    };
+    ASSERT_TRUE(input->type_text("one two"));
+    press({"ctrl", "a"});
+    press({"ctrl", "x"});
+    press({"Ctrl", "V"});
+    press({"ctrl", "v"});
+    press({"shift", "home"});
+    press({"backspace"});
+    press({"ctrl", "v"});
+    press({"enter"});
+    EXPECT_TRUE(form.comes_to_hold("notes=one two\n")) << form.content();
+}
+
+TEST(Keys, have_names) {
+    EXPECT_EQ(key_named("Return"), key_named("enter"));
+    EXPECT_EQ(key_named("PGUP"), key_named("pageup"));
+    EXPECT_NE(key_named("f1"), key_named("f11"));
+    EXPECT_TRUE(key_named("é"));
+    EXPECT_FALSE(key_named("foo"));
+    EXPECT_FALSE(key_named(""));
+}
+
+TEST(Input, fails_without_a_desktop) {
+    VirtualDesktop desktop(VirtualDesktop::Manager::none);
+    setenv("DISPLAY", ":59999", 1);
+    auto activity = desktop_user_activity();
+    auto input = desktop_input(*activity);
+    EXPECT_FALSE(input->type_text("a"));
+    EXPECT_FALSE(input->press({{*key_named("a")}}));
+    EXPECT_FALSE(input->click(MouseButton::left));
+}
+
+} // namespace
+} // namespace zizo

@@ -1,0 +1,97 @@
+#pragma once
+
+#include "base/files.h"
+#include "platform/desktop_windows.h"
+#include "support/test_folder.h"
+#include "support/virtual_desktop.h"
+
+#include <signal.h>
+
+namespace zizo {
+
+// A virtual desktop with a session of its own, in which programs describe their controls.
+class AccessibleDesktop : public VirtualDesktop {
+public:
+    AccessibleDesktop() {
+        if (const char* address = getenv("DBUS_SESSION_BUS_ADDRESS")) bus_before_ = address;
+        unsetenv("AT_SPI_BUS_ADDRESS");
+        auto started = ChildProcess::start(
+            dies_with_us({"dbus-daemon", "--session", "--nofork", "--nopidfile", "--print-address=1"}),
+            {ChildProcess::Stream::nothing, ChildProcess::Stream::pipe, ChildProcess::Stream::nothing});
+        if (!started) {
+            ADD_FAILURE() << "No session bus can be started";
+            return;
+        }
+        bus_.emplace(std::move(*started));
+        const auto address = bus_->read(30s);
+        EXPECT_TRUE(address && address->ends_with('\n')) << "the session bus does not tell its address";
+        if (address) setenv("DBUS_SESSION_BUS_ADDRESS", address->substr(0, address->find('\n')).c_str(), 1);
+        setenv("QT_LINUX_ACCESSIBILITY_ALWAYS_ON", "1", 1);
+    }
+
+    ~AccessibleDesktop() {
+        if (bus_before_)
+            setenv("DBUS_SESSION_BUS_ADDRESS", bus_before_->c_str(), 1);
+        else
+            unsetenv("DBUS_SESSION_BUS_ADDRESS");
+    }
+
+private:
+    std::optional<std::string> bus_before_;
+    std::optional<ChildProcess> bus_;
+};
+
+// A program with a window, as a user has it open. It has the focus when the constructor returns, and ends
+// with it.
+class OpenProgram {
+public:
+    OpenProgram(std::vector<std::string> arguments, std::string_view title_part)
+        : windows_(desktop_windows()) {
+        const auto nothing = ChildProcess::Stream::nothing;
+        auto started = ChildProcess::start(VirtualDesktop::dies_with_us(std::move(arguments)),
+                                           {nothing, nothing, nothing});
+        if (!started) {
+            ADD_FAILURE() << started.error().sentence;
+            return;
+        }
+        process_.emplace(std::move(*started));
+        const auto has_focus = [&] {
+            window_ = windows_->foreground();
+            return window_ != 0 && windows_->describe(window_).title.contains(title_part);
+        };
+        EXPECT_TRUE(eventually(has_focus, std::chrono::seconds(60))) << "no window called " << title_part;
+    }
+    ~OpenProgram() { go_on(); }
+
+    WindowId window() const { return window_; }
+    void hang() const { kill(process_->id(), SIGSTOP); }
+    void go_on() const {
+        if (process_) kill(process_->id(), SIGCONT);
+    }
+
+private:
+    std::unique_ptr<DesktopWindows> windows_;
+    std::optional<ChildProcess> process_;
+    WindowId window_ = 0;
+};
+
+// The program of tests/support/programs/form.cpp.
+class OrderForm : public OpenProgram {
+public:
+    explicit OrderForm(const TestFolder& folder)
+        : OpenProgram({TEST_FORM, (folder / "form").string()}, "Order form"), file_(folder / "form") {}
+
+    // "customer=Ann": waits until the form holds it. The notes are the last field and may have several lines.
+    bool comes_to_hold(std::string_view field) const {
+        return eventually([&] {
+            const auto content = read_file(file_);
+            return content && ("\n" + *content + "\n").contains("\n" + std::string(field) + "\n");
+        });
+    }
+    std::string content() const { return read_file(file_).value_or("(nothing)"); }
+
+private:
+    std::filesystem::path file_;
+};
+
+} // namespace zizo
