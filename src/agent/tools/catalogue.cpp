@@ -1,0 +1,46 @@
+#include "agent/tools/catalogue.h"
+
+#include "base/embedded_file.h"
+#include "platform/wording.h"
+
+EMBED_FILE(catalogue, "agent/tools/catalogue.json")
+
+namespace zizo {
+
+namespace {
+
+Json worded(Json value) {
+    if (value.is_string()) return wording(value.get<std::string>());
+    if (value.is_structured())
+        for (Json& part : value)
+            part = worded(std::move(part));
+    return value;
+}
+
+const Json& declarations() {
+    static const Json all = worded(parse_json(catalogue()).value());
+    return all;
+}
+
+} // namespace
+
+Json builtin_tool_declarations(const ToolSet& tools) {
+    Json offered = Json::array();
+    for (const Json& declaration : declarations()) {
+        const auto& name = declaration.at("name").get_ref<const std::string&>();
+        if (tools.has(name) || name == "update_plan") offered.push_back(declaration);
+    }
+    return offered;
+}
+
+std::string_view tool_param_type(std::string_view tool, std::string_view argument) {
+    for (const Json& declaration : declarations()) {
+        if (declaration.at("name").get_ref<const std::string&>() != tool) continue;
+        const Json* declared = member(declaration.at("parameters").at("properties"), argument);
+        if (!declared) return {};
+        return declared->at("type").get_ref<const std::string&>();
+    }
+    return {};
+}
+
+} // namespace zizo

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "agent/tools/tool.h"
+#include "base/json.h"
+
+#include <string_view>
+
+namespace zizo {
+
+// What a model is told of the built-in tools: a list of {name, description, parameters}, in its fixed order.
+// Only of tools in the set, and of `update_plan`, which a run answers itself. catalogue.json has the texts;
+// those that would be untrue on this desktop go through platform/wording.
+Json builtin_tool_declarations(const ToolSet& tools);
+
+// The JSON type that an argument of a built-in tool is declared with, like "integer"; empty when there is
+// none.
+std::string_view tool_param_type(std::string_view tool, std::string_view argument);
+
+} // namespace zizo
