@@ -27,6 +27,11 @@ public:
     // Of the parameters only numbers, booleans and single words are kept.
     void analytics_queue_event(const std::string& name, const Json& parameters);
 
+    // For the pages, which may have nothing to add.
+    void analytics_track(const std::string& name, const std::optional<Json>& parameters) {
+        analytics_queue_event(name, parameters.value_or(Json()));
+    }
+
 private:
     void flush(std::stop_token stop);
     std::string client_id();

@@ -63,8 +63,8 @@ using Keys = std::initializer_list<std::string_view>;
 
 template<class Function>
 Command command(std::string_view name, Runs runs, Keys keys, Function function);
-template<class Object, class Member>
-Command command(std::string_view name, Runs runs, Keys keys, Object& object, Member member);
+template<class Object, class Function> // a member function, or a plain one that takes the object first
+Command command(std::string_view name, Runs runs, Keys keys, Object& object, Function function);
 
 class CommandTable {
 public:

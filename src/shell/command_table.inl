@@ -21,6 +21,12 @@ struct Signature<Returned (Object::*)(Parameters...)> : Signature<Returned (*)(P
 template<class Object, class Returned, class... Parameters>
 struct Signature<Returned (Object::*)(Parameters...) const> : Signature<Returned (*)(Parameters...)> {};
 
+// The same when the object is given: a plain function takes it first.
+template<class Function>
+struct SignatureWithObject : Signature<Function> {};
+template<class Returned, class Object, class... Parameters>
+struct SignatureWithObject<Returned (*)(Object&, Parameters...)> : Signature<Returned (*)(Parameters...)> {};
+
 template<class T>
 constexpr bool is_supplied = std::same_as<T, CallingWindow> || std::same_as<T, std::stop_token>;
 
@@ -177,11 +183,11 @@ Command command(std::string_view name, Runs runs, Keys keys, Function function) 
     return command_row::make_command(name, runs, keys, std::move(function), static_cast<Values*>(nullptr));
 }
 
-template<class Object, class Member>
-Command command(std::string_view name, Runs runs, Keys keys, Object& object, Member member) {
-    using Values = typename command_row::Signature<Member>::Values;
-    const auto call = [&object, member](auto&&... values) {
-        return (object.*member)(std::forward<decltype(values)>(values)...);
+template<class Object, class Function>
+Command command(std::string_view name, Runs runs, Keys keys, Object& object, Function function) {
+    using Values = typename command_row::SignatureWithObject<Function>::Values;
+    const auto call = [&object, function](auto&&... values) {
+        return std::invoke(function, object, std::forward<decltype(values)>(values)...);
     };
     return command_row::make_command(name, runs, keys, call, static_cast<Values*>(nullptr));
 }

@@ -44,6 +44,20 @@ protected:
     CommandTable table{workers, [](std::function<void()> work) { work(); }};
 };
 
+struct Counter {
+    int value = 1;
+    int get() const { return value; }
+};
+void raise(Counter& counter, int step) { counter.value += step; }
+
+TEST_F(ACall, ReachesTheFunctionsOfAnObject) {
+    Counter counter;
+    table.add("test", {command("raise", Runs::at_once, {"step"}, counter, &raise),
+                       command("get", Runs::at_once, {}, counter, &Counter::get)});
+    EXPECT_EQ(call("raise", R"({"step": 2})"), (Answer{true, "null"}));
+    EXPECT_EQ(call("get"), (Answer{true, "3"}));
+}
+
 TEST_F(ACall, GetsTheValueOrTheSentence) {
     table.add("test", {
                           command("value", Runs::at_once, {"place"},
