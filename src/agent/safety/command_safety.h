@@ -1,0 +1,21 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+// What a command line would do to the machine, judged by its text alone.
+namespace zizo {
+
+// "disk format" and the like: what no tool may do by itself. None for all else.
+std::optional<std::string_view> destructive_command_kind(std::string_view command);
+
+struct CommandVerdict {
+    enum class Decision { allow, ask, refuse };
+    Decision decision = Decision::allow;
+    std::string text{}; // ask: the reason, for the user; refuse: the whole answer, for the model
+};
+
+CommandVerdict risky_command_reason(bool unrestricted, std::string_view command);
+
+} // namespace zizo

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "agent/tools/tool.h"
+#include "base/result.h"
+#include "base/waiting.h"
+#include "platform/events.h"
+
+#include <map>
+#include <mutex>
+#include <stop_token>
+#include <string>
+#include <string_view>
+
+namespace zizo {
+
+// Questions of running tasks that only the user can answer. Any number may wait at once.
+class Confirmations {
+public:
+    explicit Confirmations(Events& events, Milliseconds patience = 300s)
+        : events_(events), patience_(patience) {}
+
+    // Shows the question and waits. No answer in time, and the end of the run, are a no.
+    bool request_user_confirmation(std::string_view run_id, std::string_view question, std::stop_token stop);
+    // False: the question has ended already.
+    bool agent_confirm(std::string_view request_id, bool approved);
+
+    // Asks once in a task for each program that it wants to control. Fails with the sentence for the model.
+    Result<> ensure_app_control_consent(const ToolCallContext& context, std::string_view process_name,
+                                        std::string_view label);
+
+private:
+    Events& events_;
+    Milliseconds patience_;
+    std::mutex lock_;
+    std::map<std::string, OneAnswer<bool>::Sender, std::less<>> waiting_;
+};
+
+// `wait` and `request_confirmation`.
+void add_pause_tools(ToolSet& tools, Confirmations& confirmations);
+
+} // namespace zizo

@@ -1,0 +1,61 @@
+#pragma once
+
+#include "base/files.h"
+#include "base/record.h"
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace zizo {
+
+// A command of the user's that runs before or after calls of a tool (agent/tools/hooks.h).
+struct HookCfg {
+    std::string tool = "*"; // names joined by "|", or "*"
+    std::string command;
+    std::uint64_t timeout_seconds = 0; // 0: the usual limit
+
+    static constexpr auto fields() {
+        return record(field("tool", &HookCfg::tool).or_default(), field("command", &HookCfg::command),
+                      field("timeout_seconds", &HookCfg::timeout_seconds).or_default());
+    }
+};
+
+// What the agent may do on this machine, as the user has set it.
+struct GuardConfig {
+    std::string mode = "standard"; // "read_only", "approve"; whatever else there is means "standard"
+    std::vector<std::string> deny{}, allow{}; // rules (guard_rules.h)
+    std::vector<HookCfg> pre_tool{}, post_tool{};
+    bool unrestricted = false; // commands run without the rules of command_safety.h
+
+    static constexpr auto fields() {
+        return record(field("mode", &GuardConfig::mode).or_default(),
+                      field("deny", &GuardConfig::deny).or_default(),
+                      field("allow", &GuardConfig::allow).or_default(),
+                      field("pre_tool", &GuardConfig::pre_tool).or_default(),
+                      field("post_tool", &GuardConfig::post_tool).or_default(),
+                      field("unrestricted", &GuardConfig::unrestricted).or_default());
+    }
+};
+
+// Kept in guard.json, which is read once. From any thread.
+class GuardSettings {
+public:
+    // No folder: the defaults hold, and nothing can be saved.
+    explicit GuardSettings(const std::optional<fs::path>& folder)
+        : file_(folder ? *folder / "guard.json" : fs::path()) {}
+
+    GuardConfig load_guard_config() const;
+    // Saved without what is blank or unknown in it; the next call of a tool goes by it.
+    Result<GuardConfig> guard_set(GuardConfig config);
+
+    // The user's rules were there and could not be read, so the defaults hold in their place. Where the rules
+    // lie, until others have been saved.
+    std::optional<fs::path> unreadable_file() const;
+
+private:
+    StateFile<GuardConfig> file_;
+};
+
+} // namespace zizo
