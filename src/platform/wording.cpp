@@ -33,6 +33,8 @@ constexpr Phrase phrases[] = {
 
     // What tools answer.
     {"or a command (Select-String / Get-Content -TotalCount)", "or a command (grep / head -n)"},
+    {"but Windows blocked bringing it to the foreground",
+     "but the desktop blocked bringing it to the foreground"},
 };
 
 } // namespace

@@ -271,6 +271,10 @@ AccessibilityBus::Connection AccessibilityBus::connect_to(BusConversation& bus, 
     return {connection, close_connection};
 }
 
+AccessibilityBus::Connection AccessibilityBus::connect_to_session() {
+    return {open_bus(session_bus_address()), close_connection};
+}
+
 DBusConnection* AccessibilityBus::open() {
     if (DBusConnection* connection = open_bus(address_)) return connection;
     address_ = find_address();

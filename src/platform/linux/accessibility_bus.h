@@ -118,6 +118,9 @@ public:
     Connection connect();
     // Straight to a program, which halves the way; null when it does not offer that.
     static Connection connect_to(BusConversation& bus, const std::string& program);
+    // To the bus of the user's session, for programs that tell about themselves in ways of their own; null
+    // without one.
+    static Connection connect_to_session();
 
 private:
     std::string find_address();

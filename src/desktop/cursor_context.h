@@ -1,0 +1,37 @@
+#pragma once
+
+#include "base/record.h"
+#include "platform/accessibility.h"
+#include "platform/desktop_windows.h"
+
+#include <string>
+#include <vector>
+
+namespace zizo {
+
+// A window as models and pages are told of it, with the point that was asked about. Empty texts where there
+// is none.
+struct CursorContext {
+    std::int32_t x = 0, y = 0;
+    std::string window_title, process_name, class_name;
+
+    static constexpr auto fields() {
+        return record(field("x", &CursorContext::x), field("y", &CursorContext::y),
+                      field("window_title", &CursorContext::window_title),
+                      field("process_name", &CursorContext::process_name),
+                      field("class_name", &CursorContext::class_name));
+    }
+};
+
+CursorContext window_context(DesktopWindows& windows, WindowId window, Point point);
+CursorContext cursor_context_at(DesktopWindows& windows, Point point); // our own windows included
+CursorContext foreground_window_context(DesktopWindows& windows);      // at (0, 0)
+WindowId external_window_at(DesktopWindows& windows, Point point);     // none when it is one of ours
+
+// What is under a point, with texts of 900 characters at most and "…".
+AccessibleElement accessible_element_at(Accessibility& accessibility, Point point);
+
+// The different texts that are to be seen in an area, found at the points of a grid, 80 at most.
+std::vector<AccessibleElement> window_accessible_text(Accessibility& accessibility, Rect area);
+
+} // namespace zizo

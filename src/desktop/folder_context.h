@@ -1,0 +1,32 @@
+#pragma once
+
+#include "platform/desktop_windows.h"
+#include "platform/file_managers.h"
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace zizo {
+
+struct FolderEntry {
+    std::string name;
+    bool is_dir = false; // a link to a folder is none
+};
+
+// What a model is told of the folder that the user points at.
+struct FolderContext {
+    std::string path;
+    std::vector<FolderEntry> entries;  // the first 80 by name; folders first
+    std::vector<std::string> detected; // "Rust project", or else ".txt × 3"
+    std::uint64_t total = 0;           // how many entries the folder has
+};
+
+// None when no file manager's window is there, or it does not tell its folder.
+std::optional<FolderContext> explorer_folder_at(DesktopWindows& windows, FileManagers& file_managers,
+                                                Point point);
+FolderContext read_folder_context(const std::filesystem::path& folder);
+std::string folder_context_block(const FolderContext& folder);
+
+} // namespace zizo

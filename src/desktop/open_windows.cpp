@@ -1,0 +1,58 @@
+#include "desktop/open_windows.h"
+
+#include "base/text.h"
+#include "desktop/app_text.h"
+#include "platform/wording.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+namespace zizo {
+
+namespace {
+
+std::vector<DesktopWindow> windows_with_titles(DesktopWindows& windows) {
+    auto list = windows.list();
+    std::erase_if(list, [](const auto& window) { return window.part_of_desktop || is_blank(window.title); });
+    return list;
+}
+
+} // namespace
+
+WindowList list_windows(DesktopWindows& windows) {
+    constexpr std::size_t most = 40;
+    const auto focused = windows.foreground();
+    auto all = windows_with_titles(windows);
+    std::ranges::stable_partition(all, [&](const auto& window) { return window.id == focused; });
+
+    WindowList list{all.size(), {}};
+    for (const auto& window : all) {
+        if (list.windows.size() == most) break;
+        list.windows.push_back({std::string(word_for(app_kind_for_exe(window.program))), window.id == focused,
+                                window.program, std::string(trim(window.title))});
+    }
+    return list;
+}
+
+Result<std::string> focus_window_by_title(DesktopWindows& windows, AgentWindow& agent_window,
+                                          std::string_view text) {
+    const auto needle = lower_case(trim(text));
+    if (needle.empty()) return fail("title_contains is required");
+    const auto all = windows_with_titles(windows);
+    const auto match = std::ranges::find_if(all, [&](const auto& window) {
+        return lower_case(window.title + " " + window.program).contains(needle);
+    });
+    if (match == all.end())
+        return fail(
+            fmt::format("no open window matches \"{}\" - check list_windows for the exact title", needle));
+    if (!windows.activate(match->id))
+        return fail(fmt::format(
+            fmt::runtime(wording("found \"{}\" but Windows blocked bringing it to the foreground - "
+                                 "try clicking its taskbar icon instead")),
+            match->title));
+    agent_window.set_agent_target_window(match->id, match->title);
+    return match->title;
+}
+
+} // namespace zizo

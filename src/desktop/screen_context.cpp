@@ -1,0 +1,133 @@
+#include "desktop/screen_context.h"
+
+#include "base/text.h"
+#include "desktop/app_text.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <array>
+
+namespace zizo {
+
+namespace {
+
+// What the element is, what it is called and what it holds, as far as it tells.
+std::string texts_of(const AccessibleElement& element, std::string_view separator) {
+    std::string joined;
+    for (const auto* text : {&element.role, &element.name, &element.value}) {
+        if (is_blank(*text)) continue;
+        if (!joined.empty()) joined += separator;
+        joined += *text;
+    }
+    return joined;
+}
+
+bool may_be_address_bar(const AccessibleNode& field) {
+    constexpr std::array<std::string_view, 5> names = {"address", "search or enter", "search bar", "url",
+                                                       "location"};
+    const auto name = lower_case(field.name);
+    return std::ranges::any_of(names, [&](std::string_view part) { return name.contains(part); });
+}
+
+// Browsers leave out the protocol; what has no dot is something the user searches for.
+std::string address_in(std::string_view typed) {
+    typed = trim(typed);
+    if (typed.contains(' ')) return {};
+    if (typed.contains("://")) return std::string(typed);
+    return typed.contains('.') ? fmt::format("https://{}", typed) : std::string();
+}
+
+} // namespace
+
+std::string app_content_text(const AppContent& content) {
+    auto text =
+        fmt::format("[APP CONTENT - {} ({})]\n", content.window.window_title, content.window.process_name);
+    for (const auto& item : content.items)
+        if (const auto line = texts_of(item, ": "); !line.empty()) text += fmt::format("- {}\n", line);
+    return text;
+}
+
+Result<Screenshot> ScreenContext::capture_target_window(WindowId target, Point point) {
+    const auto window = target != 0 ? target : external_window_at(windows_, point);
+    if (window != 0)
+        if (const auto picture = capture_.capture_window(window))
+            return ScreenCapture::screenshot_of(*picture);
+    if (const auto rect = windows_.rect(windows_.at(point)))
+        if (const auto picture = capture_.capture_area(*rect)) return ScreenCapture::screenshot_of(*picture);
+    constexpr std::uint32_t surroundings = 450;
+    return ScreenCapture::screenshot_of(TRY(capture_.capture_area(area_around(point, surroundings))));
+}
+
+std::string ScreenContext::screen_context_block(WindowId target, Point point,
+                                                std::string_view environment_block) {
+    const bool on_own_window = windows_.describe(windows_.at(point)).ours;
+    const auto focused = foreground_window_context(windows_);
+    CursorContext under_cursor = focused;
+    if (target != 0)
+        under_cursor = window_context(windows_, target, point);
+    else if (!on_own_window)
+        under_cursor = cursor_context_at(windows_, screen_.pointer());
+
+    auto block = fmt::format(
+        "[CURRENT SCREEN CONTEXT]\nApp under cursor: {}\nWindow under cursor: {}\nCursor at: ({}, {})",
+        under_cursor.process_name, under_cursor.window_title, point.x, point.y);
+    if (focused.window_title != under_cursor.window_title ||
+        focused.process_name != under_cursor.process_name)
+        block += fmt::format("\nActually-focused app: {}\nActually-focused window: {}", focused.process_name,
+                             focused.window_title);
+    if (!on_own_window)
+        if (const auto element = texts_of(accessible_element_at(accessibility_, point), " · ");
+            !element.empty())
+            block += fmt::format("\nElement under cursor: {}", element);
+
+    const auto searched = target != 0 ? target : external_window_at(windows_, point);
+    if (searched != 0 && app_kind_for_exe(under_cursor.process_name) == AppKind::browser)
+        if (const auto address = browser_address(searched); !address.empty())
+            block += fmt::format("\nBrowser tab URL: {}", address);
+    if (const auto folder = explorer_folder_at(windows_, file_managers_, point))
+        block += fmt::format("\n\n{}", folder_context_block(*folder));
+    return block + fmt::format("\n\n{}", environment_block);
+}
+
+AppContent ScreenContext::read_app_content() {
+    const auto window = windows_.foreground();
+    AppContent content{window_context(windows_, window, {}), {}};
+    if (const auto rect = windows_.rect(window))
+        content.items = window_accessible_text(accessibility_, *rect);
+    return content;
+}
+
+ScreenFacts ScreenContext::screen_facts() {
+    const auto cursor = screen_.pointer();
+    const auto active = cursor_context_at(windows_, cursor);
+    const auto foreground = foreground_window_context(windows_);
+    const auto element = accessible_element_at(accessibility_, cursor);
+    ScreenFacts facts{active.process_name,
+                      active.window_title,
+                      {cursor.x, cursor.y},
+                      element.name,
+                      element.role,
+                      element.value,
+                      {},
+                      foreground.process_name,
+                      foreground.window_title};
+    if (auto folder = explorer_folder_at(windows_, file_managers_, cursor)) {
+        facts.folder.emplace(ScreenFacts::Folder{{}, folder->path, folder->detected});
+        for (const auto& entry : folder->entries)
+            facts.folder->entries.push_back(entry.name + (entry.is_dir ? "/" : ""));
+    }
+    return facts;
+}
+
+std::string ScreenContext::browser_address(WindowId window) {
+    const Accessibility::Question address_bars{
+        .types = {ControlType::edit}, .wanted = may_be_address_bar, .most_looked_at = 400, .limit = 2s};
+    const auto fields = accessibility_.descendants(window, address_bars);
+    if (!fields) return {};
+    for (const auto& field : *fields)
+        if (auto address = address_in(field.value); !address.empty()) return address;
+    return {};
+}
+
+} // namespace zizo

@@ -1,0 +1,82 @@
+#pragma once
+
+#include "base/record.h"
+#include "desktop/cursor_context.h"
+#include "desktop/folder_context.h"
+#include "desktop/screen_capture.h"
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace zizo {
+
+// The texts that a window shows.
+struct AppContent {
+    CursorContext window;
+    std::vector<AccessibleElement> items;
+};
+std::string app_content_text(const AppContent& content); // for the model, a line an item
+
+// Where the user is: the window and the element under the mouse pointer, the window in front, and the folder
+// when the pointer is on a file manager.
+struct ScreenFacts {
+    struct Folder {
+        std::vector<std::string> entries; // folders with "/" at the end
+        std::string path;
+        std::vector<std::string> tech;
+        static constexpr auto fields() {
+            return record(field("entries", &Folder::entries), field("path", &Folder::path),
+                          field("tech", &Folder::tech));
+        }
+    };
+    struct Place {
+        std::int32_t x = 0, y = 0;
+        static constexpr auto fields() { return record(field("x", &Place::x), field("y", &Place::y)); }
+    };
+    std::string active_app, active_window;
+    Place cursor;
+    std::string element_name, element_role, element_value;
+    std::optional<Folder> folder;
+    std::string foreground_app, foreground_window;
+
+    static constexpr auto fields() {
+        return record(field("activeApp", &ScreenFacts::active_app),
+                      field("activeWindow", &ScreenFacts::active_window),
+                      field("cursor", &ScreenFacts::cursor), field("elementName", &ScreenFacts::element_name),
+                      field("elementRole", &ScreenFacts::element_role),
+                      field("elementValue", &ScreenFacts::element_value),
+                      field("folder", &ScreenFacts::folder).left_out(),
+                      field("foregroundApp", &ScreenFacts::foreground_app),
+                      field("foregroundWindow", &ScreenFacts::foreground_window));
+    }
+};
+
+// Tells a run what the user is looking at. From any thread; waits for other programs no longer than some
+// seconds.
+class ScreenContext {
+public:
+    ScreenContext(Screen& screen, DesktopWindows& windows, Accessibility& accessibility,
+                  FileManagers& file_managers, ScreenCapture& capture)
+        : screen_(screen), windows_(windows), accessibility_(accessibility), file_managers_(file_managers),
+          capture_(capture) {}
+
+    // For the start of a run, which is about a window (0: none named) and the point where the user was.
+    Result<Screenshot> capture_target_window(WindowId target, Point point);
+    std::string screen_context_block(WindowId target, Point point, std::string_view environment_block);
+
+    AppContent read_app_content(); // of the window in front
+    ScreenFacts screen_facts();
+
+private:
+    std::string browser_address(WindowId window);
+
+    Screen& screen_;
+    DesktopWindows& windows_;
+    Accessibility& accessibility_;
+    FileManagers& file_managers_;
+    ScreenCapture& capture_;
+};
+
+} // namespace zizo

@@ -1,0 +1,96 @@
+#include "desktop/screenshots.h"
+
+#include "base/encoding.h"
+#include "desktop/mouse.h"
+
+#include <algorithm>
+#include <array>
+#include <vector>
+
+namespace zizo {
+
+namespace {
+
+Json inline_part(std::string_view media_type, std::string base64) {
+    return {{"inlineData", {{"mimeType", media_type}, {"data", std::move(base64)}}}};
+}
+
+} // namespace
+
+Result<Point> map_normalized_point(std::optional<double> x, std::optional<double> y,
+                                   const LastScreenshotRect& last) {
+    if (!x || !y) return fail("requires numeric x and y");
+    if (!last.shown)
+        return fail("no screenshot has been captured yet - call capture_screen first so coordinates have "
+                    "something to "
+                    "map to");
+    return map_normalized_point(*x, *y, *last.shown);
+}
+
+std::optional<Milliseconds> action_settle_ms(std::string_view tool) {
+    struct Row {
+        std::string_view tool;
+        Milliseconds settle;
+    };
+    constexpr std::array rows = {
+        Row{"click", 1500ms},
+        Row{"double_click", 1500ms},
+        Row{"type_text", 1500ms},
+        Row{"press_key", 1500ms},
+        Row{"scroll", 1500ms},
+        Row{"set_value", 1500ms},
+        Row{"click_element", 1500ms},
+        Row{"open_url", 4000ms},
+        Row{"open_app", 4000ms},
+        Row{"focus_window", 4000ms},
+        Row{"wait", 0ms},
+    };
+    const auto row = std::ranges::find(rows, tool, &Row::tool);
+    return row == rows.end() ? std::nullopt : std::optional(row->settle);
+}
+
+std::shared_ptr<const Picture> capture_after_settle(ScreenCapture& capture, Milliseconds settle,
+                                                    LastScreenshotRect& last, std::stop_token stop,
+                                                    Clock& clock) {
+    constexpr Milliseconds first_look = 150ms, between_looks = 180ms;
+    const auto start = clock.steady_now();
+    if (!clock.sleep(std::min(settle, first_look), stop)) return {};
+    auto screenshot = capture.capture_screen();
+    auto signature = screenshot ? signature_of(screenshot->picture->pixels) : PixelSignature{};
+
+    while (screenshot && clock.steady_now() - start + between_looks < settle) {
+        if (!clock.sleep(between_looks, stop)) return {};
+        screenshot = capture.capture_screen();
+        if (!screenshot) break;
+        const auto before = std::exchange(signature, signature_of(screenshot->picture->pixels));
+        if (!screen_changed(before, signature)) break;
+    }
+    if (!screenshot) return {};
+    last.shown = screenshot->shows;
+    return screenshot->picture;
+}
+
+Json inline_data(const Picture& picture) { return inline_part("image/jpeg", base64_encode(picture.jpeg)); }
+
+std::optional<Json> data_url_to_inline_data(std::string_view data_url) {
+    for (std::string_view media_type : {"image/png", "image/jpeg"}) {
+        const auto start = "data:" + std::string(media_type) + ";base64,";
+        if (data_url.starts_with(start))
+            return inline_part(media_type, std::string(data_url.substr(start.size())));
+    }
+    return {};
+}
+
+void drop_old_screenshots(std::span<Json> history, std::size_t keep) {
+    std::vector<Json*> screenshots;
+    for (auto& turn : history) {
+        const auto parts = turn.is_object() ? turn.find("parts") : turn.end();
+        if (parts == turn.end() || !parts->is_array()) continue;
+        for (auto& part : *parts)
+            if (part.is_object() && part.contains("inlineData")) screenshots.push_back(&part);
+    }
+    for (std::size_t i = 0; i + keep < screenshots.size(); ++i)
+        *screenshots[i] = {{"text", "[earlier screenshot omitted to keep the request small]"}};
+}
+
+} // namespace zizo

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "base/clock.h"
+#include "base/json.h"
+#include "desktop/screen_capture.h"
+
+#include <optional>
+#include <span>
+#include <stop_token>
+#include <string_view>
+
+namespace zizo {
+
+// What the last picture shows that a run has given the model: the model's coordinates mean places on it.
+struct LastScreenshotRect {
+    std::optional<Rect> shown; // none: no picture yet
+};
+
+// The model points with numbers from 0 to 1000 across the last picture. Fails, with what it has to do, when
+// one is missing or there is no picture yet.
+Result<Point> map_normalized_point(std::optional<double> x, std::optional<double> y,
+                                   const LastScreenshotRect& last);
+
+// After these tools the model gets to see what became of the screen; it has so long to come to rest. None: no
+// picture.
+std::optional<Milliseconds> action_settle_ms(std::string_view tool);
+
+// Waits until the screen no longer changes, for so long at most, and takes the picture for the model. None
+// when the screen can't be pictured or the stop came; then `last` stays as it was.
+std::shared_ptr<const Picture> capture_after_settle(ScreenCapture& capture, Milliseconds settle,
+                                                    LastScreenshotRect& last, std::stop_token stop = {},
+                                                    Clock& clock = system_clock());
+
+// A picture as a part of the conversation with the model. From a data URL only when it is a PNG or a JPEG.
+Json inline_data(const Picture& picture);
+std::optional<Json> data_url_to_inline_data(std::string_view data_url);
+// Keeps the newest ones; a short text takes the place of each earlier one.
+void drop_old_screenshots(std::span<Json> history, std::size_t keep);
+
+} // namespace zizo

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "platform/accessibility.h"
+#include "platform/desktop_windows.h"
+
+#include <filesystem>
+#include <memory>
+#include <optional>
+
+namespace zizo {
+
+// Tells which folder a window of a file manager shows. From any thread; a file manager that hangs costs a
+// second or two.
+class FileManagers {
+public:
+    virtual ~FileManagers() = default;
+    // None when it is no file manager's window, or the file manager keeps it to itself.
+    virtual std::optional<std::filesystem::path> folder_in(WindowId window) = 0;
+};
+
+std::unique_ptr<FileManagers> desktop_file_managers(DesktopWindows& windows, Accessibility& accessibility);
+
+} // namespace zizo

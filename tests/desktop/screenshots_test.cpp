@@ -1,0 +1,155 @@
+#include "desktop/screenshots.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <vector>
+
+namespace zizo {
+namespace {
+
+// Each look at it shows the next colour, the last one for ever. No colour: it can't be pictured.
+class ChangingScreen : public Screen {
+public:
+    explicit ChangingScreen(std::vector<std::optional<std::uint32_t>> colours)
+        : colours_(std::move(colours)) {}
+
+    std::vector<Monitor> monitors() override {
+        return {{"left", {-640, 0, 640, 480}, false}, {"main", {0, 0, 800, 600}, true}};
+    }
+    Point pointer() override { return {-10, 20}; }
+    Result<ScreenPicture> picture_of(Rect area, OurWindows) override {
+        const auto colour = colours_[std::min(looks++, colours_.size() - 1)];
+        if (!colour) return fail("no picture");
+        Pixels pixels({area.width, area.height});
+        std::fill_n(pixels.row(0), pixels.count(), *colour);
+        return ScreenPicture{pixels, area};
+    }
+    Result<ScreenPicture> picture_of(WindowId) override { return fail("window is gone"); }
+
+    std::size_t looks = 0;
+
+private:
+    std::vector<std::optional<std::uint32_t>> colours_;
+};
+
+class NoWindows : public DesktopWindows {
+public:
+    std::vector<DesktopWindow> list() override { return {}; }
+    WindowId foreground() override { return 0; }
+    WindowId at(Point) override { return 0; }
+    DesktopWindow describe(WindowId) override { return {}; }
+    std::optional<Rect> rect(WindowId) override { return {}; }
+    Result<> activate(WindowId) override { return fail("window is gone"); }
+};
+
+// Time passes only while somebody sleeps.
+class SleepersClock : public Clock {
+public:
+    std::chrono::system_clock::time_point now() const override { return {}; }
+    std::chrono::steady_clock::time_point steady_now() const override {
+        return std::chrono::steady_clock::time_point(slept);
+    }
+    bool sleep(Milliseconds duration, std::stop_token stop) override {
+        slept += duration;
+        return !stop.stop_requested();
+    }
+    Milliseconds slept{0};
+};
+
+constexpr std::uint32_t black = 0, white = 0xffffff;
+
+struct Settling {
+    const char* what;
+    std::vector<std::optional<std::uint32_t>> colours;
+    Milliseconds settle;
+    std::size_t looks;
+    Milliseconds slept;
+    bool has_picture;
+};
+
+TEST(Screenshots, wait_until_the_screen_has_come_to_rest) {
+    const std::vector<std::optional<std::uint32_t>> flicker = {
+        black, white, black, white, black, white, black, white, black, white, black, white, black, white};
+    for (const auto& expected : {
+             Settling{"at rest", {white}, 1500ms, 2, 330ms, true},
+             Settling{"a window opens", {black, black + 0x404040, white}, 1500ms, 4, 690ms, true},
+             Settling{"a film", flicker, 1500ms, 8, 1410ms, true},
+             Settling{"no time to settle", flicker, 150ms, 1, 150ms, true},
+             Settling{"at once", flicker, 0ms, 1, 0ms, true},
+             Settling{"no screen", {std::nullopt}, 1500ms, 1, 150ms, false},
+             Settling{"the screen leaves", {black, std::nullopt}, 1500ms, 2, 330ms, false},
+         }) {
+        ChangingScreen screen(expected.colours);
+        NoWindows windows;
+        ScreenCapture capture(screen, windows);
+        SleepersClock clock;
+        LastScreenshotRect last;
+        const auto picture = capture_after_settle(capture, expected.settle, last, {}, clock);
+        EXPECT_EQ(picture != nullptr, expected.has_picture) << expected.what;
+        EXPECT_EQ(last.shown, expected.has_picture ? std::optional(Rect{-640, 0, 640, 480}) : std::nullopt)
+            << expected.what;
+        EXPECT_EQ(screen.looks, expected.looks) << expected.what;
+        EXPECT_EQ(clock.slept, expected.slept) << expected.what;
+    }
+}
+
+TEST(Screenshots, end_with_the_run) {
+    ChangingScreen screen({white});
+    NoWindows windows;
+    ScreenCapture capture(screen, windows);
+    LastScreenshotRect last;
+    std::stop_source run;
+    run.request_stop();
+    EXPECT_FALSE(capture_after_settle(capture, 4000ms, last, run.get_token()));
+    EXPECT_FALSE(last.shown);
+}
+
+TEST(Screenshots, carry_the_models_coordinates) {
+    LastScreenshotRect last;
+    EXPECT_EQ(map_normalized_point(500, 500, last).error().sentence,
+              "no screenshot has been captured yet - call capture_screen first so coordinates have something "
+              "to map to");
+    last.shown = Rect{-1920, 100, 1920, 1080};
+    EXPECT_EQ(map_normalized_point(0, 500, last).value(), (Point{-1920, 640}));
+    EXPECT_EQ(map_normalized_point({}, 500, last).error().sentence, "requires numeric x and y");
+}
+
+TEST(Screenshots, follow_the_tools_that_change_the_screen) {
+    EXPECT_EQ(action_settle_ms("click"), 1500ms);
+    EXPECT_EQ(action_settle_ms("open_app"), 4000ms);
+    EXPECT_EQ(action_settle_ms("wait"), 0ms);
+    EXPECT_FALSE(action_settle_ms("Click"));
+    EXPECT_FALSE(action_settle_ms("read_file"));
+}
+
+TEST(Screenshots, leave_the_conversation_when_newer_ones_come) {
+    const auto screenshot = [](const char* data) {
+        return *data_url_to_inline_data("data:image/png;base64," + std::string(data));
+    };
+    const Json omitted = {{"text", "[earlier screenshot omitted to keep the request small]"}};
+    const Json text = {{"text", "Here it is"}};
+    std::vector<Json> history = {{{"role", "user"}, {"parts", {text, screenshot("one")}}},
+                                 "no turn",
+                                 {{"parts", "no list"}},
+                                 {{"parts", {screenshot("two"), text, screenshot("three")}}}};
+    drop_old_screenshots(history, 3);
+    EXPECT_EQ(history[0]["parts"], Json({text, screenshot("one")}));
+    drop_old_screenshots(history, 2);
+    EXPECT_EQ(history[0]["parts"], Json({text, omitted}));
+    EXPECT_EQ(history[3]["parts"], Json({screenshot("two"), text, screenshot("three")}));
+    drop_old_screenshots(history, 0);
+    EXPECT_EQ(history[3]["parts"], Json({omitted, text, omitted}));
+}
+
+TEST(Screenshots, of_the_user_go_along_as_png_or_jpeg) {
+    EXPECT_EQ(data_url_to_inline_data("data:image/jpeg;base64,AAAA"),
+              Json({{"inlineData", {{"mimeType", "image/jpeg"}, {"data", "AAAA"}}}}));
+    EXPECT_EQ(data_url_to_inline_data("data:image/png;base64,"),
+              Json({{"inlineData", {{"mimeType", "image/png"}, {"data", ""}}}}));
+    for (const char* other : {"data:image/gif;base64,AAAA", "data:image/jpeg,AAAA", "data:image/png", ""})
+        EXPECT_FALSE(data_url_to_inline_data(other)) << other;
+}
+
+} // namespace
+} // namespace zizo
