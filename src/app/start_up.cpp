@@ -78,7 +78,7 @@ void set_up_shortcuts(Services& services) {
 Result<> set_up(Services& services) {
     show_tray(services);
     services.preferences.apply_window_prefs();
-    if (services.preferences.load_window_prefs().start_in_background) services.shell.hide("main");
+    if (!services.preferences.load_window_prefs().start_in_background) services.shell.bring_up("main");
     services.workers.run([&](std::stop_token) {
         set_up_shortcuts(services);
         remember_version();

@@ -6,8 +6,7 @@
 
 namespace zizo {
 
-// Our five windows as they are when the program has just started. All of them float above other windows and
-// draw their own frame.
+// Our five windows. All of them float above other windows and draw their own frame.
 std::vector<WindowSpec> window_table();
 
 } // namespace zizo

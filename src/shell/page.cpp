@@ -29,9 +29,10 @@ Page::Page(QWebEngineProfile& profile, WindowQueue& queue, std::string window, s
     // A page that dies at once, again and again, shall not keep the computer busy.
     load_again_.setSingleShot(true);
     load_again_.setInterval(500);
-    connect(&load_again_, &QTimer::timeout, this, [this] { load(url_); });
-    load(url_);
+    connect(&load_again_, &QTimer::timeout, this, &Page::start);
 }
+
+void Page::start() { load(url_); }
 
 bool Page::acceptNavigationRequest(const QUrl& url, NavigationType type, bool is_main_frame) {
     if (!is_main_frame) return true; // what a page may frame, its security policy says

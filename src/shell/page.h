@@ -15,13 +15,13 @@ public:
     Page(QWebEngineProfile& profile, WindowQueue& queue, std::string window, std::string_view file,
          PageChannel::OnCall on_call);
 
+    void start();
     PageChannel& channel() { return channel_; }
 
 private:
     bool acceptNavigationRequest(const QUrl& url, NavigationType type, bool is_main_frame) override;
     void javaScriptConsoleMessage(JavaScriptConsoleMessageLevel level, const QString& message, int line,
                                   const QString& source) override;
-    void load_again();
 
     const std::string window_;
     const QUrl url_;

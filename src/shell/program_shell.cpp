@@ -62,6 +62,21 @@ ProgramShell::ProgramShell(int& argument_count, char** arguments, Options option
     profile_->installUrlSchemeHandler(local_file_scheme, &local_files_);
     for (const WindowSpec& spec : options_.windows)
         open(spec);
+    load_pages();
+}
+
+// What the user sees first. The others follow when it stands; what happens meanwhile is kept for them.
+void ProgramShell::load_pages() {
+    const auto load_all = [this](bool seen_first) {
+        for (const WindowSpec& spec : options_.windows)
+            if (spec.seen_first == seen_first) open_.at(spec.label).page->start();
+    };
+    const auto first = std::ranges::find(options_.windows, true, &WindowSpec::seen_first);
+    if (first == options_.windows.end()) return load_all(false);
+    QObject::connect(
+        open_.at(first->label).page.get(), &QWebEnginePage::loadFinished, application_.get(),
+        [load_all] { load_all(false); }, Qt::SingleShotConnection);
+    load_all(true);
 }
 
 ProgramShell::~ProgramShell() { close_everything(); }
@@ -95,7 +110,6 @@ void ProgramShell::open(const WindowSpec& spec) {
     auto window = std::make_unique<Window>(spec, *hints_, std::move(told));
     if (spec.transparent) page->setBackgroundColor(Qt::transparent);
     window->setPage(page.get());
-    if (spec.visible) window->appear(spec.focused ? Activate::yes : Activate::no);
     open_[label] = {std::move(window), std::move(page)};
 }
 

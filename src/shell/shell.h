@@ -15,12 +15,13 @@
 
 namespace zizo {
 
-// One row of the window table: how a window is when the program has just started.
+// One row of the window table. A window is there from the start, and hidden until the program shows it.
 struct WindowSpec {
     std::string label, page, title;
     double width = 0, height = 0; // logical
     std::optional<std::pair<double, double>> minimum{}, maximum{}; // bind the user, not the program
-    bool centred = false, visible = false, focused = false, transparent = false, shadow = false;
+    bool seen_first = false; // its page is loaded before the others
+    bool centred = false, transparent = false, shadow = false;
     bool resizable = false, maximizable = false, minimizable = false, in_taskbar = false;
 };
 
