@@ -91,7 +91,7 @@ test("a change that cannot be stored goes back and says why", async () => {
 
 test("search finds settings of every section by name and explanation", async () => {
     await openSettings();
-    const search = screen.getByRole("searchbox", { name: "Search settings" });
+    const search = screen.getAllByRole("searchbox", { name: "Search settings" })[0]!;
     await user.type(search, "dark");
     expect(await screen.findByRole("radiogroup", { name: "Light or dark" })).toBeTruthy();
     expect(screen.queryByRole("switch")).toBeNull();

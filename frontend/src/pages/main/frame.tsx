@@ -1,9 +1,8 @@
-import { Suspense, useEffect, useState, useSyncExternalStore } from "react";
+import { Suspense, useEffect, useSyncExternalStore } from "react";
 
 import { invoke } from "../../native/shell";
 import { Boundary } from "../../ui/boundary";
 import { Mark } from "../../ui/character";
-import { classes } from "../../ui/classes";
 import { Item } from "../../ui/list";
 import { Notices } from "../../ui/notices";
 import { followTheme } from "../../ui/theme";
@@ -31,14 +30,8 @@ function viewOf(tab: Tab | undefined): View {
 
 function SideBar({ shown }: { shown: View }) {
     const Side = shown.Side ?? chat.Side!;
-    const [typing, setTyping] = useState(false); // which opens a folded side bar over the page
     return (
-        <nav
-            className={classes("side bench", typing && "unfolded")}
-            aria-label={Side === chat.Side ? "Chats" : shown.name}
-            onFocus={(event) => setTyping(event.target instanceof HTMLInputElement)}
-            onBlur={() => setTyping(false)}
-        >
+        <nav className="side bench" aria-label={Side === chat.Side ? "Chats" : shown.name}>
             <Boundary key={shown.id}>
                 <Suspense>
                     <Side />

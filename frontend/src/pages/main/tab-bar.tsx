@@ -6,16 +6,11 @@ import { newChat } from "./open";
 import { closeTab, showTab, type Tab } from "./tabs";
 
 function TabKey({ tab, shown }: { tab: Tab; shown: boolean }) {
-    const key = useRef<HTMLButtonElement>(null);
-    useEffect(() => {
-        if (shown) key.current!.scrollIntoView({ block: "nearest", inline: "nearest" });
-    }, [shown]);
     return (
         <button
             type="button"
             className="tab"
             role="tab"
-            ref={key}
             id={`tab-${tab.id}`}
             aria-controls={`panel-${tab.id}`}
             aria-selected={shown}

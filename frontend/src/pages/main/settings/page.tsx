@@ -1,5 +1,6 @@
 import { Setting } from "../../../ui/setting";
 import { search, section } from "./place";
+import { SearchSettings } from "./search";
 import { type Section, sections } from "./sections";
 
 function Rows({ of, searched }: { of: Section; searched?: string }) {
@@ -39,6 +40,7 @@ export default function SettingsPage() {
     return (
         <div className="scroll page-scroll">
             <div className="measure page">
+                <SearchSettings className="field" />
                 {searched ? (
                     <>
                         <h1>Found for “{searched}”</h1>

@@ -1,9 +1,10 @@
-import { ArrowLeft, Search } from "lucide-react";
+import { ArrowLeft } from "lucide-react";
 import { useEffect } from "react";
 
 import { Item } from "../../../ui/list";
 import { showChats } from "../open";
 import { search, section } from "./place";
+import { SearchSettings } from "./search";
 import { sections } from "./sections";
 
 export default function SettingsSide() {
@@ -26,18 +27,7 @@ export default function SettingsSide() {
                 <Item mark={<ArrowLeft />} end="Esc" onClick={showChats}>
                     Back to chats
                 </Item>
-                <label className="item">
-                    <Search />
-                    <input
-                        className="label"
-                        type="search"
-                        aria-label="Search settings"
-                        placeholder="Search settings"
-                        spellCheck={false}
-                        value={searched}
-                        onChange={(event) => search.set(event.currentTarget.value)}
-                    />
-                </label>
+                <SearchSettings className="item" />
             </div>
             <div className="side-list">
                 {sections.map(({ id, name, icon: Icon }) => (
