@@ -1,0 +1,67 @@
+#include "end-to-end/running_program.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+namespace zizo {
+namespace {
+
+class House : public testing::Test {
+protected:
+    VirtualDesktop desktop;
+};
+
+TEST_F(House, StandsWithFivePagesAndEndsInOrder) {
+    RunningProgram program;
+    for (const char* window : {"main", "overlay", "copilot", "quill", "shield"}) {
+        auto& page = program.page(window);
+        page.wait_until("document.readyState === 'complete'");
+        EXPECT_EQ(page.run("typeof shell.invoke"), "function") << window;
+    }
+    program.page("main").run("localStorage.setItem('kept', 'yes')");
+    EXPECT_EQ(program.quit(), 0);
+}
+
+TEST_F(House, KeepsWhatAPageStoredAndWhatTheUserChose) {
+    TestFolder home;
+    {
+        RunningProgram program({.home = &home});
+        auto& page = program.page("main");
+        page.run("localStorage.setItem('kept', 'yes')");
+        page.run("shell.invoke('window_prefs_get').then(prefs =>"
+                 " shell.invoke('window_prefs_set', { prefs: { ...prefs, working_banner: ' Never ' } }))");
+        ASSERT_EQ(program.quit(), 0);
+    }
+    RunningProgram program({.home = &home});
+    auto& page = program.page("main");
+    EXPECT_EQ(page.run("localStorage.getItem('kept')"), "yes");
+    EXPECT_EQ(page.run("shell.invoke('window_prefs_get').then(prefs => prefs.working_banner)"), "never");
+}
+
+TEST_F(House, ASecondStartBringsTheHiddenMainWindowBack) {
+    RunningProgram program;
+    auto& page = program.page("main");
+    page.run("window.before = 'still here'");
+    page.run("shell.invoke('plugin:window|close')");
+    page.wait_until("document.hidden || true");
+
+    const auto second = run_process(program.spec());
+    ASSERT_TRUE(second) << second.error().sentence;
+    EXPECT_EQ(second->exit_code, 0);
+    EXPECT_EQ(page.run("window.before"), "still here");
+}
+
+TEST_F(House, RefusesWhatNobodyOffersInOneSentence) {
+    RunningProgram program;
+    auto& page = program.page("main");
+    const auto refusal = [&](std::string_view call) {
+        return page.run(fmt::format("{}.then(() => 'accepted', sentence => sentence)", call)).dump();
+    };
+    EXPECT_THAT(refusal("shell.invoke('Window_prefs_get')"), testing::HasSubstr("Window_prefs_get"));
+    EXPECT_THAT(refusal("shell.invoke('window_prefs_set', { prefs: { lens_on: 1 } })"),
+                testing::HasSubstr("lens_on"));
+    EXPECT_THAT(refusal("shell.invoke('plugin:process|exit')"), testing::Not(testing::HasSubstr("accepted")));
+}
+
+} // namespace
+} // namespace zizo

@@ -1,0 +1,175 @@
+#include "end-to-end/running_program.h"
+
+#include "base/encoding.h"
+#include "base/files.h"
+#include "net/http_client.h"
+
+#include <fmt/format.h>
+
+#include <fstream>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+namespace zizo {
+namespace {
+
+std::uint16_t free_port() {
+    const int probe = socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t size = sizeof address;
+    bind(probe, reinterpret_cast<sockaddr*>(&address), size);
+    getsockname(probe, reinterpret_cast<sockaddr*>(&address), &size);
+    close(probe);
+    return ntohs(address.sin_port);
+}
+
+std::string quoted(std::string_view text) { return write_json(Json(text)); }
+
+// The web engine names a page by its address.
+std::string_view page_file(std::string_view window) { return window == "main" ? "index" : window; }
+
+} // namespace
+
+Json DrivenPage::ask(std::string_view method, const Json& parameters) {
+    const int id = ++last_id_;
+    const auto sent = connection_.send(write_json({{"id", id}, {"method", method}, {"params", parameters}}));
+    if (!sent) throw std::runtime_error("The page is gone: " + sent.error().sentence);
+    for (;;) {
+        const auto message = connection_.receive(60s);
+        if (!message || !*message) throw std::runtime_error(fmt::format("No answer to {}", method));
+        const auto answer = parse_json((*message)->data);
+        if (answer && answer->value("id", 0) == id) return answer->value("result", Json::object());
+    }
+}
+
+Json DrivenPage::run(std::string_view script) {
+    const Json answer = ask("Runtime.evaluate", {{"expression", fmt::format("(async () => ({}))()", script)},
+                                                 {"awaitPromise", true},
+                                                 {"returnByValue", true}});
+    if (answer.contains("exceptionDetails")) {
+        const Json& details = answer["exceptionDetails"];
+        const Json thrown = details.value("exception", Json::object());
+        throw std::runtime_error(fmt::format("{}\nthrows: {}", script,
+                                             thrown.contains("description") ? thrown["description"].dump()
+                                                                            : thrown.dump()));
+    }
+    return answer.value("result", Json::object()).value("value", Json());
+}
+
+void DrivenPage::wait_until(std::string_view script) {
+    if (!eventually([&] {
+            const Json value = run(script);
+            return !value.is_null() && value != false && value != 0 && value != "";
+        })) {
+        picture("timed-out");
+        throw std::runtime_error(fmt::format("Never came true: {}\nThe page shows: {}", script,
+                                             run("document.body.innerText.slice(0, 2000)").dump()));
+    }
+}
+
+std::string DrivenPage::text(std::string_view selector) {
+    wait_until(fmt::format("!!document.querySelector({})", quoted(selector)));
+    return run(fmt::format("document.querySelector({}).innerText", quoted(selector))).get<std::string>();
+}
+
+void DrivenPage::click(std::string_view selector) {
+    wait_until(fmt::format("!!document.querySelector({})", quoted(selector)));
+    const Json middle = run(fmt::format("(element => {{ element.scrollIntoView({{ block: 'nearest' }});"
+                                        " const box = element.getBoundingClientRect();"
+                                        " return [box.x + box.width / 2, box.y + box.height / 2]; }})"
+                                        "(document.querySelector({}))",
+                                        quoted(selector)));
+    for (const char* type : {"mouseMoved", "mousePressed", "mouseReleased"})
+        ask("Input.dispatchMouseEvent", {{"type", type},
+                                         {"x", middle[0]},
+                                         {"y", middle[1]},
+                                         {"button", "left"},
+                                         {"clickCount", 1}});
+}
+
+void DrivenPage::type(std::string_view text) { ask("Input.insertText", {{"text", text}}); }
+
+void DrivenPage::press(std::string_view key) {
+    static const std::map<std::string_view, int> codes = {{"Enter", 13}, {"Escape", 27}, {"Tab", 9},
+                                                          {"ArrowUp", 38}, {"ArrowDown", 40}};
+    Json event = {{"type", "keyDown"}, {"key", key}, {"code", key}, {"windowsVirtualKeyCode", codes.at(key)}};
+    if (key == "Enter") event["text"] = "\r";
+    ask("Input.dispatchKeyEvent", event);
+    event["type"] = "keyUp";
+    ask("Input.dispatchKeyEvent", event);
+}
+
+void DrivenPage::picture(std::string_view name) {
+    const char* folder = getenv("ZIZO_PICTURES");
+    if (!folder) return;
+    const Json answer = ask("Page.captureScreenshot", Json::object());
+    const auto png = base64_decode(answer.value("data", ""));
+    std::ofstream(fmt::format("{}/{}.png", folder, name), std::ios::binary) << png.value_or("");
+}
+
+RunningProgram::RunningProgram() : RunningProgram(Options{}) {}
+
+RunningProgram::RunningProgram(const Options& options) : home_(options.home) {
+    if (!home_) home_ = &own_home_.emplace();
+    debugging_port_ = free_port();
+    const auto runtime_folder = home() / "run";
+    std::filesystem::create_directories(runtime_folder);
+    std::filesystem::permissions(runtime_folder, std::filesystem::perms::owner_all);
+    spec_.arguments = {ZIZO_PROGRAM};
+    spec_.environment = options.environment;
+    spec_.environment.insert({{"HOME", home()},
+                              {"XDG_CONFIG_HOME", home() / ".config"},
+                              {"XDG_CACHE_HOME", home() / ".cache"},
+                              {"XDG_DATA_HOME", home() / ".local/share"},
+                              {"XDG_RUNTIME_DIR", runtime_folder},
+                              // Whatever address the program is built for, the test's backend answers.
+                              {"http_proxy", fmt::format("http://127.0.0.1:{}", options.backend_port)},
+                              {"no_proxy", ""},
+                              {"QTWEBENGINE_REMOTE_DEBUGGING", std::to_string(debugging_port_)}});
+    const ChildProcess::Streams streams{ChildProcess::Stream::nothing, ChildProcess::Stream::nothing,
+                                        ChildProcess::Stream::inherited};
+    auto started = ChildProcess::start(spec_, streams);
+    if (!started) throw std::runtime_error(started.error().sentence);
+    process_.emplace(std::move(*started));
+    page("main").wait_until("!!window.shell && document.readyState === 'complete'");
+}
+
+DrivenPage& RunningProgram::page(std::string_view window) {
+    if (const auto known = pages_.find(window); known != pages_.end()) return *known->second;
+    HttpClient http;
+    const HttpRequest list{.url = fmt::format("http://127.0.0.1:{}/json/list", debugging_port_)};
+    std::string address;
+    const bool found = eventually([&] {
+        const auto answer = http.send(list);
+        const auto targets = answer ? parse_json(answer->body) : fail("not up yet");
+        if (!targets) return false;
+        for (const Json& target : *targets)
+            if (target.value("url", "").find(fmt::format("/{}.html", page_file(window))) != std::string::npos)
+                address = target.value("webSocketDebuggerUrl", "");
+        return !address.empty();
+    });
+    if (!found) throw std::runtime_error(fmt::format("The window {} has no page", window));
+    auto connection = WebSocket::connect(address, {});
+    if (!connection) throw std::runtime_error(connection.error().sentence);
+    return *pages_.emplace(window, std::make_unique<DrivenPage>(std::move(*connection))).first->second;
+}
+
+std::string RunningProgram::log() const { return read_file(home() / "program.log").value_or(""); }
+
+int RunningProgram::quit() {
+    page("main").run("void shell.invoke('quit_app')");
+    const auto code = process_->wait(20s, {});
+    pages_.clear();
+    return code.value_or(-1);
+}
+
+void RunningProgram::kill() {
+    ::kill(process_->id(), SIGKILL);
+    process_->wait(20s, {});
+    pages_.clear();
+}
+
+} // namespace zizo
