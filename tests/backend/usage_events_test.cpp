@@ -20,12 +20,12 @@ protected:
         for (int i = 0; i < count; ++i)
             events.analytics_queue_event("event", {{"n", i}});
     }
-    void let_them_go() {
-        ASSERT_TRUE(eventually([&] { return clock.sleepers() == 1; }));
-        clock.advance(4s);
-    }
+    // Lets time pass whenever events wait for others, until so many batches are there.
     std::vector<Json> batches(std::size_t expected) {
-        EXPECT_TRUE(eventually([&] { return backend.requests().size() >= expected; }));
+        EXPECT_TRUE(eventually([&] {
+            if (clock.sleepers() > 0) clock.advance(4s);
+            return backend.requests().size() >= expected;
+        }));
         std::vector<Json> batches;
         for (const ServedRequest& request : backend.requests())
             batches.push_back(parse_json(request.body).value());
@@ -54,7 +54,6 @@ TEST_F(UsageStatistics, GoOutTogetherWithoutAnythingThatTheUserWrote) {
                                             {"share", 0.5},
                                             {"on", true}});
     record(44);
-    let_them_go();
     const auto sent = batches(3);
     ASSERT_EQ(sent.size(), 3u);
     EXPECT_EQ(write_json(sent[0]["events"][0]),
@@ -68,17 +67,14 @@ TEST_F(UsageStatistics, GoOutTogetherWithoutAnythingThatTheUserWrote) {
 
 TEST_F(UsageStatistics, KeepTheNewestAndBeginASessionAfterAQuietHalfHour) {
     record(250);
-    let_them_go();
     const auto first = batches(10);
     EXPECT_EQ(first[0]["events"][0]["params"]["n"], 50);
     clock.advance(1796s); // 1800 since the last event
     record(1);
-    let_them_go();
     const auto second = batches(11);
     EXPECT_EQ(second[10]["sessionId"], first[0]["sessionId"]);
-    clock.advance(1797s);
+    clock.advance(1801s);
     record(1);
-    let_them_go();
     EXPECT_NE(batches(12)[11]["sessionId"], first[0]["sessionId"]);
 }
 
@@ -89,7 +85,9 @@ TEST_F(UsageStatistics, StayHereWhenTheUserDoesNotShareThem) {
     share(true);
     record(1);
     share(false);
-    let_them_go();
+    ASSERT_TRUE(eventually([&] { return clock.sleepers() == 1; }));
+    clock.advance(4s);
+    ASSERT_TRUE(eventually([&] { return clock.sleepers() == 0; }));
     workers.finish(10s);
     EXPECT_TRUE(backend.requests().empty());
 }
