@@ -52,9 +52,9 @@ private:
             answer_ += *piece;
             on_piece_(*piece);
         } else if (text_member(*event, "error")) {
-            const auto status = integer_member(*event, "status").value_or(500);
-            failure_ = Failure{failed_step(static_cast<int>(status), data), FailureKind::http_status,
-                               static_cast<int>(status), std::nullopt};
+            const auto given = integer_member(*event, "status");
+            const int status = given && *given >= 0 && *given <= UINT16_MAX ? static_cast<int>(*given) : 500;
+            failure_ = Failure{failed_step(status, data), FailureKind::http_status, status, std::nullopt};
             finished_ = true;
         } else if (bool_member(*event, "done") == true) {
             answer_ = text_member(*event, "text").value_or(answer_);
@@ -83,8 +83,10 @@ Result<Json> backend_agent_step(BackendClient& client, const AgentStepRequest& r
         .path = "/api/agent/step", .body = std::move(body), .signed_out = signed_out, .expired = expired};
 
     auto response = client.send(message, stop);
-    if (!response && response.error().kind == FailureKind::unreachable && system_clock().sleep(800ms, stop))
+    if (!response && response.error().kind == FailureKind::unreachable) {
+        system_clock().sleep(800ms, stop);
         response = client.send(message, stop);
+    }
     if (!response) return std::unexpected(response.error());
     if (!response->succeeded()) {
         auto failure = refusal(*response, "");

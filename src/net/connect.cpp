@@ -71,9 +71,9 @@ Result<Descriptor> connect_to(const Url& url, Milliseconds limit, std::stop_toke
     }
     int left = 0;
     const CURLMsg* message = curl_multi_info_read(transfers.get(), &left);
-    if (!message || message->data.result != CURLE_OK)
-        return fail(curl_easy_strerror(message ? message->data.result : CURLE_FAILED_INIT),
-                    FailureKind::unreachable);
+    const CURLcode result = message ? message->data.result : CURLE_FAILED_INIT;
+    if (result == CURLE_OPERATION_TIMEDOUT) return fail("timed out", FailureKind::timed_out);
+    if (result != CURLE_OK) return fail(curl_easy_strerror(result), FailureKind::unreachable);
     curl_socket_t socket = CURL_SOCKET_BAD;
     curl_easy_getinfo(easy, CURLINFO_ACTIVESOCKET, &socket);
     Descriptor connection(fcntl(socket, F_DUPFD_CLOEXEC, 0)); // the library closes its own

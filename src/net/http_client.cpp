@@ -86,7 +86,10 @@ int on_connected(void* user, char*, char*, int, int) {
 std::size_t on_header(char* data, std::size_t, std::size_t size, void* user) {
     auto& transfer = *static_cast<Transfer*>(user);
     transfer.head_size += size;
-    if (transfer.head_size > largest_head) return 0;
+    if (transfer.head_size > largest_head) {
+        transfer.too_large = true;
+        return 0;
+    }
     const std::string_view line = trim(std::string_view(data, size));
     const std::lock_guard held(transfer.lock);
     if (transfer.head_complete) return size; // a trailer

@@ -72,6 +72,9 @@ public:
         : work_(context_.get_executor()), stream_(adopt(context_, std::move(connection)), arguments...),
           thread_([this] { context_.run(); }) {
         stream_.read_message_max(largest_message);
+        stream_.control_callback([this](websocket::frame_type kind, beast::string_view) {
+            farewell_came_ |= kind == websocket::frame_type::close;
+        });
     }
 
     ~StreamConnection() override {
@@ -150,9 +153,16 @@ private:
 
     void note_end(beast::error_code error) {
         if (end) return;
-        end = error == websocket::error::closed ? Result<>() : Result<>(fail(error.message()));
-        if (error == websocket::error::closed && stream_.reason().code != websocket::close_code::none)
-            close_reason = {stream_.reason().code, std::string(stream_.reason().reason.c_str())};
+        // Many a server closes the connection so fast after its farewell that this ends in an error of its
+        // own.
+        if (!farewell_came_ && error != websocket::error::closed) {
+            end = fail(error.message());
+            return;
+        }
+        end = Result<>();
+        const auto& reason = stream_.reason();
+        if (reason.code != websocket::close_code::none)
+            close_reason = {reason.code, std::string(reason.reason.data(), reason.reason.size())};
     }
 
     // Whatever is under way ends at once.
@@ -168,6 +178,7 @@ private:
     asio::executor_work_guard<asio::io_context::executor_type> work_;
     websocket::stream<Stream> stream_;
     beast::flat_buffer buffer_;
+    bool farewell_came_ = false;
     std::mutex sending_;
     std::jthread thread_;
 };
@@ -203,8 +214,10 @@ Result<> encrypt(EncryptedConnection& connection, const std::string& host, Milli
     auto& tls = connection.stream().next_layer();
     SSL_set_tlsext_host_name(tls.native_handle(), host.c_str());
     tls.set_verify_callback(asio::ssl::host_name_verification(host));
-    return connection.carry_out(
+    Result<> done = connection.carry_out(
         [&](auto ended) { tls.async_handshake(asio::ssl::stream_base::client, ended); }, limit, stop);
+    if (!done && done.error().kind == FailureKind::other) done.error().kind = FailureKind::unreachable;
+    return done;
 }
 
 } // namespace

@@ -34,8 +34,8 @@ public:
         std::string text;
     };
 
-    // ws or wss. Proxy and certificates come from the environment. Fails with http_status when the server
-    // refuses.
+    // ws or wss. Proxy and certificates come from the environment. Fails with timed_out when the limit has
+    // passed, http_status when the server refuses, and unreachable when no (safe) connection can be had.
     static Result<WebSocket> connect(const std::string& url, const Options& options,
                                      std::stop_token stop = {});
 
