@@ -294,7 +294,7 @@ Result<std::vector<Elements::Candidate>> Elements::collect(const ElementQuery& q
         if (wanted.empty()) return !node.name.empty() || !node.value.empty() || !node.id.empty();
         return has_in_texts(node, wanted);
     };
-    question.without_size = !wanted.empty();
+    question.hidden_too = !wanted.empty();
     question.enough = enough;
 
     const WindowId window = TRY(window_in_front(stop));

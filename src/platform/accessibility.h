@@ -104,7 +104,7 @@ public:
         std::vector<ControlType> types = {}; // none: all
         // By type and texts: the rest is not known yet. None: all.
         std::function<bool(const AccessibleNode&)> wanted = {};
-        bool without_size = true;          // also elements that take no room on the screen
+        bool hidden_too = true; // also what takes no room on the screen, and the items of closed menus
         std::size_t most_looked_at = 2500; // of these types
         std::size_t enough = 2500;         // found
         Milliseconds limit = 5s;

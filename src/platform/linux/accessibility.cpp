@@ -279,10 +279,15 @@ private:
             reference, component, "GetExtents",
             [this, &element](DBusMessage* answer) {
                 element.node.box = box_in(answer);
-                const Rect& box = element.node.box;
-                element.complete = question_.without_size || box.width != 0 || box.height != 0;
+                element.complete = question_.hidden_too || !is_hidden(element);
             },
             on_screen);
+    }
+
+    static bool is_hidden(const Element& element) {
+        const bool in_closed_menu =
+            element.node.type == ControlType::menu_item && !has(element.states, ElementState::showing);
+        return in_closed_menu || (element.node.box.width == 0 && element.node.box.height == 0);
     }
 
     AccessibleNode finished(Element& element) const {

@@ -1,0 +1,180 @@
+#include "desktop/elements.h"
+#include "platform/user_activity.h"
+#include "support/accessible_desktop.h"
+#include "support/pretended_desktop.h"
+
+namespace zizo {
+namespace {
+
+AccessibleNode control(ControlType type, std::string name, Rect box = {10, 10, 20, 20}) {
+    AccessibleNode node;
+    node.reference = {"program", name + "@" + std::to_string(box.y)};
+    node.type = type;
+    node.name = std::move(name);
+    node.box = box;
+    node.can_invoke = type == ControlType::button;
+    node.has_value = type == ControlType::edit;
+    return node;
+}
+
+class ElementsTest : public testing::Test {
+protected:
+    ElementsTest() { windows_.windows = {{.id = 7, .title = "Mail", .program = "thunderbird"}}; }
+
+    std::vector<std::string> names(const ElementQuery& query) {
+        std::vector<std::string> names;
+        const auto found = elements_.find_elements(query);
+        EXPECT_TRUE(found);
+        for (const auto& element : found.value_or(std::vector<ElementRecord>()))
+            names.push_back(element.name);
+        return names;
+    }
+
+    Workers workers_;
+    PretendedWindows windows_;
+    PretendedClipboard clipboard_;
+    PretendedControls controls_;
+    NotedInput input_;
+    Keyboard keyboard_{input_, clipboard_, windows_, workers_};
+    Mouse mouse_{input_};
+    AgentWindow agent_window_{windows_};
+    Elements elements_{windows_, controls_, agent_window_, keyboard_, mouse_};
+};
+
+using Names = std::vector<std::string>;
+
+TEST_F(ElementsTest, are_found_by_text_the_best_first) {
+    auto look = control(ControlType::edit, "Search");
+    look.value = "Look";
+    auto by_id = control(ControlType::button, "Accept");
+    by_id.id = "ok-button";
+    auto hidden = control(ControlType::button, "OK");
+    hidden.offscreen = true;
+    hidden.enabled = false;
+    controls_.nodes = {look, by_id, hidden, control(ControlType::button, "OK"),
+                       control(ControlType::button, "Cancel")};
+    EXPECT_EQ(names({.query = " ok "}), (Names{"OK", "OK", "Search", "Accept"}));
+    EXPECT_FALSE(elements_.find_elements({.query = "ok"})->front().offscreen);
+}
+
+TEST_F(ElementsTest, are_listed_when_somebody_can_use_them) {
+    controls_.nodes = {
+        control(ControlType::text, "Total"),       control(ControlType::button, "Send"),
+        control(ControlType::button, ""),          control(ControlType::button, "Flat", {1, 1, 0, 0}),
+        control(ControlType::tab_item, "Letters"), control(ControlType::group, "Frame")};
+    EXPECT_EQ(names({}), (Names{"Send", "Letters"}));
+    EXPECT_EQ(names({.include_all = true}), (Names{"Send", "Total", "Letters", "Frame"}));
+    EXPECT_EQ(names({.role = "LABEL"}), Names{"Total"});
+    EXPECT_EQ(names({.role = "tab"}), Names{"Letters"});
+    EXPECT_EQ(names({.role = "group"}).size(), 4u); // no filter by that name
+    EXPECT_EQ(names({.query = "flat"}), Names{"Flat"});
+    EXPECT_EQ(names({.limit = 0}).size(), 1u);
+}
+
+TEST_F(ElementsTest, have_short_texts) {
+    controls_.nodes = {control(ControlType::button, std::string(200, 'a') + "end")};
+    EXPECT_EQ(elements_.find_elements({})->front().name, std::string(160, 'a') + "…");
+    EXPECT_TRUE(names({.query = "end"}).empty());
+}
+
+TEST_F(ElementsTest, keep_their_ids_until_the_next_search) {
+    controls_.nodes = {control(ControlType::button, "Send"), control(ControlType::edit, "To")};
+    ASSERT_EQ(names({}).size(), 2u);
+    EXPECT_EQ(elements_.resolve_element_target(" u2 ", "", "")->name, "To");
+    EXPECT_EQ(elements_.resolve_element_target("u3", "Send", "button")->name, "Send");
+    EXPECT_EQ(elements_.resolve_element_target("u3", "", "").error().sentence,
+              "no element \"u3\" in the last find_elements result - call find_elements again (the window "
+              "changed) or "
+              "pass name");
+    EXPECT_EQ(elements_.resolve_element_target("", " ", "button").error().sentence,
+              "pass id (from find_elements) or name");
+    names({.query = "nothing like it"});
+    EXPECT_FALSE(elements_.resolve_element_target("u1", "", ""));
+}
+
+// Each row of a long list has its own "Delete": the id means one of them.
+TEST_F(ElementsTest, of_one_name_are_told_apart_by_their_place) {
+    for (int row = 0; row < 100; ++row)
+        controls_.nodes.push_back(control(ControlType::button, "Delete", {10, row * 30, 20, 20}));
+    ASSERT_EQ(names({.limit = 100}).size(), 100u);
+    const auto target = elements_.resolve_element_target("u78", "", "");
+    ASSERT_TRUE(elements_.perform_action(*target, ElementAction::invoke));
+    EXPECT_EQ(controls_.done, Names{"0 Delete@2310"});
+}
+
+TEST_F(ElementsTest, say_what_they_cannot_do) {
+    auto number = control(ControlType::edit, "Number");
+    number.read_only = true;
+    controls_.nodes = {control(ControlType::button, "Send"), number, control(ControlType::edit, "To")};
+    const auto message = [](const Result<Elements::Done>& result) {
+        return result ? result->message : result.error().sentence;
+    };
+    EXPECT_EQ(message(elements_.perform_action({"Send", "", {}}, ElementAction::toggle)),
+              "element has no Toggle pattern");
+    EXPECT_EQ(message(elements_.perform_action({"Send", "", {}}, ElementAction::focus)), "focused");
+    EXPECT_EQ(message(elements_.set_value({"Number", "", {}}, "1")), "the field is read-only");
+    EXPECT_EQ(message(elements_.set_value({"Send", "", {}}, "1")), "element has no Value pattern");
+    EXPECT_EQ(message(elements_.set_value({"To", "edit", {}}, std::string(81, 'x'))),
+              "value set (now \"" + std::string(80, 'x') + "…\")");
+    EXPECT_EQ(message(elements_.set_value({"Gone", "", {}}, "1")),
+              "no element named \"Gone\" in the foreground window (it may have changed - call find_elements "
+              "again)");
+}
+
+TEST_F(ElementsTest, of_our_own_windows_are_out_of_reach) {
+    controls_.nodes = {control(ControlType::button, "Allow")};
+    windows_.windows.insert(windows_.windows.begin(), {.id = 1, .title = "Zuze Vuvurar", .ours = true});
+    const std::string refusal =
+        "the foreground window is Zuze Vuvurar itself - focus_window the app you want to inspect first";
+    EXPECT_EQ(elements_.find_elements({}).error().sentence, refusal);
+    EXPECT_EQ(elements_.perform_action({"Allow", "", {}}, ElementAction::invoke).error().sentence, refusal);
+    EXPECT_TRUE(controls_.done.empty());
+
+    agent_window_.set_agent_target_window(7, "Mail");
+    EXPECT_TRUE(elements_.find_elements({}));
+    EXPECT_EQ(windows_.foreground(), 7u);
+}
+
+TEST(Elements, are_written_for_the_model) {
+    ElementRecord record{
+        .id = "u1", .role = "button", .name = "OK", .actions = {"invoke"}, .x = -5, .w = 10, .h = 4};
+    EXPECT_EQ(
+        write_json(elements_to_json({record})),
+        R"([{"can":["invoke"],"enabled":true,"h":4,"id":"u1","name":"OK","offscreen":false,"role":"button","w":10,"x":-5,"y":0}])");
+    EXPECT_EQ(capitalize_first("été"), "Été");
+}
+
+TEST(Elements, of_a_text_editor_can_be_found_and_filled) {
+    AccessibleDesktop desktop;
+    TestFolder folder;
+    setenv("XDG_CONFIG_HOME", folder.path().c_str(), 1);
+    const OpenProgram editor({"mousepad", "--disable-server"}, "Mousepad");
+    auto windows = desktop_windows();
+    auto accessibility = desktop_accessibility(*windows);
+    auto activity = desktop_user_activity();
+    auto input = desktop_input(*activity);
+    auto clipboard = desktop_clipboard();
+    Workers workers;
+    Keyboard keyboard(*input, *clipboard, *windows, workers);
+    Mouse mouse(*input);
+    AgentWindow agent_window(*windows);
+    Elements elements(*windows, *accessibility, agent_window, keyboard, mouse);
+
+    const Rect place = *windows->rect(editor.window());
+    const Point middle{place.x + place.width / 2, place.y + place.height / 2};
+    ASSERT_EQ(elements.set_value_by_keys("Dear Ann,\nĝis! 🚀", middle), "paste");
+    const auto holds = [&](std::string_view text) {
+        return eventually([&] {
+            const auto found = elements.find_elements({.query = std::string(text), .include_all = true});
+            return found && !found->empty();
+        });
+    };
+    EXPECT_TRUE(holds("dear ann,\nĝis! 🚀"));
+    ASSERT_TRUE(elements.set_value({"dear ann", "edit", {}}, "Another text"));
+    EXPECT_TRUE(holds("another text"));
+    ASSERT_TRUE(elements.perform_action({"About", "menuitem", {}}, ElementAction::invoke));
+    EXPECT_TRUE(eventually([&] { return windows->describe(windows->foreground()).title.contains("About"); }));
+}
+
+} // namespace
+} // namespace zizo

@@ -1,0 +1,126 @@
+#pragma once
+
+#include "platform/accessibility.h"
+#include "platform/clipboard.h"
+#include "platform/desktop_windows.h"
+#include "platform/input.h"
+
+#include <algorithm>
+#include <functional>
+#include <mutex>
+#include <string>
+#include <vector>
+
+namespace zizo {
+
+// Windows that stand where a test puts them, the topmost first. The first one has the focus.
+class PretendedWindows : public DesktopWindows {
+public:
+    std::vector<DesktopWindow> windows;
+    bool refuses_focus = false;
+
+    std::vector<DesktopWindow> list() override { return windows; }
+    WindowId foreground() override { return windows.empty() ? 0 : windows.front().id; }
+    WindowId at(Point) override { return foreground(); }
+    DesktopWindow describe(WindowId id) override {
+        const auto found = std::ranges::find(windows, id, &DesktopWindow::id);
+        return found == windows.end() ? DesktopWindow() : *found;
+    }
+    std::optional<Rect> rect(WindowId) override { return Rect{0, 0, 1000, 1000}; }
+    Result<> activate(WindowId id) override {
+        const auto found = std::ranges::find(windows, id, &DesktopWindow::id);
+        if (found == windows.end() || refuses_focus) return fail("gone");
+        std::rotate(windows.begin(), found, found + 1);
+        return {};
+    }
+};
+
+// Notes what was done: "click 10,20", "type abc", "press 2 keys".
+class NotedInput : public Input {
+public:
+    std::vector<std::string> done;
+    std::function<void()> pressed; // called with each press
+
+    Result<> move_pointer(Point place) override {
+        return note("move " + std::to_string(place.x) + "," + std::to_string(place.y));
+    }
+    Result<> click(MouseButton button, int times) override {
+        return note((button == MouseButton::left ? "left " : "right ") + std::to_string(times));
+    }
+    Result<> turn_wheel(std::int64_t notches) override { return note("wheel " + std::to_string(notches)); }
+    Result<> press(std::span<const Key> keys) override {
+        if (pressed) pressed();
+        return note("press " + std::to_string(keys.size()) + " keys");
+    }
+    Result<> type_text(std::string_view text, std::stop_token) override {
+        return note("type " + std::string(text));
+    }
+
+private:
+    Result<> note(std::string what) {
+        done.push_back(std::move(what));
+        return {};
+    }
+};
+
+class PretendedClipboard : public Clipboard {
+public:
+    bool broken = false;
+
+    Result<std::string> text() override {
+        std::lock_guard lock(lock_);
+        if (!text_) return fail("no text");
+        return *text_;
+    }
+    Result<Copy> set_text(std::string text) override {
+        if (broken) return fail("another program holds the clipboard");
+        std::lock_guard lock(lock_);
+        text_ = std::move(text);
+        return ++copy_;
+    }
+    bool still_holds(Copy copy) override {
+        std::lock_guard lock(lock_);
+        return copy == copy_;
+    }
+    bool was_read(Copy copy) override { return still_holds(copy); }
+
+private:
+    std::mutex lock_;
+    std::optional<std::string> text_;
+    Copy copy_ = 0;
+};
+
+// A window full of controls that a test describes.
+class PretendedControls : public Accessibility {
+public:
+    std::vector<AccessibleNode> nodes;
+    std::vector<std::string> done; // "invoke" and the element's path
+
+    std::vector<AccessibleElement> elements_at(std::span<const Point> points, Milliseconds,
+                                               std::stop_token) override {
+        return std::vector<AccessibleElement>(points.size());
+    }
+    Result<std::vector<AccessibleNode>> descendants(WindowId, const Question& question,
+                                                    std::stop_token) override {
+        std::vector<AccessibleNode> found;
+        for (const AccessibleNode& node : nodes) {
+            const auto& types = question.types;
+            if (!types.empty() && std::ranges::find(types, node.type) == types.end()) continue;
+            if (question.wanted && !question.wanted(node)) continue;
+            if (!question.hidden_too && node.box.empty()) continue;
+            if (found.size() < question.enough) found.push_back(node);
+        }
+        return found;
+    }
+    Result<> act(const ElementReference& element, ElementAction action, Milliseconds) override {
+        done.push_back(std::to_string(int(action)) + " " + element.path);
+        return {};
+    }
+    Result<std::string> set_value(const ElementReference& element, std::string_view text,
+                                  Milliseconds) override {
+        done.push_back("set " + element.path);
+        return std::string(text);
+    }
+};
+
+} // namespace zizo
