@@ -12,14 +12,12 @@ namespace {
 
 // config.json
 struct StoredConfig {
-    std::optional<std::string>
-        backend_url; // for whoever looks into the file; the address belongs to the build
+    std::optional<std::string> backend_url;   // told, never used: the address belongs to the build
     std::optional<std::string> session_token; // protected
     std::optional<AuthUser> user;
     std::optional<std::string> device_id;
     std::optional<Json> mcp_servers;
-    std::optional<std::vector<std::string>>
-        bridge_trusted_origins; // written by the user's own hand, and kept
+    std::optional<std::vector<std::string>> bridge_trusted_origins; // the user's own, kept as it is
 
     static constexpr auto fields() {
         return record(field("backend_url", &StoredConfig::backend_url),

@@ -36,10 +36,10 @@ struct BackendRequest {
     Milliseconds limit = 65s;
     std::vector<HttpHeader> headers{};
     Session session = Session::required;
-    std::string_view signed_out =
-        "Not signed in"; // the answer when there is no session; nothing is sent then
-    std::string_view
-        expired{}; // the answer to a 401, which then ends the session; empty: a status like others
+    // The answer when there is no session; nothing is sent then.
+    std::string_view signed_out = "Not signed in";
+    // The answer to a 401, which then ends the session; empty: it is a status like others.
+    std::string_view expired{};
 };
 
 // The program's one road to the maker's server: the address, the session, and what lies in config.json. Every
@@ -102,8 +102,8 @@ private:
     mutable std::once_flag loaded_;
     mutable std::mutex lock_; // of the state, held for moments
     mutable State state_;
-    mutable std::mutex
-        saving_; // held from the look at the state to the end of writing: the newest state is written last
+    // Held from the look at the state to the end of writing, so that the newest state is written last.
+    mutable std::mutex saving_;
 };
 
 } // namespace zizo

@@ -63,16 +63,12 @@ struct Transfer {
     curl_mime* form = nullptr;
     std::uint64_t largest_body = 0;
 
-    // Known to the transferring thread alone until `ended`.
-    std::uint64_t counted = 0;
-    std::size_t head_size = 0;
-    bool too_large = false;
-
-    std::mutex lock;
+    std::mutex lock; // of what follows
     std::condition_variable_any changed;
     HttpResponse head;
     std::string waiting; // received and not yet taken
-    bool connected = false, head_complete = false, paused = false;
+    std::size_t head_size = 0, body_size = 0;
+    bool connected = false, head_complete = false, paused = false, too_large = false;
     std::optional<CURLcode> ended;
 };
 
@@ -85,13 +81,13 @@ int on_connected(void* user, char*, char*, int, int) {
 
 std::size_t on_header(char* data, std::size_t, std::size_t size, void* user) {
     auto& transfer = *static_cast<Transfer*>(user);
+    const std::lock_guard held(transfer.lock);
     transfer.head_size += size;
     if (transfer.head_size > largest_head) {
         transfer.too_large = true;
         return 0;
     }
     const std::string_view line = trim(std::string_view(data, size));
-    const std::lock_guard held(transfer.lock);
     if (transfer.head_complete) return size; // a trailer
     if (line.starts_with("HTTP/")) {
         transfer.head.headers.clear();
@@ -115,8 +111,8 @@ std::size_t on_body(char* data, std::size_t, std::size_t size, void* user) {
         transfer.paused = true;
         return CURL_WRITEFUNC_PAUSE; // these bytes come again
     }
-    transfer.counted += size;
-    if (transfer.counted > transfer.largest_body) {
+    transfer.body_size += size;
+    if (transfer.body_size > transfer.largest_body) {
         transfer.too_large = true;
         return CURL_WRITEFUNC_ERROR;
     }
@@ -328,10 +324,10 @@ private:
 
     // In the transferring thread.
     void run(std::stop_token stop) {
+        // Signals are for others, and a broken pipe is an answer here and no reason to die.
         sigset_t all;
         sigfillset(&all);
-        pthread_sigmask(SIG_BLOCK, &all,
-                        nullptr); // also a broken pipe, which is an answer here and no reason to die
+        pthread_sigmask(SIG_BLOCK, &all, nullptr);
         while (!stop.stop_requested()) {
             carry_out_orders();
             int running = 0;
