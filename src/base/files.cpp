@@ -116,6 +116,11 @@ std::string system_error_text(int error_number) {
     return text ? text : fmt::format("Unknown error {}", error_number);
 }
 
+bool is_there(const fs::path& path) {
+    std::error_code unknown;
+    return fs::exists(path, unknown);
+}
+
 Result<std::string> read_file(const fs::path& path, std::uint64_t most_bytes) {
     // Without waiting, since opening a pipe would last until somebody writes to it.
     const Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
@@ -164,6 +169,19 @@ Result<> replace_file(const fs::path& path, std::string_view content, Access acc
     if (::rename(beside.path().c_str(), target.c_str()) != 0) return system_failure();
     beside.moved_away();
     return {};
+}
+
+Result<> append_to_file(const fs::path& path, std::string_view content) {
+    TRY(create_missing_folders(path.parent_path(), 0777));
+    const Descriptor file(
+        ::open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC | O_NONBLOCK | O_NOCTTY, 0666));
+    if (!file) return system_failure();
+    struct stat old;
+    if (::fstat(file.get(), &old) != 0) return system_failure();
+    if (!S_ISREG(old.st_mode)) return fail("Not a regular file");
+    const Result<> written = write_all(file.get(), content);
+    if (!written && ::ftruncate(file.get(), old.st_size) != 0) return system_failure();
+    return written;
 }
 
 Result<> create_file(const fs::path& path, std::string_view content) {

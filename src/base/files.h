@@ -16,6 +16,8 @@ namespace zizo {
 
 namespace fs = std::filesystem;
 
+bool is_there(const fs::path& path); // with links followed; false when it cannot be told
+
 // The whole file, or its first `most_bytes`. Regular files only: a pipe or a device would never end.
 Result<std::string> read_file(const fs::path& path, std::uint64_t most_bytes = UINT64_MAX);
 
@@ -24,6 +26,9 @@ enum class Access { as_it_was, only_the_owner }; // only_the_owner: new folders 
 // The file has its old content or the new one, never half of it, whatever happens. Keeps mode and owner and
 // follows links; creates missing folders.
 Result<> replace_file(const fs::path& path, std::string_view content, Access access = Access::as_it_was);
+
+// All of the content comes to the end of the file, or none of it. Creates a missing file and missing folders.
+Result<> append_to_file(const fs::path& path, std::string_view content);
 
 // Fail, and change nothing, when the new name is taken. The first two create missing folders.
 Result<> create_file(const fs::path& path, std::string_view content = {});
@@ -45,6 +50,8 @@ public:
     // The new record, or why it could not be saved; then the old one stands.
     Result<Record> change(const std::function<void(Record&)>& edit);
     const fs::path& path() const { return path_; }
+    // After a get(): the file holds something else, and the record is as if there were none.
+    bool was_unreadable() const;
 
 private:
     const Record& loaded() const;

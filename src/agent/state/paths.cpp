@@ -104,8 +104,7 @@ std::optional<fs::path> in_moved_folder(const fs::path& path) {
     const auto [home_end, word] = std::ranges::mismatch(*home, path);
     if (home_end != home->end() || word == path.end()) return std::nullopt;
     const auto real = known_folder_for_word(word->string());
-    std::error_code unknown;
-    if (!real || *real == *home / *word || fs::exists(*home / *word, unknown)) return std::nullopt;
+    if (!real || *real == *home / *word || is_there(*home / *word)) return std::nullopt;
     return *real / rest_after(path, std::distance(path.begin(), word) + 1);
 }
 

@@ -1,0 +1,214 @@
+#include "agent/state/paths.h"
+#include "agent/tools/file_text.h"
+#include "agent/tools/files.h"
+#include "base/files.h"
+#include "support/test_home.h"
+#include "support/tool_calls.h"
+
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+
+namespace zizo {
+namespace {
+
+using testing::ElementsAre;
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+class FileTools : public testing::Test, protected ToolCalls {
+protected:
+    FileTools() { add_file_tools(tools); }
+
+    std::string put(const std::string& name, std::string_view content) {
+        EXPECT_TRUE(replace_file(home / name, content));
+        return home / name;
+    }
+    std::string content(const std::string& name) { return read_file(home / name).value_or("(unreadable)"); }
+    std::string error_of(const std::string& tool, const Json& arguments) {
+        return call(tool, arguments).data.value("error", "(no error)");
+    }
+
+    TestHome home;
+};
+
+std::string utf16(std::string_view text) { return encode_file_text(text, FileEncoding::Kind::utf16_little); }
+
+TEST_F(FileTools, ReadAWindowOfLinesOrAllOfThem) {
+    const std::string path = put("a.txt", "one\r\ntwo\r\nthree\r\n");
+    const Json whole = call("read_file", {{"path", path}, {"limit", -1}}).data;
+    EXPECT_EQ(whole, (Json{{"path", path}, {"content", "one\r\ntwo\r\nthree\r\n"}, {"total_lines", 3}}));
+
+    struct Case {
+        Json offset, limit;
+        std::string content;
+        int start_line;
+    };
+    const Case cases[] = {
+        {1, 1, "two", 2},      {0, 100, "one\ntwo\nthree", 1},   {0, 0, "", 1},
+        {10, nullptr, "", 11}, {1, UINT64_MAX, "two\nthree", 2}, {"1", 2, "one\ntwo", 1}}; // "1" is no number
+    for (const auto& [offset, limit, content, start_line] : cases) {
+        const Json data = call("read_file", {{"path", path}, {"offset", offset}, {"limit", limit}}).data;
+        EXPECT_EQ(data.at("content"), content) << offset << limit;
+        EXPECT_EQ(data.at("start_line"), start_line);
+    }
+}
+
+TEST_F(FileTools, ReadTextInWhateverEncodingAndNothingElse) {
+    const std::pair<std::string, std::string> readable[] = {
+        {"\xEF\xBB\xBFgrün", "grün"},
+        {"\xFF\xFE" + utf16("grün 😀"), "grün 😀"},
+        {"\xFE\xFF" + encode_file_text("grün", FileEncoding::Kind::utf16_big), "grün"},
+        {utf16("plain"), "plain"},
+        {"broken \xFF!", "broken \uFFFD!"},
+        {"", ""},
+    };
+    for (const auto& [bytes, text] : readable)
+        EXPECT_EQ(call("read_file", {{"path", put("a.txt", bytes)}}).data.at("content"), text);
+
+    EXPECT_THAT(error_of("read_file", {{"path", put("a.bin", std::string("a\0b\1c", 5))}}),
+                EndsWith("is a binary file (no text to read)."));
+    EXPECT_THAT(error_of("read_file", {{"path", home.path()}}),
+                EndsWith("is a folder - use list_directory."));
+    EXPECT_THAT(error_of("read_file", {{"path", home / "none"}}), EndsWith(": No such file or directory"));
+    ::mkfifo((home / "pipe").c_str(), 0600);
+    EXPECT_THAT(error_of("read_file", {{"path", home / "pipe"}}), EndsWith(": Not a regular file"));
+    EXPECT_THAT(error_of("read_file", {{"path", "/dev/zero"}}), EndsWith(": Not a regular file"));
+    put("big.log", "x");
+    fs::resize_file(home / "big.log", 20 * 1024 * 1024 + 1);
+    EXPECT_THAT(error_of("read_file", {{"path", home / "big.log"}}),
+                HasSubstr("is 20 MB - too large to read whole"));
+}
+
+TEST_F(FileTools, ReadTwentyThousandCharactersAtOnce) {
+    std::string text;
+    for (int count = 0; count < 20'000; ++count)
+        text += "ü";
+    EXPECT_FALSE(call("read_file", {{"path", put("a.txt", text)}}).data.contains("note"));
+    const Json data = call("read_file", {{"path", put("a.txt", text + "x")}}).data;
+    EXPECT_EQ(data.at("content"), text + "\n…[truncated, 20001 chars total]");
+    EXPECT_TRUE(data.contains("note"));
+}
+
+TEST_F(FileTools, CreateOverwriteAndAppend) {
+    const std::string path = home / "new/folder/a.txt";
+    ToolOutcome outcome = call("write_file", {{"path", path}, {"content", "one\ntwo\n"}});
+    EXPECT_EQ(outcome.text, "Created " + path + " (8 bytes)");
+    EXPECT_EQ(outcome.data.at("result"), "Created " + path + " - now 8 bytes on disk. (Created the folder " +
+                                             (home / "new/folder").string() +
+                                             ".) Tell the user this exact path.");
+    EXPECT_EQ(outcome.data.at("created"), true);
+    EXPECT_EQ(outcome.changed_lines->added, 2);
+
+    outcome = call("write_file", {{"path", path}, {"content", "three"}, {"append", true}});
+    EXPECT_EQ(outcome.text, "Appended to " + path + " (13 bytes)");
+    EXPECT_EQ(content("new/folder/a.txt"), "one\ntwo\nthree");
+
+    outcome = call("write_file", {{"path", path}, {"content", "two"}, {"append", "true"}}); // no flag
+    EXPECT_EQ(outcome.text, "Overwrote " + path + " (3 bytes)");
+    EXPECT_EQ(outcome.changed_lines->added, 0);
+    EXPECT_EQ(outcome.changed_lines->removed, 2);
+
+    outcome = call("write_file", {{"path", "notes.txt"}, {"content", "x"}});
+    EXPECT_THAT(outcome.data.at("result").get<std::string>(),
+                HasSubstr("This is your private scratch folder"));
+    EXPECT_TRUE(fs::exists(agent_scratch_dir() / "notes.txt"));
+}
+
+TEST_F(FileTools, KeepWhatAFileIs) {
+    const std::string path = put("script.sh", "echo one\n");
+    fs::permissions(path, fs::perms::owner_all);
+    fs::create_symlink(path, home / "link.sh");
+    call("edit_file", {{"path", home / "link.sh"}, {"old_text", "one"}, {"new_text", "two"}});
+    EXPECT_EQ(content("script.sh"), "echo two\n");
+    EXPECT_EQ(fs::status(path).permissions(), fs::perms::owner_all);
+    EXPECT_TRUE(fs::is_symlink(home / "link.sh"));
+
+    put("a.reg", "\xFF\xFE" + utf16("one\n"));
+    call("write_file", {{"path", home / "a.reg"}, {"content", "zwölf\n"}, {"append", true}});
+    EXPECT_EQ(content("a.reg"), "\xFF\xFE" + utf16("one\nzwölf\n"));
+    call("write_file", {{"path", home / "a.reg"}, {"content", "neu"}});
+    EXPECT_EQ(content("a.reg"), "\xFF\xFE" + utf16("neu"));
+}
+
+TEST_F(FileTools, EditAnExactSnippet) {
+    const std::string path = put("a.txt", "a\r\nb\r\na\r\n");
+    EXPECT_EQ(call("edit_file", {{"path", path}, {"old_text", "a\nb"}, {"new_text", "x\r\ny\nz"}}).text,
+              "Edited " + path + " (1 replacement).");
+    EXPECT_EQ(content("a.txt"), "x\r\ny\r\nz\r\na\r\n");
+
+    put("a.txt", "aaaa b");
+    EXPECT_THAT(error_of("edit_file", {{"path", path}, {"old_text", "aa"}}),
+                StartsWith("old_text appears 2 times in"));
+    EXPECT_THAT(error_of("edit_file", {{"path", path}, {"old_text", "c"}}),
+                StartsWith("old_text was not found in"));
+    EXPECT_EQ(
+        call("edit_file", {{"path", path}, {"old_text", "aa"}, {"new_text", "aaa"}, {"replace_all", true}})
+            .text,
+        "Edited " + path + " (2 replacements).");
+    EXPECT_EQ(content("a.txt"), "aaaaaa b");
+
+    const std::string other = put("b.txt", "\xFF\xFE" + utf16("text"));
+    EXPECT_THAT(error_of("edit_file", {{"path", other}, {"old_text", "t"}}),
+                StartsWith("could not read " + other));
+}
+
+TEST_F(FileTools, DeleteFilesAndNoFolders) {
+    const std::string path = put("folder/a.txt", "one\ntwo");
+    const ToolOutcome outcome = call("delete_file", {{"path", path}});
+    EXPECT_EQ(outcome.text, "Deleted " + path + ".");
+    EXPECT_EQ(outcome.changed_lines->removed, 2);
+    EXPECT_THAT(error_of("delete_file", {{"path", home / "folder"}}), EndsWith(": Is a directory"));
+    EXPECT_TRUE(fs::exists(home / "folder"));
+}
+
+TEST_F(FileTools, ListAFolder) {
+    put("f/a.txt", "");
+    put("f/B.txt", "");
+    fs::create_directories(home / "f/c");
+    fs::create_symlink(home / "f/c", home / "f/d");
+    const ToolOutcome outcome = call("list_directory", {{"path", home / "f"}});
+    EXPECT_THAT(outcome.data.at("entries"), ElementsAre("B.txt", "a.txt", "c/", "d"));
+    EXPECT_EQ(outcome.text, "4 items in " + (home / "f").string());
+}
+
+TEST_F(FileTools, SayWhatIsMissing) {
+    for (const char* tool : {"read_file", "write_file", "delete_file", "list_directory"})
+        for (const Json& arguments :
+             {Json::object(), Json{{"path", ""}}, Json{{"path", 7}}, Json("path"), Json()})
+            EXPECT_EQ(error_of(tool, arguments), "no path provided");
+    EXPECT_EQ(error_of("edit_file", {{"path", "a"}}), "edit_file needs 'path' and a non-empty 'old_text'");
+    EXPECT_EQ(call("Read_file").text, "error: Unknown tool: Read_file");
+}
+
+TEST_F(FileTools, CountChangedLinesWhileThatIsCheap) {
+    std::string old_lines, new_lines;
+    for (int line = 0; line < 2000; ++line) {
+        old_lines += "old " + std::to_string(line) + "\n";
+        new_lines += "new " + std::to_string(line) + "\n";
+    }
+    EXPECT_EQ(line_change_counts(old_lines, new_lines)->added, 2000);
+    EXPECT_FALSE(line_change_counts(old_lines, new_lines + "one more\n"));
+    EXPECT_EQ(line_change_counts("a\nb\nc\nd\n", "b\nx\r\nd")->removed, 2);
+}
+
+TEST_F(FileTools, TellWhatAnEditBroke) {
+    const std::string path = home / "settings.json";
+    ToolOutcome outcome = call("write_file", {{"path", path}, {"content", "{\n  \"a\": 1,\n}"}});
+    EXPECT_THAT(outcome.text, EndsWith(" bytes) - 1 problem(s) found by json"));
+    const Json& diagnostics = outcome.data.at("diagnostics");
+    EXPECT_EQ(diagnostics.at("ok"), false);
+    EXPECT_THAT(diagnostics.at("problems").at(0).get<std::string>(),
+                AllOf(StartsWith("invalid JSON: "), HasSubstr("line 3, column 1")));
+
+    outcome = call("edit_file", {{"path", path}, {"old_text", "1,"}, {"new_text", "1"}});
+    EXPECT_EQ(outcome.data.at("diagnostics"), (Json{{"checker", "json"}, {"ok", true}}));
+
+    EXPECT_FALSE(
+        call("write_file", {{"path", "a.json"}, {"content", "{"}}).data.contains("diagnostics")); // scratch
+    EXPECT_FALSE(
+        call("write_file", {{"path", home / "a.md"}, {"content", "{"}}).data.contains("diagnostics"));
+}
+
+} // namespace
+} // namespace zizo

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "agent/tools/tool.h"
+#include "desktop/screenshots.h"
+
+namespace zizo {
+
+// Calls tools as a run does.
+class ToolCalls {
+public:
+    ToolSet tools;
+    std::string run_id = "main";
+    std::stop_source stop;
+    std::set<std::string> consent;
+
+    ToolOutcome call(std::string name, Json arguments = Json::object()) {
+        const ToolCallContext context{run_id, stop.get_token(), screenshot_, consent};
+        return tools.execute_tool(context, {std::move(name), std::move(arguments)});
+    }
+
+private:
+    LastScreenshotRect screenshot_;
+};
+
+} // namespace zizo
