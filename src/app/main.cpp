@@ -25,6 +25,5 @@ int main(int argument_count, char** arguments) {
     CommandTable table(services.workers,
                        [&](std::function<void()> work) { shell->on_window_thread(std::move(work)); });
     add_commands(table, services);
-    (*instance)->on_second_start([&] { shell->bring_up("main"); });
-    return shell->run(program_hooks(services, table));
+    return shell->run(program_hooks(services, table, **instance));
 }

@@ -88,7 +88,9 @@ Result<> set_up(Services& services) {
 
 } // namespace
 
-ShellHooks program_hooks(Services& services, const CommandTable& table) {
+ShellHooks program_hooks(Services& services, const CommandTable& table, SingleInstance& instance) {
+    instance.on_second_start([&] { services.shell.bring_up("main"); });
+
     ShellHooks hooks;
     hooks.invoke = [&](Invocation invocation) { table.invoke(std::move(invocation)); };
     hooks.set_up = [&] { return set_up(services); };
@@ -96,7 +98,12 @@ ShellHooks program_hooks(Services& services, const CommandTable& table) {
     hooks.moved = [&](std::string_view window, Point place) {
         if (window == "shield") services.preferences.banner_dragged(place);
     };
-    hooks.end = [&](std::stop_token) { services.workers.finish(2s); };
+    hooks.end = [&](std::stop_token) {
+        instance.step_down();
+        // Returns when nothing uses the services any more. The shell doesn't wait for longer than it can.
+        while (!services.workers.finish(1s))
+            continue;
+    };
     return hooks;
 }
 

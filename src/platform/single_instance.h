@@ -19,6 +19,8 @@ public:
     ~SingleInstance();
     // On a thread of its own, once for each later start. Starts that came before are told now.
     void on_second_start(std::function<void()> started);
+    // This program is about to end: a later start waits for that and then takes its place.
+    void step_down();
 
 private:
     SingleInstance();

@@ -7,6 +7,7 @@
 
 #include <atomic>
 #include <signal.h>
+#include <thread>
 #include <unistd.h>
 
 namespace zizo {
@@ -28,6 +29,20 @@ TEST(ALaterStart, IsToldToTheFirstAndEnds) {
     first->reset();
     const auto next = SingleInstance::claim(folder.path());
     EXPECT_TRUE(next && *next);
+}
+
+TEST(AStartWhileTheProgramEnds, TakesItsPlace) {
+    TestFolder folder;
+    auto first = SingleInstance::claim(folder.path());
+    ASSERT_TRUE(first && *first);
+    (*first)->on_second_start([] { ADD_FAILURE() << "It cannot show its window any more"; });
+    (*first)->step_down();
+    std::jthread next([&] {
+        const auto start = SingleInstance::claim(folder.path());
+        EXPECT_TRUE(start && *start);
+    });
+    std::this_thread::sleep_for(std::chrono::milliseconds(20)); // either order has to end well
+    first->reset();
 }
 
 TEST(AStartAfterACrash, FindsNothingInItsWay) {

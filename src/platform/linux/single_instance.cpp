@@ -63,11 +63,15 @@ struct SingleInstance::Claim {
 
 SingleInstance::SingleInstance() : claim_(std::make_unique<Claim>()) {}
 
-SingleInstance::~SingleInstance() {
-    if (!claim_->socket) return; // a later start, which takes nothing away from the first
+SingleInstance::~SingleInstance() { step_down(); }
+
+void SingleInstance::step_down() {
+    if (!claim_->socket)
+        return; // stepped down already, or a later start, which takes nothing away from the first
     shutdown(claim_->socket.get(), SHUT_RDWR); // ends the wait for the next start
     claim_->thread = {};
     unlinkat(claim_->folder.get(), socket_name, 0);
+    claim_->socket = {};
 }
 
 Result<std::unique_ptr<SingleInstance>> SingleInstance::claim(const fs::path& folder) {
