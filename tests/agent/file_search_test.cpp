@@ -1,0 +1,116 @@
+#include "agent/tools/file_search.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "support/test_home.h"
+#include "support/tool_calls.h"
+
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+
+namespace zizo {
+namespace {
+
+using testing::Each;
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::UnorderedElementsAre;
+
+class FileSearch : public testing::Test, protected ToolCalls {
+protected:
+    FileSearch() { add_file_search_tools(tools); }
+
+    void put(const std::string& name, std::string_view content = "") {
+        EXPECT_TRUE(replace_file(home / name, content));
+    }
+    // Names below the home folder.
+    std::vector<std::string> found(const std::string& name, const Json& root = nullptr) {
+        const Json data = call("find_files", {{"name_contains", name}, {"root", root}}).data;
+        EXPECT_EQ(data.at("count"), data.at("matches").size());
+        std::vector<std::string> names;
+        for (const std::string path : data.at("matches"))
+            names.push_back(fs::path(path).lexically_relative(home.path()));
+        return names;
+    }
+    std::string search(const std::string& query, const std::string& extension = "") {
+        const Json data =
+            call("search_in_files", {{"folder", "~"}, {"query", query}, {"extension", extension}}).data;
+        return replace_all(data.value("result", "(error)"), home.path().string() + "/", "");
+    }
+
+    TestHome home;
+};
+
+TEST_F(FileSearch, FindsFilesAndFoldersByName) {
+    put("report.txt");
+    put("work/Q3-Report.docx");
+    put("work/reports/a.txt");
+    put("work/GRÖSSE.txt");
+    for (const char* skipped : {"node_modules", "My Targets", ".github", "windows-notes"})
+        put(std::string(skipped) + "/report.txt");
+    fs::create_symlink(home / "work", home / "link");
+
+    EXPECT_THAT(found(" REPORT "), UnorderedElementsAre("report.txt", "work/Q3-Report.docx", "work/reports"));
+    EXPECT_THAT(found("größe"), UnorderedElementsAre());
+    EXPECT_THAT(found("grösse"), UnorderedElementsAre("work/GRÖSSE.txt"));
+    EXPECT_THAT(found("report", (home / "work").string()),
+                UnorderedElementsAre("work/Q3-Report.docx", "work/reports"));
+    EXPECT_THAT(found("report", (home / "My Targets").string()),
+                UnorderedElementsAre("My Targets/report.txt"));
+    EXPECT_THAT(found("report", "/no/such/folder"), UnorderedElementsAre());
+    EXPECT_EQ(call("find_files", {{"name_contains", "  "}}).text, "error: name_contains is required");
+}
+
+TEST_F(FileSearch, StopsAtSixtyNames) {
+    for (int file = 0; file < 70; ++file)
+        put("f" + std::to_string(file % 9) + "/note" + std::to_string(file));
+    EXPECT_EQ(found("note").size(), 60);
+}
+
+TEST_F(FileSearch, FindsLinesWhateverTheCaseOfLetters) {
+    put("notes.MD", "first\r\n   - Invoice SENT\r\nlast");
+    put("a.txt", "invoice " + std::string(300, 'x'));
+    put("noextension", "invoice");
+    EXPECT_EQ(search(" INVOICE ", "*.md"), "notes.MD:2: - Invoice SENT");
+    EXPECT_EQ(search("invoice", ".TXT"), "a.txt:1: invoice " + std::string(192, 'x'));
+    EXPECT_EQ(call("search_in_files", {{"folder", "~"}, {"query", "invoice"}}).text, "3 matches");
+    EXPECT_EQ(search("nowhere"), "No matches.");
+    EXPECT_EQ(search(" "), "(error)");
+}
+
+TEST_F(FileSearch, ReadsOnlyTextOfTheUsersOwn) {
+    put("Build/a", "word");
+    for (const char* skipped : {"build/a", "node_modules/a", ".git/a", "target/a", "dist/a", ".venv/a"})
+        put(skipped, "word");
+    put("binary", "word \xFF\xFE");
+    put("large", std::string(1'500'001 - 4, '\n') + "word");
+    put("full", std::string(1'500'000 - 4, '\n') + "word");
+    put("large binary", "\xFF" + std::string(100'000, ' ') + "word");
+    ::mkfifo((home / "pipe").c_str(), 0600);
+    fs::create_symlink("/dev/zero", home / "endless");
+    fs::create_symlink(home / "Build/a", home / "link");
+    EXPECT_THAT(split(search("word"), "\n"),
+                UnorderedElementsAre("Build/a:1: word", "full:1499997: word", "link:1: word"));
+}
+
+TEST_F(FileSearch, TellsWhenItStoppedEarly) {
+    const std::string lines = replace_all(std::string(79, '.'), ".", "word\n");
+    put("a", lines + "word\nword\n");
+    EXPECT_EQ(split(search("word"), "\n").size(), 80);
+    put("z/b");
+    const std::string found = search("word");
+    EXPECT_THAT(found, EndsWith("\n…(stopped early - narrow the search for more)"));
+    EXPECT_EQ(split(found, "\n").size(), 81);
+}
+
+TEST_F(FileSearch, LooksAtTwentyThousandFiles) {
+    fs::create_directories(home / "many");
+    for (int file = 0; file < 20'000; ++file)
+        ASSERT_EQ(::mknod((home / "many" / std::to_string(file)).c_str(), S_IFREG | 0600, 0), 0);
+    EXPECT_EQ(search("word"), "No matches.");
+    put("many/one more");
+    EXPECT_EQ(search("word"),
+              "No matches in the files scanned - narrow the folder or add an extension filter.");
+}
+
+} // namespace
+} // namespace zizo
