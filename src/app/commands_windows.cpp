@@ -16,7 +16,7 @@ void add_window_commands(CommandTable& table, Services& services) {
                     }),
             command("show_main_window", Runs::at_once, {}, [&] { shell.bring_up("main"); }),
             command("quit_app", Runs::at_once, {}, [&] { shell.quit(0); }),
-            command("window_prefs_get", Runs::at_once, {}, preferences,
+            command("window_prefs_get", Runs::in_order, {}, preferences,
                     &WindowPreferences::load_window_prefs),
             command("window_prefs_set", Runs::in_order, {"prefs"}, preferences,
                     &WindowPreferences::set_window_prefs),

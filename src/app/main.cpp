@@ -7,20 +7,34 @@
 
 using namespace zizo;
 
+namespace {
+
+// Without a home that can be written to, the program works and forgets.
+Result<fs::path> state_folder() {
+    const auto folder = app_data_dir();
+    if (folder && fs::exists(*folder)) return *folder;
+    return private_temporary_folder("vedid-av");
+}
+
+int refuse_to_start(const Failure& failure) {
+    log("start", failure.sentence);
+    return 1;
+}
+
+} // namespace
+
 int main(int argument_count, char** arguments) {
-    const fs::path state_folder = app_data_dir().value_or(temporary_folder());
-    const auto instance = SingleInstance::claim(session_folder().value_or(state_folder));
-    if (!instance) {
-        log("start", instance.error().sentence);
-        return 1;
-    }
-    if (!*instance) return 0;
+    const auto folder = state_folder();
+    if (!folder) return refuse_to_start(folder.error());
+    const auto instance = SingleInstance::claim(session_folder().value_or(*folder));
+    if (!instance) return refuse_to_start(instance.error());
+    if (!*instance) return 0; // it runs already, and shows its window now
 
     const auto shell = Shell::create(argument_count, arguments,
                                      {.version = ZIZO_VERSION,
                                       .windows = window_table(),
                                       .asset = asset_lookup,
-                                      .data_folder = state_folder / "pages"});
+                                      .data_folder = *folder / "pages"});
     Services services(*shell);
     CommandTable table(services.workers,
                        [&](std::function<void()> work) { shell->on_window_thread(std::move(work)); });

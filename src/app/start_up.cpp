@@ -29,7 +29,7 @@ struct TrayEntry {
 void show_tray(Services& services) {
     Shell& shell = services.shell;
     WindowPreferences& preferences = services.preferences;
-    const auto toggle_taskbar = [&] {
+    const auto toggle_taskbar = [&](std::stop_token) {
         preferences.change_window_prefs(
             [](WindowPrefs& prefs) { prefs.hide_from_taskbar = !prefs.hide_from_taskbar; });
     };
@@ -38,9 +38,7 @@ void show_tray(Services& services) {
         {{"show", "Open Zuze Vuvurar", {}}, [&] { shell.bring_up("main"); }},
         {separator, {}},
         {{"taskbar", "Show in Taskbar", !preferences.load_window_prefs().hide_from_taskbar},
-         [&, toggle_taskbar] {
-             services.workers.run([toggle_taskbar](std::stop_token) { toggle_taskbar(); });
-         }},
+         [&, toggle_taskbar] { services.workers.run(toggle_taskbar); }},
         {separator, {}},
         {{"quit", "Quit Zuze Vuvurar", {}}, [&] { shell.quit(0); }},
     };

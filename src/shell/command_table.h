@@ -28,11 +28,14 @@ namespace zizo {
 
 // Where a command runs.
 enum class Runs {
-    at_once, // in the window thread, as it arrives: reads or marks memory under a short lock, nothing more
-    on_the_window, // in the window thread too, when the changes of our windows asked for before it are
-                   // carried out
-    in_order,      // one after the other with the other commands of its feature
-    on_workers,    // everything that waits: a thread of its own
+    // In the window thread, as it arrives: reads or marks memory under a short lock, nothing more.
+    at_once,
+    // In the window thread too, when the changes of our windows asked for before it are carried out.
+    on_the_window,
+    // One after the other with the other commands of its feature.
+    in_order,
+    // Everything that waits: a thread of its own.
+    on_workers,
 };
 
 // Parameters of these two types are no keys of the arguments: the first is the window whose page called, the
@@ -54,9 +57,8 @@ struct Command {
     std::vector<std::string> parameters; // as the pages' types write them: "radius?: number"
 
     // One of the two. They give the answer as JSON text.
-    std::function<Result<std::string>(Arguments&)> run; // where the row says
-    std::function<Later<std::string>(Arguments&)>
-        begin_at_once; // as the call arrives; the rest where the row says
+    std::function<Result<std::string>(Arguments&)> run;          // where the row says
+    std::function<Later<std::string>(Arguments&)> begin_at_once; // what it returns runs where the row says
 };
 
 using Keys = std::initializer_list<std::string_view>;
