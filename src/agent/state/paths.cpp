@@ -140,4 +140,13 @@ bool path_within_dir(const fs::path& path, const fs::path& folder) {
     return !way.empty() && *way.begin() != "..";
 }
 
+std::string file_name_of_run(std::string_view run_id) {
+    std::string name;
+    for (const char32_t character : to_characters(run_id)) {
+        const bool kept = character < 0x80 && (is_letter_or_digit(character) || character == U'-');
+        name += kept ? static_cast<char>(character) : '_';
+    }
+    return name;
+}
+
 } // namespace zizo

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <string>
 #include <string_view>
 
 // Paths as a language model writes them.
@@ -15,5 +16,8 @@ std::filesystem::path agent_scratch_dir();
 
 // Whether the path leads into the folder (or to it), with ".." and links followed.
 bool path_within_dir(const std::filesystem::path& path, const std::filesystem::path& folder);
+
+// What the files are called that belong to a run ("sub:main:1" becomes "sub_main_1").
+std::string file_name_of_run(std::string_view run_id);
 
 } // namespace zizo

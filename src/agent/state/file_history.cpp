@@ -1,0 +1,205 @@
+#include "agent/state/file_history.h"
+
+#include "agent/state/paths.h"
+#include "base/json.h"
+#include "base/text.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <ranges>
+#include <unistd.h>
+
+namespace zizo {
+
+namespace {
+
+constexpr std::size_t most_snaps = 60, most_listed = 30;
+constexpr std::uint64_t largest_copied = 5 * 1024 * 1024;
+constexpr auto kept_for = std::chrono::days(3);
+
+using Snaps = std::vector<Snap>; // oldest first
+
+StateFile<Snaps> list_in(const fs::path& folder) { return StateFile<Snaps>(folder / "index.json"); }
+
+bool changes_files(std::string_view tool) {
+    return tool == "write_file" || tool == "edit_file" || tool == "delete_file";
+}
+
+void remove_copy(const Snap& snap) {
+    std::error_code ignored;
+    if (snap.backup) fs::remove(*snap.backup, ignored);
+}
+
+Result<> result_of(std::error_code failure) {
+    return failure ? Result<>(fail(system_error_text(failure.value()))) : Result<>{};
+}
+
+// A link that is deleted is kept as a link. All others are followed, as the tools do.
+Result<> copy(const fs::path& from, const fs::path& to, bool as_link) {
+    std::error_code failure;
+    as_link ? fs::copy_symlink(from, to, failure) : (void)fs::copy_file(from, to, failure);
+    return result_of(failure);
+}
+
+Result<> put_back(const fs::path& path, const fs::path& backup) {
+    std::error_code failure;
+    fs::create_directories(path.parent_path(), failure);
+    if (fs::is_symlink(backup, failure)) return copy(backup, path, true);
+    const std::string content = TRY(read_file(backup));
+    if (is_there(path)) return replace_file(path, content);
+    TRY(replace_file(path, content, Access::only_the_owner));
+    fs::permissions(path, fs::status(backup).permissions(), failure);
+    return result_of(failure);
+}
+
+Result<> remove_created(const fs::path& path) {
+    if (::unlink(path.c_str()) == 0 || errno == ENOENT) return {};
+    return fail(system_error_text(errno));
+}
+
+} // namespace
+
+FileHistory::FileHistory(fs::path folder, Clock& clock) : folder_(std::move(folder)), clock_(clock) {}
+
+std::optional<std::string> FileHistory::snapshot_before_change(std::string_view run_id,
+                                                               const ToolCall& call) {
+    const auto written = text_member(call.args, "path");
+    if (!changes_files(call.name) || !written) return std::nullopt;
+    const fs::path path = resolve_agent_path(*written);
+    if (path_within_dir(path, agent_scratch_dir())) return std::nullopt;
+    std::call_once(cleaned_, [this] { remove_old_folders(); });
+
+    std::error_code unknown;
+    const auto size = fs::file_size(path, unknown);
+    if (!unknown && size > largest_copied)
+        return fmt::format("{} is over 5 MB, so this change cannot be undone with undo_edit.", path.string());
+    const auto done = snapshot(folder_ / file_name_of_run(run_id), path, call.name);
+    if (done) return std::nullopt;
+    return fmt::format("could not snapshot {} for undo: {}", path.string(), done.error().sentence);
+}
+
+Result<> FileHistory::snapshot(const fs::path& folder, const fs::path& path, std::string_view tool) {
+    const std::lock_guard held(lock_);
+    TRY(make_private_folder(folder));
+    const Snaps before = list_in(folder).get();
+    // Numbers go on where those of an earlier start ended.
+    last_seq_ = std::max(last_seq_, before.empty() ? 0 : before.back().seq) + 1;
+    const std::int64_t now = clock_.unix_milliseconds();
+    Snap snap{last_seq_, to_valid_utf8(path.string()), std::nullopt, std::string(tool), now / 1000};
+
+    std::error_code unknown;
+    const bool as_link = tool == "delete_file" && fs::is_symlink(path, unknown);
+    if (as_link || is_there(path)) {
+        constexpr std::size_t longest_name = 200; // the system takes 255 bytes, with the numbers
+        const std::string name = path.has_filename() ? path.filename().string() : "file";
+        const fs::path backup =
+            folder / fmt::format("{}_{}_{}", now, snap.seq, last_bytes(name, longest_name));
+        TRY(copy(path, backup, as_link));
+        snap.backup = backup;
+    }
+    const auto saved = remember(folder, snap);
+    if (!saved) remove_copy(snap);
+    return saved;
+}
+
+Result<> FileHistory::remember(const fs::path& folder, Snap snap) {
+    Snaps dropped;
+    TRY(list_in(folder).change([&](Snaps& snaps) {
+        snaps.push_back(std::move(snap));
+        const std::size_t surplus = snaps.size() - std::min(snaps.size(), most_snaps);
+        dropped.assign(snaps.begin(), snaps.begin() + surplus);
+        snaps.erase(snaps.begin(), snaps.begin() + surplus);
+    }));
+    std::ranges::for_each(dropped, remove_copy);
+    return {};
+}
+
+void FileHistory::remove_old_folders() const {
+    std::error_code ignored;
+    for (fs::directory_iterator entry(folder_, ignored), end; !ignored && entry != end;
+         entry.increment(ignored)) {
+        std::error_code unknown;
+        // A folder's time is that of the last copy that came or went.
+        const auto changed = fs::file_time_type::clock::to_sys(entry->last_write_time(unknown));
+        if (!unknown && clock_.now() - changed > kept_for && entry->is_directory(unknown))
+            fs::remove_all(entry->path(), unknown);
+    }
+}
+
+// ---- undo_edit
+
+std::optional<FileHistory::Found> FileHistory::newest_change(std::string_view run_id,
+                                                             const std::optional<fs::path>& path) const {
+    const auto newest_in = [&](const fs::path& folder) -> std::optional<Found> {
+        const Snaps snaps = list_in(folder).get();
+        const auto found = std::ranges::find_if(snaps | std::views::reverse, [&](const Snap& snap) {
+            return !path || snap.path == path->string();
+        });
+        return found == snaps.rend() ? std::nullopt : std::optional(Found{folder, *found});
+    };
+    auto newest = newest_in(folder_ / file_name_of_run(run_id));
+    if (newest) return newest;
+
+    std::error_code ignored;
+    for (fs::directory_iterator entry(folder_, ignored), end; !ignored && entry != end;
+         entry.increment(ignored)) {
+        auto found = newest_in(entry->path());
+        const auto age = [](const Found& of) { return std::pair(of.snap.at, of.snap.seq); };
+        if (found && (!newest || age(*found) > age(*newest))) newest = std::move(found);
+    }
+    return newest;
+}
+
+ToolOutcome FileHistory::list_changes(std::string_view run_id) const {
+    const Snaps snaps = list_in(folder_ / file_name_of_run(run_id)).get();
+    Json changes = Json::array();
+    for (const Snap& snap : snaps | std::views::reverse | std::views::take(most_listed))
+        changes.push_back({{"path", snap.path}, {"tool", snap.tool}, {"was_new_file", !snap.backup}});
+    return {.text = fmt::format("{} undoable change(s)", changes.size()),
+            .data = {{"changes", std::move(changes)}}};
+}
+
+void FileHistory::forget(const Found& undone) {
+    // If the list cannot be written, the same undo only comes up once more.
+    [[maybe_unused]] const auto saved =
+        list_in(undone.folder).change([&](Snaps& snaps) { std::erase(snaps, undone.snap); });
+    if (saved) remove_copy(undone.snap);
+}
+
+ToolOutcome FileHistory::undo(const Found& found) {
+    const Snap& snap = found.snap;
+    const auto done = snap.backup ? put_back(snap.path, *snap.backup) : remove_created(snap.path);
+    if (!done) return tool_error(fmt::format("Could not undo {}: {}", snap.path, done.error().sentence));
+    forget(found);
+
+    const std::string detail =
+        snap.backup ? fmt::format("Restored {} to how it was before the {}.", snap.path, snap.tool)
+                    : fmt::format("Removed {} - it did not exist before the agent created it.", snap.path);
+    const auto older = std::ranges::count(list_in(found.folder).get(), snap.path, &Snap::path);
+    return {
+        .text = detail,
+        .data = {
+            {"undone", true}, {"path", snap.path}, {"detail", detail}, {"older_versions_available", older}}};
+}
+
+ToolOutcome FileHistory::undo_edit_restore(std::string_view run_id, const ToolArguments& arguments) {
+    const std::lock_guard held(lock_);
+    if (arguments.flag("list")) return list_changes(run_id);
+    std::optional<fs::path> path;
+    if (arguments.trimmed("path")) path = resolve_agent_path(arguments.text("path"));
+    const auto found = newest_change(run_id, path);
+    if (!found)
+        return tool_error(
+            "Nothing to undo: no snapshot exists for that file. (Only changes made with write_file / "
+            "edit_file / delete_file in the last 3 days are kept.)");
+    return undo(*found);
+}
+
+void add_undo_tool(ToolSet& tools, FileHistory& history) {
+    tools.add("undo_edit", [&history](const ToolCallContext& context, const ToolArguments& arguments) {
+        return history.undo_edit_restore(context.run_id, arguments);
+    });
+}
+
+} // namespace zizo

@@ -1,0 +1,66 @@
+#pragma once
+
+#include "agent/tools/tool.h"
+#include "base/clock.h"
+#include "base/files.h"
+
+#include <cstdint>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace zizo {
+
+// One file as it was before a tool changed it.
+struct Snap {
+    std::uint64_t seq = 0;
+    std::string path;
+    std::optional<std::string> backup; // where the copy lies; none: the file did not exist
+    std::string tool;
+    std::int64_t at = 0; // Unix seconds
+
+    static constexpr auto fields() {
+        return record(field("seq", &Snap::seq), field("path", &Snap::path), field("backup", &Snap::backup),
+                      field("tool", &Snap::tool), field("at", &Snap::at));
+    }
+    bool operator==(const Snap&) const = default;
+};
+
+// What the agent changed with its file tools, so that it can be undone: the last 60 changes of a run, for
+// three days, also after a restart.
+class FileHistory {
+public:
+    explicit FileHistory(fs::path folder, Clock& clock = system_clock());
+
+    // Before every call that is going to be carried out; only write_file, edit_file and delete_file leave a
+    // trace. What comes back is for the model: this change cannot be undone, and why.
+    std::optional<std::string> snapshot_before_change(std::string_view run_id, const ToolCall& call);
+
+    ToolOutcome undo_edit_restore(std::string_view run_id, const ToolArguments& arguments);
+
+private:
+    struct Found {
+        fs::path folder; // of the run
+        Snap snap;
+    };
+
+    Result<> snapshot(const fs::path& folder, const fs::path& path, std::string_view tool);
+    Result<> remember(const fs::path& folder, Snap snap);
+    void forget(const Found& undone);
+    std::optional<Found> newest_change(std::string_view run_id, const std::optional<fs::path>& path) const;
+    ToolOutcome list_changes(std::string_view run_id) const;
+    ToolOutcome undo(const Found& found);
+    void remove_old_folders() const;
+
+    const fs::path folder_;
+    Clock& clock_;
+    std::mutex lock_; // of the lists on disk
+    std::once_flag cleaned_;
+    std::uint64_t last_seq_ = 0;
+};
+
+void add_undo_tool(ToolSet& tools, FileHistory& history); // undo_edit
+
+} // namespace zizo

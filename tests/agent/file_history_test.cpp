@@ -1,0 +1,140 @@
+#include "agent/state/file_history.h"
+#include "agent/state/paths.h"
+#include "agent/tools/files.h"
+#include "support/test_clock.h"
+#include "support/test_home.h"
+#include "support/tool_calls.h"
+
+#include <gmock/gmock.h>
+
+namespace zizo {
+namespace {
+
+using testing::EndsWith;
+using testing::StartsWith;
+
+class FileHistoryOfAgent : public testing::Test, protected ToolCalls {
+protected:
+    FileHistoryOfAgent() {
+        add_file_tools(tools);
+        start_program();
+    }
+
+    void start_program() {
+        history.emplace(home / "undo", clock);
+        add_undo_tool(tools, *history);
+    }
+    std::optional<std::string> change(const std::string& tool, Json arguments,
+                                      const std::string& run = "main") {
+        auto warning = history->snapshot_before_change(run, {tool, arguments});
+        call(tool, std::move(arguments));
+        return warning;
+    }
+    auto write(const std::string& name, const std::string& text, const std::string& run = "main") {
+        return change("write_file", {{"path", home / name}, {"content", text}}, run);
+    }
+    Json undo(const Json& arguments = Json::object()) { return call("undo_edit", arguments).data; }
+    std::string content(const std::string& name) { return read_file(home / name).value_or("(none)"); }
+
+    TestHome home;
+    TestClock clock;
+    std::optional<FileHistory> history;
+};
+
+TEST_F(FileHistoryOfAgent, WalksBackChangeByChangeAlsoAfterARestart) {
+    write("a.txt", "one");
+    write("a.txt", "two");
+    start_program();
+    write("a.txt", "three");
+    write("b.txt", "other");
+    change("delete_file", {{"path", home / "a.txt"}});
+    start_program();
+
+    const Json a = {{"path", home / "a.txt"}};
+    EXPECT_EQ(undo(a), (Json{{"undone", true},
+                             {"path", home / "a.txt"},
+                             {"detail", "Restored " + (home / "a.txt").string() +
+                                            " to how it was before the delete_file."},
+                             {"older_versions_available", 3}}));
+    EXPECT_EQ(content("a.txt"), "three");
+    undo(a);
+    EXPECT_EQ(content("a.txt"), "two");
+    undo(a);
+    EXPECT_EQ(content("a.txt"), "one");
+    const Json last = undo(a);
+    EXPECT_THAT(last.at("detail").get<std::string>(),
+                EndsWith(" - it did not exist before the agent created it."));
+    EXPECT_EQ(last.at("older_versions_available"), 0);
+    EXPECT_EQ(content("a.txt"), "(none)");
+    EXPECT_THAT(undo(a).at("error").get<std::string>(), StartsWith("Nothing to undo"));
+    EXPECT_EQ(content("b.txt"), "other");
+}
+
+TEST_F(FileHistoryOfAgent, UndoesTheNewestChangeWhenNoFileIsNamed) {
+    write("a.txt", "one");
+    write("b.txt", "one");
+    undo({{"path", "  "}, {"list", "true"}});
+    EXPECT_EQ(content("b.txt"), "(none)");
+    EXPECT_EQ(content("a.txt"), "one");
+}
+
+TEST_F(FileHistoryOfAgent, FindsChangesOfOtherRuns) {
+    write("a.txt", "one", "sub:main:1");
+    clock.advance(1s);
+    write("a.txt", "two", "copilot");
+    EXPECT_EQ(undo({{"list", true}}), (Json{{"changes", Json::array()}})); // only its own
+    undo({{"path", home / "a.txt"}});
+    EXPECT_EQ(content("a.txt"), "one");
+}
+
+TEST_F(FileHistoryOfAgent, BringsBackWhatAFileWas) {
+    write("script.sh", "echo");
+    fs::permissions(home / "script.sh", fs::perms::owner_all);
+    fs::create_symlink("script.sh", home / "link");
+    change("delete_file", {{"path", home / "script.sh"}});
+    change("delete_file", {{"path", home / "link"}});
+    undo();
+    EXPECT_EQ(fs::read_symlink(home / "link"), "script.sh");
+    undo();
+    EXPECT_EQ(fs::status(home / "script.sh").permissions(), fs::perms::owner_all);
+}
+
+TEST_F(FileHistoryOfAgent, KeepsSixtyChangesAndListsThirty) {
+    for (int change = 0; change < 62; ++change)
+        write("a.txt", std::to_string(change));
+    const Json changes = undo({{"list", true}}).at("changes");
+    EXPECT_EQ(changes.size(), 30);
+    EXPECT_EQ(changes.at(0),
+              (Json{{"path", home / "a.txt"}, {"tool", "write_file"}, {"was_new_file", false}}));
+    const auto files = std::distance(fs::directory_iterator(home / "undo/main"), fs::directory_iterator());
+    EXPECT_EQ(files, 60 + 1);
+}
+
+TEST_F(FileHistoryOfAgent, SaysWhatCannotBeUndone) {
+    write("big", std::string(5 * 1024 * 1024, 'x'));
+    EXPECT_FALSE(write("big", std::string(5 * 1024 * 1024 + 1, 'x')));
+    EXPECT_EQ(write("big", ""),
+              (home / "big").string() + " is over 5 MB, so this change cannot be undone with undo_edit.");
+
+    EXPECT_FALSE(change("write_file", {{"path", "scratch.txt"}, {"content", "x"}}));
+    EXPECT_FALSE(change("read_file", {{"path", home / "big"}}));
+    EXPECT_THAT(undo({{"path", "scratch.txt"}}).at("error").get<std::string>(),
+                StartsWith("Nothing to undo"));
+
+    ASSERT_TRUE(replace_file(home / "undo/other", ""));
+    EXPECT_THAT(write("a.txt", "x", "other").value_or(""), EndsWith("a.txt for undo: Not a directory"));
+}
+
+TEST_F(FileHistoryOfAgent, ForgetsRunsAfterThreeDays) {
+    write("a.txt", "one", "old");
+    fs::last_write_time(home / "undo/old", fs::file_time_type::clock::from_sys(clock.now() - 73h));
+    write("a.txt", "two", "new");
+    EXPECT_TRUE(fs::exists(home / "undo/old")); // only when the program has started anew
+    start_program();
+    write("a.txt", "three", "new");
+    EXPECT_FALSE(fs::exists(home / "undo/old"));
+    EXPECT_TRUE(fs::exists(home / "undo/new"));
+}
+
+} // namespace
+} // namespace zizo
