@@ -16,18 +16,20 @@ Result<fs::path> state_folder() {
     return private_temporary_folder("vedid-av");
 }
 
-int refuse_to_start(const Failure& failure) {
-    log("start", failure.sentence);
+int refuse_to_start(std::string_view sentence) {
+    log("start", sentence);
     return 1;
 }
 
 } // namespace
 
 int main(int argument_count, char** arguments) {
+    if (desktop_screen()->monitors().empty())
+        return refuse_to_start("There is no desktop to show a window on. DISPLAY has to name an X server.");
     const auto folder = state_folder();
-    if (!folder) return refuse_to_start(folder.error());
+    if (!folder) return refuse_to_start(folder.error().sentence);
     const auto instance = SingleInstance::claim(session_folder().value_or(*folder));
-    if (!instance) return refuse_to_start(instance.error());
+    if (!instance) return refuse_to_start(instance.error().sentence);
     if (!*instance) return 0; // it runs already, and shows its window now
 
     const auto shell = Shell::create(argument_count, arguments,
