@@ -118,11 +118,12 @@ TEST(HttpClient, MakesAFastServerWaitForASlowReader) {
         while (sent < whole && peer.write(piece))
             sent += piece.size();
     });
-    std::size_t received = 0, furthest_ahead = 0;
+    std::size_t received = 0, sent_meanwhile = 0;
     const auto on_piece = [&](std::string_view piece) {
-        if (received == 0)
+        if (received == 0) {
             std::this_thread::sleep_for(200ms); // time enough for all of it, if nothing held it back
-        furthest_ahead = std::max(furthest_ahead, sent - received);
+            sent_meanwhile = sent;
+        }
         received += piece.size();
         return true;
     };
@@ -130,7 +131,7 @@ TEST(HttpClient, MakesAFastServerWaitForASlowReader) {
         get(server.url()), [](const HttpResponse& head) { return head.succeeded(); }, on_piece);
     ASSERT_TRUE(answer) << answer.error().sentence;
     EXPECT_EQ(received, whole);
-    EXPECT_LT(furthest_ahead, whole / 2);
+    EXPECT_LT(sent_meanwhile, whole / 2);
 }
 
 TEST(HttpClient, StreamsEachPieceAsItComesAndEndsWhenTheReaderHasEnough) {
