@@ -56,14 +56,28 @@ Result<fs::path> follow_links(fs::path path) {
 // A full copy under another name in the same folder, which takes the place of the real one in a single step.
 class FileBeside {
 public:
-    static Result<FileBeside> write(const fs::path& path, std::string_view content, const struct stat* old,
-                                    mode_t mode) {
+    static Result<FileBeside> create(const fs::path& path, mode_t mode) {
         FileBeside beside;
-        TRY(beside.open(path.parent_path(), old ? private_file_mode : mode));
-        TRY(write_all(beside.file_.get(), content));
-        if (old) TRY(beside.take_over(*old, mode));
-        if (::fsync(beside.file_.get()) != 0) return system_failure();
+        TRY(beside.open(path.parent_path(), mode));
         return beside;
+    }
+
+    Result<> append(std::string_view content) { return write_all(file_.get(), content); }
+    Result<> settle() { return ::fsync(file_.get()) == 0 ? Result<>{} : system_failure(); }
+
+    // Becomes like the file that it will replace. After the last write, which would take special rights away.
+    Result<> take_over(const struct stat& old, mode_t mode) {
+        struct stat ours;
+        if (::fstat(file_.get(), &ours) != 0) return system_failure();
+        // Only root can give a file away. A group that we cannot keep must not hand its rights to another
+        // one.
+        if (ours.st_uid != old.st_uid || ours.st_gid != old.st_gid) {
+            const bool kept_group = ::fchown(file_.get(), old.st_uid, old.st_gid) == 0 ||
+                                    ::fchown(file_.get(), -1, old.st_gid) == 0;
+            if (!kept_group) mode &= ~S_IRWXG;
+        }
+        if (::fchmod(file_.get(), mode) != 0) return system_failure();
+        return {};
     }
 
     FileBeside(FileBeside&& other) noexcept
@@ -89,20 +103,6 @@ private:
             }
             if (errno != EEXIST) return system_failure();
         }
-    }
-
-    Result<> take_over(const struct stat& old, mode_t mode) {
-        struct stat ours;
-        if (::fstat(file_.get(), &ours) != 0) return system_failure();
-        // Only root can give a file away. A group that we cannot keep must not hand its rights to another
-        // one.
-        if (ours.st_uid != old.st_uid || ours.st_gid != old.st_gid) {
-            const bool kept_group = ::fchown(file_.get(), old.st_uid, old.st_gid) == 0 ||
-                                    ::fchown(file_.get(), -1, old.st_gid) == 0;
-            if (!kept_group) mode &= ~S_IRWXG;
-        }
-        if (::fchmod(file_.get(), mode) != 0) return system_failure();
-        return {};
     }
 
     fs::path path_;
@@ -151,7 +151,18 @@ Result<std::string> read_file(const fs::path& path, std::uint64_t most_bytes) {
     return content;
 }
 
-Result<> replace_file(const fs::path& path, std::string_view content, Access access) {
+struct FileReplacement::State {
+    fs::path target;
+    FileBeside beside;
+    std::optional<struct stat> old; // of the file there, if there is one
+    mode_t mode;
+};
+
+FileReplacement::FileReplacement(std::unique_ptr<State> state) : state_(std::move(state)) {}
+FileReplacement::FileReplacement(FileReplacement&&) noexcept = default;
+FileReplacement::~FileReplacement() = default;
+
+Result<FileReplacement> FileReplacement::begin(const fs::path& path, Access access) {
     const bool is_private = access == Access::only_the_owner;
     const fs::path target = TRY(follow_links(path));
     TRY(create_missing_folders(target.parent_path(), is_private ? private_folder_mode : 0777));
@@ -165,10 +176,25 @@ Result<> replace_file(const fs::path& path, std::string_view content, Access acc
         if (::faccessat(AT_FDCWD, target.c_str(), W_OK, AT_EACCESS) != 0) return system_failure();
     }
     const mode_t mode = is_private ? private_file_mode : exists ? old.st_mode & 07777 : 0666;
-    auto beside = TRY(FileBeside::write(target, content, exists ? &old : nullptr, mode));
-    if (::rename(beside.path().c_str(), target.c_str()) != 0) return system_failure();
-    beside.moved_away();
+    FileBeside beside = TRY(FileBeside::create(target, exists ? private_file_mode : mode));
+    return FileReplacement(std::unique_ptr<State>(
+        new State{target, std::move(beside), exists ? std::optional(old) : std::nullopt, mode}));
+}
+
+Result<> FileReplacement::append(std::string_view content) { return state_->beside.append(content); }
+
+Result<> FileReplacement::finish() {
+    if (state_->old) TRY(state_->beside.take_over(*state_->old, state_->mode));
+    TRY(state_->beside.settle());
+    if (::rename(state_->beside.path().c_str(), state_->target.c_str()) != 0) return system_failure();
+    state_->beside.moved_away();
     return {};
+}
+
+Result<> replace_file(const fs::path& path, std::string_view content, Access access) {
+    FileReplacement replacement = TRY(FileReplacement::begin(path, access));
+    TRY(replacement.append(content));
+    return replacement.finish();
 }
 
 Result<> append_to_file(const fs::path& path, std::string_view content) {
@@ -186,7 +212,9 @@ Result<> append_to_file(const fs::path& path, std::string_view content) {
 
 Result<> create_file(const fs::path& path, std::string_view content) {
     TRY(create_missing_folders(path.parent_path(), 0777));
-    auto beside = TRY(FileBeside::write(path, content, nullptr, 0666));
+    FileBeside beside = TRY(FileBeside::create(path, 0666));
+    TRY(beside.append(content));
+    TRY(beside.settle());
     TRY(rename_without_replacing(beside.path(), path));
     beside.moved_away();
     return {};

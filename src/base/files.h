@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <functional>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -26,6 +27,22 @@ enum class Access { as_it_was, only_the_owner }; // only_the_owner: new folders 
 // The file has its old content or the new one, never half of it, whatever happens. Keeps mode and owner and
 // follows links; creates missing folders.
 Result<> replace_file(const fs::path& path, std::string_view content, Access access = Access::as_it_was);
+
+// The same for content that comes piece by piece. The old one stays until finish(), or for good without it.
+class FileReplacement {
+public:
+    static Result<FileReplacement> begin(const fs::path& path, Access access = Access::as_it_was);
+    FileReplacement(FileReplacement&&) noexcept;
+    ~FileReplacement();
+
+    Result<> append(std::string_view content);
+    Result<> finish();
+
+private:
+    struct State;
+    explicit FileReplacement(std::unique_ptr<State> state);
+    std::unique_ptr<State> state_;
+};
 
 // All of the content comes to the end of the file, or none of it. Creates a missing file and missing folders.
 Result<> append_to_file(const fs::path& path, std::string_view content);
