@@ -27,6 +27,12 @@ Result<Record> StateFile<Record>::change(const std::function<void(Record&)>& edi
 }
 
 template<class Record>
+bool StateFile<Record>::was_unreadable() const {
+    const std::lock_guard held(lock_);
+    return found_unreadable_;
+}
+
+template<class Record>
 const Record& StateFile<Record>::loaded() const {
     if (record_) return *record_;
     record_.emplace();

@@ -2,6 +2,7 @@
 
 #include <unicode/bytestream.h>
 #include <unicode/casemap.h>
+#include <unicode/normalizer2.h>
 #include <unicode/uchar.h>
 #include <unicode/utf16.h>
 #include <unicode/utf8.h>
@@ -220,6 +221,10 @@ std::string_view trim_end(std::string_view text) {
     return text.substr(0, 0);
 }
 
+bool is_one_of(std::string_view text, std::span<const std::string_view> texts) {
+    return std::ranges::find(texts, text) != texts.end();
+}
+
 bool is_blank(std::string_view text) { return trim_start(text).empty(); }
 
 std::vector<std::string_view> split_words(std::string_view text) {
@@ -246,6 +251,17 @@ std::string upper_case(std::string_view text) {
 }
 
 std::string lower_case_ascii(std::string_view text) { return ascii_with_case(text, 'A', 'Z'); }
+
+std::string fold_look_alikes(std::string_view text) {
+    if (is_all_ascii(text)) return lower_case_ascii(text);
+    UErrorCode error = U_ZERO_ERROR;
+    const icu::Normalizer2* folding = icu::Normalizer2::getNFKCCasefoldInstance(error);
+    const std::string valid = to_valid_utf8(text);
+    std::string folded;
+    icu::StringByteSink<std::string> sink(&folded);
+    if (U_SUCCESS(error)) folding->normalizeUTF8(0, valid, sink, nullptr, error);
+    return U_SUCCESS(error) ? folded : lower_case(text);
+}
 
 bool equal_ignoring_ascii_case(std::string_view left, std::string_view right) {
     const auto lower = [](char byte) {

@@ -38,7 +38,10 @@ std::vector<std::string_view> split_words(std::string_view text); // at white sp
 std::string lower_case(std::string_view text); // full Unicode mapping, the same for every user
 std::string upper_case(std::string_view text);
 std::string lower_case_ascii(std::string_view text);
+// For comparing: letter case, width, ligatures and invisible characters no longer differ.
+std::string fold_look_alikes(std::string_view text);
 bool equal_ignoring_ascii_case(std::string_view left, std::string_view right);
+bool is_one_of(std::string_view text, std::span<const std::string_view> texts);
 
 bool is_white_space(char32_t character);
 bool is_letter(char32_t character);          // Alphabetic

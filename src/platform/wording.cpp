@@ -32,6 +32,8 @@ constexpr Phrase phrases[] = {
     {"in C:\\proj\\api, ready", "in /home/me/api, ready"},
 
     // What tools answer.
+    {"recursive delete of a drive, Windows, or your home folder",
+     "recursive delete of a drive, the system, or your home folder"},
     {"or a command (Select-String / Get-Content -TotalCount)", "or a command (grep / head -n)"},
     {"but Windows blocked bringing it to the foreground",
      "but the desktop blocked bringing it to the foreground"},

@@ -4,7 +4,6 @@
 #include <functional>
 #include <map>
 #include <mutex>
-#include <set>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -12,7 +11,8 @@
 
 namespace zizo {
 
-// How the rest of the program talks to running runs, which it knows by their ids ("main:2", "copilot", "sub:...").
+// How the rest of the program talks to running runs, which it knows by their ids ("main:2", "copilot",
+// "sub:...").
 class RunRegistries {
 public:
     // What the browser link adds: tasks that a run handed to the browser are cancelled and steered with it.
@@ -22,8 +22,9 @@ public:
     };
     void connect(BrowserTasks browser_tasks);
 
-    // The run stops when the token does: on cancel_run(), or when `outer` stops. A request from before is forgotten.
-    std::stop_token register_active_run(std::string_view run_id, std::stop_token outer = {});
+    // The run stops when the token does: on cancel_run() from now on. Who has other reasons to stop it adds
+    // them with AnyStop (base/waiting.h). Runs that share an id share their stop, and each unregisters.
+    std::stop_token register_active_run(std::string_view run_id);
     void unregister_run(std::string_view run_id);
     bool is_active(std::string_view run_id) const;
     std::vector<std::string> agent_active_runs() const; // in byte order
@@ -38,6 +39,7 @@ public:
 private:
     struct Run {
         std::stop_source stop;
+        std::size_t registered = 0;
         std::vector<std::string> updates;
     };
     mutable std::mutex lock_;

@@ -36,6 +36,6 @@ private:
 };
 
 // `wait` and `request_confirmation`.
-void add_pause_tools(ToolSet& tools, Confirmations& confirmations);
+void add_pause_tools(ToolSet& tools, Confirmations& confirmations, Clock& clock = system_clock());
 
 } // namespace zizo

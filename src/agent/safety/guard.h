@@ -1,28 +1,51 @@
 #pragma once
 
+#include "agent/safety/call_subjects.h"
 #include "agent/safety/confirmations.h"
 #include "agent/safety/guard_settings.h"
 #include "agent/tools/tool.h"
+#include "platform/events.h"
+
+#include <atomic>
+#include <filesystem>
+#include <map>
+#include <mutex>
+#include <string>
 
 namespace zizo {
 
 // A refusal's sentence is what the model gets in place of the call's result.
 using GuardVerdict = Result<>;
 
-enum class ToolOrigin { built_in, mcp_server };
-
 // Whoever executes tool calls for a model asks here before each one.
 class Guard {
 public:
-    Guard(const GuardSettings& settings, Confirmations& confirmations)
-        : settings_(settings), confirmations_(confirmations) {}
+    Guard(const GuardSettings& settings, Confirmations& confirmations, Events& events)
+        : settings_(settings), confirmations_(confirmations), events_(events) {}
 
     // May wait for the user and for hooks.
     GuardVerdict guard_check_call(const ToolCallContext& context, const ToolCall& call, ToolOrigin origin);
 
 private:
+    // What was typed into a background job so far, since its shell remembers it.
+    struct Typed {
+        std::string unfinished_line{};
+        std::filesystem::path folder{};
+    };
+
+    void tell_of_lost_settings(const ToolCallContext& context);
+    // The reason to ask the user first, or none. Fails with the refusal.
+    Result<std::string> find_risk(const GuardConfig& config, const ToolCall& call);
+    Result<std::string> find_typed_risk(const GuardConfig& config, const ToolCall& call);
+    GuardVerdict ask_the_user(const ToolCallContext& context, const ToolCall& call, std::string_view subject,
+                              std::string_view risk);
+
     const GuardSettings& settings_;
     Confirmations& confirmations_;
+    Events& events_;
+    std::atomic<bool> told_of_lost_settings_ = false;
+    std::mutex lock_;
+    std::map<std::string, Typed, std::less<>> typed_; // by job
 };
 
 } // namespace zizo

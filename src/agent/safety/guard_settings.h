@@ -39,6 +39,19 @@ struct GuardConfig {
     }
 };
 
+// What the settings page is told.
+struct ShownGuardConfig : GuardConfig {
+    // The user's rules were there and could not be read, so the defaults hold in their place. Where they lie,
+    // until others have been saved.
+    std::optional<std::string> unreadable_file{};
+
+    static constexpr auto fields() {
+        return std::tuple_cat(
+            GuardConfig::fields(),
+            record(field("unreadable_file", &ShownGuardConfig::unreadable_file).left_out()));
+    }
+};
+
 // Kept in guard.json, which is read once. From any thread.
 class GuardSettings {
 public:
@@ -47,12 +60,11 @@ public:
         : file_(folder ? *folder / "guard.json" : fs::path()) {}
 
     GuardConfig load_guard_config() const;
+    ShownGuardConfig guard_get() const;
     // Saved without what is blank or unknown in it; the next call of a tool goes by it.
     Result<GuardConfig> guard_set(GuardConfig config);
 
-    // The user's rules were there and could not be read, so the defaults hold in their place. Where the rules
-    // lie, until others have been saved.
-    std::optional<fs::path> unreadable_file() const;
+    const fs::path& path() const { return file_.path(); }
 
 private:
     StateFile<GuardConfig> file_;

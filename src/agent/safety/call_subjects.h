@@ -1,0 +1,28 @@
+#pragma once
+
+#include "agent/tools/tool.h"
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+namespace zizo {
+
+enum class ToolOrigin { built_in, mcp_server };
+
+// What a call is about, as the user's rules name it: its command, its path, its address. Empty for tools that
+// have no such thing; the tool's name for those of a server.
+std::string call_subject(const ToolCall& call, ToolOrigin origin);
+
+// Where the command of a call runs.
+std::filesystem::path call_folder(const ToolCall& call);
+
+// The same thing under its other names, so that no spelling slips past a rule: links followed, "~" written
+// out, quotes and escapes of a shell gone, every command and file of a command line by itself.
+struct OtherNames {
+    std::vector<std::string> names{};
+    std::vector<std::filesystem::path> paths{}; // absolute
+};
+OtherNames other_names(const ToolCall& call, ToolOrigin origin);
+
+} // namespace zizo

@@ -1,0 +1,92 @@
+#include "agent/safety/guard_rules.h"
+
+#include "base/text.h"
+
+#include <algorithm>
+
+namespace zizo {
+
+namespace {
+
+// Those that a rule can name; all others are patterns.
+constexpr std::string_view tools[] = {"create_skill",
+                                      "run_command",
+                                      "read_file",
+                                      "write_file",
+                                      "edit_file",
+                                      "delete_file",
+                                      "list_directory",
+                                      "find_files",
+                                      "search_in_files",
+                                      "download_file",
+                                      "web_search",
+                                      "web_fetch",
+                                      "watch_video",
+                                      "capture_screen",
+                                      "get_screen_context",
+                                      "list_windows",
+                                      "read_app_content",
+                                      "focus_window",
+                                      "find_elements",
+                                      "click_element",
+                                      "set_value",
+                                      "click",
+                                      "double_click",
+                                      "scroll",
+                                      "type_text",
+                                      "press_key",
+                                      "open_url",
+                                      "open_app",
+                                      "wait",
+                                      "get_clipboard",
+                                      "set_clipboard",
+                                      "notify",
+                                      "request_confirmation",
+                                      "delegate_to_browser",
+                                      "check_browser_task",
+                                      "update_plan",
+                                      "job_start",
+                                      "job_read",
+                                      "job_write",
+                                      "job_stop",
+                                      "job_list",
+                                      "spawn_agents",
+                                      "web_search_many",
+                                      "web_fetch_many",
+                                      "inspect_workspace",
+                                      "remember",
+                                      "recall",
+                                      "forget",
+                                      "app_status",
+                                      "undo_edit",
+                                      "ask_research_model"};
+
+} // namespace
+
+bool guard_rule_matches(std::string_view rule, std::string_view tool, std::string_view subject) {
+    const std::size_t colon = rule.find(':');
+    if (colon != std::string_view::npos) {
+        const std::string_view scope = trim(rule.substr(0, colon)), pattern = rule.substr(colon + 1);
+        if (scope == "*") return glob_match(pattern, subject);
+        if (is_one_of(scope, tools)) return scope == tool && glob_match(pattern, subject);
+    }
+    return glob_match(rule, subject);
+}
+
+bool glob_match(std::string_view written_pattern, std::string_view written_subject) {
+    const std::string pattern = lower_case(trim(written_pattern)), subject = lower_case(written_subject);
+    if (pattern.empty()) return false;
+    if (!pattern.contains('*')) return subject.contains(pattern);
+
+    const auto parts = split(pattern, "*");
+    if (!subject.starts_with(parts.front())) return false;
+    std::size_t at = parts.front().size();
+    for (const std::string_view part : std::span(parts).subspan(1)) {
+        at = subject.find(part, at);
+        if (at == std::string::npos) return false;
+        at += part.size();
+    }
+    return subject.ends_with(parts.back());
+}
+
+} // namespace zizo

@@ -1,0 +1,393 @@
+#include "agent/run/progress.h"
+#include "agent/safety/guard.h"
+#include "agent/safety/guard_rules.h"
+#include "agent/safety/read_only_command.h"
+#include "desktop/screenshots.h"
+#include "support/eventually.h"
+#include "support/recorded_shell.h"
+#include "support/test_home.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <future>
+
+namespace zizo {
+
+namespace {
+
+using testing::HasSubstr;
+
+// A user with settings, and a model that calls tools.
+class AgentGuard : public testing::Test {
+protected:
+    void SetUp() override {
+        fs::create_directories(home / "secrets");
+        fs::create_directories(home / "project");
+        (void)replace_file(home / "secrets" / "key.env", "k");
+    }
+
+    void set(const GuardConfig& config) { ASSERT_TRUE(settings->guard_set(config)); }
+
+    // "" when the call may happen, else the refusal. A question ends as the test wants it to.
+    std::string check(const std::string& tool, const Json& args, ToolOrigin origin = ToolOrigin::built_in) {
+        const ToolCallContext context{run_id, stop.get_token(), screenshot, consent};
+        const ToolCall call{tool, args};
+        auto verdict =
+            std::async(std::launch::async, [&] { return guard.guard_check_call(context, call, origin); });
+        while (verdict.wait_for(1ms) != std::future_status::ready)
+            for (const std::string& id : waiting_questions())
+                confirmations.agent_confirm(id, user_agrees);
+        const GuardVerdict decided = verdict.get();
+        return decided ? "" : decided.error().sentence;
+    }
+    std::string command(const std::string& line) { return check("run_command", {{"command", line}}); }
+
+    std::vector<AgentProgress> questions() const {
+        std::vector<AgentProgress> found;
+        for (const auto& [name, payload] : events.told())
+            if (const auto progress = read_json<AgentProgress>(payload);
+                progress && progress->kind == "confirm")
+                found.push_back(*progress);
+        return found;
+    }
+    std::vector<std::string> waiting_questions() const {
+        std::vector<std::string> ids;
+        for (const AgentProgress& question : questions())
+            ids.push_back(question.request_id.value());
+        return ids;
+    }
+
+    TestHome home;
+    RecordedEvents events;
+    std::unique_ptr<GuardSettings> settings = std::make_unique<GuardSettings>(home / ".config" / "vedid-av");
+    Confirmations confirmations{events};
+    Guard guard{*settings, confirmations, events};
+
+    std::string run_id = "main";
+    std::stop_source stop;
+    LastScreenshotRect screenshot;
+    std::set<std::string> consent;
+    bool user_agrees = false;
+};
+
+struct Attempt {
+    std::string rule, tool;
+    Json args;
+    bool denied = true;
+    friend void PrintTo(const Attempt& attempt, std::ostream* out) {
+        *out << attempt.rule << " | " << attempt.tool << " " << write_json(attempt.args);
+    }
+};
+
+// What the rule denies does not happen by another road.
+TEST_F(AgentGuard, DeniesUnderEverySpelling) {
+    const std::string secrets = home.path() / "secrets";
+    const std::string key = secrets + "/key.env";
+    fs::create_symlink(key, home / "project" / "notes.txt");
+    fs::create_directory_symlink(secrets, home / "project" / "docs");
+    fs::create_directory_symlink(home.path(), home / "project" / "up");
+
+    const std::vector<Attempt> attempts = {
+        {secrets + "/*", "read_file", {{"path", key}}},
+        {secrets + "/*", "read_file", {{"path", "\"" + key + "\""}}},
+        {secrets + "/*", "read_file", {{"path", "~/secrets/key.env"}}},
+        {secrets + "/*", "read_file", {{"path", "$HOME/secrets/key.env"}}},
+        {secrets + "/*", "read_file", {{"path", "%HOME%\\secrets\\key.env"}}},
+        {secrets + "/*", "read_file", {{"path", home.path().string() + "/project/../secrets//./key.env"}}},
+        {secrets + "/*", "read_file", {{"path", "~/project/notes.txt"}}},
+        {secrets + "/*", "write_file", {{"path", "~/project/docs/new.txt"}}},
+        {secrets + "/*", "read_file", {{"path", "/proc/self/root" + key}}},
+        {secrets + "/*", "list_directory", {{"path", "~/project/up/secrets"}}},
+        {secrets + "/*", "search_in_files", {{"folder", "~/secrets"}, {"query", ""}}},
+        {secrets + "/*", "find_files", {{"root", "~/secrets"}, {"name_contains", ""}}},
+        {secrets + "/*", "run_command", {{"command", "ls"}, {"cwd", "~/secrets"}}},
+        {secrets + "/*", "run_command", {{"command", "cat ~/secrets/key.env"}}},
+        {secrets + "/*", "run_command", {{"command", "cat ~/sec\"re\"ts/k*"}}},
+        {secrets + "/*", "run_command", {{"command", "cd ~; cat secrets/key.env"}}},
+        {secrets + "/*", "run_command", {{"command", "x=secrets; cat < $HOME/$x/key.env"}}},
+        {secrets + "/*", "run_command", {{"command", "tar c --file=/tmp/x.tar ~/secrets"}}},
+        {secrets + "/*", "run_command", {{"command", "python3 -c 'print(open(\"" + key + "\").read())'"}}},
+        {secrets + "/*", "job_write", {{"job_id", "j1"}, {"input", "cat ~/secrets/key.env"}}},
+        {secrets + "/*", "open_app", {{"target", "~/secrets/key.env"}}},
+        {secrets + "/*", "open_app", {{"target", "gedit ~/secrets/key.env"}}},
+        {secrets + "/*", "open_url", {{"url", "file://localhost" + secrets + "/%6bey.env"}}},
+        {secrets + "/*", "download_file", {{"url", "https://a.b"}, {"path", "~/secrets/x"}}},
+        {secrets + "/*", "files__read", {{"paths", {key}}}},
+        {"~/secrets/*", "read_file", {{"path", key}}},
+        {"*.env", "run_command", {{"command", "cat ~/project/notes.txt | head"}}},
+        {"read_file:*.env", "read_file", {{"path", "~/project/notes.txt"}}},
+        {"read_file:*.env", "delete_file", {{"path", key}}, false},
+
+        {"run_command:*git push*", "run_command", {{"command", "git  'push'"}}},
+        {"run_command:*git push*", "run_command", {{"command", "echo x && g\\it push origin"}}},
+        {"run_command:*git push*", "run_command", {{"command", "bash -c \"git \\\npush\""}}},
+        {"run_command:*git push*", "run_command", {{"command", "echo push | xargs git"}}},
+        {"run_command:*git push*", "job_start", {{"command", "git push"}}, false},
+        {"git push", "job_start", {{"command", "env git push"}}},
+        {"npm *", "run_command", {{"command", "cd project; npm test"}}},
+
+        {"*evil.com*", "web_fetch", {{"url", "https://EVIL.com"}}},
+        {"*evil.com*", "web_fetch", {{"url", "https://\uFF45vil.com/x"}}},
+        {"*evil.com*", "web_fetch", {{"url", "https://ev\u00ADil\uFF0Ecom"}}},
+        {"*evil.com*", "open_url", {{"url", "http://%65vil.com"}}},
+        {"*evil.com*", "open_url", {{"url", "http:\\\\ev\til.com"}}},
+        {"*evil.com*", "web_fetch_many", {{"urls", {"https://a.b", "https://evil.com"}}}},
+        {"*evil.com*", "run_command", {{"command", "curl https://e\"vil\".com"}}},
+        {"*evil.com*", "web_fetch", {{"url", "https://good.com"}}, false},
+
+        {"*", "wait", Json::object()},
+        {"ann", "read_file", {{"path", "~/project/plan.txt"}}, false}, // the user's own name in the path
+        {secrets + "/*", "read_file", {{"path", "~/project/plan.txt"}}, false},
+    };
+    for (const Attempt& attempt : attempts) {
+        SCOPED_TRACE(testing::PrintToString(attempt));
+        set({.deny = {attempt.rule}});
+        const ToolOrigin origin = attempt.tool.contains("__") ? ToolOrigin::mcp_server : ToolOrigin::built_in;
+        user_agrees = true;
+        const std::string refusal = check(attempt.tool, attempt.args, origin);
+        if (attempt.denied)
+            EXPECT_THAT(refusal, HasSubstr("Blocked by the user's deny rule \"" + attempt.rule + "\"."));
+        else
+            EXPECT_EQ(refusal, "");
+    }
+}
+
+TEST_F(AgentGuard, KeepsTheAgentAwayFromItsOwnRules) {
+    const fs::path file = home / ".config" / "vedid-av" / "guard.json";
+    set({.deny = {"*.pem"}, .unrestricted = true});
+    EXPECT_THAT(check("write_file", {{"path", file.string()}, {"content", "{}"}}),
+                HasSubstr("safety settings"));
+    EXPECT_THAT(command("echo '{}' > ~/.config/vedid-av/guard.json"), HasSubstr("safety settings"));
+    EXPECT_THAT(command("cd ~/.config && rm -r vedid-av"), HasSubstr("safety settings"));
+    EXPECT_EQ(check("read_file", {{"path", file.string()}}), "");
+    EXPECT_EQ(command("cat ~/.config/vedid-av/guard.json"), "");
+}
+
+TEST_F(AgentGuard, OnlyLooksInReadOnlyMode) {
+    set({.mode = "read_only", .allow = {"*"}});
+    for (const char* tool : {"write_file", "click", "open_url", "job_start", "job_write", "undo_edit"})
+        EXPECT_THAT(check(tool, Json::object()), HasSubstr("Read-only mode is on")) << tool;
+    EXPECT_THAT(check("x", {}, ToolOrigin::mcp_server), HasSubstr("Read-only mode is on"));
+    EXPECT_EQ(check("read_file", {{"path", "a"}}), "");
+    EXPECT_EQ(command("git status && ls | grep x"), "");
+    EXPECT_THAT(command("touch a"), HasSubstr("Read-only mode is on"));
+
+    set({});
+    run_id = "sub:main:b.1:researcher";
+    EXPECT_THAT(check("write_file", {{"path", "a"}}), HasSubstr("read-only research sub-agent"));
+    run_id = "sub:main:b.1:worker";
+    EXPECT_EQ(check("write_file", {{"path", "a"}}), "");
+}
+
+TEST_F(AgentGuard, AsksBeforeItActsInApproveMode) {
+    set({.mode = "approve", .allow = {"*npm test*", "make && make install"}});
+    EXPECT_THAT(check("write_file", {{"path", "a.txt"}}), HasSubstr("The user declined this action"));
+    EXPECT_EQ(questions().back().message, "Allow this? write_file: a.txt");
+    EXPECT_EQ(questions().back().source, "main");
+    user_agrees = true;
+    EXPECT_EQ(check("write_file", {{"path", "a.txt"}}), "");
+
+    const auto asked = questions().size();
+    for (const char* line : {"npm test", "cd x && npm test -- a", "ls; npm test", "make && make install"})
+        EXPECT_EQ(command(line), "") << line;
+    EXPECT_EQ(check("click", {{"x", 1}}), "");
+    EXPECT_EQ(questions().size(), asked);
+
+    command("npm test; touch a");
+    command("npm test $(touch a)");
+    EXPECT_EQ(questions().size(), asked + 2) << "an allowed command brings others along";
+}
+
+TEST_F(AgentGuard, AsksBeforeRiskyCommands) {
+    EXPECT_THAT(command("git push --force"), HasSubstr("The user declined this risky command."));
+    EXPECT_EQ(questions().back().message,
+              "Risky command (force-pushing rewrites shared history). Allow this? "
+              "run_command: git push --force");
+    EXPECT_THAT(command("rm -rf /"), HasSubstr("Refused: this looks like recursive delete"));
+    const auto asked = questions().size();
+    set({.allow = {"git push*"}});
+    EXPECT_EQ(command("git push --force"), "");
+    EXPECT_EQ(questions().size(), asked);
+    command("git push --force; rm -rf ../x");
+    EXPECT_EQ(questions().size(), asked + 1);
+    set({.unrestricted = true});
+    EXPECT_EQ(command("rm -rf /"), "");
+}
+
+// A shell in a background job hears what is typed into it, in whatever pieces.
+TEST_F(AgentGuard, JudgesWhatIsTypedIntoAJob) {
+    const auto type = [&](const char* input, bool newline = true) {
+        return check("job_write", {{"job_id", "j1"}, {"input", input}, {"newline", newline}});
+    };
+    EXPECT_THAT(type("rm -rf ~"), HasSubstr("Refused"));
+    EXPECT_EQ(type("rm -r", false), "");
+    EXPECT_THAT(type("f ~"), HasSubstr("Refused"));
+    EXPECT_EQ(type("f x"), "");
+    EXPECT_EQ(type("cd project"), "");
+    EXPECT_EQ(type("rm -rf *"), "");
+    EXPECT_EQ(type("cd .."), "");
+    EXPECT_THAT(type("rm -rf *"), HasSubstr("Refused"));
+}
+
+TEST_F(AgentGuard, OpensProgramsButRunsNoCommands) {
+    for (const char* target :
+         {"bash -c 'touch x'", "python3 -c x", "/usr/bin/env touch x", "xterm -e touch x"})
+        EXPECT_THAT(check("open_app", {{"target", target}}), HasSubstr("Use run_command.")) << target;
+    for (const char* target : {"gedit", "gedit notes.txt", "xterm", "~/project"})
+        EXPECT_EQ(check("open_app", {{"target", target}}), "") << target;
+}
+
+TEST_F(AgentGuard, LetsHooksBlockACall) {
+    set({.pre_tool = {{.command = "exit 1"},
+                      {.tool = "read_file | write_file", .command = "cat >&2; exit 2"},
+                      {.tool = "wait", .command = "exit 2"},
+                      {.tool = "click", .command = "sleep 60", .timeout_seconds = 1}}});
+    EXPECT_EQ(check("write_file", {{"path", "a"}}),
+              "A pre-tool hook blocked this call: "
+              R"({"args":{"path":"a"},"source":"main","tool":"write_file"})");
+    EXPECT_EQ(check("wait", Json::object()), "A pre-tool hook blocked this call: (no message)");
+    EXPECT_EQ(check("list_directory", {{"path", "a"}}), "");
+    EXPECT_EQ(check("click", Json::object()), "");
+    // Larger than any variable can be, and than a pipe that nobody reads.
+    const std::string large(1024 * 1024, 'x');
+    EXPECT_THAT(check("write_file", {{"path", "a"}, {"content", large}}),
+                HasSubstr("A pre-tool hook blocked"));
+    EXPECT_THAT(check("wait", {{"content", large}}), HasSubstr("(no message)"));
+}
+
+TEST_F(AgentGuard, StopsWithTheRun) {
+    set({.mode = "approve", .pre_tool = {{.tool = "wait", .command = "sleep 60"}}});
+    const ToolCallContext context{run_id, stop.get_token(), screenshot, consent};
+    std::vector<std::future<GuardVerdict>> waiting;
+    for (const char* tool : {"write_file", "delete_file", "wait"})
+        waiting.push_back(std::async(std::launch::async, [&, tool] {
+            return guard.guard_check_call(context, {tool, Json::object()}, ToolOrigin::built_in);
+        }));
+    ASSERT_TRUE(eventually([&] { return questions().size() == 2; }));
+    stop.request_stop();
+    for (auto& verdict : waiting)
+        EXPECT_FALSE(verdict.get());
+    EXPECT_FALSE(confirmations.agent_confirm(waiting_questions()[0], true)) << "too late";
+}
+
+TEST_F(AgentGuard, SaysThatTheRulesWereLost) {
+    const fs::path file = home / ".config" / "vedid-av" / "guard.json";
+    ASSERT_TRUE(replace_file(file, R"({"mode": "read_only", "mode": "read_only", "deny": ["*"]})"));
+    EXPECT_EQ(check("read_file", {{"path", "a"}}), "");
+    check("read_file", {{"path", "a"}});
+    ASSERT_EQ(events.told().size(), 1u);
+    EXPECT_THAT(events.told()[0].second, HasSubstr("can't be read"));
+    EXPECT_EQ(settings->guard_get().unreadable_file, file.string());
+
+    set({.deny = {" ", "a"}});
+    EXPECT_EQ(settings->guard_get().unreadable_file, std::nullopt);
+    const auto kept =
+        std::ranges::count_if(fs::directory_iterator(file.parent_path()), [](const auto& entry) {
+            return entry.path().filename().string().starts_with("guard.json.unreadable-");
+        });
+    EXPECT_EQ(kept, 1);
+}
+
+TEST(GuardSettings, SaveWhatMeansSomething) {
+    TestHome home;
+    GuardSettings settings(home / "new" / "folder");
+    const auto saved =
+        settings.guard_set({.mode = "Read_Only",
+                            .deny = {"", " \u00A0", "x"},
+                            .pre_tool = {{.command = "  "}, {.command = "c", .timeout_seconds = 500}}});
+    ASSERT_TRUE(saved);
+    EXPECT_EQ(read_file(settings.path()).value(), R"({
+  "mode": "standard",
+  "deny": [
+    "x"
+  ],
+  "allow": [],
+  "pre_tool": [
+    {
+      "tool": "*",
+      "command": "c",
+      "timeout_seconds": 500
+    }
+  ],
+  "post_tool": [],
+  "unrestricted": false
+})");
+    EXPECT_EQ(write_record(GuardSettings(home / "new" / "folder").load_guard_config()), write_record(*saved));
+    EXPECT_EQ(GuardSettings(std::nullopt).guard_set({}).error().sentence, "No config directory available");
+}
+
+TEST(GuardRules, MatchAsTheyAreWritten) {
+    struct Case {
+        const char *rule, *tool, *subject;
+        bool matches;
+    };
+    const Case cases[] = {
+        {"*", "wait", "", true},
+        {"* : *", "wait", "", true},
+        {"rm", "run_command", "npm run format", true},
+        {"GIT PUSH", "run_command", "git push origin main", true},
+        {"run_command:git push*", "run_command", "git push --force", true},
+        {"run_command:git push*", "run_command", "echo x && git push", false},
+        {"run_command:*git push*", "job_start", "git push", false},
+        {"run_command: git status", "run_command", "git status", true},
+        {"Run_Command:ls", "run_command", "ls", false},
+        {"run_command:", "run_command", "ls", false},
+        {" ", "run_command", " ", false},
+        {"write_file:*.env", "write_file", "/a/.ENV", true},
+        {"C:\\Windows\\*", "read_file", "c:\\windows\\x", true},
+        {"a*b*cd", "wait", "abcdxcd", true},
+        {"ab*b", "wait", "ab", false},
+    };
+    for (const auto& [rule, tool, subject, matches] : cases)
+        EXPECT_EQ(guard_rule_matches(rule, tool, subject), matches) << rule << " | " << subject;
+}
+
+TEST(ReadOnlyCommand, IsOneThatOnlyLooks) {
+    for (const char* line : {"  DIR /x  ", "ls | grep x", "ls&&pwd", "git status -s", "GIT LOG --oneline",
+                             "git branch -a", "cat\u00A0x", "find . -name '*.py'", "date +%s", "env",
+                             "node --version", "rg x src", "hostname", "tree -a"})
+        EXPECT_TRUE(is_read_only_command("run_command", {{"command", line}})) << line;
+    for (const char* line : {"",
+                             ";",
+                             "ls; rm x",
+                             "ls & rm x",
+                             "ls | sh",
+                             "echo x>y",
+                             "echo $(rm x)",
+                             "echo `rm x`",
+                             "cat <(rm x)",
+                             "git push",
+                             "ls\rrm x",
+                             "find . -delete",
+                             "find . '-de'lete",
+                             "find . -exec rm {} +",
+                             "find . -{delete,x}",
+                             "find . -fprint x",
+                             "env rm x",
+                             "env -S 'rm x'",
+                             "git branch -D x",
+                             "git branch x",
+                             "git diff --output=f",
+                             "git log --outp=f",
+                             "git diff --ext-diff",
+                             "date -s 1",
+                             "date 01010000",
+                             "hostname x",
+                             "tree -o f",
+                             "less +'!rm x' a",
+                             "rg --pre rm x",
+                             "file -C -m x",
+                             "node -v x.js",
+                             "(rm x)",
+                             "ls\nrm x",
+                             "ls \\\nx; rm y"})
+        EXPECT_FALSE(is_read_only_command("run_command", {{"command", line}})) << line;
+    EXPECT_FALSE(is_read_only_command("job_start", {{"command", "ls"}}));
+    EXPECT_FALSE(
+        is_read_only_command("run_command", {{"command", "dir | where { rm x }"}, {"shell", "PWSH"}}));
+}
+
+} // namespace
+
+} // namespace zizo
