@@ -160,6 +160,7 @@ struct FileReplacement::State {
 
 FileReplacement::FileReplacement(std::unique_ptr<State> state) : state_(std::move(state)) {}
 FileReplacement::FileReplacement(FileReplacement&&) noexcept = default;
+FileReplacement& FileReplacement::operator=(FileReplacement&&) noexcept = default;
 FileReplacement::~FileReplacement() = default;
 
 Result<FileReplacement> FileReplacement::begin(const fs::path& path, Access access) {

@@ -33,6 +33,7 @@ class FileReplacement {
 public:
     static Result<FileReplacement> begin(const fs::path& path, Access access = Access::as_it_was);
     FileReplacement(FileReplacement&&) noexcept;
+    FileReplacement& operator=(FileReplacement&&) noexcept;
     ~FileReplacement();
 
     Result<> append(std::string_view content);
