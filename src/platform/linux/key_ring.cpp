@@ -1,21 +1,14 @@
 #include "base/waiting.h"
+#include "platform/linux/session_bus.h"
 #include "platform/secrets.h"
 
 #include <libsecret/secret.h>
 
-#include <cstdlib>
-#include <filesystem>
 #include <thread>
 
 namespace zizo {
 
 namespace {
-
-struct Unreference {
-    void operator()(gpointer object) const { g_object_unref(object); }
-};
-template<class T>
-using Object = std::unique_ptr<T, Unreference>;
 
 const SecretSchema schema{"app.zizo.Key",
                           SECRET_SCHEMA_NONE,
@@ -29,14 +22,6 @@ const SecretSchema schema{"app.zizo.Key",
                           {},
                           {}};
 
-// Without one the library would try to start a bus of its own.
-bool has_session_bus() {
-    if (const char* address = std::getenv("DBUS_SESSION_BUS_ADDRESS"); address && *address) return true;
-    const char* run_folder = std::getenv("XDG_RUNTIME_DIR");
-    std::error_code ignored;
-    return run_folder && std::filesystem::exists(std::filesystem::path(run_folder) / "bus", ignored);
-}
-
 std::optional<std::string> secret_of(SecretItem* item) {
     if (secret_item_get_locked(item)) return std::nullopt; // unlocking would ask the user
     SecretValue* value = secret_item_get_secret(item);
@@ -49,9 +34,8 @@ std::optional<std::string> secret_of(SecretItem* item) {
 }
 
 std::optional<std::string> find_or_keep(const std::string& new_key, GCancellable* cancel) {
-    const Object<GDBusConnection> bus(g_bus_get_sync(G_BUS_TYPE_SESSION, cancel, nullptr));
+    const auto bus = session_bus(cancel);
     if (!bus) return std::nullopt;
-    g_dbus_connection_set_exit_on_close(bus.get(), false); // else the end of the session's bus would kill us
     const Object<SecretService> service(
         secret_service_get_sync(SECRET_SERVICE_OPEN_SESSION, cancel, nullptr));
     if (!service) return std::nullopt;
