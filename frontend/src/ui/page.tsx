@@ -4,6 +4,7 @@ import "./tokens.css";
 import "./base.css";
 
 import type { ReactNode } from "react";
+import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 
 import { moveWindowByDragging } from "./drag";
@@ -13,5 +14,7 @@ import { showTips } from "./tips";
 export function showPage(content: ReactNode) {
     moveWindowByDragging();
     showTips();
-    createRoot(document.getElementById("page")!).render(content);
+    const root = createRoot(document.getElementById("page")!);
+    // At once, so that the content is there when the page has loaded: all windows share one thread at the start.
+    flushSync(() => root.render(content));
 }
