@@ -30,9 +30,6 @@ const std::vector<Missing>& missing_commands() {
           "elementText?: string", "webSearch?: boolean", "extraContext?: string", "imageDataUrl?: string",
           "targetHwnd?: number"}},
         {"ask_at_cursor", {}},
-        {"capture_at_cursor", {"radius?: number"}},
-        {"capture_region", {"x: number", "y: number", "width: number", "height: number"}},
-        {"capture_screen", {}},
         {"collapse_overlay", {}},
         {"copy_text", {"text: string"}},
         {"delete_conversation", {"id: string"}},
@@ -41,7 +38,6 @@ const std::vector<Missing>& missing_commands() {
         {"get_backend_url", {}},
         {"get_conversation_messages", {"id: string", "limit?: number"}},
         {"get_conversations", {"limit?: number"}},
-        {"get_cursor_context", {}},
         {"get_history_changes", {"since?: string"}},
         {"get_history_stats", {}},
         {"get_mcp_servers", {}},
@@ -187,6 +183,7 @@ std::vector<Command> not_yet() {
 
 void add_commands(CommandTable& table, Services& services) {
     add_window_commands(table, services);
+    add_screen_commands(table, services);
     table.add("not yet", not_yet());
 }
 

@@ -9,5 +9,6 @@ namespace zizo {
 void add_commands(CommandTable& table, Services& services);
 
 void add_window_commands(CommandTable& table, Services& services);
+void add_screen_commands(CommandTable& table, Services& services);
 
 } // namespace zizo

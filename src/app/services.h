@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/workers.h"
+#include "desktop/screen_capture.h"
 #include "overlay/glass_regions.h"
 #include "platform/folders.h"
 #include "platform/global_shortcuts.h"
@@ -22,10 +23,13 @@ struct Services {
     Workers workers;
 
     std::unique_ptr<Screen> screen = desktop_screen();
+    std::unique_ptr<DesktopWindows> windows = desktop_windows();
     std::unique_ptr<GlobalShortcuts> global_shortcuts = desktop_shortcuts();
 
     WindowPreferences preferences{app_data_dir(), shell, shell};
     Shortcuts shortcuts{*global_shortcuts, shell};
+
+    ScreenCapture capture{*screen, *windows};
 
     GlassRegions glass{shell};
 };

@@ -109,6 +109,15 @@ Result<std::string> ScreenCapture::capture_target_png(WindowId window, Point poi
     return png_data_url(fit_longest_side(picture->pixels, longest_side_for_questions));
 }
 
+Result<CursorCapture> ScreenCapture::capture_at_cursor(std::optional<std::uint32_t> radius) {
+    const auto cursor = screen_.pointer();
+    auto context = cursor_context_at(windows_, cursor);
+    return CursorCapture {
+        TRY(capture_target_png(0, cursor, radius.value_or(200)))
+        , std::move(context)
+    };
+}
+
 void ScreenCapture::tell_surface_theme(Events& events, Rect area) {
     const auto picture = capture_area({area.x, area.y, std::max(area.width, 1), std::max(area.height, 1)});
     if (picture) events.emit_to("overlay", "surface-theme", is_light(picture->pixels));

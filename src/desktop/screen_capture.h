@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/result.h"
+#include "desktop/cursor_context.h"
 #include "desktop/picture.h"
 #include "platform/desktop_windows.h"
 #include "platform/events.h"
@@ -8,6 +9,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 
 namespace zizo {
@@ -16,6 +18,17 @@ namespace zizo {
 struct Screenshot {
     std::shared_ptr<const Picture> picture;
     Rect shows;
+};
+
+// What the user points at: its picture as a data URL, and the window that it belongs to.
+struct CursorCapture {
+    std::string image_data_url;
+    CursorContext cursor_context;
+
+    static constexpr auto fields() {
+        return record(field("image_data_url", &CursorCapture::image_data_url),
+                      field("cursor_context", &CursorCapture::cursor_context));
+    }
 };
 
 // Pictures of windows, areas and monitors for models and pages. Our own windows are left out. From any
@@ -41,6 +54,7 @@ public:
     // The window meant; without one, or when it can't be pictured, the window at the point, else the area
     // around it.
     Result<std::string> capture_target_png(WindowId window, Point point, std::uint32_t radius);
+    Result<CursorCapture> capture_at_cursor(std::optional<std::uint32_t> radius); // without one: 200
 
     // Tells the Lens whether it lies on something light or dark, as the event "surface-theme".
     void tell_surface_theme(Events& events, Rect area);
