@@ -1,5 +1,6 @@
 #include "base/folder_walk.h"
 
+#include "base/all_cores.h"
 #include "base/descriptor.h"
 
 #include <sys/stat.h>
@@ -19,8 +20,6 @@ namespace zizo {
 namespace {
 
 using Kind = FolderEntry::Kind;
-
-std::size_t useful_threads() { return std::clamp<std::size_t>(std::thread::hardware_concurrency(), 1, 16); }
 
 // Lists one folder after the other without asking the system for anything but names and kinds.
 class FolderLister {
@@ -181,13 +180,6 @@ private:
 
 void walk_folders(const std::filesystem::path& root, const LookAtFolder& look, std::stop_token stop) {
     Walk(root, look).run(stop);
-}
-
-void on_all_cores(const std::function<void()>& work) {
-    std::vector<std::jthread> threads;
-    for (std::size_t count = 1; count < useful_threads(); ++count)
-        threads.emplace_back(work);
-    work();
 }
 
 } // namespace zizo

@@ -28,7 +28,4 @@ using LookAtFolder = std::function<FolderReport(
     const std::string& folder, std::span<const FolderEntry> entries, std::vector<std::string_view>& enter)>;
 void walk_folders(const std::filesystem::path& root, const LookAtFolder& look, std::stop_token stop);
 
-// Calls `work` once on each of as many threads as the machine can use, and returns when all are done.
-void on_all_cores(const std::function<void()>& work);
-
 } // namespace zizo

@@ -1,6 +1,7 @@
 #include "agent/tools/file_search.h"
 
 #include "agent/state/paths.h"
+#include "base/all_cores.h"
 #include "base/descriptor.h"
 #include "base/files.h"
 #include "base/folder_walk.h"
