@@ -130,7 +130,7 @@ RunningProgram::RunningProgram(const Options& options) : home_(options.home) {
                               {"no_proxy", ""},
                               {"QTWEBENGINE_REMOTE_DEBUGGING", std::to_string(debugging_port_)}});
     const ChildProcess::Streams streams{ChildProcess::Stream::nothing, ChildProcess::Stream::nothing,
-                                        ChildProcess::Stream::file, fmt::format("/proc/{}/fd/2", getpid())};
+                                        ChildProcess::Stream::file, home() / "program.log"};
     auto started = ChildProcess::start(spec_, streams);
     if (!started) throw std::runtime_error(started.error().sentence);
     process_.emplace(std::move(*started));

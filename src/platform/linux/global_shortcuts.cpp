@@ -177,11 +177,13 @@ private:
         return fail("Another program already uses this key combination.");
     }
 
+    // When this returns, another program can have it.
     void give_back(const Grab& grab) {
         if (!grab.code) return; // 0 would mean every key
+        xcb_void_cookie_t last{};
         for (const std::uint16_t locks : keyboard_->locks())
-            xcb_ungrab_key(connection_, grab.code, connection_.root(), grab.modifiers | locks);
-        xcb_flush(connection_);
+            last = xcb_ungrab_key_checked(connection_, grab.code, connection_.root(), grab.modifiers | locks);
+        Reply<xcb_generic_error_t>(xcb_request_check(connection_, last));
     }
 
     void take_events() {
@@ -213,15 +215,27 @@ private:
         if (pressed) pressed();
     }
 
-    // The same combinations, wherever their keys lie now.
+    // The same combinations, wherever their keys lie now. The server also tells changes that are none for us,
+    // as when the user goes from one keyboard to another, perhaps with the very press that we wait for: what
+    // stays is left alone.
     void keyboard_changed() {
         const std::lock_guard held(lock_);
-        for (const Grab& grab : grabs_)
-            give_back(grab);
-        keyboard_.emplace(connection_);
+        Keyboard changed(connection_);
+        std::vector<Grab*> moved;
         for (Grab& grab : grabs_) {
-            if (const auto again = take(grab); !again)
-                log("shortcuts", grab.combination.key + ": " + again.error().sentence);
+            const bool stays = changed.locks() == keyboard_->locks() &&
+                               grab.code == changed.code_of(grab.combination.key) &&
+                               grab.modifiers == changed.modifiers_of(grab.combination);
+            if (!stays) moved.push_back(&grab);
+        }
+        for (const Grab* grab : moved) {
+            give_back(*grab);
+            held_keys_.erase(grab->code);
+        }
+        keyboard_ = std::move(changed);
+        for (Grab* grab : moved) {
+            if (const auto again = take(*grab); !again)
+                log("shortcuts", grab->combination.key + ": " + again.error().sentence);
         }
     }
 
