@@ -12,10 +12,8 @@
 #include <QWebEngineScript>
 #include <QWebEngineScriptCollection>
 
-// The linker leaves resources of a static library out unless somebody asks for them, from outside of a namespace.
-static void ask_for_resources() { Q_INIT_RESOURCE(shell); }
-
-// In a library, the linker would leave out a resource that nobody names.
+// The linker leaves resources of a static library out unless somebody asks for them, from outside of a
+// namespace.
 static void take_page_script_along() { Q_INIT_RESOURCE(shell); }
 
 namespace zizo {
@@ -27,7 +25,6 @@ constexpr std::size_t most_kept_events = 10'000;
 constexpr auto stuck_after = std::chrono::seconds(1);
 
 QWebEngineScript page_script() {
-    ask_for_resources();
     take_page_script_along();
     QFile file(":/shell/page_script.js");
     file.open(QFile::ReadOnly);

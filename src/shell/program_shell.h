@@ -54,6 +54,7 @@ private:
     };
 
     void open(const WindowSpec& spec);
+    void load_pages();
     void call(const std::string& window, PageChannel::CallNumber number, std::string command,
               std::string arguments);
     void call_shell(const std::string& window, PageChannel::CallNumber number, std::string command,

@@ -118,26 +118,12 @@ void Window::toggle_maximized() {
 
 void Window::drag() {
     placed_by_us_ = {};
-    if (windowHandle()->startSystemMove())
-        let_page_see_release();
-    else
-        begin_own_drag({});
+    if (!windowHandle()->startSystemMove()) begin_own_drag({});
 }
 
 void Window::drag_edges(Qt::Edges edges) {
     if (!spec_.resizable || !edges) return;
-    if (windowHandle()->startSystemResize(edges))
-        let_page_see_release();
-    else
-        begin_own_drag(edges);
-}
-
-// The window manager takes the pointer, and its release with it: to the page the button would stay down.
-void Window::let_page_see_release() {
-    const QPointF outside(-1, -1);
-    QMouseEvent release(QEvent::MouseButtonRelease, outside, mapToGlobal(outside), Qt::LeftButton,
-                        Qt::NoButton, Qt::NoModifier);
-    QApplication::sendEvent(focusProxy(), &release);
+    if (!windowHandle()->startSystemResize(edges)) begin_own_drag(edges);
 }
 
 void Window::begin_own_drag(Qt::Edges edges) {

@@ -44,7 +44,6 @@ private:
     void note_move();
     void limit_user(QSize size);
     void begin_own_drag(Qt::Edges edges);
-    void let_page_see_release();
 
     const WindowSpec spec_;
     WindowHints& hints_;
