@@ -21,6 +21,15 @@ const shortcuts = [
     ["move", "Move the Pilot bar (while it is shown)", "Ctrl+Alt+Arrow keys", null],
 ] as const;
 
+let guard = {
+    mode: "standard",
+    deny: ["~/private/*", "run_command:*git push*"],
+    allow: ["run_command:npm test*"],
+    pre_tool: [{ tool: "write_file | edit_file", command: "~/bin/check-license", timeout_seconds: 0 }],
+    post_tool: [],
+    unrestricted: false,
+};
+
 const answers: Record<string, (args: any) => unknown> = {
     "plugin:app|version": () => "0.2.26",
     "plugin:window|is_maximized": () => false,
@@ -39,6 +48,8 @@ const answers: Record<string, (args: any) => unknown> = {
             available: !error,
             error,
         })),
+    guard_get: () => guard,
+    guard_set: ({ config }) => (guard = config),
     set_conversation_id: () => null,
     send_chat: async ({ text }) => {
         await new Promise((done) => setTimeout(done, 800));

@@ -14,10 +14,7 @@ struct Missing {
 // The commands whose features are still to come. This list only gets shorter.
 const std::vector<Missing>& missing_commands() {
     static const std::vector<Missing> missing = {
-        // Runs and usage statistics
-        {"agent_active_runs", {}},
-        {"agent_cancel", {"source?: string"}},
-        {"agent_steer", {"source?: string", "text: string"}},
+        // Usage statistics
         {"analytics_track", {"name: string", "params?: unknown"}},
         // Account
         {"ensure_session", {}},
@@ -62,7 +59,6 @@ const std::vector<Missing>& missing_commands() {
         {"update_feed_version", {}},
         {"verify_session", {}},
         // Agent runs
-        {"agent_cancel_all", {}},
         {"agent_run",
          {"task: string", "x?: number", "y?: number", "source?: string", "autonomous?: boolean",
           "imageDataUrl?: string", "targetHwnd?: number", "live?: boolean", "voice?: boolean"}},
@@ -70,10 +66,6 @@ const std::vector<Missing>& missing_commands() {
         {"skill_delete", {"name: string"}},
         {"skill_save", {"name: string", "description: string", "body: string"}},
         {"skills_list", {}},
-        // Safety
-        {"agent_confirm", {"requestId: string", "approved: boolean"}},
-        {"guard_get", {}},
-        {"guard_set", {"config: GuardConfig"}},
         // Jobs and memory of the agent
         {"agent_job_output", {"jobId: string"}},
         {"agent_job_stop", {"jobId: string"}},
@@ -184,6 +176,7 @@ std::vector<Command> not_yet() {
 void add_commands(CommandTable& table, Services& services) {
     add_window_commands(table, services);
     add_screen_commands(table, services);
+    add_agent_commands(table, services);
     table.add("not yet", not_yet());
 }
 

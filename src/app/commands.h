@@ -10,5 +10,6 @@ void add_commands(CommandTable& table, Services& services);
 
 void add_window_commands(CommandTable& table, Services& services);
 void add_screen_commands(CommandTable& table, Services& services);
+void add_agent_commands(CommandTable& table, Services& services);
 
 } // namespace zizo

@@ -6,6 +6,7 @@ import type {
     GuardConfig,
     MeetingProfile,
     ShortcutInfo,
+    ShownGuardConfig,
     WindowPrefs,
 } from "./records";
 
@@ -89,7 +90,7 @@ export interface Commands {
     verify_session(): unknown;
 
     // Agent runs
-    agent_cancel_all(): void;
+    agent_cancel_all(): number;
     agent_run(args: {
         task: string;
         x?: number;
@@ -109,8 +110,8 @@ export interface Commands {
 
     // Safety
     agent_confirm(args: { requestId: string; approved: boolean }): boolean;
-    guard_get(): unknown;
-    guard_set(args: { config: GuardConfig }): unknown;
+    guard_get(): ShownGuardConfig;
+    guard_set(args: { config: GuardConfig }): GuardConfig;
 
     // What the agent keeps: jobs and memory
     agent_job_output(args: { jobId: string }): unknown;

@@ -26,6 +26,25 @@ export interface AgentProgress {
     request_id?: string;
 }
 
+export interface HookCfg {
+    tool: string; // names joined by "|", or "*"
+    command: string;
+    timeout_seconds: number; // 0: the usual limit
+}
+
+export interface GuardConfig {
+    mode: "standard" | "read_only" | "approve";
+    deny: string[];
+    allow: string[];
+    pre_tool: HookCfg[];
+    post_tool: HookCfg[];
+    unrestricted: boolean;
+}
+
+export interface ShownGuardConfig extends GuardConfig {
+    unreadable_file?: string; // the user's own settings lie there and do not hold
+}
+
 export interface ChatReply {
     text: string;
     conversation_id: string | null;
@@ -35,5 +54,4 @@ export interface ChatReply {
 export type ChatMsg = object;
 export type ConfigUpdate = object;
 export type GlassRect = object;
-export type GuardConfig = object;
 export type MeetingProfile = object;

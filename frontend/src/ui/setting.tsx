@@ -11,10 +11,11 @@ export interface SettingRow {
     why?: string; // one line that explains, or says why it cannot be had
     control?: ReactNode;
     missing?: boolean; // not possible on this system
+    below?: ReactNode; // what needs the whole width: a list, an editor
 }
 
 // A row of settings. The control inside is named by the row.
-export function Setting({ name, why, control, missing }: SettingRow) {
+export function Setting({ name, why, control, missing, below }: SettingRow) {
     const id = useId();
     const label = useMemo(
         () => ({
@@ -43,6 +44,7 @@ export function Setting({ name, why, control, missing }: SettingRow) {
                     <RowLabelContext.Provider value={label}>{control}</RowLabelContext.Provider>
                 )}
             </div>
+            {below && <div className="below">{below}</div>}
         </div>
     );
 }

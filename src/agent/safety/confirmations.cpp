@@ -49,7 +49,7 @@ bool Confirmations::request_user_confirmation(std::string_view run_id, std::stri
     return approved.value_or(false);
 }
 
-bool Confirmations::agent_confirm(std::string_view request_id, bool approved) {
+bool Confirmations::agent_confirm(const std::string& request_id, bool approved) {
     const std::lock_guard held(lock_);
     const auto question = waiting_.find(request_id);
     return question != waiting_.end() && question->second.send(approved);

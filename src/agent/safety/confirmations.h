@@ -22,7 +22,7 @@ public:
     // Shows the question and waits. No answer in time, and the end of the run, are a no.
     bool request_user_confirmation(std::string_view run_id, std::string_view question, std::stop_token stop);
     // False: the question has ended already.
-    bool agent_confirm(std::string_view request_id, bool approved);
+    bool agent_confirm(const std::string& request_id, bool approved);
 
     // Asks once in a task for each program that it wants to control. Fails with the sentence for the model.
     Result<> ensure_app_control_consent(const ToolCallContext& context, std::string_view process_name,

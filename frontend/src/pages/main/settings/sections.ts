@@ -1,8 +1,9 @@
-import { Info, Keyboard, type LucideIcon, PanelsTopLeft, SunMoon } from "lucide-react";
+import { Info, Keyboard, type LucideIcon, PanelsTopLeft, ShieldCheck, SunMoon } from "lucide-react";
 import type { ComponentType } from "react";
 
 import type { SettingRow } from "../../../ui/setting";
 import { useAbout } from "./about";
+import { useAgentSafety } from "./agent-safety";
 import { useLook } from "./look";
 import { useShortcuts } from "./shortcuts";
 import { useWindowAndPrivacy } from "./window-and-privacy";
@@ -31,6 +32,13 @@ export const sections: readonly Section[] = [
         icon: Keyboard,
         about: "They work in every program.",
         useRows: useShortcuts,
+    },
+    {
+        id: "safety",
+        name: "Agent safety",
+        icon: ShieldCheck,
+        about: "What Zizo may do on this computer while it works for you.",
+        useRows: useAgentSafety,
     },
     { id: "look", name: "Look", icon: SunMoon, about: "For all windows of Zizo.", useRows: useLook },
     {

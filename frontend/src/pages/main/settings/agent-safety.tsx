@@ -1,0 +1,201 @@
+import "./agent-safety.css";
+
+import { X } from "lucide-react";
+import { useState } from "react";
+
+import type { HookCfg } from "../../../native/records";
+import { Button, IconButton } from "../../../ui/button";
+import { Segment, Switch } from "../../../ui/controls";
+import { Dialog } from "../../../ui/dialog";
+import { DraftField } from "../../../ui/draft-field";
+import { Badge, Lamp } from "../../../ui/marks";
+import type { SettingRow } from "../../../ui/setting";
+import { useGuard } from "./guard";
+
+const modes = [
+    { value: "standard", name: "Standard" },
+    { value: "approve", name: "Ask first" },
+    { value: "read_only", name: "Read only" },
+] as const;
+const meanings = {
+    standard: "Zizo works by itself, and asks before risky commands.",
+    approve: "Zizo asks before it changes a file or runs a command that changes something.",
+    read_only: "Zizo looks at files, windows and web pages, and changes nothing.",
+};
+
+interface ListProps<Value> {
+    values: readonly Value[];
+    onChange: (values: Value[]) => void;
+}
+
+// What is left without text goes away.
+function change<Value>({ values, onChange }: ListProps<Value>, index: number, value: Value | null) {
+    onChange(values.flatMap((old, other) => (other !== index ? [old] : value === null ? [] : [value])));
+}
+
+const orNone = (text: string) => (text.trim() ? text : null);
+
+function Remove({ onClick }: { onClick: () => void }) {
+    return (
+        <IconButton label="Remove" onClick={onClick}>
+            <X />
+        </IconButton>
+    );
+}
+
+// One rule a line; the last line takes a new one.
+function Rules({ example, ...list }: ListProps<string> & { example: string }) {
+    return (
+        <div className="rules">
+            {list.values.map((rule, index) => (
+                <div key={index}>
+                    <DraftField
+                        label="Rule"
+                        value={rule}
+                        onFinish={(text) => change(list, index, orNone(text))}
+                    />
+                    <Remove onClick={() => change(list, index, null)} />
+                </div>
+            ))}
+            <div>
+                <DraftField
+                    label="New rule"
+                    placeholder={`New rule, such as ${example}`}
+                    value=""
+                    onFinish={(text) => text.trim() && list.onChange([...list.values, text])}
+                />
+            </div>
+        </div>
+    );
+}
+
+function Hooks(list: ListProps<HookCfg>) {
+    return (
+        <div className="rules">
+            {list.values.map((hook, index) => (
+                <div key={index} className="hook">
+                    <DraftField
+                        label="Tools"
+                        data-tip="Names of tools with | between them, or * for all"
+                        value={hook.tool}
+                        onFinish={(tool) => change(list, index, { ...hook, tool: orNone(tool) ?? "*" })}
+                    />
+                    <DraftField
+                        label="Command"
+                        value={hook.command}
+                        onFinish={(command) =>
+                            change(list, index, orNone(command) === null ? null : { ...hook, command })
+                        }
+                    />
+                    <DraftField
+                        label="Seconds it may take"
+                        data-tip="Seconds it may take, 120 at most"
+                        inputMode="numeric"
+                        placeholder="15"
+                        value={hook.timeout_seconds ? String(hook.timeout_seconds) : ""}
+                        onFinish={(seconds) =>
+                            change(list, index, { ...hook, timeout_seconds: Number.parseInt(seconds) || 0 })
+                        }
+                    />
+                    <Remove onClick={() => change(list, index, null)} />
+                </div>
+            ))}
+            <div>
+                <DraftField
+                    label="New command"
+                    placeholder="New bash command"
+                    value=""
+                    onFinish={(command) =>
+                        command.trim() &&
+                        list.onChange([...list.values, { tool: "*", command, timeout_seconds: 0 }])
+                    }
+                />
+            </div>
+        </div>
+    );
+}
+
+function Unrestricted({ on, onChange }: { on: boolean; onChange: (on: boolean) => void }) {
+    const [asks, setAsks] = useState(false);
+    const answer = (unrestricted: boolean) => {
+        setAsks(false);
+        if (unrestricted) onChange(true);
+    };
+    return (
+        <>
+            <Switch on={on} onChange={(wanted) => (wanted ? setAsks(true) : onChange(false))} />
+            {asks && (
+                <Dialog
+                    title="Run every command?"
+                    onClose={() => answer(false)}
+                    answers={
+                        <>
+                            <Button onClick={() => answer(false)}>Keep the protection</Button>
+                            <Button kind="line" danger onClick={() => answer(true)}>
+                                Run every command
+                            </Button>
+                        </>
+                    }
+                >
+                    <p>
+                        Zizo then also runs commands that can delete your files or this system, and does not
+                        ask before. What you never allow stays forbidden.
+                    </p>
+                </Dialog>
+            )}
+        </>
+    );
+}
+
+export function useAgentSafety(): readonly SettingRow[] {
+    const [guard, set] = useGuard();
+    if (!guard) return [];
+    const lost: SettingRow = {
+        name: "Your rules cannot be read",
+        why: `None of them holds. They stay in ${guard.unreadable_file}, and beside it once you change something here.`,
+        control: <Badge mark={<Lamp state="failed" label="" />}>Damaged</Badge>,
+    };
+    return [
+        ...(guard.unreadable_file ? [lost] : []),
+        {
+            name: "What Zizo may do",
+            why: meanings[guard.mode] ?? meanings.standard,
+            control: <Segment options={modes} value={guard.mode} onChange={(mode) => set({ mode })} />,
+        },
+        {
+            name: "Unrestricted commands",
+            why: guard.unrestricted
+                ? "No command is refused or asked about. A wrong one can delete your files."
+                : "Commands that would destroy files or this system are refused, risky ones asked about.",
+            control: (
+                <Unrestricted on={guard.unrestricted} onChange={(unrestricted) => set({ unrestricted })} />
+            ),
+        },
+        {
+            name: "Never allow",
+            why: "Part of a command, path or web address; * stands for anything. Before a colon, the one tool it is for.",
+            below: <Rules values={guard.deny} onChange={(deny) => set({ deny })} example="~/private/*" />,
+        },
+        {
+            name: "Allow without asking",
+            why: "Written the same way. What you never allow stays forbidden.",
+            below: (
+                <Rules
+                    values={guard.allow}
+                    onChange={(allow) => set({ allow })}
+                    example="run_command:npm test*"
+                />
+            ),
+        },
+        {
+            name: "Run before a tool",
+            why: "Your own commands get the call as JSON. One that ends with exit code 2 stops it.",
+            below: <Hooks values={guard.pre_tool} onChange={(pre_tool) => set({ pre_tool })} />,
+        },
+        {
+            name: "Run after a tool",
+            why: "Zizo reads what they print.",
+            below: <Hooks values={guard.post_tool} onChange={(post_tool) => set({ post_tool })} />,
+        },
+    ];
+}

@@ -1,0 +1,21 @@
+#include "app/services.h"
+
+#include "agent/tools/download.h"
+#include "agent/tools/file_search.h"
+#include "agent/tools/files.h"
+#include "agent/tools/notify.h"
+#include "agent/tools/web.h"
+
+namespace zizo {
+
+Services::Services(Shell& shell) : shell(shell) {
+    add_file_tools(tools);
+    add_file_search_tools(tools);
+    add_undo_tool(tools, file_history);
+    add_web_tools(tools, backend, shell);
+    add_download_tool(tools, http);
+    add_notify_tool(tools, *notifications);
+    add_pause_tools(tools, confirmations);
+}
+
+} // namespace zizo
