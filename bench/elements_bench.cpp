@@ -1,0 +1,91 @@
+// Finding a control by its name among 2,000, against walking the tree with the accessibility library.
+
+#include "desktop/elements.h"
+#include "platform/user_activity.h"
+#include "support/accessible_desktop.h"
+
+#include <atspi/atspi.h>
+#include <fmt/format.h>
+
+#include <algorithm>
+
+namespace zizo {
+namespace {
+
+template<class Work>
+double best_milliseconds(Work work) {
+    double best = 1e9;
+    for (int round = 0; round < 5; ++round) {
+        const auto start = std::chrono::steady_clock::now();
+        work();
+        const std::chrono::duration<double, std::milli> taken = std::chrono::steady_clock::now() - start;
+        best = std::min(best, taken.count());
+    }
+    return best;
+}
+
+// Asks for what an ElementRecord holds, no more.
+int walk(AtspiAccessible* element) {
+    g_free(atspi_accessible_get_name(element, nullptr));
+    atspi_accessible_get_role(element, nullptr);
+    g_free(atspi_accessible_get_accessible_id(element, nullptr));
+    g_object_unref(atspi_accessible_get_state_set(element));
+    if (AtspiComponent* component = atspi_accessible_get_component_iface(element)) {
+        g_free(atspi_component_get_extents(component, ATSPI_COORD_TYPE_SCREEN, nullptr));
+        g_object_unref(component);
+    }
+    if (AtspiEditableText* field = atspi_accessible_get_editable_text_iface(element)) {
+        g_free(atspi_text_get_text(ATSPI_TEXT(field), 0, 1000, nullptr));
+        g_object_unref(field);
+    }
+    int seen = 1;
+    const int children = atspi_accessible_get_child_count(element, nullptr);
+    for (int place = 0; place < children; ++place) {
+        AtspiAccessible* child = atspi_accessible_get_child_at_index(element, place, nullptr);
+        if (!child) continue;
+        seen += walk(child);
+        g_object_unref(child);
+    }
+    return seen;
+}
+
+void measure() {
+    AccessibleDesktop desktop;
+    const OpenProgram program({TEST_MANY_CONTROLS}, "Many controls");
+    auto windows = desktop_windows();
+    auto accessibility = desktop_accessibility(*windows);
+    auto activity = desktop_user_activity();
+    auto input = desktop_input(*activity);
+    auto clipboard = desktop_clipboard();
+    Workers workers;
+    Keyboard keyboard(*input, *clipboard, *windows, workers);
+    Mouse mouse(*input);
+    AgentWindow agent_window(*windows);
+    Elements elements(*windows, *accessibility, agent_window, keyboard, mouse);
+    const auto finds = [&](const ElementQuery& query) {
+        const auto found = elements.find_elements(query);
+        return found && !found->empty();
+    };
+    const ElementQuery by_name{.query = "order 499"}, everything{};
+    if (!eventually([&] { return finds(by_name); })) return fmt::print("find_elements finds nothing\n");
+
+    atspi_init();
+    AtspiAccessible* all = atspi_get_desktop(0);
+    int seen = 0;
+    const double walked = best_milliseconds([&] {
+        atspi_accessible_clear_cache(all);
+        seen = walk(all);
+    });
+    const auto report = [&](const char* name, const ElementQuery& query) {
+        const double found = best_milliseconds([&] { finds(query); });
+        fmt::print("{} | {:.0f} ms, {:.2f} | 0.33 | walking {} elements with libatspi: {:.0f} ms\n", name,
+                   found, found / walked, seen, walked);
+    };
+    report("find_elements by name among 2,000", by_name);
+    report("find_elements without a name among 2,000", everything);
+}
+
+} // namespace
+} // namespace zizo
+
+int main() { zizo::measure(); }

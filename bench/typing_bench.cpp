@@ -1,0 +1,98 @@
+// 1,000 mixed characters typed into other programs.
+
+#include "base/text.h"
+#include "desktop/keyboard.h"
+#include "platform/user_activity.h"
+#include "support/accessible_desktop.h"
+
+#include <fmt/format.h>
+
+#include <functional>
+
+namespace zizo {
+namespace {
+
+std::string mixed_text() {
+    constexpr std::string_view lines[] = {
+        "Çà et là, où l'été naît: œuvre, Größe, señor, šťastný žluťoučký kůň, Łódź, Ærø.\n",
+        "Ξεσκεπάζω την ψυχοφθόρα βδελυγμία, ΑΒΓΔ ΕΖΗΘ, ώρα μηδέν.\n",
+        "🚀 👩‍💻 ❤️ 🎉 🐍 🔥 💡 🌍 👍🏽 😀\n",
+        "if (rows[i] != 'x' && n >= 0x1F) { s += \"\\t\" + `${n}`; } // <b>@me #1 50% ~^|_\n",
+    };
+    std::string text;
+    for (std::size_t line = 0; count_characters(text) < 1000; ++line)
+        text += lines[line % std::size(lines)];
+    return std::string(trim_end(first_characters(text, 999))) + ".";
+}
+
+class TypingBench {
+public:
+    void type_into(std::string_view name, const std::function<std::string()>& content) {
+        const auto start = std::chrono::steady_clock::now();
+        const auto typed = input_->type_text(text_);
+        const std::chrono::duration<double> taken = std::chrono::steady_clock::now() - start;
+        const bool whole = typed && eventually([&] { return content() == text_; });
+        fmt::print("{} characters typed into {} | {:.2f} s, {} | 1 s, whole | -\n", count_characters(text_),
+                   name, taken.count(), whole ? "whole" : "CHANGED");
+    }
+
+    std::string copied() {
+        (void)keyboard_.press_key_combo("ctrl+a");
+        (void)keyboard_.press_key_combo("ctrl+c");
+        return clipboard_->text().value_or("");
+    }
+
+    // The window of a browser comes before the page in it.
+    void wait_for_page() {
+        eventually([&] {
+            (void)keyboard_.type_unicode_text("x");
+            return copied().starts_with("x");
+        });
+        (void)keyboard_.press_key_combo("delete");
+    }
+
+private:
+    std::string text_ = mixed_text();
+    std::unique_ptr<DesktopWindows> windows_ = desktop_windows();
+    std::unique_ptr<UserActivity> activity_ = desktop_user_activity();
+    std::unique_ptr<Input> input_ = desktop_input(*activity_);
+    std::unique_ptr<Clipboard> clipboard_ = desktop_clipboard();
+    Workers workers_;
+    Keyboard keyboard_{*input_, *clipboard_, *windows_, workers_};
+};
+
+void measure() {
+    AccessibleDesktop desktop;
+    TestFolder folder;
+    setenv("XDG_CONFIG_HOME", folder.path().c_str(), 1);
+    setenv("LC_ALL", "C.UTF-8", 1);
+    TypingBench bench;
+    {
+        const OpenProgram editor({"mousepad", "--disable-server"}, "Mousepad");
+        bench.type_into("a GTK field", [&] { return bench.copied(); });
+    }
+    {
+        const OrderForm form(folder);
+        bench.type_into("a Qt field", [&] { return bench.copied(); });
+    }
+    {
+        const std::string file = (folder / "typed").string();
+        const OpenProgram terminal(
+            {"xterm", "-title", "Terminal", "-e", "stty -icanon -echo; cat > '" + file + "'"}, "Terminal");
+        bench.type_into("a terminal", [&] { return read_file(file).value_or(""); });
+    }
+    {
+        const OpenProgram browser(
+            {"chromium", "--no-sandbox", "--no-first-run", "--disable-gpu", "--password-store=basic",
+             "--user-data-dir=" + (folder / "browser").string(),
+             "--app=data:text/html,<title>Field</title><textarea autofocus rows=30 cols=90>"},
+            "Field");
+        bench.wait_for_page();
+        bench.type_into("a Chromium field", [&] { return bench.copied(); });
+    }
+}
+
+} // namespace
+} // namespace zizo
+
+int main() { zizo::measure(); }
