@@ -9,7 +9,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdlib>
-#include <filesystem>
+#include <limits.h>
 #include <limits>
 #include <map>
 #include <unistd.h>
@@ -17,13 +17,15 @@
 namespace zizo {
 
 std::string program_of_process(std::uint32_t process) {
-    if (process == 0) return {};
-    std::error_code error;
-    auto path = std::filesystem::read_symlink("/proc/" + std::to_string(process) + "/exe", error).string();
+    std::array<char, PATH_MAX> path;
+    const auto link = "/proc/" + std::to_string(process) + "/exe";
+    const auto length = readlink(link.c_str(), path.data(), path.size());
+    if (length <= 0) return {};
+    std::string_view program(path.data(), std::size_t(length));
     // So the kernel marks a program that was replaced by an update while it runs.
     constexpr std::string_view replaced = " (deleted)";
-    if (path.ends_with(replaced)) path.resize(path.size() - replaced.size());
-    return path.substr(path.rfind('/') + 1);
+    if (program.ends_with(replaced)) program.remove_suffix(replaced.size());
+    return std::string(program.substr(program.rfind('/') + 1));
 }
 
 namespace {
@@ -41,7 +43,9 @@ class XWindows : public DesktopWindows {
 public:
     std::vector<DesktopWindow> list() override {
         x_.discard_events();
-        return describe_all(is_managed() ? managed_windows() : windows_without_manager());
+        auto windows = describe_all(is_managed() ? managed_windows() : windows_without_manager());
+        remember_programs(windows);
+        return windows;
     }
 
     WindowId foreground() override {
@@ -141,35 +145,50 @@ private:
 
     std::vector<DesktopWindow> describe_all(std::span<const xcb_window_t> windows) {
         struct Questions {
-            xcb_get_property_cookie_t title, old_title, class_name, types, states, state;
+            xcb_get_property_cookie_t title, class_name, types, states;
         };
         // All are asked before the first answer is read: one way to the server and back for all windows.
         std::vector<Questions> asked;
         for (auto window : windows)
-            asked.push_back({ask(window, "_NET_WM_NAME"), ask(window, "WM_NAME"), ask(window, "WM_CLASS"),
-                             ask(window, "_NET_WM_WINDOW_TYPE"), ask(window, "_NET_WM_STATE"),
-                             ask(window, "WM_STATE")});
+            asked.push_back({ask(window, "_NET_WM_NAME"), ask(window, "WM_CLASS"),
+                             ask(window, "_NET_WM_WINDOW_TYPE"), ask(window, "_NET_WM_STATE")});
         const auto processes = processes_of(x_, windows);
 
-        std::map<std::uint32_t, std::string> programs;
+        const auto known_programs = programs();
         std::vector<DesktopWindow> described;
         for (std::size_t i = 0; i < windows.size(); ++i) {
             DesktopWindow window;
             window.id = windows[i];
             window.process = processes[i];
             window.title = text_of(answer(asked[i].title));
-            const auto old_title = answer(asked[i].old_title);
-            if (window.title.empty()) window.title = text_of(old_title);
+            if (window.title.empty()) window.title = text_of(answer(ask(windows[i], "WM_NAME")));
             window.class_name = class_in(answer(asked[i].class_name));
             window.part_of_desktop = is_part_of_desktop(numbers_of(answer(asked[i].types)));
-            window.minimized = is_minimized(answer(asked[i].states), numbers_of(answer(asked[i].state)));
+            window.minimized = is_minimized(windows[i], answer(asked[i].states));
             window.ours = window.process == std::uint32_t(getpid());
-            const auto [program, is_new] = programs.try_emplace(window.process);
-            if (is_new) program->second = program_of_process(window.process);
-            window.program = program->second;
+            const auto known = known_programs->find({window.id, window.process});
+            window.program =
+                known == known_programs->end() ? program_of_process(window.process) : known->second;
             described.push_back(std::move(window));
         }
         return described;
+    }
+
+    // To look up a process takes as long as all other questions about its window. So the names stay known as
+    // long as the same process has the same window, and are forgotten when the window is no longer listed.
+    using Programs = std::map<std::pair<WindowId, std::uint32_t>, std::string>;
+
+    std::shared_ptr<const Programs> programs() {
+        std::lock_guard lock(programs_lock_);
+        return programs_;
+    }
+
+    void remember_programs(const std::vector<DesktopWindow>& windows) {
+        auto programs = std::make_shared<Programs>();
+        for (const auto& window : windows)
+            programs->emplace(std::pair(window.id, window.process), window.program);
+        std::lock_guard lock(programs_lock_);
+        programs_ = std::move(programs);
     }
 
     // Two texts, each with a zero byte at its end: the instance and the class.
@@ -186,12 +205,12 @@ private:
         });
     }
 
-    // Older managers tell it only by the second, which also marks what lies on another workspace.
-    bool is_minimized(const Reply<xcb_get_property_reply_t>& states,
-                      const std::vector<std::uint32_t>& state) {
+    // Older managers tell it only by the second property, which also marks what lies on another workspace.
+    bool is_minimized(xcb_window_t window, const Reply<xcb_get_property_reply_t>& states) {
         constexpr std::uint32_t iconic = 3;
         if (states && states->type != XCB_ATOM_NONE)
             return std::ranges::count(numbers_of(states), x_.atom("_NET_WM_STATE_HIDDEN")) > 0;
+        const auto state = numbers_of(answer(ask(window, "WM_STATE")));
         return !state.empty() && state.front() == iconic;
     }
 
@@ -246,6 +265,8 @@ private:
     }
 
     XConnection x_;
+    std::mutex programs_lock_;
+    std::shared_ptr<const Programs> programs_ = std::make_shared<Programs>();
 };
 
 } // namespace
