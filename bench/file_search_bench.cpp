@@ -71,7 +71,8 @@ void measure() {
     write_sources(folder / "sources");
     write_names(folder / "names");
     ToolCalls calls;
-    add_file_search_tools(calls.tools);
+    const GuardSettings settings(std::nullopt);
+    add_file_search_tools(calls.tools, settings);
     const auto run = [](std::vector<std::string> command) {
         return [=] { [[maybe_unused]] const auto done = run_process({.arguments = command}); };
     };

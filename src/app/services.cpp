@@ -10,7 +10,7 @@ namespace zizo {
 
 Services::Services(Shell& shell) : shell(shell) {
     add_file_tools(tools);
-    add_file_search_tools(tools);
+    add_file_search_tools(tools, guard_settings);
     add_undo_tool(tools, file_history);
     add_web_tools(tools, backend, shell);
     add_download_tool(tools, http);

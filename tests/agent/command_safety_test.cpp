@@ -152,7 +152,10 @@ INSTANTIATE_TEST_SUITE_P(
         Judged{"python3 -c 'import shutil; shutil.rmtree(\"/home\")'", deletes_home},
         Judged{"python3 - <<E\nimport shutil\nshutil.rmtree('/var/data')\nE", deletes_by_path},
         Judged{"node -e 'fs.rmSync(os.homedir(), {recursive: true})'", deletes_home},
-        Judged{"perl -e 'exec qw(rm -rf /)'", deletes_home}, Judged{nested(100, "rm x"), unseen},
+        Judged{"perl -e 'exec qw(rm -rf /)'", deletes_home}, Judged{"f(){ f|f& };f", "refuse: a fork bomb"},
+        Judged{"vim -c ':!rm -rf ~'", deletes_home},
+        Judged{"git -C a push --force", "ask: force-pushing rewrites shared history"},
+        Judged{"find ~ -type f | xargs rm -f", deletes_by_path}, Judged{nested(100, "rm x"), unseen},
         Judged{doubled(40), unseen}));
 
 // Ordinary work is never in the way.

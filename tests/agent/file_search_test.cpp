@@ -17,7 +17,7 @@ using testing::UnorderedElementsAre;
 
 class FileSearch : public testing::Test, protected ToolCalls {
 protected:
-    FileSearch() { add_file_search_tools(tools); }
+    FileSearch() { add_file_search_tools(tools, settings); }
 
     void put(const std::string& name, std::string_view content = "") {
         EXPECT_TRUE(replace_file(home / name, content));
@@ -38,7 +38,17 @@ protected:
     }
 
     TestHome home;
+    GuardSettings settings{home / ".config"};
 };
+
+TEST_F(FileSearch, LeavesOutWhatTheUserForbids) {
+    put("plan.txt", "the plan");
+    put("private/plan.txt", "the other plan");
+    fs::create_symlink(home / "private" / "plan.txt", home / "plan-b.txt");
+    ASSERT_TRUE(settings.guard_set({.deny = {"~/private/*"}}));
+    EXPECT_EQ(search("plan"), "plan.txt:1: the plan");
+    EXPECT_THAT(found("plan"), UnorderedElementsAre("plan.txt"));
+}
 
 TEST_F(FileSearch, FindsFilesAndFoldersByName) {
     put("report.txt");

@@ -65,8 +65,9 @@ constexpr Names shells = {"sh",   "bash", "dash", "ash",  "zsh",   "ksh",
 constexpr Names terminals = {
     "xterm",         "x-terminal-emulator", "gnome-terminal", "konsole", "xfce4-terminal",
     "mate-terminal", "lxterminal",          "alacritty",      "kitty",   "foot"};
-constexpr Names interpreters = {"python", "perl", "ruby",  "node",    "nodejs", "deno", "bun",
-                                "php",    "lua",  "tclsh", "rscript", "awk",    "gawk", "mawk"};
+constexpr Names interpreters = {"python", "perl", "ruby", "node",  "nodejs",  "deno",
+                                "bun",    "php",  "lua",  "tclsh", "rscript", "awk",
+                                "gawk",   "mawk", "vim",  "nvim",  "vi",      "emacs"};
 constexpr Names tree_deletions = {"rmtree", "rm_rf",       "rm_r",           "rmSync",   "fs.rm",
                                   "rimraf", "remove_tree", "remove_dir_all", "RemoveAll"};
 constexpr Names downloaders = {"curl", "wget", "fetch", "aria2c"};
@@ -84,7 +85,7 @@ bool is_unseen(const ShellWord& program) {
     const std::string name = base_name(program.text);
     if (name == "[" || name == "[[") return false;
     return name.find_first_of("*?[") != std::string::npos ||
-           (!program.known && (name.empty() || name.find_first_of("$`(") != std::string::npos));
+           (!program.known && (name.empty() || name.find_first_of("$`({") != std::string::npos));
 }
 
 // Reads what a line runs, and what that runs.
@@ -155,14 +156,29 @@ private:
 
     void add_plain(const Place& place, Words words) {
         PlainCommand plain{.folder = place.folder};
-        if (!words.empty()) plain.program = base_name(words[0].text);
-        for (const ShellWord& word : words.subspan(std::min<std::size_t>(1, words.size())))
+        if (!words.empty()) {
+            plain.program = base_name(words[0].text);
+            words = words.subspan(1);
+        }
+        if (plain.program == "git") words = without_git_options(words);
+        for (const ShellWord& word : words)
             plain.arguments.push_back(word.text);
         for (const ShellWord& file : place.command.reads)
             plain.reads.push_back(file.text);
         for (const ShellWord& file : place.command.writes)
             plain.writes.push_back(file.text);
+        if (const ShellCommand* source = place.fed_by(); source && !source->words.empty())
+            plain.fed_by = base_name(source->words[0].text);
         result.commands.push_back(std::move(plain));
+    }
+
+    // "git -C folder push" is git push.
+    static Words without_git_options(Words words) {
+        static constexpr Names with_value = {"-C", "-c", "--git-dir", "--work-tree", "--namespace"};
+        while (!words.empty() && words[0].text.starts_with('-') && words[0].text != "--version")
+            words = words.subspan(
+                std::min<std::size_t>(is_one_of(words[0].text, with_value) ? 2 : 1, words.size()));
+        return words;
     }
 
     // env A=b nice -n 5 PROGRAM ...

@@ -13,6 +13,7 @@ struct PlainCommand {
     std::vector<std::string> arguments{};
     std::filesystem::path folder{};             // where it runs
     std::vector<std::string> reads{}, writes{}; // files that it is redirected from and to
+    std::string fed_by{};                       // the program whose output it reads
 
     std::string text() const; // on one line
 };

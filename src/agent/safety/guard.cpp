@@ -29,15 +29,6 @@ std::string_view role_of(std::string_view run_id) {
     return run_id.starts_with("sub:") ? run_id.substr(run_id.rfind(':') + 1) : std::string_view();
 }
 
-bool rule_covers_path(std::string_view rule, std::string_view tool, const fs::path& path) {
-    // "rm" must not deny all that lies in /home/arman. Whoever means a whole path writes a slash.
-    const auto home = user_folder(UserFolder::home);
-    const bool lies_at_home = home && path.string().starts_with(home->string() + "/");
-    if (lies_at_home && guard_rule_matches(rule, tool, "~" + path.string().substr(home->string().size())))
-        return true;
-    return (!lies_at_home || rule.contains('/')) && guard_rule_matches(rule, tool, path.string());
-}
-
 GuardVerdict check_deny_rules(const GuardConfig& config, const ToolCall& call, std::string_view subject,
                               const OtherNames& others) {
     for (const std::string& rule : config.deny) {
@@ -47,7 +38,7 @@ GuardVerdict check_deny_rules(const GuardConfig& config, const ToolCall& call, s
                                                     return guard_rule_matches(rule, call.name, name);
                                                 }) ||
                             std::ranges::any_of(others.paths, [&](const fs::path& path) {
-                                return rule_covers_path(rule, call.name, path);
+                                return guard_rule_matches_path(rule, call.name, path);
                             });
         if (denies)
             return fail(

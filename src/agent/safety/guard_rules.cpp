@@ -1,6 +1,7 @@
 #include "agent/safety/guard_rules.h"
 
 #include "base/text.h"
+#include "platform/folders.h"
 
 #include <algorithm>
 
@@ -71,6 +72,25 @@ bool guard_rule_matches(std::string_view rule, std::string_view tool, std::strin
         if (is_one_of(scope, tools)) return scope == tool && glob_match(pattern, subject);
     }
     return glob_match(rule, subject);
+}
+
+bool guard_rule_matches_path(std::string_view rule, std::string_view tool, const fs::path& path) {
+    // "rm" must not cover all that lies in /home/arman. Whoever means a whole path writes a slash.
+    const std::string whole = path.string();
+    const auto home = user_folder(UserFolder::home);
+    const bool lies_at_home = home && whole.starts_with(home->string() + "/");
+    if (lies_at_home && guard_rule_matches(rule, tool, "~" + whole.substr(home->string().size())))
+        return true;
+    return (!lies_at_home || rule.contains('/')) && guard_rule_matches(rule, tool, whole);
+}
+
+bool is_path_denied(const GuardConfig& config, std::string_view tool, const fs::path& path) {
+    if (config.deny.empty()) return false;
+    std::error_code unknown;
+    const fs::path real = fs::weakly_canonical(path, unknown);
+    return std::ranges::any_of(config.deny, [&](const std::string& rule) {
+        return guard_rule_matches_path(rule, tool, path) || guard_rule_matches_path(rule, tool, real);
+    });
 }
 
 bool glob_match(std::string_view written_pattern, std::string_view written_subject) {

@@ -1,5 +1,8 @@
 #pragma once
 
+#include "agent/safety/guard_settings.h"
+
+#include <filesystem>
 #include <string_view>
 
 namespace zizo {
@@ -8,6 +11,11 @@ namespace zizo {
 // "*:pattern" and a plain pattern all calls. The subject is what the call is about: its command, path or
 // address.
 bool guard_rule_matches(std::string_view rule, std::string_view tool, std::string_view subject);
+
+// The same for a file, under its whole path and under "~/...".
+bool guard_rule_matches_path(std::string_view rule, std::string_view tool, const std::filesystem::path& path);
+// For tools that come upon files by themselves. Links are followed.
+bool is_path_denied(const GuardConfig& config, std::string_view tool, const std::filesystem::path& path);
 
 // In any letter case. "*" stands for any run of characters; a pattern without one is looked for anywhere.
 bool glob_match(std::string_view pattern, std::string_view subject);

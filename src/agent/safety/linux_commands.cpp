@@ -139,7 +139,7 @@ bool changes_services(const PlainCommand& command) {
 
 bool writes_system_files(const PlainCommand& command) {
     static constexpr Names programs = {"tee", "ln", "install", "truncate", "touch", "dd"};
-    static constexpr Names folders = {"etc", "usr", "boot", "bin", "sbin", "lib", "lib64"};
+    static constexpr Names folders = {"etc", "usr", "boot", "bin", "sbin", "lib", "lib64", "proc", "sys"};
     const auto is_system_file = [&](std::string_view word) {
         const fs::path path = path_in(command.folder, word.substr(word.starts_with("of=") ? 3 : 0));
         return std::distance(path.begin(), path.end()) > 2 &&
@@ -156,6 +156,33 @@ bool ends_all_programs(const PlainCommand& command) {
     static constexpr Names programs = {"pkill", "killall"};
     if (command.program == "kill") return command.arguments.size() > 1 && command.arguments.back() == "-1";
     return is_one_of(command.program, programs) && has_switch(command, 'u', "--user");
+}
+
+// What `find` or `xargs` hands on, from a folder that is named by its path.
+bool deletes_found_files(const PlainCommand& command) {
+    static constexpr Names programs = {"rm", "shred", "unlink", "truncate"};
+    return is_one_of(command.program, programs) &&
+           std::ranges::any_of(command.arguments, [](std::string_view operand) {
+               return operand.ends_with("/…") && (operand.starts_with('/') || operand.starts_with('~'));
+           });
+}
+
+bool pushes_by_force(const PlainCommand& command) {
+    return command.program == "git" && first_operand(command) == "push" &&
+           std::ranges::any_of(command.arguments, [](std::string_view argument) {
+               return argument.starts_with('+') || argument == "--mirror";
+           });
+}
+
+// f() { f | f & }; f
+bool is_fork_bomb(const CommandLine& line) {
+    return std::ranges::any_of(line.commands, [&](const PlainCommand& command) {
+        const auto calls_itself = [&](const PlainCommand& other) {
+            return other.program == command.program && other.arguments.empty();
+        };
+        return command.fed_by == command.program && !command.program.empty() &&
+               std::ranges::count_if(line.commands, calls_itself) > 3;
+    });
 }
 
 struct Rule {
@@ -178,12 +205,14 @@ std::optional<std::string_view> destructive_on_linux(const CommandLine& line) {
         {"disk wipe", writes_to_disk},
         {"recursive delete of a drive, Windows, or your home folder", deletes_whole_drive_or_home},
     };
-    return first_reason(line, rules);
+    return is_fork_bomb(line) ? "a fork bomb" : first_reason(line, rules);
 }
 
 std::optional<std::string_view> risky_on_linux(const CommandLine& line) {
     static constexpr Rule rules[] = {
         {"running with administrator rights", becomes_administrator},
+        {"deleting a whole folder tree by path", deletes_found_files},
+        {"force-pushing rewrites shared history", pushes_by_force},
         {"changing everything in a drive or home folder", changes_all_of_drive_or_home},
         {"installing or removing a background service or scheduled task", changes_services},
         {"changing system files", writes_system_files},

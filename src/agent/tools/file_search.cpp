@@ -1,5 +1,6 @@
 #include "agent/tools/file_search.h"
 
+#include "agent/safety/guard_rules.h"
 #include "agent/state/paths.h"
 #include "base/all_cores.h"
 #include "base/descriptor.h"
@@ -44,7 +45,7 @@ bool is_searched_by_name(const std::string& folder) {
 }
 
 std::vector<std::string> find_files_walk(const fs::path& root, std::string_view name_contains,
-                                         std::stop_token stop) {
+                                         const GuardConfig& config, std::stop_token stop) {
     const TextFinder wanted(name_contains);
     std::vector<std::string> found;
     std::size_t looked_at = 0;
@@ -53,7 +54,9 @@ std::vector<std::string> find_files_walk(const fs::path& root, std::string_view 
                           std::vector<std::string_view>& enter) -> FolderReport {
         std::vector<std::string> matches;
         for (const auto& [name, kind] : entries) {
-            if (matches.size() < most_paths && wanted.found_in(name)) matches.push_back(joined(folder, name));
+            if (matches.size() < most_paths && wanted.found_in(name) &&
+                !is_path_denied(config, "find_files", joined(folder, name)))
+                matches.push_back(joined(folder, name));
             if (kind == Kind::folder && is_searched_by_name(joined(folder, name))) enter.push_back(name);
         }
         return [&found, &looked_at, count = entries.size(), matches = std::move(matches)]() mutable {
@@ -67,14 +70,15 @@ std::vector<std::string> find_files_walk(const fs::path& root, std::string_view 
     return found;
 }
 
-ToolOutcome find_files_tool(const ToolCallContext& context, const ToolArguments& arguments) {
+ToolOutcome find_files_tool(const ToolCallContext& context, const ToolArguments& arguments,
+                            const GuardConfig& config) {
     const auto name = arguments.trimmed("name_contains");
     if (!name) return tool_error("name_contains is required");
     const fs::path root = arguments.trimmed("root") ? fs::path(arguments.text("root"))
                                                     : user_folder(UserFolder::home).value_or("/");
 
     std::vector<std::string> matches;
-    for (const std::string& path : find_files_walk(root, *name, context.stop))
+    for (const std::string& path : find_files_walk(root, *name, config, context.stop))
         matches.push_back(to_valid_utf8(path));
     const std::size_t count = matches.size();
     return {.text = fmt::format("{} match(es)", count),
@@ -122,8 +126,7 @@ std::vector<FoundFile> files_below(const fs::path& root, std::stop_token stop) {
 // Reads files one after the other into the same memory.
 class FileReader {
 public:
-    // Nothing when it is no text, too large or not to be read. Only of large files it is made sure that they
-    // are text.
+    // Nothing when it is too large or cannot be read. It need not be text: only a large one is looked at first.
     std::string_view read(const FoundFile& file) {
         if (file.kind == Kind::other) return {};
         const Descriptor opened(::open(file.path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
@@ -181,7 +184,8 @@ bool has_extension(const fs::path& path, const std::string& extension) {
 }
 
 ContentSearch search_in_files_walk(const fs::path& folder, std::string_view query,
-                                   const std::string& extension, std::stop_token stop) {
+                                   const std::string& extension, const GuardConfig& config,
+                                   std::stop_token stop) {
     const TextFinder wanted(query);
     const std::vector<FoundFile> files = files_below(folder, stop);
     const std::size_t searched = std::min(files.size(), most_files);
@@ -196,6 +200,8 @@ ContentSearch search_in_files_walk(const fs::path& folder, std::string_view quer
             if (at >= searched) return;
             if (!extension.empty() && !has_extension(files[at].path, extension)) continue;
             lines_of[at] = matching_lines(files[at].path, reader.read(files[at]), wanted);
+            if (!lines_of[at].empty() && is_path_denied(config, "search_in_files", files[at].path))
+                lines_of[at].clear();
             found += lines_of[at].size();
         }
     });
@@ -219,12 +225,13 @@ std::string extension_filter(const ToolArguments& arguments) {
     return lower_case(extension);
 }
 
-ToolOutcome search_in_files_tool(const ToolCallContext& context, const ToolArguments& arguments) {
+ToolOutcome search_in_files_tool(const ToolCallContext& context, const ToolArguments& arguments,
+                                 const GuardConfig& config) {
     const auto folder = arguments.trimmed("folder"), query = arguments.trimmed("query");
     if (!folder || !query) return tool_error("search_in_files needs 'folder' and 'query'");
 
-    const auto [lines, stopped_early] =
-        search_in_files_walk(resolve_agent_path(*folder), *query, extension_filter(arguments), context.stop);
+    const auto [lines, stopped_early] = search_in_files_walk(
+        resolve_agent_path(*folder), *query, extension_filter(arguments), config, context.stop);
     if (lines.empty())
         return tool_ok(stopped_early
                            ? "No matches in the files scanned - narrow the folder or add an extension filter."
@@ -237,9 +244,13 @@ ToolOutcome search_in_files_tool(const ToolCallContext& context, const ToolArgum
 
 } // namespace
 
-void add_file_search_tools(ToolSet& tools) {
-    tools.add("find_files", find_files_tool);
-    tools.add("search_in_files", search_in_files_tool);
+void add_file_search_tools(ToolSet& tools, const GuardSettings& settings) {
+    tools.add("find_files", [&](const ToolCallContext& context, const ToolArguments& arguments) {
+        return find_files_tool(context, arguments, settings.load_guard_config());
+    });
+    tools.add("search_in_files", [&](const ToolCallContext& context, const ToolArguments& arguments) {
+        return search_in_files_tool(context, arguments, settings.load_guard_config());
+    });
 }
 
 } // namespace zizo
