@@ -78,8 +78,7 @@ struct Folder {
     std::vector<std::unique_ptr<Folder>> inner;
 };
 
-// The calling thread goes through the folders in order. Helpers run ahead and look at those that it will come
-// to.
+// The calling thread goes through the folders in order; helpers run ahead and look at what it will come to.
 class Walk {
 public:
     Walk(const std::filesystem::path& root, const LookAtFolder& look) : look_(look), root_(root) {}

@@ -8,8 +8,7 @@
 
 namespace zizo {
 
-// Short notes that the desktop shows in a corner. From any thread; a desktop that does not answer costs two
-// seconds.
+// Short notes that the desktop shows in a corner. From any thread; a mute one costs two seconds.
 class Notifications {
 public:
     virtual ~Notifications() = default;

@@ -17,10 +17,8 @@ constexpr Phrase phrases[] = {
     {"Run a Windows PowerShell command.", "Run a bash command."},
     {"The PowerShell command to run.", "The bash command to run."},
     {"Which shell runs it (Windows): powershell (default, 5.1), pwsh (PowerShell 7, only if [ENVIRONMENT] "
-     "says "
-     "installed), cmd for batch/DOS one-liners, wsl for Linux commands inside WSL (see [ENVIRONMENT] for "
-     "installed "
-     "distros). Ignored on macOS/Linux (bash).",
+     "says installed), cmd for batch/DOS one-liners, wsl for Linux commands inside WSL (see [ENVIRONMENT] "
+     "for installed distros). Ignored on macOS/Linux (bash).",
      "Which shell runs it: bash, unless this is pwsh (PowerShell 7, only if [ENVIRONMENT] says installed)."},
     {"powershell (default), pwsh (PowerShell 7), cmd, or wsl (Linux inside WSL). Ignored on macOS/Linux.",
      "bash, unless this is pwsh (PowerShell 7)."},

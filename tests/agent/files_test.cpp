@@ -1,6 +1,7 @@
 #include "agent/state/paths.h"
-#include "agent/tools/file_text.h"
+#include "agent/tools/changed_lines.h"
 #include "agent/tools/files.h"
+#include "base/file_text.h"
 #include "base/files.h"
 #include "support/test_home.h"
 #include "support/tool_calls.h"

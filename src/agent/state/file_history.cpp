@@ -190,9 +190,8 @@ ToolOutcome FileHistory::undo_edit_restore(std::string_view run_id, const ToolAr
     if (arguments.trimmed("path")) path = resolve_agent_path(arguments.text("path"));
     const auto found = newest_change(run_id, path);
     if (!found)
-        return tool_error(
-            "Nothing to undo: no snapshot exists for that file. (Only changes made with write_file / "
-            "edit_file / delete_file in the last 3 days are kept.)");
+        return tool_error("Nothing to undo: no snapshot exists for that file. (Only changes made with "
+                          "write_file / edit_file / delete_file in the last 3 days are kept.)");
     return undo(*found);
 }
 

@@ -28,8 +28,8 @@ struct Snap {
     bool operator==(const Snap&) const = default;
 };
 
-// What the agent changed with its file tools, so that it can be undone: the last 60 changes of a run, for
-// three days, also after a restart.
+// What the agent changed with its file tools, so that it can be undone: the last 60 changes of a run,
+// for three days, also after a restart.
 class FileHistory {
 public:
     explicit FileHistory(fs::path folder, Clock& clock = system_clock());

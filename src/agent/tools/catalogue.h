@@ -12,8 +12,7 @@ namespace zizo {
 // those that would be untrue on this desktop go through platform/wording.
 Json builtin_tool_declarations(const ToolSet& tools);
 
-// The JSON type that an argument of a built-in tool is declared with, like "integer"; empty when there is
-// none.
+// The JSON type that a built-in tool's argument is declared with, like "integer"; empty when there is none.
 std::string_view tool_param_type(std::string_view tool, std::string_view argument);
 
 } // namespace zizo

@@ -112,8 +112,7 @@ Report check_powershell(const fs::path& path, std::stop_token stop) {
     static constexpr const char* script =
         "$e=$null; "
         "[void][System.Management.Automation.Language.Parser]::ParseFile($env:CHECKED_FILE,[ref]$null,[ref]$"
-        "e); "
-        "$e | ForEach-Object { \"line $($_.Extent.StartLineNumber): $($_.Message)\" }";
+        "e); $e | ForEach-Object { \"line $($_.Extent.StartLineNumber): $($_.Message)\" }";
     const auto output =
         run_checker({.arguments = {"pwsh", "-NoProfile", "-NonInteractive", "-Command", script},
                      .environment = {{"CHECKED_FILE", path}}},
@@ -190,9 +189,8 @@ Json diagnostics_note(const DiagnosticsReport& report) {
             {"ok", false},
             {"problems", report.problems},
             {"note", report.note.value_or("")},
-            {"fix",
-             "Your edit left errors in this file. Fix them now (read_file the lines, then edit_file) before "
-             "moving on."}};
+            {"fix", "Your edit left errors in this file. Fix them now (read_file the lines, then edit_file) "
+                    "before moving on."}};
 }
 
 } // namespace

@@ -20,8 +20,7 @@ struct DiagnosticsReport {
 // none, or when it says nothing useful in time.
 std::optional<DiagnosticsReport> check_file_syntax(const std::filesystem::path& path, std::stop_token stop);
 
-// A tool that changes the file `path`, whose outcome then tells the model what it broke. Scratch files are
-// not checked.
+// A tool that changes the file `path`, and then tells the model what it broke. Scratch files are not checked.
 ToolSet::Tool checked_after(ToolSet::Tool edit);
 
 } // namespace zizo

@@ -1,8 +1,9 @@
 #include "agent/tools/files.h"
 
 #include "agent/state/paths.h"
+#include "agent/tools/changed_lines.h"
 #include "agent/tools/diagnostics.h"
-#include "agent/tools/file_text.h"
+#include "base/file_text.h"
 #include "base/files.h"
 #include "base/text.h"
 #include "platform/wording.h"
@@ -47,10 +48,10 @@ Result<std::string> read_text(const fs::path& path) {
     if (fs::is_directory(path, unknown))
         return fail(fmt::format("{} is a folder - use list_directory.", path.string()));
     if (const std::uint64_t size = size_of(path); size > largest_text)
-        return fail(fmt::format(
-            fmt::runtime(wording("{} is {} MB - too large to read whole; use search_in_files or a "
-                                 "command (Select-String / Get-Content -TotalCount).")),
-            path.string(), size / mebibyte));
+        return fail(
+            fmt::format(fmt::runtime(wording("{} is {} MB - too large to read whole; use search_in_files or "
+                                             "a command (Select-String / Get-Content -TotalCount).")),
+                        path.string(), size / mebibyte));
     const auto bytes = read_file(path, largest_text);
     if (!bytes) return fail(fmt::format("could not read {}: {}", path.string(), bytes.error().sentence));
     if (is_binary(*bytes)) return fail(fmt::format("{} is a binary file (no text to read).", path.string()));
@@ -89,26 +90,24 @@ ToolOutcome read_file_tool(const fs::path& path, const ToolArguments& arguments)
 // What was there before, as far as it matters: its text, if it is not too long to compare, and its encoding.
 struct Before {
     bool existed = false;
-    FileEncoding encoding;
-    std::optional<std::string> text;
+    FileEncoding::Kind encoding = FileEncoding::Kind::utf8;
+    std::optional<std::string> text{};
 };
 
 Before look_before_writing(const fs::path& path) {
-    Before before{.existed = is_there(path), .encoding = {}, .text = {}};
+    Before before{.existed = is_there(path)};
     if (!before.existed) before.text = "";
     if (const auto bytes = read_file(path, largest_text)) {
-        before.encoding = encoding_of(*bytes);
+        before.encoding = encoding_of(*bytes).kind;
         if (size_of(path) <= largest_text) before.text = decode_file_text(*bytes);
     }
     return before;
 }
 
-Result<> replace_text(const fs::path& path, std::string_view content, FileEncoding encoding) {
-    if (encoding.kind == FileEncoding::Kind::utf8) return replace_file(path, content);
-    static constexpr std::string_view mark = "\uFEFF";
-    const std::string marked =
-        encoding.mark_bytes > 0 && !content.starts_with(mark) ? std::string(mark) : std::string();
-    return replace_file(path, encode_file_text(marked + std::string(content), encoding.kind));
+Result<> replace_text(const fs::path& path, const std::string& content, FileEncoding::Kind kind) {
+    if (kind == FileEncoding::Kind::utf8) return replace_file(path, content);
+    const std::string mark = content.starts_with("\uFEFF") ? "" : "\uFEFF";
+    return replace_file(path, encode_file_text(mark + content, kind));
 }
 
 ToolOutcome written_file(const fs::path& path, std::string_view verb, bool created,
@@ -118,8 +117,7 @@ ToolOutcome written_file(const fs::path& path, std::string_view verb, bool creat
     if (!created_folder.empty()) message += fmt::format(" (Created the folder {}.)", created_folder.string());
     message += path_within_dir(path, agent_scratch_dir())
                    ? " This is your private scratch folder (deleted after the run) - write to an absolute "
-                     "path the user "
-                     "can see if they should keep it."
+                     "path the user can see if they should keep it."
                    : " Tell the user this exact path.";
     return {
         .text = fmt::format("{} {} ({} bytes)", verb, path.string(), size),
@@ -139,7 +137,7 @@ ToolOutcome write_file_tool(const fs::path& path, const ToolArguments& arguments
         if (failure) return could_not("create folder", parent, system_error_text(failure.value()));
         created_folder = parent;
     }
-    const Result<> done = append ? append_to_file(path, encode_file_text(content, before.encoding.kind))
+    const Result<> done = append ? append_to_file(path, encode_file_text(content, before.encoding))
                                  : replace_text(path, content, before.encoding);
     if (!done) return could_not("write", path, done.error().sentence);
 
@@ -183,15 +181,13 @@ ToolOutcome edit_file_tool(const fs::path& path, const ToolArguments& arguments)
     }
     const std::size_t count = count_occurrences(*before, old_text);
     if (count == 0)
-        return tool_error(
-            fmt::format("old_text was not found in {} - read_file it again and copy the snippet exactly "
-                        "(whitespace matters).",
-                        path.string()));
+        return tool_error(fmt::format("old_text was not found in {} - read_file it again and copy the "
+                                      "snippet exactly (whitespace matters).",
+                                      path.string()));
     if (count > 1 && !arguments.flag("replace_all"))
-        return tool_error(
-            fmt::format("old_text appears {} times in {} - include more surrounding lines to make it "
-                        "unique, or set replace_all.",
-                        count, path.string()));
+        return tool_error(fmt::format("old_text appears {} times in {} - include more surrounding lines to "
+                                      "make it unique, or set replace_all.",
+                                      count, path.string()));
 
     const std::string after = replace_all(*before, old_text, new_text);
     if (const auto done = replace_file(path, after); !done)

@@ -5,8 +5,8 @@
 namespace zizo {
 
 // read_file, write_file, edit_file, delete_file and list_directory. A changed file is whole at any moment,
-// and its syntax is checked (diagnostics.h). Undoing is the caller's (agent/state/file_history.h): before the
-// call.
+// and its syntax is checked (diagnostics.h). Who calls them asks agent/state/file_history.h for a copy
+// before.
 void add_file_tools(ToolSet& tools);
 
 } // namespace zizo

@@ -30,8 +30,7 @@ void remove_old_files(const fs::path& folder) {
 
 Result<fs::path> spill_folder() {
     fs::path folder = TRY(private_temporary_folder(folder_name));
-    // At the first use alone: what this program wrote stays as long as it runs, since a model may still read
-    // it.
+    // At the first use alone: while the program runs, a model may still read what it wrote.
     [[maybe_unused]] static const bool cleaned = (remove_old_files(folder), true);
     return folder;
 }
@@ -46,10 +45,9 @@ std::string file_name(std::string_view name) {
 }
 
 std::string pointer_to(const fs::path& file, std::string_view text) {
-    return fmt::format(
-        "[Full output: {} chars, saved to {} - read_file it with offset/limit to page through it, or "
-        "search_in_files to find something in it.]",
-        count_characters(text), file.string());
+    return fmt::format("[Full output: {} chars, saved to {} - read_file it with offset/limit to page through "
+                       "it, or search_in_files to find something in it.]",
+                       count_characters(text), file.string());
 }
 
 } // namespace

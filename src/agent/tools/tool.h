@@ -29,17 +29,18 @@ struct ToolCallContext {
     std::set<std::string>& consent; // programs that the user lets this run control
 };
 
-// Arguments as the model sent them. A value of the wrong type counts as absent: "30" is no number, 2.0 no count, and
-// only `true` switches something on.
+// Arguments as the model sent them. A value of the wrong type counts as absent: "30" is no number, 2.0 no
+// count, and only `true` switches something on.
 class ToolArguments {
 public:
     explicit ToolArguments(const Json& args) : args_(args) {}
 
-    std::string text(std::string_view key) const;                         // as it is, empty when absent
-    std::optional<std::string> trimmed(std::string_view key) const;       // none when blank
+    std::string text(std::string_view key) const;                   // as it is, empty when absent
+    std::optional<std::string> trimmed(std::string_view key) const; // none when blank
     bool flag(std::string_view key) const;
-    std::optional<std::uint64_t> count(std::string_view key) const;       // a non-negative integer
-    std::uint64_t count(std::string_view key, std::uint64_t otherwise, std::uint64_t least, std::uint64_t most) const;
+    std::optional<std::uint64_t> count(std::string_view key) const; // a non-negative integer
+    std::uint64_t count(std::string_view key, std::uint64_t otherwise, std::uint64_t least,
+                        std::uint64_t most) const;
     std::optional<double> number(std::string_view key) const;
     const Json* value(std::string_view key) const;
 
@@ -47,8 +48,8 @@ private:
     const Json& args_;
 };
 
-// The tools that this program can carry out. A feature adds its own when the program is built; what nobody added is not
-// offered to the model.
+// The tools that this program can carry out. A feature adds its own when the program is built; what
+// nobody added is not offered to the model.
 class ToolSet {
 public:
     using Tool = std::function<ToolOutcome(const ToolCallContext&, const ToolArguments&)>;

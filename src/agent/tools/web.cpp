@@ -179,9 +179,8 @@ Json ranked(std::vector<MergedResult> merged) {
 ToolOutcome web_search_many(BackendClient& backend, const ToolArguments& arguments, std::stop_token stop) {
     const auto queries = some_texts(arguments, "queries");
     if (queries.empty())
-        return tool_error(
-            "queries is required: 2-6 different phrasings or sub-questions, e.g. [\"X pricing 2026\", \"X "
-            "vs Y comparison\"].");
+        return tool_error("queries is required: 2-6 different phrasings or sub-questions, e.g. [\"X pricing "
+                          "2026\", \"X vs Y comparison\"].");
     auto replies =
         ask_all(queries, [&](const std::string& query) { return backend_search(backend, query, stop); });
 
@@ -198,12 +197,12 @@ ToolOutcome web_search_many(BackendClient& backend, const ToolArguments& argumen
         return tool_error("Every search failed: " + failed[0]["error"].get<std::string>());
 
     Json results = ranked(std::move(merged));
-    ToolOutcome outcome{
-        .text = fmt::format("{} unique results from {} searches", results.size(), queries.size()),
-        .data = {{"queries", queries},
-                 {"results", std::move(results)},
-                 {"note", "found_by = how many of your queries returned the page. Read the best ones in "
-                          "one call with web_fetch_many."}}};
+    ToolOutcome outcome{.text =
+                            fmt::format("{} unique results from {} searches", results.size(), queries.size()),
+                        .data = {{"queries", queries},
+                                 {"results", std::move(results)},
+                                 {"note", "found_by = how many of your queries returned the page. Read the "
+                                          "best ones in one call with web_fetch_many."}}};
     if (!failed.empty()) outcome.data["failed"] = std::move(failed);
     return outcome;
 }
@@ -238,12 +237,11 @@ ToolOutcome web_fetch_many(BackendClient& backend, const ToolArguments& argument
     if (pages.empty())
         return tool_error("None of the pages could be read: " + failed[0]["error"].get<std::string>());
 
-    ToolOutcome outcome{
-        .text = fmt::format("read {} of {} pages", pages.size(), urls.size()),
-        .data = {{"pages", std::move(pages)},
-                 {"note", "Excerpts are the start of each page. Where full_text_file is given, read_file "
-                          "it (offset/limit) or search_in_files it for the exact passage before quoting "
-                          "a number or a date."}}};
+    ToolOutcome outcome{.text = fmt::format("read {} of {} pages", pages.size(), urls.size()),
+                        .data = {{"pages", std::move(pages)},
+                                 {"note", "Excerpts are the start of each page. Where full_text_file is "
+                                          "given, read_file it (offset/limit) or search_in_files it for the "
+                                          "exact passage before quoting a number or a date."}}};
     if (!failed.empty()) outcome.data["failed"] = std::move(failed);
     return outcome;
 }

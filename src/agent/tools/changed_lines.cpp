@@ -1,0 +1,50 @@
+#include "agent/tools/changed_lines.h"
+
+#include "base/text.h"
+
+#include <algorithm>
+#include <span>
+#include <unordered_map>
+#include <vector>
+
+namespace zizo {
+
+namespace {
+
+// Equal lines get equal numbers.
+class NumberedLines {
+public:
+    std::vector<std::uint32_t> of(std::string_view text) {
+        std::vector<std::uint32_t> numbers;
+        for (const std::string_view line : split_lines(text))
+            numbers.push_back(numbers_.try_emplace(line, numbers_.size()).first->second);
+        return numbers;
+    }
+
+private:
+    std::unordered_map<std::string_view, std::uint32_t> numbers_;
+};
+
+std::size_t longest_common_subsequence(std::span<const std::uint32_t> left,
+                                       std::span<const std::uint32_t> right) {
+    std::vector<std::uint32_t> above(right.size() + 1), row(right.size() + 1);
+    for (const std::uint32_t line : left) {
+        for (std::size_t at = 0; at < right.size(); ++at)
+            row[at + 1] = line == right[at] ? above[at] + 1 : std::max(above[at + 1], row[at]);
+        std::swap(above, row);
+    }
+    return above.back();
+}
+
+} // namespace
+
+std::optional<ToolOutcome::ChangedLines> line_change_counts(std::string_view before, std::string_view after) {
+    constexpr std::size_t most_pairs = 4'000'000;
+    NumberedLines numbered;
+    const auto old_lines = numbered.of(before), new_lines = numbered.of(after);
+    if (!new_lines.empty() && old_lines.size() > most_pairs / new_lines.size()) return std::nullopt;
+    const std::size_t kept = longest_common_subsequence(old_lines, new_lines);
+    return ToolOutcome::ChangedLines{new_lines.size() - kept, old_lines.size() - kept};
+}
+
+} // namespace zizo
