@@ -69,7 +69,7 @@ TEST(ReplacingAFile, IsForTheOwnerAloneWhereAsked) {
     EXPECT_EQ(mode_of(folder / "state/file"), 0600u);
 }
 
-TEST(ReplacingAFile, LeavesTheOldOneWhenTheDiskIsFull) {
+TEST(WritingAFile, LeavesTheOldOneWhenTheDiskIsFull) {
     const TestFolder folder;
     ASSERT_TRUE(create_file(folder / "file", "old"));
 
@@ -79,10 +79,12 @@ TEST(ReplacingAFile, LeavesTheOldOneWhenTheDiskIsFull) {
     const auto signal_before = ::signal(SIGXFSZ, SIG_IGN);
     ::setrlimit(RLIMIT_FSIZE, &small);
     const auto saved = replace_file(folder / "file", std::string(5000, 'x'));
+    const auto appended = append_to_file(folder / "file", std::string(5000, 'x'));
     ::setrlimit(RLIMIT_FSIZE, &before);
     ::signal(SIGXFSZ, signal_before);
 
     EXPECT_EQ(saved.error().sentence, "File too large");
+    EXPECT_EQ(appended.error().sentence, "File too large");
     EXPECT_EQ(read_file(folder / "file"), "old");
     EXPECT_EQ(count_entries(folder.path()), 1u);
 }
