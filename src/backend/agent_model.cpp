@@ -5,6 +5,7 @@
 #include "base/clock.h"
 #include "base/encoding.h"
 #include "base/text.h"
+#include "net/event_stream.h"
 
 #include <fmt/format.h>
 
@@ -19,20 +20,14 @@ std::string failed_step(int status, std::string_view body, std::string_view wait
     return fmt::format("Agent step failed ({}){}: {}", status, wait, backend_error_text(status, body));
 }
 
-// An answer as it comes: lines of "data: {…}", each a piece, a failure or the end.
+// An answer as it comes: each event is a piece, a failure or the end.
 class AnswerStream {
 public:
     explicit AnswerStream(const std::function<void(std::string_view)>& on_piece) : on_piece_(on_piece) {}
 
     // False when nothing more is wanted.
     bool take(std::string_view bytes) {
-        unread_ += bytes;
-        std::size_t begin = 0;
-        for (std::size_t end; !finished_ && (end = unread_.find('\n', begin)) != std::string::npos;
-             begin = end + 1)
-            read_line(trim(std::string_view(unread_).substr(begin, end - begin)));
-        unread_.erase(0, begin);
-        return !finished_;
+        return events_.take(bytes, [this](std::string_view data) { return read(data); });
     }
 
     Result<std::string> answer() const {
@@ -42,12 +37,9 @@ public:
     }
 
 private:
-    void read_line(std::string_view line) {
-        constexpr std::string_view mark = "data:";
-        if (!line.starts_with(mark)) return;
-        const std::string data = to_valid_utf8(trim(line.substr(mark.size())));
+    bool read(std::string_view data) {
         const auto event = parse_json(data);
-        if (!event) return;
+        if (!event) return true;
         if (const auto piece = text_member(*event, "delta")) {
             answer_ += *piece;
             on_piece_(*piece);
@@ -60,10 +52,12 @@ private:
             answer_ = text_member(*event, "text").value_or(answer_);
             finished_ = true;
         }
+        return !finished_;
     }
 
     const std::function<void(std::string_view)>& on_piece_;
-    std::string unread_, answer_;
+    EventStream events_;
+    std::string answer_;
     std::optional<Failure> failure_;
     bool finished_ = false;
 };

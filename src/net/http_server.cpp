@@ -1,8 +1,8 @@
 #include "net/http_server.h"
 
-#include "base/encoding.h"
 #include "base/text.h"
 #include "net/loopback.h"
+#include "net/url.h"
 
 #include <boost/beast/http/parser.hpp>
 #include <boost/beast/http/string_body.hpp>
@@ -28,6 +28,8 @@ ServedRequest to_served(http::request<http::string_body>&& message) {
     ServedRequest request;
     request.method = std::string(message.method_string());
     request.target = std::string(message.target());
+    // Whoever takes us for a proxy sends the whole address.
+    if (const auto address = parse_url(request.target)) request.target = address->target;
     request.path = request.target.substr(0, request.target.find('?'));
     for (const auto& field : message)
         request.headers.push_back({std::string(field.name_string()), std::string(field.value())});
@@ -73,13 +75,7 @@ std::optional<std::string_view> ServedRequest::header(std::string_view name) con
 
 std::optional<std::string> ServedRequest::query(std::string_view key) const {
     if (path.size() == target.size()) return std::nullopt;
-    for (const std::string_view piece : split(std::string_view(target).substr(path.size() + 1), "&")) {
-        const std::string_view name = piece.substr(0, piece.find('='));
-        if (name != key) continue;
-        const std::string value(piece.substr(std::min(piece.size(), name.size() + 1)));
-        return to_valid_utf8(percent_decode(replace_all(value, "+", " ")));
-    }
-    return std::nullopt;
+    return form_value(std::string_view(target).substr(path.size() + 1), key);
 }
 
 Result<ServedRequest> read_request(Socket& socket, const HttpServer::Options& options, std::stop_token stop) {

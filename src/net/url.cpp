@@ -1,5 +1,6 @@
 #include "net/url.h"
 
+#include "base/encoding.h"
 #include "base/text.h"
 
 #include <curl/curl.h>
@@ -55,6 +56,16 @@ std::optional<Url> resolve_url(const std::string& base, const std::string& link)
         url.target += "?" + query;
     url.text = link.empty() ? base : part(parts.get(), CURLUPART_URL);
     return url;
+}
+
+std::optional<std::string> form_value(std::string_view form, std::string_view key) {
+    for (const std::string_view piece : split(form, "&")) {
+        const std::string_view name = piece.substr(0, piece.find('='));
+        if (name != key) continue;
+        const std::string value(piece.substr(std::min(piece.size(), name.size() + 1)));
+        return to_valid_utf8(percent_decode(replace_all(value, "+", " ")));
+    }
+    return std::nullopt;
 }
 
 } // namespace zizo

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 
 namespace zizo {
 
@@ -20,5 +21,8 @@ struct Url {
 std::optional<Url> parse_url(const std::string& text);
 // Where a link on the page `base` leads.
 std::optional<Url> resolve_url(const std::string& base, const std::string& link);
+
+// A decoded value of a query or a sent form ("name=Ann+B&city=…"): the first of that key.
+std::optional<std::string> form_value(std::string_view form, std::string_view key);
 
 } // namespace zizo

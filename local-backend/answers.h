@@ -1,0 +1,46 @@
+#pragma once
+
+#include "base/json.h"
+#include "models/completion.h"
+
+#include <atomic>
+#include <functional>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <string_view>
+
+namespace zizo {
+
+// What answers the user: a model on a chat-completions server, or without one a few rules (rules.h).
+class Answers {
+public:
+    struct Model {
+        CompletionServer server;
+        std::string name; // empty: the server has only one
+    };
+    Answers(HttpClient& http, std::optional<Model> model);
+
+    // The conversation holds a role, a content and perhaps a picture (a data URL) for each message, the last
+    // one to be answered. `known` is what the model should know of the user and the web.
+    Result<std::string> chat(const Json& conversation, std::string_view known, std::stop_token stop);
+
+    // One model turn of the agent: an object with its `parts`, `promptVersion` and `modelUsed`.
+    Result<Json> agent_step(const Json& request, std::stop_token stop);
+    // A turn without tools, handed on as it comes.
+    Result<std::string> agent_answer(const Json& request,
+                                     const std::function<void(std::string_view)>& on_piece,
+                                     std::stop_token stop);
+
+private:
+    using OnPiece = std::function<void(std::string_view)>;
+    // `messages` makes them for a model with or without sight.
+    Result<Completion> ask(const std::function<std::vector<Json>(Sight)>& messages, const Json& tools,
+                           const OnPiece& on_piece, std::stop_token stop);
+
+    HttpClient& http_;
+    const std::optional<Model> model_;
+    std::atomic<bool> sees_ = true; // until the server refuses a picture
+};
+
+} // namespace zizo

@@ -1,0 +1,199 @@
+#include "backend/chat.h"
+#include "base/encoding.h"
+#include "base/text.h"
+#include "local-backend/endpoints.h"
+#include "local-backend/personal.h"
+
+#include <charconv>
+
+namespace zizo {
+
+namespace {
+
+constexpr std::string_view gone = "There is no such conversation.";
+
+// A request's "limit"; without one there is none.
+std::int64_t limit_of(const Call& call) {
+    const std::string given = call.request.query("limit").value_or("");
+    std::int64_t limit = -1;
+    std::from_chars(given.data(), given.data() + given.size(), limit);
+    return limit;
+}
+
+std::string title_of(std::string_view text) {
+    const auto lines = split_lines(trim(text));
+    return lines.empty() ? "New chat" : truncate_ellipsis(trim(lines[0]), 60);
+}
+
+// ---- What is said is filed
+
+struct Entry {
+    std::optional<std::string> conversation; // none, or one that is gone: a new one
+    std::string asked, answered;
+    std::optional<std::string> picture{}; // a data URL
+    std::string app = "desktop", kind = "chat";
+};
+
+Result<std::string> existing_or_new(const Call& call, const Entry& entry, const std::string& now) {
+    const Json known =
+        TRY(call.database().run("SELECT id FROM conversation WHERE id = ? AND account = ? AND NOT deleted",
+                                {entry.conversation ? Json(*entry.conversation) : Json(), call.account}));
+    if (!known.empty()) return *entry.conversation;
+    const std::string id = random_uuid();
+    TRY(call.database().run(
+        "INSERT INTO conversation (id, account, title, app, kind, created_at, updated_at, change) "
+        "VALUES (?, ?, ?, ?, ?, ?, ?, 0)",
+        {id, call.account, title_of(entry.asked), entry.app, entry.kind, now, now}));
+    return id;
+}
+
+// Every change gets a number, so that a program can ask for what came after the last one that it knows.
+constexpr std::string_view next_change = "(SELECT max(change) + 1 FROM conversation)";
+
+Result<std::string> file(const Call& call, const Entry& entry) {
+    const std::string now = utc_time_text(system_clock().now());
+    const Json id = TRY(call.database().as_a_whole([&] -> Result<Json> {
+        const std::string conversation = TRY(existing_or_new(call, entry, now));
+        constexpr std::string_view add =
+            "INSERT INTO message (id, conversation, role, content, picture, created_at) "
+            "VALUES (?, ?, ?, ?, ?, ?)";
+        TRY(call.database().run(add, {random_uuid(), conversation, "user", entry.asked,
+                                      entry.picture ? Json(*entry.picture) : Json(), now}));
+        TRY(call.database().run(add,
+                                {random_uuid(), conversation, "assistant", entry.answered, nullptr, now}));
+        TRY(call.database().run(
+            "UPDATE conversation SET updated_at = ?, change = " + std::string(next_change) + " WHERE id = ?",
+            {now, conversation}));
+        return conversation;
+    }));
+    return id.get<std::string>();
+}
+
+// ---- Endpoints
+
+// The last ones, in the order in which they were said.
+Result<Json> messages_of(const Call& call, const std::string& conversation, std::int64_t limit,
+                         std::string columns) {
+    return call.database().run("SELECT " + columns +
+                                   " FROM (SELECT message.*, message.rowid AS place FROM message "
+                                   "JOIN conversation ON conversation.id = message.conversation WHERE "
+                                   "conversation.id = ? AND account = ? "
+                                   "ORDER BY place DESC LIMIT ?) ORDER BY place",
+                               {conversation, call.account, limit});
+}
+
+// Helps the answer when a search service is connected and finds something.
+std::string found_on_the_web(const Call& call, const std::string& question) {
+    const OutsideService& search = call.services.outside.search;
+    if (search.url.empty()) return "";
+    const auto results = search_web(call.services.http, search, question, call.stop);
+    return results ? "Web search results:\n" + write_json_pretty(*results) + "\n" : "";
+}
+
+Result<Json> chat(const Call& call) {
+    const auto request = from_json_value<ChatRequest>(call.body);
+    if (!request) return refuse(400, "This is no chat message: " + request.error().sentence);
+    Json said = Json::array();
+    for (const ChatTurn& turn : request->messages)
+        said.push_back({{"role", turn.role}, {"content", turn.content}});
+    if (request->conversation_id)
+        said = TRY(messages_of(call, *request->conversation_id, 40, "role, content, picture"));
+    said.push_back({{"role", "user"}, {"content", request->user_text}});
+    if (request->image_data_url) said.back()["picture"] = *request->image_data_url;
+
+    TRY(learn_from(call, request->user_text));
+    std::string known = TRY(what_is_known(call, request->user_text));
+    if (request->web_search_needed) known += found_on_the_web(call, request->user_text);
+    const std::string answer = TRY(call.services.answers.chat(said, known, call.stop));
+    const std::string id =
+        TRY(file(call, {request->conversation_id, request->user_text, answer, request->image_data_url}));
+    return to_json_value(ChatResponse{true, answer, id});
+}
+
+// A piece of work that was done elsewhere.
+Result<Json> log_run(const Call& call) {
+    const auto task = text_member(call.body, "task");
+    if (!task) return refuse(400, "The task is missing.");
+    const std::string id = TRY(file(call, {text_member(call.body, "conversationId"), *task,
+                                           text_member(call.body, "result").value_or(""), std::nullopt,
+                                           text_member(call.body, "app").value_or("desktop"),
+                                           text_member(call.body, "kind").value_or("act")}));
+    return Json{{"conversationId", id}};
+}
+
+Result<Json> changed_since(const Call& call, std::int64_t change, std::int64_t limit) {
+    return call.database().run(
+        "SELECT id, title, app, kind, created_at, updated_at, "
+        "(SELECT count(*) FROM message WHERE conversation = conversation.id) AS message_count FROM "
+        "conversation "
+        "WHERE account = ? AND change > ? AND NOT deleted ORDER BY change DESC LIMIT ?",
+        {call.account, change, limit});
+}
+
+Result<Json> conversations(const Call& call) {
+    return Json{{"conversations", TRY(changed_since(call, -1, limit_of(call)))}};
+}
+
+Result<Json> changes(const Call& call) {
+    std::int64_t since = -1;
+    const std::string given = call.request.query("since").value_or("");
+    std::from_chars(given.data(), given.data() + given.size(), since);
+    return call.database().as_a_whole([&] -> Result<Json> {
+        const Json last =
+            TRY(call.database().run("SELECT coalesce(max(change), 0) AS change FROM conversation"));
+        Json deleted = Json::array();
+        for (const Json& row : TRY(call.database().run(
+                 "SELECT id FROM conversation WHERE account = ? AND ? BETWEEN 0 AND change - 1 AND deleted",
+                 {call.account, since}))) // who asks for the first time has nothing to delete
+            deleted.push_back(row["id"]);
+        return Json{{"now", std::to_string(last[0]["change"].get<std::int64_t>())},
+                    {"conversations", TRY(changed_since(call, since, -1))},
+                    {"deleted", deleted}};
+    });
+}
+
+Result<Json> messages(const Call& call) {
+    const Json known =
+        TRY(call.database().run("SELECT id FROM conversation WHERE id = ? AND account = ? AND NOT deleted",
+                                {call.argument, call.account}));
+    if (known.empty()) return refuse(404, std::string(gone));
+    return Json{
+        {"messages", TRY(messages_of(call, call.argument, limit_of(call), "id, role, content, created_at"))}};
+}
+
+Result<Json> delete_conversation(const Call& call) {
+    return call.database().as_a_whole([&] -> Result<Json> {
+        const Json found = TRY(call.database().run(
+            "UPDATE conversation SET deleted = 1, title = '', change = " + std::string(next_change) +
+                " WHERE id = ? AND account = ? AND NOT deleted RETURNING id",
+            {call.argument, call.account}));
+        if (found.empty()) return refuse(404, std::string(gone));
+        TRY(call.database().run("DELETE FROM message WHERE conversation = ?", {call.argument}));
+        return Json{{"success", true}};
+    });
+}
+
+Result<Json> stats(const Call& call) {
+    return Json{{"stats",
+                 TRY(call.database().run(
+                     "SELECT count(DISTINCT conversation.id) AS conversations, count(message.id) AS messages "
+                     "FROM conversation LEFT JOIN message ON message.conversation = conversation.id "
+                     "WHERE account = ? AND NOT deleted",
+                     {call.account}))[0]}};
+}
+
+} // namespace
+
+std::vector<Endpoint> conversation_endpoints() {
+    return {
+        {"POST", "/api/chat", For::signed_in, chat},
+        {"POST", "/api/agent/log", For::signed_in, log_run},
+        {"GET", "/api/history/conversations", For::signed_in, conversations},
+        {"GET", "/api/history/changes", For::signed_in, changes},
+        {"GET", "/api/history/stats", For::signed_in, stats},
+        {"GET", "/api/history/conversations/{}/messages", For::signed_in, messages},
+        {"DELETE", "/api/history/conversations/{}", For::signed_in, delete_conversation},
+    };
+}
+
+} // namespace zizo

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "base/clock.h"
+#include "base/json.h"
+#include "models/chat_completions.h"
+#include "net/http_client.h"
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace zizo {
+
+struct CompletionServer {
+    std::string url; // without the last "/chat/completions"
+    std::string key; // may be empty
+};
+
+struct Completion {
+    std::string text;
+    std::vector<CompletedCall> calls;
+    std::string model; // that answered, when the server tells
+    std::size_t reasoning_characters = 0;
+    std::optional<std::int64_t> completion_tokens{};
+};
+
+enum class CompletionPiece { reasoning, text };
+
+// Asks a chat-completions server and hands on its answer as it comes. `request` holds the messages and
+// whatever else the caller wants; a server that cannot stream answers at once. The limit is for each piece. A
+// refusal's sentence is the server's own words, whatever they look like.
+Result<Completion> complete_chat(HttpClient& http, const CompletionServer& server, Json request,
+                                 const std::function<void(CompletionPiece, std::string_view)>& on_piece,
+                                 std::stop_token stop, Milliseconds limit = 300s);
+
+} // namespace zizo
