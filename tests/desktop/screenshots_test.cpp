@@ -1,4 +1,6 @@
 #include "desktop/screenshots.h"
+#include "support/pretended_desktop.h"
+#include "support/pretended_screen.h"
 
 #include <gtest/gtest.h>
 
@@ -7,41 +9,6 @@
 
 namespace zizo {
 namespace {
-
-// Each look at it shows the next colour, the last one for ever. No colour: it can't be pictured.
-class ChangingScreen : public Screen {
-public:
-    explicit ChangingScreen(std::vector<std::optional<std::uint32_t>> colours)
-        : colours_(std::move(colours)) {}
-
-    std::vector<Monitor> monitors() override {
-        return {{"left", {-640, 0, 640, 480}, false}, {"main", {0, 0, 800, 600}, true}};
-    }
-    Point pointer() override { return {-10, 20}; }
-    Result<ScreenPicture> picture_of(Rect area, OurWindows) override {
-        const auto colour = colours_[std::min(looks++, colours_.size() - 1)];
-        if (!colour) return fail("no picture");
-        Pixels pixels({area.width, area.height});
-        std::fill_n(pixels.row(0), pixels.count(), *colour);
-        return ScreenPicture{pixels, area};
-    }
-    Result<ScreenPicture> picture_of(WindowId) override { return fail("window is gone"); }
-
-    std::size_t looks = 0;
-
-private:
-    std::vector<std::optional<std::uint32_t>> colours_;
-};
-
-class NoWindows : public DesktopWindows {
-public:
-    std::vector<DesktopWindow> list() override { return {}; }
-    WindowId foreground() override { return 0; }
-    WindowId at(Point) override { return 0; }
-    DesktopWindow describe(WindowId) override { return {}; }
-    std::optional<Rect> rect(WindowId) override { return {}; }
-    Result<> activate(WindowId) override { return fail("window is gone"); }
-};
 
 // Time passes only while somebody sleeps.
 class SleepersClock : public Clock {
@@ -80,8 +47,8 @@ TEST(Screenshots, wait_until_the_screen_has_come_to_rest) {
              Settling{"no screen", {std::nullopt}, 1500ms, 1, 150ms, false},
              Settling{"the screen leaves", {black, std::nullopt}, 1500ms, 2, 330ms, false},
          }) {
-        ChangingScreen screen(expected.colours);
-        NoWindows windows;
+        PretendedScreen screen(expected.colours);
+        PretendedWindows windows;
         ScreenCapture capture(screen, windows);
         SleepersClock clock;
         LastScreenshotRect last;
@@ -95,8 +62,8 @@ TEST(Screenshots, wait_until_the_screen_has_come_to_rest) {
 }
 
 TEST(Screenshots, end_with_the_run) {
-    ChangingScreen screen({white});
-    NoWindows windows;
+    PretendedScreen screen({white});
+    PretendedWindows windows;
     ScreenCapture capture(screen, windows);
     LastScreenshotRect last;
     std::stop_source run;

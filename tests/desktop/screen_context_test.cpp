@@ -1,0 +1,135 @@
+#include "base/json.h"
+#include "desktop/screen_context.h"
+#include "support/accessible_desktop.h"
+#include "support/pretended_desktop.h"
+#include "support/pretended_screen.h"
+#include "support/test_windows.h"
+
+#include <gmock/gmock.h>
+
+namespace zizo {
+namespace {
+
+using testing::HasSubstr;
+
+class OneElement : public PretendedControls {
+public:
+    AccessibleElement element;
+    std::vector<AccessibleElement> elements_at(std::span<const Point> points, Milliseconds,
+                                               std::stop_token) override {
+        return std::vector(points.size(), element);
+    }
+};
+
+class OneFolder : public FileManagers {
+public:
+    std::optional<std::filesystem::path> folder;
+    std::optional<std::filesystem::path> folder_in(WindowId) override { return folder; }
+};
+
+class ScreenContextTest : public testing::Test {
+protected:
+    PretendedScreen screen;
+    PretendedWindows windows;
+    OneElement controls;
+    OneFolder file_manager;
+    ScreenCapture capture{screen, windows};
+    ScreenContext context{screen, windows, controls, file_manager, capture};
+
+    void show_field(std::string name, std::string value) {
+        AccessibleNode field;
+        field.type = ControlType::edit;
+        field.name = std::move(name);
+        field.value = std::move(value);
+        field.box = {0, 0, 100, 20};
+        controls.nodes.push_back(std::move(field));
+    }
+};
+
+TEST_F(ScreenContextTest, tells_a_run_what_the_user_is_looking_at) {
+    const TestFolder folder;
+    windows.windows = {{.id = 1, .title = "Letter", .program = "soffice.bin"},
+                       {.id = 2, .title = "Weather", .program = "firefox-esr"}};
+    controls.element = {"Tomorrow", "  ", "link", "Forecast"};
+    show_field("Comment", "example.org/no");
+    show_field("Search with Zoo or enter address", "rain in Bern");
+    show_field("Search with Zoo or enter address", " example.org/weather ");
+    file_manager.folder = folder.path();
+    EXPECT_EQ(context.screen_context_block(2, {30, -40}, "[ENVIRONMENT]\nUser: ann"),
+              "[CURRENT SCREEN CONTEXT]\nApp under cursor: firefox-esr\nWindow under cursor: Weather\n"
+              "Cursor at: (30, -40)\nActually-focused app: soffice.bin\nActually-focused window: Letter\n"
+              "Element under cursor: link · Tomorrow\nBrowser tab URL: https://example.org/weather\n\n"
+              "[FOLDER CONTENTS - real directory listing, not a guess]\nPath: " +
+                  folder.path().string() + "\n0 items:\n\n\n[ENVIRONMENT]\nUser: ann");
+}
+
+TEST_F(ScreenContextTest, looks_past_our_own_panels) {
+    windows.windows = {{.id = 1, .title = "Zizo Lens", .program = "zizo", .ours = true}};
+    controls.element = {"Ask", "", "push button", ""};
+    EXPECT_EQ(context.screen_context_block(0, {1, 2}, "[ENVIRONMENT]"),
+              "[CURRENT SCREEN CONTEXT]\nApp under cursor: zizo\nWindow under cursor: Zizo Lens\nCursor at: "
+              "(1, 2)\n\n"
+              "[ENVIRONMENT]");
+}
+
+TEST_F(ScreenContextTest, says_which_part_of_the_screen_the_first_picture_shows) {
+    // The window can't be pictured, so the area where it stands is, as far as it lies on the monitor.
+    windows.windows = {{.id = 1, .title = "Film"}};
+    EXPECT_EQ(context.capture_target_window(1, {100, 100})->shows, (Rect{0, 0, 800, 600}));
+}
+
+TEST_F(ScreenContextTest, describes_the_place_of_the_pointer) {
+    windows.windows = {{.id = 1, .title = "Notes", .program = "mousepad"}};
+    controls.element = {"Text", "Milk", "text", ""};
+    EXPECT_EQ(
+        write_record(context.screen_facts()),
+        R"({"activeApp":"mousepad","activeWindow":"Notes","cursor":{"x":-10,"y":20},"elementName":"Text",)"
+        R"("elementRole":"text","elementValue":"Milk","foregroundApp":"mousepad","foregroundWindow":"Notes"})");
+
+    const TestFolder folder;
+    std::filesystem::create_directory(folder / "src");
+    ASSERT_TRUE(create_file(folder / "Cargo.toml"));
+    file_manager.folder = folder.path();
+    EXPECT_THAT(write_record(context.screen_facts()),
+                HasSubstr(R"("folder":{"entries":["src/","Cargo.toml"],"path":")" + folder.path().string() +
+                          R"(","tech":["Rust project"]})"));
+}
+
+TEST(ScreenContext, reads_the_texts_of_the_window_in_front) {
+    AccessibleDesktop desktop;
+    const TestFolder folder;
+    const OrderForm form(folder);
+    const auto screen = desktop_screen();
+    const auto windows = desktop_windows();
+    const auto accessibility = desktop_accessibility(*windows);
+    const auto file_managers = desktop_file_managers(*windows, *accessibility);
+    ScreenCapture capture(*screen, *windows);
+    ScreenContext context(*screen, *windows, *accessibility, *file_managers, capture);
+
+    std::string text;
+    EXPECT_TRUE(eventually([&] {
+        text = app_content_text(context.read_app_content());
+        return text.contains("- text: Customer\n") && text.contains("- text: Password\n");
+    })) << text;
+    EXPECT_TRUE(text.starts_with("[APP CONTENT - Order form (test_form)]\n- ")) << text;
+    EXPECT_FALSE(text.contains("open sesame"));
+    EXPECT_TRUE(context.capture_target_window(form.window(), {}));
+}
+
+TEST(FileManagers, tell_the_folder_that_their_window_shows) {
+    AccessibleDesktop desktop;
+    const TestFolder folder;
+    const auto windows = desktop_windows();
+    const auto accessibility = desktop_accessibility(*windows);
+    const auto file_managers = desktop_file_managers(*windows, *accessibility);
+    const OtherProgram program{{.title = folder.path().string() + " - File Manager", .class_name = "Thunar"},
+                               {.title = "No place - File Manager", .class_name = "Thunar"},
+                               {.title = folder.path().string() + " - Editor", .class_name = "Editor"}};
+    EXPECT_EQ(file_managers->folder_in(program.window(0)), folder.path());
+    EXPECT_FALSE(file_managers->folder_in(program.window(1)));
+    EXPECT_FALSE(file_managers->folder_in(program.window(2)));
+    EXPECT_FALSE(file_managers->folder_in(0));
+}
+
+} // namespace
+} // namespace zizo
