@@ -14,12 +14,6 @@ struct Missing {
 // The commands whose features are still to come. This list only gets shorter.
 const std::vector<Missing>& missing_commands() {
     static const std::vector<Missing> missing = {
-        // Usage statistics
-        {"analytics_track", {"name: string", "params?: unknown"}},
-        // Account
-        {"ensure_session", {}},
-        {"get_auth_state", {}},
-        {"sign_out", {}},
         // Chat, the Lens and the screen
         {"analyze_at_cursor", {"userQuestion?: string", "radius?: number"}},
         {"ask_about_hover",
@@ -29,35 +23,16 @@ const std::vector<Missing>& missing_commands() {
         {"ask_at_cursor", {}},
         {"collapse_overlay", {}},
         {"copy_text", {"text: string"}},
-        {"delete_conversation", {"id: string"}},
         {"expand_overlay", {"width?: number", "height?: number"}},
         {"get_ai_active", {}},
-        {"get_backend_url", {}},
-        {"get_conversation_messages", {"id: string", "limit?: number"}},
-        {"get_conversations", {"limit?: number"}},
-        {"get_history_changes", {"since?: string"}},
-        {"get_history_stats", {}},
-        {"get_mcp_servers", {}},
         {"hide_overlay", {}},
         {"install_kind", {}},
-        {"new_conversation", {}},
         {"open_in_main", {"conversationId?: string"}},
         {"overlay_pill_size", {"width: number", "height: number"}},
-        {"project_notes_append", {"project: string", "title: string", "text: string"}},
-        {"project_notes_read", {"project: string"}},
         {"resolve_mention",
          {"kind: string", "x?: number", "y?: number", "path?: string", "targetHwnd?: number"}},
-        {"send_chat", {"text: string", "imageDataUrl?: string", "webSearch?: boolean"}},
         {"set_ai_active", {"active: boolean"}},
-        {"set_backend_url", {"url: string"}},
-        {"set_conversation_id", {"id?: string"}},
-        {"set_mcp_servers", {"json: string"}},
-        {"sign_in_with_token", {"accessToken: string"}},
-        {"start_google_signin", {}},
-        {"test_backend", {}},
         {"toggle_ai_active", {}},
-        {"update_feed_version", {}},
-        {"verify_session", {}},
         // Agent runs
         {"agent_run",
          {"task: string", "x?: number", "y?: number", "source?: string", "autonomous?: boolean",
@@ -81,11 +56,9 @@ const std::vector<Missing>& missing_commands() {
         {"copilot_insert_cancel", {}},
         {"copilot_resize", {"width: number", "height: number"}},
         {"copilot_show", {}},
-        {"memory_api", {"method: string", "path: string", "body?: unknown"}},
         {"quill_apply", {"text: string"}},
         {"quill_hide", {}},
         {"quill_pending", {}},
-        {"writing_api", {"method: string", "path: string", "body?: unknown"}},
         // Meetings
         {"meeting_add_entry", {"speaker: string", "text: string"}},
         {"meeting_assist",
@@ -136,16 +109,9 @@ const std::vector<Missing>& missing_commands() {
         {"fs_create_file", {"path: string"}},
         {"fs_delete", {"path: string"}},
         {"fs_extract_text", {"path: string"}},
-        {"fs_file_info", {"path: string"}},
-        {"fs_home_dir", {}},
-        {"fs_list_dir", {"path: string"}},
         {"fs_open_default", {"path: string"}},
-        {"fs_parent_dir", {"path: string"}},
-        {"fs_read_data_url", {"path: string"}},
-        {"fs_read_text_file", {"path: string"}},
         {"fs_rename", {"from: string", "to: string"}},
         {"fs_reveal", {"path: string"}},
-        {"fs_search_files", {"root: string", "query: string", "limit?: number"}},
         {"fs_write_base64", {"path: string", "b64: string"}},
         {"fs_write_text_file", {"path: string", "content: string"}},
         {"git_diff_file", {"repoPath: string", "filePath: string"}},
@@ -177,6 +143,9 @@ void add_commands(CommandTable& table, Services& services) {
     add_window_commands(table, services);
     add_screen_commands(table, services);
     add_agent_commands(table, services);
+    add_account_commands(table, services);
+    add_chat_commands(table, services);
+    add_file_commands(table, services);
     table.add("not yet", not_yet());
 }
 

@@ -11,5 +11,8 @@ void add_commands(CommandTable& table, Services& services);
 void add_window_commands(CommandTable& table, Services& services);
 void add_screen_commands(CommandTable& table, Services& services);
 void add_agent_commands(CommandTable& table, Services& services);
+void add_account_commands(CommandTable& table, Services& services);
+void add_chat_commands(CommandTable& table, Services& services);
+void add_file_commands(CommandTable& table, Services& services);
 
 } // namespace zizo

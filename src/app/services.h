@@ -4,9 +4,14 @@
 #include "agent/safety/guard.h"
 #include "agent/state/file_history.h"
 #include "backend/backend_client.h"
+#include "backend/google_sign_in.h"
+#include "backend/session.h"
+#include "backend/usage_events.h"
 #include "base/workers.h"
+#include "chat/open_conversation.h"
 #include "desktop/screen_capture.h"
 #include "overlay/glass_regions.h"
+#include "platform/external_programs.h"
 #include "platform/folders.h"
 #include "platform/global_shortcuts.h"
 #include "platform/notifications.h"
@@ -23,6 +28,7 @@ namespace zizo {
 // it needs.
 struct Services {
     explicit Services(Shell& shell);
+    ~Services() { workers.finish(2s); } // nothing may use them any more
 
     Shell& shell;
     Workers workers;
@@ -38,6 +44,14 @@ struct Services {
 
     WindowPreferences preferences{app_data_dir(), shell, shell};
     Shortcuts shortcuts{*global_shortcuts, shell};
+
+    OpenConversation open_conversation;
+    Session session{backend, [this] { open_conversation.new_conversation(); }};
+    GoogleSignIn google_sign_in{session,
+                                {.sign_in_page = ZIZO_SIGN_IN_URL,
+                                 .client_id = ZIZO_SIGN_IN_CLIENT,
+                                 .open_in_browser = open_externally}};
+    UsageEvents usage_events{backend, preferences, workers, ZIZO_VERSION, app_data_dir()};
 
     ScreenCapture capture{*screen, *windows};
 

@@ -1,0 +1,44 @@
+#include "app/commands.h"
+#include "backend/account_data.h"
+#include "backend/mcp_servers.h"
+#include "backend/update_feed.h"
+
+namespace zizo {
+
+void add_account_commands(CommandTable& table, Services& services) {
+    auto& backend = services.backend;
+    auto& session = services.session;
+    table.add("account",
+              {
+                  command("ensure_session", Runs::on_workers, {}, session, &Session::ensure_session),
+                  command("get_auth_state", Runs::on_workers, {}, session, &Session::get_auth_state),
+                  command("sign_in_with_token", Runs::on_workers, {"accessToken"}, session,
+                          &Session::sign_in_with_token),
+                  command("sign_out", Runs::on_workers, {}, session, &Session::sign_out),
+                  command("start_google_signin", Runs::on_workers, {}, services.google_sign_in,
+                          &GoogleSignIn::start_google_signin),
+                  command("verify_session", Runs::on_workers, {}, session, &Session::verify_session),
+                  command("memory_api", Runs::on_workers, {"method", "path", "body"}, backend, &memory_api),
+                  command("writing_api", Runs::on_workers, {"method", "path", "body"}, backend, &writing_api),
+              });
+    table.add("backend",
+              {
+                  command("get_backend_url", Runs::at_once, {}, backend, &BackendClient::base_url),
+                  command("set_backend_url", Runs::at_once, {"url"},
+                          [](const std::string&) -> Result<> {
+                              return fail("The Rudi Ruru server can't be changed in this version.");
+                          }),
+                  command("test_backend", Runs::on_workers, {}, backend, &backend_health),
+                  command("get_mcp_servers", Runs::on_workers, {}, backend, &get_mcp_servers),
+                  command("set_mcp_servers", Runs::in_order, {"json"}, backend, &set_mcp_servers),
+                  command("update_feed_version", Runs::on_workers, {},
+                          [&](std::stop_token stop) {
+                              return update_feed_version(services.http, ZIZO_UPDATE_MANIFEST,
+                                                         std::move(stop));
+                          }),
+                  command("analytics_track", Runs::at_once, {"name", "params"}, services.usage_events,
+                          &UsageEvents::analytics_track),
+              });
+}
+
+} // namespace zizo

@@ -1,0 +1,51 @@
+#include "app/commands.h"
+#include "backend/history.h"
+#include "chat/project_notes.h"
+#include "chat/turn.h"
+
+namespace zizo {
+
+void add_chat_commands(CommandTable& table, Services& services) {
+    auto& backend = services.backend;
+    auto& open = services.open_conversation;
+    table.add("chat",
+              {
+                  command("set_conversation_id", Runs::at_once, {"id"}, open,
+                          &OpenConversation::set_conversation_id),
+                  command("new_conversation", Runs::at_once, {}, open, &OpenConversation::new_conversation),
+                  command("send_chat", Runs::on_workers, {"text", "imageDataUrl", "webSearch"},
+                          [&](const std::string& text, const std::optional<std::string>& image,
+                              std::optional<bool> web_search) -> Later<ChatReply> {
+                              return [&, turn = open.begin_turn(),
+                                      message = ChatMessage{text, image, web_search.value_or(false)}](
+                                         std::stop_token stop) {
+                                  return send_chat(backend, open, turn, message, std::move(stop));
+                              };
+                          }),
+              });
+    table.add(
+        "conversations",
+        {
+            command("get_conversations", Runs::on_workers, {"limit"}, backend, &backend_conversations),
+            command("get_conversation_messages", Runs::on_workers, {"id", "limit"}, backend,
+                    &backend_conversation_messages),
+            command("get_history_stats", Runs::on_workers, {}, backend, &backend_history_stats),
+            command("get_history_changes", Runs::on_workers, {"since"}, backend, &backend_history_changes),
+            command("delete_conversation", Runs::on_workers, {"id"},
+                    [&](const std::string& id, std::stop_token stop) -> Result<> {
+                        TRY(backend_delete_conversation(backend, id, std::move(stop)));
+                        open.forget(id);
+                        return {};
+                    }),
+        });
+    table.add("project notes",
+              {
+                  command("project_notes_read", Runs::on_workers, {"project"}, &project_notes_read),
+                  command("project_notes_append", Runs::in_order, {"project", "title", "text"},
+                          [](const std::string& project, const std::string& title, const std::string& text) {
+                              return project_notes_append(project, title, text);
+                          }),
+              });
+}
+
+} // namespace zizo

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "base/clock.h"
+#include "base/result.h"
+
+#include <filesystem>
+#include <string>
+
+// What the user saved for a project, in the project's own folder. The agent reads it when it works there.
+namespace zizo {
+
+Result<std::filesystem::path> project_notes_path(const std::string& project);
+
+// Empty when there are none, or none that can be read.
+Result<std::string> project_notes_read(const std::string& project);
+
+// Adds an entry with a title and the time. Answers the file's path.
+Result<std::string> project_notes_append(const std::string& project, const std::string& title,
+                                         const std::string& text, Clock& clock = system_clock());
+
+} // namespace zizo

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "backend/history.h"
+#include "base/workers.h"
+#include "chat/open_conversation.h"
+
+#include <optional>
+#include <stop_token>
+#include <string>
+
+namespace zizo {
+
+// The answer to whatever a page asks the model.
+struct ChatReply {
+    std::string text;
+    std::optional<std::string> conversation_id; // where the turn was filed
+
+    static constexpr auto fields() {
+        return record(field("text", &ChatReply::text), field("conversation_id", &ChatReply::conversation_id));
+    }
+};
+
+struct ChatMessage {
+    std::string text;
+    std::optional<std::string> image_data_url{};
+    bool web_search = false;
+};
+
+// One turn of a conversation with the backend's model, which keeps what was said.
+Result<ChatReply> send_chat(BackendClient& client, OpenConversation& open, const OpenConversation::Turn& turn,
+                            const ChatMessage& message, std::stop_token stop);
+
+// Files an agent's run in the user's history. Nobody waits for it, and nobody learns of a failure.
+void log_act_run_task(BackendClient& client, Workers& workers, AgentLogRequest run);
+
+} // namespace zizo

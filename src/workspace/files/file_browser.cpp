@@ -1,0 +1,200 @@
+#include "workspace/files/file_browser.h"
+
+#include "base/encoding.h"
+#include "base/file_text.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "platform/folders.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <array>
+#include <tuple>
+
+namespace zizo {
+
+namespace {
+
+constexpr std::array<std::string_view, 6> folders_of_tools = {"node_modules", ".git",         "target",
+                                                              "dist",         "dist-firefox", "__pycache__"};
+
+constexpr std::uint64_t largest_text = 32 * 1024 * 1024, largest_preview = 25 * 1024 * 1024;
+
+struct Kind {
+    std::string_view name;
+    std::vector<std::string_view> extensions;
+};
+
+const std::vector<Kind>& known_kinds() {
+    static const std::vector<Kind> kinds = {
+        {"image", {"png", "jpg", "jpeg", "gif", "webp", "bmp", "ico", "svg", "avif"}},
+        {"pdf", {"pdf"}},
+        {"docx", {"docx", "docm", "dotx", "dotm"}},
+        {"pptx", {"pptx", "pptm", "ppsx", "potx"}},
+        {"sheet", {"xlsx", "xlsm", "xlsb", "xls", "xla", "ods"}},
+        {"audio", {"mp3", "wav", "ogg", "oga", "m4a", "flac", "aac", "opus", "weba"}},
+        {"video", {"mp4", "webm", "mov", "mkv", "m4v", "ogv"}},
+    };
+    return kinds;
+}
+
+std::string extension_of(const fs::path& path) {
+    const std::string extension = path.extension().string();
+    return extension.empty() ? "" : lower_case(std::string_view(extension).substr(1));
+}
+
+std::string mime_type(const std::string& extension) {
+    if (extension == "pdf") return "application/pdf";
+    if (extension == "jpg") return "image/jpeg";
+    if (extension == "ico") return "image/x-icon";
+    if (extension == "svg") return "image/svg+xml";
+    const auto& images = known_kinds().front().extensions;
+    return std::ranges::count(images, extension) ? "image/" + extension : "application/octet-stream";
+}
+
+bool can_be_listed(const fs::path& folder) {
+    std::error_code error;
+    const fs::directory_iterator opened(folder, error);
+    return !error;
+}
+
+// None for what belongs to tools, for links that lead nowhere, and for what is neither file nor folder.
+std::optional<DirEntryInfo> classify_dir_entry(const fs::directory_entry& entry) {
+    std::error_code unknown;
+    DirEntryInfo info{entry.path().filename().string(), entry.path().string(), entry.is_directory(unknown)};
+    if (!info.is_dir) return entry.is_regular_file(unknown) ? std::optional(info) : std::nullopt;
+    const bool is_left_out =
+        is_one_of(info.name, folders_of_tools) || (entry.is_symlink(unknown) && !can_be_listed(entry.path()));
+    return is_left_out ? std::nullopt : std::optional(info);
+}
+
+// The system tells the entries in no order that anybody could follow.
+Result<std::vector<DirEntryInfo>> entries_by_name(const fs::path& folder) {
+    std::error_code error;
+    std::vector<std::pair<std::string, DirEntryInfo>> entries; // by their names in lower case
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
+        if (auto info = classify_dir_entry(*entry)) {
+            std::string key = lower_case(info->name);
+            entries.emplace_back(std::move(key), std::move(*info));
+        }
+    if (error && entries.empty()) return fail(system_error_text(error.value()));
+    std::ranges::sort(entries, {},
+                      [](const auto& entry) { return std::tie(entry.first, entry.second.name); });
+    std::vector<DirEntryInfo> sorted;
+    for (auto& [key, info] : entries)
+        sorted.push_back(std::move(info));
+    return sorted;
+}
+
+class Search {
+public:
+    Search(std::string query, std::size_t limit, std::stop_token stop)
+        : query_(std::move(query)), limit_(limit), stop_(std::move(stop)) {}
+
+    void walk(const fs::path& folder, int depth) {
+        constexpr int deepest = 8;
+        if (depth > deepest || is_over()) return;
+        auto entries = entries_by_name(folder);
+        if (!entries) return;
+        for (DirEntryInfo& entry : *entries) {
+            if (is_over()) return;
+            ++looked_at_;
+            const bool matches = lower_case(entry.name).contains(query_);
+            const fs::path path = entry.path;
+            const bool is_folder = entry.is_dir;
+            if (matches) found_.push_back(std::move(entry));
+            if (is_folder) walk(path, depth + 1);
+        }
+    }
+    std::vector<DirEntryInfo> take_found() { return std::move(found_); }
+
+private:
+    bool is_over() const {
+        constexpr std::size_t most_entries = 20'000;
+        return found_.size() >= limit_ || looked_at_ >= most_entries || stop_.stop_requested();
+    }
+
+    const std::string query_;
+    const std::size_t limit_;
+    const std::stop_token stop_;
+    std::size_t looked_at_ = 0;
+    std::vector<DirEntryInfo> found_;
+};
+
+std::unexpected<Failure> could_not(std::string_view what, const std::string& path, std::string_view reason) {
+    return fail(fmt::format("Could not {} {}: {}", what, path, reason));
+}
+
+bool reads_as_text(std::string_view head) {
+    if (head.starts_with("\xFF\xFE") || head.starts_with("\xFE\xFF")) return true;
+    constexpr int most_broken = 2;
+    return !head.contains('\0') && std::ranges::count(to_characters(head), U'\uFFFD') <= most_broken;
+}
+
+} // namespace
+
+Result<std::string> fs_home_dir() {
+    const auto home = user_folder(UserFolder::home);
+    if (!home) return fail("Could not determine your home directory.");
+    return home->string();
+}
+
+std::optional<std::string> fs_parent_dir(const std::string& path) {
+    fs::path child(path);
+    if (!child.has_filename()) child = child.parent_path(); // "a/b/" names the same folder as "a/b"
+    const fs::path parent = child.parent_path();
+    if (parent.empty() || parent == child) return std::nullopt;
+    return parent.string();
+}
+
+Result<std::vector<DirEntryInfo>> fs_list_dir(const std::string& path) {
+    auto entries = entries_by_name(path);
+    if (!entries) return could_not("open", path, entries.error().sentence);
+    std::ranges::stable_partition(*entries, &DirEntryInfo::is_dir);
+    return entries;
+}
+
+std::vector<DirEntryInfo> fs_search_files(const std::string& root, const std::string& query,
+                                          std::optional<std::uint32_t> limit, std::stop_token stop) {
+    if (is_blank(query)) return {};
+    Search search(lower_case(trim(query)), std::clamp(limit.value_or(30), 1u, 100u), std::move(stop));
+    search.walk(root, 0);
+    return search.take_found();
+}
+
+Result<FileInfo> fs_file_info(const std::string& path) {
+    std::error_code error;
+    if (fs::is_directory(path, error)) return fail(path + " is a folder");
+    const std::uint64_t size = error ? 0 : fs::file_size(path, error);
+    if (error) return could_not("open", path, system_error_text(error.value()));
+
+    const std::string extension = extension_of(path);
+    for (const Kind& kind : known_kinds())
+        if (std::ranges::count(kind.extensions, extension)) return FileInfo{size, std::string(kind.name)};
+
+    constexpr std::uint64_t looked_at = 8192;
+    const auto head = read_file(path, looked_at);
+    if (!head) return could_not("read", path, head.error().sentence);
+    return FileInfo{size, reads_as_text(*head) ? "text" : "binary",
+                    head->contains("\r\n") || decode_file_text(*head).contains("\r\n")};
+}
+
+Result<std::string> fs_read_text_file(const std::string& path) {
+    const auto bytes = read_file(path, largest_text + 1);
+    if (!bytes) return could_not("read", path, bytes.error().sentence);
+    if (bytes->size() > largest_text) return could_not("read", path, "it is larger than 32 MB.");
+    return decode_file_text(*bytes);
+}
+
+Result<std::string> fs_read_data_url(const std::string& path) {
+    std::error_code error;
+    const std::uint64_t size = fs::file_size(path, error);
+    if (error) return fail(system_error_text(error.value()));
+    if (size > largest_preview) return fail("Too large to preview (over 25 MB).");
+    const auto bytes = read_file(path, largest_preview);
+    if (!bytes) return could_not("read", path, bytes.error().sentence);
+    return fmt::format("data:{};base64,{}", mime_type(extension_of(path)), base64_encode(*bytes));
+}
+
+} // namespace zizo

@@ -1,0 +1,40 @@
+#include "base/files.h"
+#include "chat/project_notes.h"
+#include "support/test_clock.h"
+#include "support/test_folder.h"
+
+#include <gtest/gtest.h>
+
+namespace zizo {
+namespace {
+
+TEST(ProjectNotes, GrowByAnEntryEachTime) {
+    TestFolder folder;
+    TestClock clock;
+    const std::string project = "  " + folder.path().string() + "\n";
+    EXPECT_EQ(project_notes_read(project), "");
+
+    const std::string path = folder.path() / ".vedid-av" / "notes.md";
+    EXPECT_EQ(project_notes_append(project, " Prices ", "\n10 €\n", clock), path);
+    EXPECT_EQ(project_notes_append(project, " ", "Second", clock), path);
+    const std::string time = local_time_text(clock.now(), "%Y-%m-%d %H:%M");
+    EXPECT_EQ(project_notes_read(project),
+              "# Zizo notes\n\nThings saved with the Ask Zizo button for this project. The agent reads this "
+              "file.\n\n\n## Prices (" +
+                  time + ")\n\n10 €\n\n\n## Note (" + time + ")\n\nSecond\n");
+
+    ASSERT_TRUE(append_to_file(path, "\xFF"));
+    EXPECT_EQ(project_notes_read(project), "");
+}
+
+TEST(ProjectNotes, NeedAProjectAndAText) {
+    const std::string no_project = "Pick a project folder in Zuze Vuvurar first (Projects in the sidebar).";
+    for (const char* project : {"", "/dev/null", "/no/such/folder"}) {
+        EXPECT_EQ(project_notes_read(project).error().sentence, no_project);
+        EXPECT_EQ(project_notes_append(project, "", "text").error().sentence, no_project);
+    }
+    EXPECT_EQ(project_notes_append("", "", " \n").error().sentence, "Nothing to save.");
+}
+
+} // namespace
+} // namespace zizo

@@ -1,0 +1,67 @@
+#include "chat/turn.h"
+#include "support/scripted_backend.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+namespace zizo {
+namespace {
+
+class AConversation : public testing::Test {
+protected:
+    AConversation() { backend.sign_in(); }
+    Result<ChatReply> say(const std::string& text) {
+        return send_chat(backend.client, open, open.begin_turn(), {.text = text}, {});
+    }
+    std::string sent_conversation() {
+        return text_member(parse_json(backend.last_request().body).value(), "conversationId")
+            .value_or("none");
+    }
+
+    ScriptedBackend backend;
+    OpenConversation open;
+};
+
+TEST_F(AConversation, GoesOnWhereTheBackendFiledIt) {
+    backend.on("POST /api/chat", R"({"success":true,"text":"Hello","conversationId":"c1"})");
+    const auto reply = say("Hi");
+    ASSERT_TRUE(reply) << reply.error().sentence;
+    EXPECT_EQ(write_record(*reply), R"({"text":"Hello","conversation_id":"c1"})");
+    EXPECT_EQ(sent_conversation(), "none");
+
+    backend.on("POST /api/chat", R"({"success":false})");
+    EXPECT_EQ(write_record(*say("Again")), R"({"text":"","conversation_id":null})");
+    EXPECT_EQ(sent_conversation(), "c1");
+    EXPECT_EQ(open.current_conversation(), "c1");
+
+    backend.on("POST /api/chat", "", 500);
+    EXPECT_FALSE(say("And again"));
+    EXPECT_EQ(open.current_conversation(), "c1");
+}
+
+TEST_F(AConversation, IsNotLeftForALateAnswerToAnother) {
+    struct Case {
+        const char* what;
+        std::function<void()> meanwhile;
+        std::optional<std::string> afterwards;
+    };
+    const Case cases[] = {
+        {"stayed", [] {}, "late"},
+        {"went to another", [&] { open.set_conversation_id("other"); }, "other"},
+        {"began a new one", [&] { open.new_conversation(); }, std::nullopt},
+        {"deleted it", [&] { open.forget("first"); }, std::nullopt},
+        {"deleted another", [&] { open.forget("third"); }, "late"},
+    };
+    for (const Case& each : cases) {
+        open.set_conversation_id("first");
+        backend.on("POST /api/chat", [&](const ServedRequest&) {
+            each.meanwhile();
+            return ScriptedBackend::reply(R"({"success":true,"text":"","conversationId":"late"})");
+        });
+        ASSERT_TRUE(say("Hi"));
+        EXPECT_EQ(open.current_conversation(), each.afterwards) << each.what;
+    }
+}
+
+} // namespace
+} // namespace zizo
