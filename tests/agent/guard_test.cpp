@@ -189,14 +189,16 @@ TEST_F(AgentGuard, AsksBeforeItActsInApproveMode) {
     EXPECT_EQ(check("write_file", {{"path", "a.txt"}}), "");
 
     const auto asked = questions().size();
-    for (const char* line : {"npm test", "cd x && npm test -- a", "ls; npm test", "make && make install"})
+    for (const char* line :
+         {"npm test", "cd x && npm test -- a", "ls; npm test 2>&1", "make && make install"})
         EXPECT_EQ(command(line), "") << line;
     EXPECT_EQ(check("click", {{"x", 1}}), "");
     EXPECT_EQ(questions().size(), asked);
 
     command("npm test; touch a");
     command("npm test $(touch a)");
-    EXPECT_EQ(questions().size(), asked + 2) << "an allowed command brings others along";
+    command("npm test; echo x > a");
+    EXPECT_EQ(questions().size(), asked + 3) << "an allowed command brings others along";
 }
 
 TEST_F(AgentGuard, AsksBeforeRiskyCommands) {
@@ -224,6 +226,10 @@ TEST_F(AgentGuard, JudgesWhatIsTypedIntoAJob) {
     EXPECT_EQ(type("rm -r", false), "");
     EXPECT_THAT(type("f ~"), HasSubstr("Refused"));
     EXPECT_EQ(type("f x"), "");
+    set({.deny = {"~/secrets/*"}});
+    EXPECT_EQ(type("cat sec", false), "");
+    EXPECT_THAT(type("rets/key.env"), HasSubstr("deny rule"));
+    EXPECT_EQ(type("ret"), "");
     EXPECT_EQ(type("cd project"), "");
     EXPECT_EQ(type("rm -rf *"), "");
     EXPECT_EQ(type("cd .."), "");

@@ -22,6 +22,7 @@ namespace {
 using Names = std::string_view[];
 using Decision = CommandVerdict::Decision;
 
+constexpr Names with_commands = {"run_command", "job_start", "job_write"};
 constexpr std::size_t longest_unfinished_line = 64 * 1024;
 
 // A sub-agent's id ends in its role.
@@ -93,10 +94,13 @@ bool asks_in_approve_mode(const ToolCall& call, ToolOrigin origin) {
     return call.name == "run_command" && !is_read_only_command(call.name, call.args);
 }
 
-bool is_harmless(const GuardConfig& config, const std::string& command, const fs::path& folder) {
-    if (command.empty() || command.starts_with("cd ")) return true;
-    if (config.mode == "approve") return is_read_only_command("run_command", Json{{"command", command}});
-    return risky_command_reason(false, command, folder).decision == Decision::allow;
+bool is_harmless(const GuardConfig& config, const ShellCommand& command, const fs::path& folder) {
+    if (std::ranges::any_of(command.writes, [](const ShellWord& file) { return file.text != "/dev/null"; }))
+        return false;
+    const std::string text = command.text();
+    if (text.empty() || text.starts_with("cd ")) return true;
+    if (config.mode == "approve") return is_read_only_command("run_command", Json{{"command", text}});
+    return risky_command_reason(false, text, folder).decision == Decision::allow;
 }
 
 // An allowed command brings no others along: for "npm test*", "npm test; rm -rf ../x" is still asked about,
@@ -113,12 +117,11 @@ bool is_allowed(const GuardConfig& config, const ToolCall& call, std::string_vie
     };
 
     if (!any_rule_matches(subject, any_rule)) return false;
-    static constexpr Names with_commands = {"run_command", "job_start", "job_write"};
     if (!is_one_of(call.name, with_commands) || any_rule_matches(subject, names_several)) return true;
     const auto commands = read_shell_line(subject);
     return commands.size() < 2 || std::ranges::all_of(commands, [&](const ShellCommand& command) {
-               const std::string text = command.text();
-               return any_rule_matches(text, any_rule) || is_harmless(config, text, call_folder(call));
+               return any_rule_matches(command.text(), any_rule) ||
+                      is_harmless(config, command, call_folder(call));
            });
 }
 
@@ -133,13 +136,6 @@ GuardVerdict check_hooks(const GuardConfig& config, const ToolCallContext& conte
     return {};
 }
 
-// The reason to ask the user, or the refusal. None: nothing to fear.
-Result<std::string> risk_of(const GuardConfig& config, std::string_view command, const fs::path& folder) {
-    CommandVerdict verdict = risky_command_reason(config.unrestricted, command, folder);
-    if (verdict.decision == Decision::refuse) return fail(std::move(verdict.text));
-    return std::move(verdict.text);
-}
-
 // "bash -c ..." is no program to open but a command, and has to take the commands' road.
 GuardVerdict check_opened_program(const ToolCall& call) {
     const std::string target = text_member(call.args, "target").value_or("");
@@ -151,12 +147,23 @@ GuardVerdict check_opened_program(const ToolCall& call) {
         "\"{}\" is a command, and open_app opens programs and files only. Use run_command.", target));
 }
 
+// The reason to ask the user first, or none. Fails with the refusal.
+Result<std::string> find_risk(const GuardConfig& config, const ToolCall& call) {
+    if (call.name == "open_app") TRY(check_opened_program(call));
+    if (!is_one_of(call.name, with_commands)) return "";
+    CommandVerdict verdict = risky_command_reason(
+        config.unrestricted, call_subject(call, ToolOrigin::built_in), call_folder(call));
+    if (verdict.decision == Decision::refuse) return fail(std::move(verdict.text));
+    return std::move(verdict.text);
+}
+
 } // namespace
 
-GuardVerdict Guard::guard_check_call(const ToolCallContext& context, const ToolCall& call,
+GuardVerdict Guard::guard_check_call(const ToolCallContext& context, const ToolCall& made,
                                      ToolOrigin origin) {
     const GuardConfig config = settings_.load_guard_config();
     tell_of_lost_settings(context);
+    const ToolCall call = made.name == "job_write" ? with_line_so_far(made) : made;
     const std::string subject = call_subject(call, origin);
     const OtherNames others = other_names(call, origin);
 
@@ -166,8 +173,9 @@ GuardVerdict Guard::guard_check_call(const ToolCallContext& context, const ToolC
     const std::string risk = origin == ToolOrigin::built_in ? TRY(find_risk(config, call)) : "";
     const bool asks = !risk.empty() || (config.mode == "approve" && asks_in_approve_mode(call, origin));
     if (asks && !is_allowed(config, call, subject)) TRY(ask_the_user(context, call, subject, risk));
-    TRY(check_hooks(config, context, call));
+    TRY(check_hooks(config, context, made));
     if (context.stop.stop_requested()) return fail("Stopped.", FailureKind::stopped);
+    if (call.name == "job_write") remember_typed(call);
     return {};
 }
 
@@ -181,29 +189,25 @@ void Guard::tell_of_lost_settings(const ToolCallContext& context) {
                     *file));
 }
 
-Result<std::string> Guard::find_risk(const GuardConfig& config, const ToolCall& call) {
-    if (call.name == "run_command" || call.name == "job_start")
-        return risk_of(config, text_member(call.args, "command").value_or(""), call_folder(call));
-    if (call.name == "job_write") return find_typed_risk(config, call);
-    if (call.name == "open_app") TRY(check_opened_program(call));
-    return "";
+// Half a command may be typed now and the other half later, and a `cd` holds for what comes after it.
+ToolCall Guard::with_line_so_far(ToolCall call) {
+    if (!call.args.is_object()) return call;
+    const std::lock_guard held(lock_);
+    const auto typed = typed_.find(text_member(call.args, "job_id").value_or(""));
+    const Typed before = typed != typed_.end() ? typed->second : Typed{"", "~"};
+    call.args["input"] = before.unfinished_line + text_member(call.args, "input").value_or("");
+    call.args["cwd"] = before.folder;
+    return call;
 }
 
-// Half a command is typed now and the other half later, and a `cd` holds for what comes after it.
-Result<std::string> Guard::find_typed_risk(const GuardConfig& config, const ToolCall& call) {
-    const std::lock_guard held(lock_);
-    const std::string job = text_member(call.args, "job_id").value_or("");
-    const auto known = typed_.find(job);
-    const Typed before =
-        known != typed_.end() ? known->second : Typed{"", user_folder(UserFolder::home).value_or("/")};
-    const std::string text = before.unfinished_line + text_member(call.args, "input").value_or("");
-    const std::string risk = TRY(risk_of(config, text, before.folder));
-
-    const bool is_finished = bool_member(call.args, "newline").value_or(true) || text.ends_with('\n');
+void Guard::remember_typed(const ToolCall& call) {
+    const std::string text = call_subject(call, ToolOrigin::built_in);
+    const bool is_finished = bool_member(call.args, "newline").value_or(true);
     const std::string_view last_line = std::string_view(text).substr(text.rfind('\n') + 1);
-    typed_[job] = {is_finished ? "" : std::string(last_bytes(last_line, longest_unfinished_line)),
-                   read_command_line(text, before.folder).folder};
-    return risk;
+    const std::lock_guard held(lock_);
+    typed_[text_member(call.args, "job_id").value_or("")] = {
+        is_finished ? "" : std::string(last_bytes(last_line, longest_unfinished_line)),
+        read_command_line(text, call_folder(call)).folder};
 }
 
 GuardVerdict Guard::ask_the_user(const ToolCallContext& context, const ToolCall& call,

@@ -7,7 +7,6 @@
 #include "platform/events.h"
 
 #include <atomic>
-#include <filesystem>
 #include <map>
 #include <mutex>
 #include <string>
@@ -27,16 +26,14 @@ public:
     GuardVerdict guard_check_call(const ToolCallContext& context, const ToolCall& call, ToolOrigin origin);
 
 private:
-    // What was typed into a background job so far, since its shell remembers it.
+    // What a background job's shell remembers of what was typed into it.
     struct Typed {
-        std::string unfinished_line{};
-        std::filesystem::path folder{};
+        std::string unfinished_line, folder;
     };
 
     void tell_of_lost_settings(const ToolCallContext& context);
-    // The reason to ask the user first, or none. Fails with the refusal.
-    Result<std::string> find_risk(const GuardConfig& config, const ToolCall& call);
-    Result<std::string> find_typed_risk(const GuardConfig& config, const ToolCall& call);
+    ToolCall with_line_so_far(ToolCall call);
+    void remember_typed(const ToolCall& call);
     GuardVerdict ask_the_user(const ToolCallContext& context, const ToolCall& call, std::string_view subject,
                               std::string_view risk);
 

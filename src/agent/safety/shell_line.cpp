@@ -166,7 +166,10 @@ private:
         } else {
             while (peek() == '>' || peek() == '|' || peek() == '&')
                 ++at_;
-            (direction == '<' ? list_.command.reads : list_.command.writes).push_back(read_one_word());
+            const bool duplicates = text_[at_ - 1] == '&'; // 2>&1
+            const ShellWord file = read_one_word();
+            if (duplicates && file.text.find_first_not_of("0123456789-") == std::string::npos) return;
+            (direction == '<' ? list_.command.reads : list_.command.writes).push_back(file);
         }
     }
 
