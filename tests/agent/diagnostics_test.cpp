@@ -67,6 +67,12 @@ TEST_F(Diagnostics, TellWhatTypescriptSaysOfThisFile) {
                 ElementsAre("src/a.js(1,1): error TS9: --noEmit --pretty false -p tsconfig.app.json"));
 }
 
+TEST_F(Diagnostics, BlameNoFileForAMissingChecker) {
+    // A version manager's stand-in for rustfmt complains, since this home has no toolchain.
+    const auto report = check("a.rs", "fn main() {}");
+    EXPECT_TRUE(!report || report->problems.empty());
+}
+
 TEST_F(Diagnostics, AreSilentAboutAllElse) {
     EXPECT_FALSE(check("a.md", "# A"));
     EXPECT_FALSE(check("Makefile", "all:"));

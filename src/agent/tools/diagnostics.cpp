@@ -28,7 +28,9 @@ std::optional<CheckerOutput> run_checker(ProcessSpec spec, std::stop_token stop,
     spec.whole_environment = login_environment();
     spec.environment["NO_COLOR"] = "1";
     const auto finished = run_process(spec, {.limit = limit}, stop);
-    if (!finished || finished->end != FinishedProcess::End::exited) return std::nullopt;
+    constexpr int not_found = 127; // what a version manager says of a program that it only stands for
+    if (!finished || finished->end != FinishedProcess::End::exited || finished->exit_code == not_found)
+        return std::nullopt;
     return CheckerOutput{finished->succeeded(),
                          to_valid_utf8(finished->error.text() + "\n" + finished->output.text())};
 }
@@ -137,11 +139,12 @@ Report check_python(const fs::path& path, std::stop_token stop) {
 Report check_rust(const fs::path& path, std::stop_token stop) {
     const auto output = run_checker({.arguments = {"rustfmt", "--edition", "2021", "--check", path}}, stop);
     if (!output) return std::nullopt;
-    const auto is_error = [](std::string_view line) {
-        return line.starts_with("error") || line.starts_with("-->");
-    };
-    return DiagnosticsReport{"rustfmt (syntax)", lines_that(output->text, is_error),
-                             "Syntax only: run cargo check for type errors."};
+    const auto is_place = [](std::string_view line) { return line.starts_with("-->"); };
+    const auto problems = lines_that(
+        output->text, [&](std::string_view line) { return line.starts_with("error") || is_place(line); });
+    // An error without a place is not about the file: rustfmt itself is missing.
+    if (!problems.empty() && std::ranges::none_of(problems, is_place)) return std::nullopt;
+    return DiagnosticsReport{"rustfmt (syntax)", problems, "Syntax only: run cargo check for type errors."};
 }
 
 Report check_json(const fs::path& path, std::stop_token) {
