@@ -155,23 +155,27 @@ INSTANTIATE_TEST_SUITE_P(
         Judged{"perl -e 'exec qw(rm -rf /)'", deletes_home}, Judged{"f(){ f|f& };f", "refuse: a fork bomb"},
         Judged{"vim -c ':!rm -rf ~'", deletes_home},
         Judged{"git -C a push --force", "ask: force-pushing rewrites shared history"},
-        Judged{"find ~ -type f | xargs rm -f", deletes_by_path}, Judged{nested(100, "rm x"), unseen},
-        Judged{doubled(40), unseen}));
+        Judged{"find ~ -type f | xargs rm -f", deletes_by_path}, Judged{"watch 'rm -rf ~'", deletes_home},
+        Judged{nested(100, "rm x"), unseen}, Judged{doubled(40), unseen}));
 
 // Ordinary work is never in the way.
 INSTANTIATE_TEST_SUITE_P(
     Harmless, CommandSafety,
-    testing::Values(Judged{"npm test 2>&1 | tail -n 20", "allow"},
-                    Judged{"git commit -m 'Reboot; then rm'", "allow"},
-                    Judged{"for f in *.txt; do mv \"$f\" \"${f%.txt}.md\"; done", "allow"},
-                    Judged{"$(npm bin)/eslint .", "allow"},
-                    Judged{"files=(*.txt); echo ${#files[@]}", "allow"},
-                    Judged{"echo $((2*3)) $((1<2))", "allow"}, Judged{"python3 -c 'print(1 * 2)'", "allow"},
-                    Judged{"cat data.json | python3 -c 'import sys'", "allow"},
-                    Judged{"if [ -f a ]; then [[ a == b* ]] && make; fi", "allow"},
-                    Judged{"bash build.sh --clean", "allow"},
-                    Judged{"cat > notes.txt <<'END'\nIt's \"fine\"; $(really)\nEND", "allow"},
-                    Judged{"date +%s", "allow"}));
+    testing::Values(
+        Judged{"npm test 2>&1 | tail -n 20", "allow"}, Judged{"git commit -m 'Reboot; then rm'", "allow"},
+        Judged{"for f in *.txt; do mv \"$f\" \"${f%.txt}.md\"; done", "allow"},
+        Judged{"$(npm bin)/eslint .", "allow"}, Judged{"files=(*.txt); echo ${#files[@]}", "allow"},
+        Judged{"echo $((2*3)) $((1<2))", "allow"}, Judged{"python3 -c 'print(1 * 2)'", "allow"},
+        Judged{"cat data.json | python3 -c 'import sys'", "allow"},
+        Judged{"if [ -f a ]; then [[ a == b* ]] && make; fi", "allow"},
+        Judged{"bash build.sh --clean", "allow"},
+        Judged{"cat > notes.txt <<'END'\nIt's \"fine\"; $(really)\nEND", "allow"},
+        Judged{"for d in */; do (cd \"$d\" && npm ci); done", "allow"},
+        Judged{"[[ -f x && ! -d y ]] || (( i++ ))", "allow"}, Judged{"bash -c \"echo \\$i\"", "allow"},
+        Judged{"find . -name node_modules -prune -exec rm -rf {} +", "allow"},
+        Judged{"export PATH=\"$HOME/bin:$PATH\"; . venv/bin/activate", "allow"},
+        Judged{"curl -s localhost:3000 | python3 -m json.tool", "allow"},
+        Judged{"echo 'shutdown now' > notes.txt", "allow"}, Judged{"date +%s", "allow"}));
 
 } // namespace
 

@@ -56,7 +56,7 @@ constexpr std::array starters = {
     Starter{"xvfb-run", "enfspw"},
     Starter{"parallel", "jNnLIaS"},
     Starter{"rlwrap"},
-    Starter{"xterm", ""},
+    Starter{"xterm"},
 };
 
 using Names = std::string_view[];
@@ -135,8 +135,10 @@ private:
         add_plain(place, words);
 
         const Words arguments = words.subspan(1);
-        if (const auto starter = std::ranges::find(starters, program, &Starter::name);
-            starter != starters.end())
+        if (program.contains(' ')) // as in: watch "rm -rf x"
+            add_code(place, words[0]);
+        else if (const auto starter = std::ranges::find(starters, program, &Starter::name);
+                 starter != starters.end())
             add_started(place, *starter, arguments);
         else if (is_one_of(program, shells))
             add_shell(place, arguments);
