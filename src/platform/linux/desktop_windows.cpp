@@ -43,7 +43,7 @@ class XWindows : public DesktopWindows {
 public:
     std::vector<DesktopWindow> list() override {
         x_.discard_events();
-        auto windows = describe_all(is_managed() ? managed_windows() : windows_without_manager());
+        auto windows = describe_all(open_windows());
         remember_programs(windows);
         return windows;
     }
@@ -109,17 +109,20 @@ private:
         return value.empty() ? XCB_NONE : value.front();
     }
 
+    bool is_managed() { return is_manager(window_property(x_.root(), "_NET_SUPPORTING_WM_CHECK")); }
+
     // A manager that has left may leave its properties behind; its own window then no longer names itself.
-    bool is_managed() {
-        const auto manager = window_property(x_.root(), "_NET_SUPPORTING_WM_CHECK");
-        return manager != XCB_NONE && window_property(manager, "_NET_SUPPORTING_WM_CHECK") == manager;
+    bool is_manager(xcb_window_t window) {
+        return window != XCB_NONE && window_property(window, "_NET_SUPPORTING_WM_CHECK") == window;
     }
 
-    std::vector<xcb_window_t> managed_windows() {
+    std::vector<xcb_window_t> open_windows() { // the topmost first
         constexpr std::uint32_t most_bytes = 64 * 1024;
-        auto windows = numbers_of(answer(ask(x_.root(), "_NET_CLIENT_LIST_STACKING", most_bytes)));
+        const auto managed = ask(x_.root(), "_NET_CLIENT_LIST_STACKING", most_bytes);
+        const bool has_manager = is_managed();
+        auto windows = numbers_of(answer(managed));
         std::ranges::reverse(windows);
-        return windows;
+        return has_manager ? windows : windows_without_manager();
     }
 
     std::vector<xcb_window_t> windows_without_manager() {
@@ -148,11 +151,12 @@ private:
             xcb_get_property_cookie_t title, class_name, types, states;
         };
         // All are asked before the first answer is read: one way to the server and back for all windows.
+        ProcessQuestion processes_asked(x_, windows);
         std::vector<Questions> asked;
         for (auto window : windows)
             asked.push_back({ask(window, "_NET_WM_NAME"), ask(window, "WM_CLASS"),
                              ask(window, "_NET_WM_WINDOW_TYPE"), ask(window, "_NET_WM_STATE")});
-        const auto processes = processes_of(x_, windows);
+        const auto processes = processes_asked.answer();
 
         const auto known_programs = programs();
         std::vector<DesktopWindow> described;

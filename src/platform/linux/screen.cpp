@@ -216,7 +216,7 @@ private:
             layers.push_back({frames[i], place, false});
             visible.push_back(frames[i]);
         }
-        const auto processes = processes_of(x_, windows_in(x_, visible));
+        const auto processes = ProcessQuestion(x_, windows_in(x_, visible)).answer();
         for (std::size_t i = 0; i < layers.size(); ++i)
             layers[i].ours = processes[i] == std::uint32_t(getpid());
         return layers;

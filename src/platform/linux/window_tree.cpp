@@ -1,8 +1,7 @@
 #include "platform/linux/window_tree.h"
 
-#include <xcb/res.h>
-
 #include <algorithm>
+#include <set>
 #include <unordered_map>
 
 namespace zizo {
@@ -58,6 +57,11 @@ std::vector<Candidate> look_one_level(XConnection& x, std::span<const Candidate>
     return below;
 }
 
+// All windows of a program share the upper bits of their numbers.
+std::uint32_t program_of(XConnection& x, xcb_window_t window) {
+    return window & ~xcb_get_setup(x)->resource_id_mask;
+}
+
 } // namespace
 
 std::vector<xcb_window_t> windows_in(XConnection& x, std::span<const xcb_window_t> frames) {
@@ -75,29 +79,31 @@ std::vector<xcb_window_t> windows_in(XConnection& x, std::span<const xcb_window_
     return found;
 }
 
-std::vector<std::uint32_t> processes_of(XConnection& x, std::span<const xcb_window_t> windows) {
-    std::vector<std::uint32_t> processes(windows.size(), 0);
-    if (windows.empty() || !x.has(xcb_res_id)) return processes;
-
-    // All windows of a program share the upper bits of their numbers.
-    const auto program_bits = ~xcb_get_setup(x)->resource_id_mask;
-    std::unordered_map<std::uint32_t, std::uint32_t> process_of_program;
-    for (auto window : windows)
-        process_of_program.emplace(window & program_bits, 0);
-
+ProcessQuestion::ProcessQuestion(XConnection& x, std::span<const xcb_window_t> windows)
+    : x_(x), windows_(windows.begin(), windows.end()) {
+    if (windows_.empty() || !x_.has(xcb_res_id)) return;
+    std::set<std::uint32_t> programs;
+    for (auto window : windows_)
+        programs.insert(program_of(x_, window));
     std::vector<xcb_res_client_id_spec_t> questions;
-    for (const auto& [program, process] : process_of_program)
+    for (auto program : programs)
         questions.push_back({program, XCB_RES_CLIENT_ID_MASK_LOCAL_CLIENT_PID});
-    auto asked = xcb_res_query_client_ids(x, std::uint32_t(questions.size()), questions.data());
-    Reply<xcb_res_query_client_ids_reply_t> reply(xcb_res_query_client_ids_reply(x, asked, nullptr));
+    asked_ = xcb_res_query_client_ids(x_, std::uint32_t(questions.size()), questions.data());
+}
+
+std::vector<std::uint32_t> ProcessQuestion::answer() {
+    std::vector<std::uint32_t> processes(windows_.size(), 0);
+    if (!asked_) return processes;
+    Reply<xcb_res_query_client_ids_reply_t> reply(xcb_res_query_client_ids_reply(x_, *asked_, nullptr));
     if (!reply) return processes;
+    std::unordered_map<std::uint32_t, std::uint32_t> process_of_program;
     for (auto id = xcb_res_query_client_ids_ids_iterator(reply.get()); id.rem;
          xcb_res_client_id_value_next(&id))
         if (xcb_res_client_id_value_value_length(id.data) > 0)
-            process_of_program[id.data->spec.client & program_bits] = *xcb_res_client_id_value_value(id.data);
-
-    std::ranges::transform(windows, processes.begin(),
-                           [&](xcb_window_t window) { return process_of_program[window & program_bits]; });
+            process_of_program[program_of(x_, id.data->spec.client)] =
+                *xcb_res_client_id_value_value(id.data);
+    std::ranges::transform(windows_, processes.begin(),
+                           [&](xcb_window_t window) { return process_of_program[program_of(x_, window)]; });
     return processes;
 }
 

@@ -3,6 +3,8 @@
 #include "platform/geometry.h"
 #include "platform/linux/x_connection.h"
 
+#include <xcb/res.h>
+
 #include <optional>
 #include <span>
 
@@ -18,8 +20,17 @@ xcb_window_t frame_of(XConnection& x, xcb_window_t window);
 std::vector<xcb_window_t> windows_in(XConnection& x, std::span<const xcb_window_t> frames);
 
 // For each window the process that it belongs to, as the X server knows it: no program can pretend to be
-// another one.
-std::vector<std::uint32_t> processes_of(XConnection& x, std::span<const xcb_window_t> windows);
+// another one. Asked when it is made, so that more questions can follow before the answer is read.
+class ProcessQuestion {
+public:
+    ProcessQuestion(XConnection& x, std::span<const xcb_window_t> windows);
+    std::vector<std::uint32_t> answer(); // once; 0 where it is not known
+
+private:
+    XConnection& x_;
+    std::vector<xcb_window_t> windows_;
+    std::optional<xcb_res_query_client_ids_cookie_t> asked_;
+};
 
 struct WindowPlace {
     Rect outer; // on the screen, with its border
