@@ -1,0 +1,49 @@
+#pragma once
+
+#include "agent/run/conversation.h"
+#include "agent/run/ledger.h"
+#include "agent/run/run_services.h"
+#include "desktop/screenshots.h"
+
+#include <stop_token>
+#include <string>
+#include <vector>
+
+namespace zizo {
+
+// What the model is told with every step.
+struct RunPromptContext {
+    std::string system_instruction; // base_system_instruction(), agent/run/instructions.h
+    std::string environment;        // environment_block(), ibid.
+    Json tools = Json::array();     // their declarations
+    bool autonomous = true;
+
+    std::vector<std::string> tool_names() const;
+};
+
+struct DriveRunInput {
+    std::string run_id;
+    std::string task;
+    Conversation history;
+    RunPromptContext prompt;
+    RunLedger ledger{};
+    LastScreenshotRect capture_area{};
+    std::stop_token stop; // ends the run: what register_active_run() gave, and whatever else ends it
+};
+
+struct RunEnd {
+    enum class Kind {
+        done,       // the model's final answer
+        cancelled,  // on request
+        incomplete, // a limit was reached, or the model any more; the run can be continued
+        failed,     // before anything was done
+    };
+    Kind kind;
+    std::string text; // for the user
+};
+
+// Carries a prepared run from its first step to its end, in the calling thread. Sub-agents come here
+// directly, everybody else through run_agent_task() (agent/run/entry.h).
+RunEnd drive_run(const RunServices& services, DriveRunInput input);
+
+} // namespace zizo

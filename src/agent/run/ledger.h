@@ -1,0 +1,56 @@
+#pragma once
+
+#include "base/record.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <deque>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace zizo {
+
+// One line of what a run did.
+struct LogEntry {
+    std::uint64_t n = 0; // the step that did it
+    std::string what;
+    bool ok = true;
+    std::optional<std::string> note{};
+
+    static constexpr auto fields() {
+        return record(field("n", &LogEntry::n), field("what", &LogEntry::what), field("ok", &LogEntry::ok),
+                      field("note", &LogEntry::note));
+    }
+    bool operator==(const LogEntry&) const = default;
+};
+std::string format_log_entry(const LogEntry& entry); // "3. Editing a.txt - FAILED (old_text was not found)"
+
+// What a run knows of its own progress. It outlives the conversation, of which early turns are dropped, and
+// in the run's checkpoint (agent/state/checkpoint.h) the program itself.
+struct RunLedger {
+    std::vector<std::string> plan;
+    std::uint64_t plan_done = 0; // steps of the plan, never more than it has
+    std::string done_when, notes;
+
+    std::deque<LogEntry> log; // the newest 40
+    std::uint64_t dropped_entries = 0;
+    std::deque<std::string> facts; // the newest 12: data that the run collected
+
+    std::uint64_t steps = 0, tool_calls = 0, effects = 0, errors = 0;
+    std::uint64_t earlier_steps = 0; // of the runs that this one resumes
+
+    // The call that is being carried out. In a checkpoint it has to be told from those that have finished:
+    // nobody knows what came of it when the program ended in its middle.
+    std::optional<std::string> under_way;
+
+    void push_recent_action(std::string_view what, bool ok, std::optional<std::string> note = {});
+    void push_fact(std::string fact);
+};
+
+std::vector<std::string> format_plan_checklist(const RunLedger& ledger); // "✓ 1. Read the file"
+// All of it as a text for the model, with the newest `most_listed` entries of the log.
+std::string ledger_progress_summary(const RunLedger& ledger, std::size_t most_listed);
+
+} // namespace zizo

@@ -1,0 +1,66 @@
+#pragma once
+
+#include "agent/run/input_lease.h"
+#include "agent/run/project.h"
+#include "agent/run/registries.h"
+#include "agent/safety/guard.h"
+#include "agent/state/file_history.h"
+#include "agent/tools/tool.h"
+#include "backend/usage_events.h"
+#include "desktop/agent_window.h"
+#include "desktop/screen_context.h"
+#include "platform/own_windows.h"
+
+#include <stop_token>
+#include <string_view>
+
+namespace zizo {
+
+class AgentMemory;      // agent/state/memory.h
+class Checkpoints;      // agent/state/checkpoint.h
+class ConnectionHealth; // agent/state/connection_health.h
+
+// What the user notices of a run that drives the PC. overlay/working_banner.h answers it.
+class DrivingNotice {
+public:
+    virtual ~DrivingNotice() = default;
+
+    virtual void shield_begin_run(std::string_view run_id, std::string_view task) = 0;
+    virtual void shield_show(std::string_view run_id) = 0; // before each action on the desktop
+    virtual void shield_end_run(std::string_view run_id) = 0;
+
+    // Returns when nobody has used mouse and keyboard for so long. False: the user did until the limit, or
+    // the stop came.
+    virtual bool wait_for_user_idle(std::string_view run_id, Milliseconds quiet, Milliseconds limit,
+                                    std::stop_token stop) = 0;
+};
+
+// Everything that runs work with, the same for all of them.
+struct RunServices {
+    BackendClient& backend;
+    UsageEvents& usage_events;
+    Events& events;
+    OwnWindows& own_windows;
+
+    RunRegistries& runs;
+    RunFiles& files;
+    InputLease& input;
+    DrivingNotice& notice;
+
+    Guard& guard;
+    const GuardSettings& guard_settings;
+    const ToolSet& tools;
+
+    Checkpoints& checkpoints;
+    FileHistory& file_history;
+    AgentMemory& memory;
+    ConnectionHealth& connection;
+
+    ScreenCapture& capture;
+    ScreenContext& screen_context;
+    AgentWindow& agent_window;
+
+    Clock& clock = system_clock();
+};
+
+} // namespace zizo
