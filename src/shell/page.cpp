@@ -6,18 +6,16 @@
 
 #include <fmt/format.h>
 
-#include <QDesktopServices>
 #include <QWebEngineNewWindowRequest>
-#include <QWebEngineSettings>
 
 namespace zizo {
 
-Page::Page(QWebEngineProfile& profile, WindowQueue& queue, std::string window, std::string_view file,
-           PageChannel::OnCall on_call)
-    : QWebEnginePage(&profile), window_(std::move(window)), url_(page_url(file)),
+Page::Page(QWebEngineProfile& profile, WindowQueue& queue, Links& links, std::string window,
+           std::string_view file, PageChannel::OnCall on_call)
+    : QWebEnginePage(&profile), links_(links), window_(std::move(window)), url_(page_url(file)),
       channel_(queue, *this, std::move(on_call)) {
     connect(this, &QWebEnginePage::newWindowRequested,
-            [](QWebEngineNewWindowRequest& request) { open_link(request.requestedUrl()); });
+            [this](QWebEngineNewWindowRequest& request) { links_.open(request.requestedUrl()); });
     connect(this, &QWebEnginePage::renderProcessTerminated, this,
             [this](RenderProcessTerminationStatus status, int exit_code) {
                 if (status == NormalTerminationStatus) return;
@@ -37,7 +35,7 @@ void Page::start() { load(url_); }
 bool Page::acceptNavigationRequest(const QUrl& url, NavigationType type, bool is_main_frame) {
     if (!is_main_frame) return true; // what a page may frame, its security policy says
     if (url.matches(url_, QUrl::RemoveFragment)) return true;
-    if (type == NavigationTypeLinkClicked) open_link(url);
+    if (type == NavigationTypeLinkClicked) links_.open(url);
     return false;
 }
 
@@ -45,11 +43,6 @@ void Page::javaScriptConsoleMessage(JavaScriptConsoleMessageLevel level, const Q
                                     const QString& source) {
     if (level != ErrorMessageLevel) return;
     log("pages", fmt::format("{}: {} ({}:{})", window_, from_qt(message), from_qt(source), line));
-}
-
-bool open_link(const QUrl& url) {
-    static const QStringList schemes = {"http", "https", "mailto", "tel"};
-    return schemes.contains(url.scheme()) && QDesktopServices::openUrl(url);
 }
 
 } // namespace zizo

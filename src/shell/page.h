@@ -1,5 +1,6 @@
 #pragma once
 
+#include "shell/links.h"
 #include "shell/page_channel.h"
 
 #include <QTimer>
@@ -12,8 +13,8 @@ namespace zizo {
 // is loaded again.
 class Page final : public QWebEnginePage {
 public:
-    Page(QWebEngineProfile& profile, WindowQueue& queue, std::string window, std::string_view file,
-         PageChannel::OnCall on_call);
+    Page(QWebEngineProfile& profile, WindowQueue& queue, Links& links, std::string window,
+         std::string_view file, PageChannel::OnCall on_call);
 
     void start();
     PageChannel& channel() { return channel_; }
@@ -23,13 +24,11 @@ private:
     void javaScriptConsoleMessage(JavaScriptConsoleMessageLevel level, const QString& message, int line,
                                   const QString& source) override;
 
+    Links& links_;
     const std::string window_;
     const QUrl url_;
     PageChannel channel_;
     QTimer load_again_;
 };
-
-// With the program that the desktop has for it. False for anything but the web, mail and telephone numbers.
-bool open_link(const QUrl& url);
 
 } // namespace zizo

@@ -7,10 +7,8 @@
 #include <fmt/format.h>
 
 #include <QFile>
-#include <QMetaMethod>
 #include <QWebEnginePage>
 #include <QWebEngineScript>
-#include <QWebEngineScriptCollection>
 
 // The linker leaves resources of a static library out unless somebody asks for them, from outside of a
 // namespace.
@@ -24,30 +22,22 @@ constexpr std::size_t most_kept_events = 10'000;
 // A page that has not taken an event for so long is stuck: nobody waits for it until it goes on.
 constexpr auto stuck_after = std::chrono::seconds(1);
 
-QWebEngineScript page_script() {
+} // namespace
+
+QByteArray PageChannel::page_script() {
     take_page_script_along();
     QFile file(":/shell/page_script.js");
     file.open(QFile::ReadOnly);
-    const QMetaObject& channel = PageChannel::staticMetaObject;
-    QString source = QString::fromUtf8(file.readAll());
-    source.replace("CALL_PROPERTY", QString::number(channel.indexOfProperty("call")));
-    source.replace("SEND_SIGNAL", QString::number(channel.indexOfSignal("send(QString)")));
-    source.replace("FILE_SCHEME", local_file_scheme);
-
-    QWebEngineScript script;
-    script.setSourceCode(source);
-    script.setInjectionPoint(QWebEngineScript::DocumentCreation);
-    script.setWorldId(QWebEngineScript::MainWorld);
-    return script;
+    return file.readAll()
+        .replace("CALL_PROPERTY", QByteArray::number(staticMetaObject.indexOfProperty("call")))
+        .replace("SEND_SIGNAL", QByteArray::number(staticMetaObject.indexOfSignal("send(QString)")))
+        .replace("FILE_SCHEME", local_file_scheme);
 }
-
-} // namespace
 
 PageChannel::PageChannel(WindowQueue& queue, QWebEnginePage& page, OnCall on_call)
     : queue_(queue), on_call_(std::move(on_call)) {
     channel_.registerObject("shell", this);
     page.setWebChannel(&channel_, QWebEngineScript::MainWorld);
-    page.scripts().insert(page_script());
 }
 
 void PageChannel::receive(const QString& call) {

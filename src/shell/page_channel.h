@@ -2,6 +2,7 @@
 
 #include "shell/window_queue.h"
 
+#include <QByteArray>
 #include <QObject>
 #include <QString>
 #include <QWebChannel>
@@ -28,6 +29,9 @@ class PageChannel final : public QObject {
 public:
     using CallNumber = std::int64_t; // never given twice, not even by a page that was loaded again
     using OnCall = std::function<void(CallNumber, std::string command, std::string arguments)>;
+
+    // The page's end of it, which has to run before anything else there.
+    static QByteArray page_script();
 
     PageChannel(WindowQueue& queue, QWebEnginePage& page, OnCall on_call);
 

@@ -1,6 +1,9 @@
 #include "shell/page_files.h"
 
+#include "shell/page_channel.h"
 #include "shell/qt_text.h"
+
+#include <fmt/format.h>
 
 #include <QBuffer>
 #include <QFile>
@@ -15,6 +18,7 @@ namespace zizo {
 namespace {
 
 constexpr char page_host[] = "app";
+constexpr std::string_view shell_script = "/shell.js";
 
 // Styles may stand in the text: formulas, diagrams and terminals are drawn with them. Scripts never may.
 constexpr std::string_view security_policy = "default-src 'none'; "
@@ -31,9 +35,15 @@ constexpr std::string_view security_policy = "default-src 'none'; "
 
 QByteArray content_type(std::string_view path) {
     static const std::map<std::string_view, const char*> types = {
-        {".html", "text/html"},    {".js", "text/javascript"},    {".css", "text/css"},
-        {".svg", "image/svg+xml"}, {".png", "image/png"},         {".jpg", "image/jpeg"},
-        {".woff2", "font/woff2"},  {".json", "application/json"}, {".wasm", "application/wasm"},
+        {".html", "text/html; charset=utf-8"},
+        {".js", "text/javascript; charset=utf-8"},
+        {".css", "text/css; charset=utf-8"},
+        {".svg", "image/svg+xml"},
+        {".png", "image/png"},
+        {".jpg", "image/jpeg"},
+        {".woff2", "font/woff2"},
+        {".json", "application/json"},
+        {".wasm", "application/wasm"},
         {".txt", "text/plain"},
     };
     const auto dot = path.rfind('.');
@@ -50,6 +60,18 @@ public:
         return QFileInfo(fileName()).isFile() && QFile::open(mode);
     }
 };
+
+// A page gets its rules and the object `shell` before anything of its own. The engine could run scripts in
+// new pages by itself, but forgets them when the process of a page dies.
+QByteArray with_shell(std::string_view html) {
+    constexpr std::string_view head = "<head>";
+    const auto begin = html.find(head);
+    if (begin == html.npos) return {};
+    return QByteArray::fromStdString(fmt::format(
+        R"({}<meta http-equiv="Content-Security-Policy" content="{}"><script src="{}"></script>{})",
+        html.substr(0, begin + head.size()), security_policy, shell_script,
+        html.substr(begin + head.size())));
+}
 
 } // namespace
 
@@ -74,28 +96,19 @@ void register_page_schemes() {
     }
 }
 
-std::string with_security_policy(std::string_view html) {
-    constexpr std::string_view head = "<head>";
-    const auto place = html.find(head);
-    if (place == html.npos) return {};
-    std::string page(html);
-    page.insert(place + head.size(), "<meta http-equiv=\"Content-Security-Policy\" content=\"" +
-                                         std::string(security_policy) + "\">");
-    return page;
-}
-
 void PageFiles::requestStarted(QWebEngineUrlRequestJob* request) {
     const std::string path = from_qt(request->requestUrl().path());
+    const QByteArray type = content_type(path);
+    const auto answer = [&](const QByteArray& content) {
+        auto* buffer = new QBuffer(request);
+        buffer->setData(content);
+        request->reply(type, buffer);
+    };
+    if (path == shell_script) return answer(PageChannel::page_script());
     const auto file = is_own_page(request->requestUrl()) ? lookup_(path) : std::nullopt;
     if (!file) return request->fail(QWebEngineUrlRequestJob::UrlNotFound);
-
-    const QByteArray type = content_type(path);
-    auto* content = new QBuffer(request);
-    if (type == "text/html")
-        content->setData(QByteArray::fromStdString(with_security_policy(*file)));
-    else
-        content->setData(QByteArray::fromRawData(file->data(), qsizetype(file->size())));
-    request->reply(type, content);
+    if (path.ends_with(".html")) return answer(with_shell(*file));
+    answer(QByteArray::fromRawData(file->data(), qsizetype(file->size())));
 }
 
 void LocalFiles::requestStarted(QWebEngineUrlRequestJob* request) {

@@ -34,7 +34,4 @@ class LocalFiles final : public QWebEngineUrlSchemeHandler {
     void requestStarted(QWebEngineUrlRequestJob* request) override;
 };
 
-// The page with the rules for what it may load, whatever text of others it comes to show.
-std::string with_security_policy(std::string_view html);
-
 } // namespace zizo

@@ -5,6 +5,7 @@
 #include "shell/qt_text.h"
 #include "shell/web_engine.h"
 
+#include <QLoggingCategory>
 #include <QQuickWindow>
 #include <QTimer>
 #include <clocale>
@@ -32,6 +33,7 @@ std::unique_ptr<QApplication> make_application(int& argument_count, char** argum
     static int count = int(all.size());
     all.push_back(nullptr);
 
+    QLoggingCategory::setFilterRules("qt.webenginecontext*=false"); // a page of text at every start
     QQuickWindow::setGraphicsApi(QSGRendererInterface::Software);
     auto application = std::make_unique<QApplication>(count, all.data());
     // It has just taken over the user's locale. Numbers and dates that we write are the same everywhere.
@@ -48,16 +50,17 @@ std::unique_ptr<Shell> Shell::create(int& argument_count, char** arguments, Opti
 
 ProgramShell::ProgramShell(int& argument_count, char** arguments, Options options)
     : options_(std::move(options)), application_(make_application(argument_count, arguments)),
-      end_signals_(std::make_unique<EndSignals>([this] { begin_end(0); })), page_files_(options_.asset),
-      profile_(page_profile(options_.data_folder)) {
-    reach_ = {.version = options_.version,
-              .emit_to = [this](auto window, auto event,
-                                std::string payload) { emit_json_to(window, event, std::move(payload)); },
-              .restart =
-                  [this] {
-                      start_again_ = true;
-                      begin_end(0);
-                  }};
+      end_signals_(std::make_unique<EndSignals>([this] { begin_end(0); })),
+      reach_{.version = options_.version,
+             .links = links_,
+             .emit_to = [this](auto window, auto event,
+                               std::string payload) { emit_json_to(window, event, std::move(payload)); },
+             .restart =
+                 [this] {
+                     start_again_ = true;
+                     begin_end(0);
+                 }},
+      page_files_(options_.asset), profile_(page_profile(options_.data_folder)) {
     profile_->installUrlSchemeHandler(page_scheme, &page_files_);
     profile_->installUrlSchemeHandler(local_file_scheme, &local_files_);
     for (const WindowSpec& spec : options_.windows)
@@ -103,7 +106,7 @@ void ProgramShell::open(const WindowSpec& spec) {
             },
     };
     auto page =
-        std::make_unique<Page>(*profile_, queue_, label, spec.page,
+        std::make_unique<Page>(*profile_, queue_, links_, label, spec.page,
                                [this, label](auto number, std::string command, std::string arguments) {
                                    call(label, number, std::move(command), std::move(arguments));
                                });
@@ -200,8 +203,8 @@ void ProgramShell::call_shell(const std::string& window, PageChannel::CallNumber
                               std::string_view arguments) {
     const Open& open = open_.at(window);
     run_shell_command(reach_,
-                      {std::move(command), window, *open.window, *open.page,
-                       parse_json(arguments).value_or(Json()), [this, window, number](Result<Json> result) {
+                      {std::move(command), *open.window, *open.page, parse_json(arguments).value_or(Json()),
+                       [this, window, number](Result<Json> result) {
                            answer(window, number, result.has_value(),
                                   write_json(result ? *result : Json(result.error().sentence)));
                        }});

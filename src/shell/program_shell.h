@@ -69,11 +69,12 @@ private:
 
     const Options options_;
     ShellHooks hooks_;
-    ShellReach reach_;
 
     std::unique_ptr<QApplication> application_;
     WindowQueue queue_;
+    Links links_{queue_};
     std::unique_ptr<EndSignals> end_signals_;
+    ShellReach reach_;
     std::unique_ptr<WindowHints> hints_ = window_hints();
     PageFiles page_files_;
     LocalFiles local_files_;

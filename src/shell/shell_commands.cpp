@@ -49,13 +49,6 @@ Result<Json> start_resize_dragging(const ShellReach&, ShellCall& call) {
     return Json();
 }
 
-Result<Json> open_url(const ShellReach&, ShellCall& call) {
-    const std::string url = TRY(needed_text(call, "url"));
-    if (!open_link(QUrl(to_qt(url), QUrl::StrictMode)))
-        return fail(fmt::format("This link cannot be opened: {}", url));
-    return Json();
-}
-
 Result<Json> toggle_maximize(const ShellReach&, ShellCall& call) {
     call.window.toggle_maximized();
     return Json();
@@ -73,7 +66,6 @@ const std::map<std::string_view, Function>& commands() {
         {"plugin:event|emit_to", emit_to},
         {"plugin:event|listen", listen},
         {"plugin:event|unlisten", unlisten},
-        {"plugin:opener|open_url", open_url},
         {"plugin:process|restart",
          [](const ShellReach& reach, ShellCall&) -> Result<Json> { return reach.restart(), Json(); }},
         {"plugin:resources|close", no_updates_yet},
@@ -102,11 +94,18 @@ void run_shell_command(const ShellReach& reach, ShellCall call) {
     if (!is_granted(call.command))
         return call.answer(fail(fmt::format("Pages may not use the command \"{}\".", call.command)));
 
-    // Dialogs answer when the user has chosen.
+    // These answer later: when the user has chosen, when the link's program is there.
     if (call.command == "plugin:dialog|open")
         return open_dialog(call.window, call.arguments, std::move(call.answer));
     if (call.command == "plugin:dialog|save")
         return save_dialog(call.window, call.arguments, std::move(call.answer));
+
+    if (call.command == "plugin:opener|open_url") {
+        const QUrl url(to_qt(text_member(call.arguments, "url").value_or("")), QUrl::StrictMode);
+        return reach.links.open(url, [answer = std::move(call.answer)](Result<> opened) mutable {
+            answer(opened ? Result<Json>(Json()) : std::unexpected(opened.error()));
+        });
+    }
 
     const auto command = commands().find(call.command);
     if (command == commands().end())

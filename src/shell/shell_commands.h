@@ -9,12 +9,13 @@
 
 namespace zizo {
 
+class Links;
 class Page;
 class Window;
 
 // What a page can ask of the window shell itself, as "plugin:part|command".
 struct ShellCall {
-    std::string command, window_label;
+    std::string command;
     Window& window;
     Page& page;
     Json arguments;
@@ -24,6 +25,7 @@ struct ShellCall {
 // What such a command reaches beyond its own window.
 struct ShellReach {
     std::string version;
+    Links& links;
     std::function<void(std::string_view window, std::string_view event, std::string payload)> emit_to;
     std::function<void()> restart;
 };

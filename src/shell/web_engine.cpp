@@ -36,6 +36,7 @@ std::unique_ptr<QWebEngineProfile> page_profile(const std::filesystem::path& fol
     settings.setAttribute(QWebEngineSettings::FocusOnNavigationEnabled, false);
     settings.setAttribute(QWebEngineSettings::JavascriptCanAccessClipboard, true);
     settings.setAttribute(QWebEngineSettings::PlaybackRequiresUserGesture, false);
+    settings.setAttribute(QWebEngineSettings::PluginsEnabled, true); // the engine's own PDF viewer is one
     return profile;
 }
 

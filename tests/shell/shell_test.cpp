@@ -1,0 +1,179 @@
+#include "base/files.h"
+#include "shell/granted_commands.h"
+#include "shell/shell_in_a_test.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <csignal>
+
+namespace zizo {
+namespace {
+
+using testing::HasSubstr;
+
+TEST(Pages, HearWhatHappenedWhileTheyWereLoadedAndThenEverythingInOrder) {
+    const char* listens_late = "addEventListener('load', () => shell.listen('count', tell))";
+    in_own_process({{"main", listens_late}}, [](Shell& shell, Told& told) {
+        std::string heard_natively;
+        shell.listen("count", [&](std::string_view payload) { heard_natively += payload; });
+        for (int number = 0; number < 100; ++number)
+            shell.emit("count", number);
+        for (int number = 0; number < 100; ++number)
+            EXPECT_EQ(told.next(), std::to_string(number));
+        EXPECT_THAT(heard_natively, testing::EndsWith("9899"));
+    });
+}
+
+TEST(Pages, HoldUpAStreamUntilTheyTookItButNotForEver) {
+    const char* counts = "let taken = 0;"
+                         "shell.listen('piece', () => ++taken).then(() => tell('ready'));"
+                         "shell.listen('how many', () => tell(taken));"
+                         "shell.listen('hang', () => { for (;;); })";
+    in_own_process({{"main", counts}}, [](Shell& shell, Told& told) {
+        EXPECT_EQ(told.next(), "\"ready\"");
+        for (int number = 0; number < 50; ++number)
+            shell.emit_json_and_wait("piece", "null");
+        shell.emit("how many", nullptr);
+        EXPECT_EQ(told.next(), "50");
+        shell.emit_json_and_wait("hang", "null");
+        for (int number = 0; number < 1000; ++number)
+            shell.emit_json_and_wait("piece", "null");
+    });
+}
+
+TEST(Pages, GetAnswersFailuresAndNumbersAsTheyStand) {
+    const char* calls = "const failure = call => call.catch(sentence => tell(sentence));"
+                        "tell([9007199254740991, 1.5, 'é\\n\\u2028\"']);"
+                        "failure(shell.invoke('nothing'));"
+                        "failure(shell.invoke('plugin:process|exit'));"
+                        "failure(shell.invoke('plugin:opener|open_url', { url: 'file:///etc/passwd' }));"
+                        "shell.invoke('plugin:app|version').then(tell);";
+    in_own_process({{"main", calls}}, [](Shell&, Told& told) {
+        EXPECT_EQ(told.next(), "[9007199254740991,1.5,\"é\\n\u2028\\\"\"]");
+        std::string all;
+        for (int answer = 0; answer < 4; ++answer)
+            all += told.next() + '\n';
+        EXPECT_THAT(all, HasSubstr("\"No such command.\""));
+        EXPECT_THAT(all, HasSubstr("Pages may not use the command"));
+        EXPECT_THAT(all, HasSubstr("This link cannot be opened: file:///etc/passwd"));
+        EXPECT_THAT(all, HasSubstr("\"1.2.3\""));
+    });
+}
+
+TEST(Pages, StayWhereTheyAreAndLoadNothingForeign) {
+    const char* tries = "const picture = address => new Promise(done => { const image = new Image();"
+                        " image.onload = () => done('shown'); image.onerror = () => done('refused');"
+                        " image.src = address; });"
+                        "addEventListener('load', async () => {"
+                        " tell(await picture(shell.assetUrl(PICTURE)));"
+                        " tell(await picture(shell.assetUrl('/dev/zero')));"
+                        " tell(await picture('http://127.0.0.1:1/'));"
+                        " tell(await picture('/not there.png'));"
+                        " location.href = 'file:///etc/passwd'; setTimeout(() => tell(location.href), 100);"
+                        "});";
+    const TestFolder folder;
+    const auto path = folder / "a #?% é.svg";
+    ASSERT_TRUE(replace_file(path, "<svg xmlns='http://www.w3.org/2000/svg' width='9' height='9'/>"));
+    const std::string script = "const PICTURE = " + write_json(Json(path.string())) + ";" + tries;
+    in_own_process({{"main", script}}, [](Shell&, Told& told) {
+        EXPECT_EQ(told.next(), "\"shown\"");
+        EXPECT_EQ(told.next(), "\"refused\"");
+        EXPECT_EQ(told.next(), "\"refused\"");
+        EXPECT_EQ(told.next(), "\"refused\"");
+        EXPECT_EQ(told.next(), "\"zizo://app/main.html\"");
+    });
+}
+
+// The processes that the web engine runs pages in: children of its own first children.
+std::vector<pid_t> page_processes() {
+    const auto children = [](pid_t parent) {
+        std::vector<pid_t> found;
+        for (const auto& entry : fs::directory_iterator("/proc")) {
+            const auto stat = read_file(entry.path() / "stat");
+            int process = 0, its_parent = 0;
+            if (stat && std::sscanf(stat->c_str(), "%d (%*[^)]) %*c %d", &process, &its_parent) == 2 &&
+                its_parent == parent)
+                found.push_back(process);
+        }
+        return found;
+    };
+    std::vector<pid_t> found;
+    for (const pid_t child : children(getpid()))
+        for (const pid_t grandchild : children(child))
+            found.push_back(grandchild);
+    return found;
+}
+
+TEST(Pages, AreLoadedAgainWhenTheirProcessDies) {
+    const char* listens = "shell.listen('again', tell).then(() => tell('ready'))";
+    in_own_process({{"main", listens}, {"overlay", listens}}, [](Shell& shell, Told& told) {
+        for (int time = 0; time < 2; ++time) {
+            EXPECT_EQ(told.next(), "\"ready\"");
+            EXPECT_EQ(told.next(), "\"ready\"");
+            if (time == 0)
+                for (const pid_t process : page_processes())
+                    kill(process, SIGKILL);
+        }
+        shell.emit_to("overlay", "again", 1);
+        EXPECT_EQ(told.next(), "1");
+    });
+}
+
+TEST(Pages, MayUseExactlyTheGrantedCommands) {
+    EXPECT_EQ(granted_command_count(), 136u);
+    for (const char* command :
+         {"plugin:window|set_position", "plugin:global-shortcut|register", "plugin:event|emit"})
+        EXPECT_TRUE(is_granted(command)) << command;
+    for (const char* command : {"plugin:dialog|message", "plugin:process|exit", "plugin:opener|open_path",
+                                "plugin:window|set_title", "plugin:window", "window|hide", "plugin:|"})
+        EXPECT_FALSE(is_granted(command)) << command;
+}
+
+TEST(Program, EndsInOrderWhenItIsKilled) {
+    in_own_process({{"main", "tell('ready')"}}, [](Shell&, Told& told) {
+        EXPECT_EQ(told.next(), "\"ready\"");
+        kill(getpid(), SIGTERM);
+        EXPECT_EQ(told.next(), "end");
+    });
+}
+
+class Windows : public testing::TestWithParam<VirtualDesktop::Manager> {};
+INSTANTIATE_TEST_SUITE_P(With, Windows,
+                         testing::Values(VirtualDesktop::Manager::openbox, VirtualDesktop::Manager::none),
+                         [](const auto& manager) {
+                             return manager.param == VirtualDesktop::Manager::none ? "NoWindowManager"
+                                                                                   : "Openbox";
+                         });
+
+TEST_P(Windows, GoWhereTheProgramPutsThemAndWhereTheUserDragsThem) {
+    const char* drags = "addEventListener('pointerdown', () => shell.invoke('plugin:window|start_dragging'));"
+                        "tell('ready')";
+    const auto test = [](Shell& shell, Told& told) {
+        EXPECT_EQ(told.next(), "\"ready\"");
+        EXPECT_FALSE(shell.state("main")->visible);
+        shell.resize("main", 54, 54); // below what the user may choose
+        shell.move("main", {300, 200});
+        shell.show("main", OwnWindows::Activate::no);
+        shell.settle();
+        const auto stands_at = [&](Rect place) { return shell.state("main")->frame == place; };
+        EXPECT_TRUE(eventually([&] { return stands_at({300, 200, 54, 54}); }));
+        EXPECT_TRUE(shell.state("main")->visible);
+
+        const auto moved =
+            run_process({.arguments = {"xdotool",   "mousemove", "320",     "220",       "sleep",     "0.5",
+                                       "mousedown", "1",         "sleep",   "0.5",       "mousemove", "330",
+                                       "230",       "sleep",     "0.2",     "mousemove", "420",       "320",
+                                       "sleep",     "0.2",       "mouseup", "1"}});
+        ASSERT_TRUE(moved && moved->succeeded());
+        EXPECT_TRUE(eventually([&] { return stands_at({400, 300, 54, 54}); }));
+        std::string last;
+        while (last != "main moved to 400,300" && last != "nothing was told")
+            EXPECT_NE(last = told.next(), "main moved to 300,200"); // that was the program
+        EXPECT_EQ(last, "main moved to 400,300");
+    };
+    in_own_process({{"main", drags}}, test, GetParam());
+}
+
+} // namespace
+} // namespace zizo
