@@ -62,6 +62,39 @@ TEST(Typing, reaches_a_terminal_with_more_characters_than_a_keyboard_has_keys) {
         << read_file(folder / "typed").value_or("");
 }
 
+TEST(Typing, arrives_under_caps_lock_and_a_shortcut_that_is_still_held) {
+    AccessibleDesktop desktop;
+    TestFolder folder;
+    const OrderForm form(folder);
+    auto activity = desktop_user_activity();
+    auto input = desktop_input(*activity);
+    ASSERT_TRUE(run_process({{"xdotool", "key", "Caps_Lock"}})->succeeded());
+    ASSERT_TRUE(run_process({{"xdotool", "keydown", "Control_L", "keydown", "Shift_L"}})->succeeded());
+    ASSERT_TRUE(input->type_text("Ann, été"));
+    EXPECT_TRUE(form.comes_to_hold("notes=Ann, été")) << form.content();
+}
+
+TEST(Typing, leaves_the_keyboard_as_it_was) {
+    AccessibleDesktop desktop;
+    XConnection x;
+    const auto keys = [&] {
+        const auto* setup = xcb_get_setup(x);
+        const auto count = std::uint8_t(setup->max_keycode - setup->min_keycode + 1);
+        Reply<xcb_get_keyboard_mapping_reply_t> keys(xcb_get_keyboard_mapping_reply(
+            x, xcb_get_keyboard_mapping(x, setup->min_keycode, count), nullptr));
+        const auto* first = xcb_get_keyboard_mapping_keysyms(keys.get());
+        return std::vector(first, first + xcb_get_keyboard_mapping_keysyms_length(keys.get()));
+    };
+    const auto before = keys();
+    {
+        auto activity = desktop_user_activity();
+        auto input = desktop_input(*activity);
+        ASSERT_TRUE(input->type_text("Ωραία 🚀"));
+        EXPECT_NE(keys(), before);
+    }
+    EXPECT_EQ(keys(), before);
+}
+
 TEST(Typing, ends_when_it_is_stopped) {
     AccessibleDesktop desktop;
     TestFolder folder;

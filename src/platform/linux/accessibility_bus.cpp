@@ -172,7 +172,7 @@ void BusConversation::add(DBusMessage* message, Answered answered) {
 
 bool BusConversation::finish() {
     while (!waiting_.empty() || !under_way_.empty()) {
-        const auto left = std::chrono::ceil<Milliseconds>(deadline_ - std::chrono::steady_clock::now());
+        const Milliseconds left = time_left();
         const bool goes_on = left > 0ms && !stop_.stop_requested();
         if (goes_on) send_more();
         if (!goes_on ||
@@ -184,6 +184,10 @@ bool BusConversation::finish() {
         give_up_hanging_programs();
     }
     return true;
+}
+
+Milliseconds BusConversation::time_left() const {
+    return std::chrono::ceil<Milliseconds>(deadline_ - std::chrono::steady_clock::now());
 }
 
 void BusConversation::send_more() {
@@ -221,6 +225,8 @@ bool BusConversation::hangs(const std::string& program) const {
 
 void BusConversation::give_up_hanging_programs() {
     const auto now = std::chrono::steady_clock::now();
+    if (now - last_look_ < look_for_stop) return;
+    last_look_ = now;
     std::vector<Question> given_up;
     for (auto each = under_way_.begin(); each != under_way_.end();) {
         auto& heard = last_heard_[each->second.program];

@@ -75,6 +75,8 @@ public:
     // any more.
     bool finish();
 
+    Milliseconds time_left() const;
+
 private:
     struct Question {
         DBusMessage* message;
@@ -105,6 +107,7 @@ private:
     std::deque<Question> waiting_;
     std::unordered_map<std::uint32_t, Question> under_way_; // by serial number
     std::unordered_map<std::string, std::chrono::steady_clock::time_point> last_heard_;
+    std::chrono::steady_clock::time_point last_look_;
 };
 
 // The way to the accessibility bus of this session.

@@ -14,6 +14,7 @@
 #undef explicit
 
 #include <algorithm>
+#include <condition_variable>
 #include <mutex>
 #include <ranges>
 #include <string_view>
@@ -270,6 +271,7 @@ private:
         x_.discard_events();
         activity_.note_own_input();
         last_typed_ = system_clock().steady_now();
+        if (layout_.extended()) typed_.notify_one();
         if (!done) return no_desktop();
         return {};
     }
@@ -278,11 +280,14 @@ private:
         return fail("This desktop takes no keyboard or mouse input from programs.");
     }
 
+    // What was added to the layout goes when no program can be behind with its keys any more.
     void tidy_layout(const std::stop_token& stop) {
-        while (system_clock().sleep(1s, stop)) {
-            std::lock_guard lock(acting_);
-            if (layout_.extended() && system_clock().steady_now() - last_typed_ > layout_kept)
-                layout_.take_back();
+        std::unique_lock lock(acting_);
+        const auto ending = [&] { return stop.stop_requested(); };
+        while (typed_.wait(lock, stop, [&] { return layout_.extended(); }) && !ending()) {
+            const auto read_by_all = last_typed_ + layout_kept;
+            typed_.wait_until(lock, stop, read_by_all, ending);
+            if (system_clock().steady_now() >= last_typed_ + layout_kept) layout_.take_back();
         }
         if (!layout_.extended()) return;
         system_clock().sleep(time_to_read);
@@ -293,6 +298,7 @@ private:
     XConnection x_;
     std::mutex acting_;
     TypingLayout layout_;
+    std::condition_variable_any typed_;
     std::chrono::steady_clock::time_point last_typed_;
     std::jthread tidier_;
 };

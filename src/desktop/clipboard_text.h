@@ -1,0 +1,16 @@
+#pragma once
+
+#include "platform/clipboard.h"
+
+#include <string>
+#include <string_view>
+
+namespace zizo {
+
+// What the model is told of the clipboard: its text, as far as it is not too long, or that there is none.
+std::string clipboard_text_for_model(Clipboard& clipboard);
+
+// Returns or fails with the sentence for the model.
+Result<std::string> copy_for_model(Clipboard& clipboard, std::string_view text);
+
+} // namespace zizo

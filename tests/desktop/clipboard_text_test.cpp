@@ -1,0 +1,27 @@
+#include "desktop/clipboard_text.h"
+#include "support/pretended_desktop.h"
+
+#include <gtest/gtest.h>
+
+namespace zizo {
+namespace {
+
+TEST(ClipboardText, is_told_to_the_model) {
+    PretendedClipboard clipboard;
+    const std::string nothing = "The clipboard is empty (or holds an image/files, not text).";
+    EXPECT_EQ(clipboard_text_for_model(clipboard), nothing);
+    EXPECT_EQ(copy_for_model(clipboard, "   "), "Copied 3 characters to the clipboard.");
+    EXPECT_EQ(clipboard_text_for_model(clipboard), nothing);
+    EXPECT_EQ(copy_for_model(clipboard, "Zoé!\n"), "Copied 5 characters to the clipboard.");
+    EXPECT_EQ(clipboard_text_for_model(clipboard), "Zoé!\n");
+
+    ASSERT_TRUE(copy_for_model(clipboard, std::string(25000, 'a')));
+    EXPECT_EQ(clipboard_text_for_model(clipboard),
+              std::string(20000, 'a') + "\n…[truncated, 25000 chars total]");
+    clipboard.broken = true;
+    EXPECT_EQ(copy_for_model(clipboard, "a").error().sentence,
+              "clipboard error: another program holds the clipboard");
+}
+
+} // namespace
+} // namespace zizo
