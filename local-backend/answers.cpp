@@ -1,5 +1,6 @@
 #include "local-backend/answers.h"
 
+#include "base/regular_expression.h"
 #include "base/text.h"
 #include "local-backend/rules.h"
 
@@ -92,21 +93,29 @@ std::string reason(const Failure& failure) {
                              160);
 }
 
-Failure worded(Failure failure) {
+// What the program is told, and with which status: it signs the user out on a 401, shortens its conversation
+// on a 413 and tries again after a 429 and the like.
+Failure worded(const Failure& failure) {
     if (failure.kind == FailureKind::stopped) return failure;
+    const auto with = [&](int status, std::string sentence) {
+        return Failure{std::move(sentence), FailureKind::http_status, status, failure.retry_after};
+    };
     if (failure.kind == FailureKind::unreachable)
-        failure.sentence =
-            "The model cannot be reached. Is its server running at the address in ZIZO_MODEL_URL?";
-    else if (failure.kind == FailureKind::timed_out)
-        failure.sentence = "The model took too long to answer.";
-    else if (failure.status == 401 || failure.status == 403)
-        failure.sentence = "The model's server does not accept the key in ZIZO_MODEL_KEY.";
-    else if (failure.kind == FailureKind::http_status)
-        failure.sentence =
-            fmt::format("The model's server refused ({}): {}", failure.status, reason(failure));
-    else
-        failure.sentence = "The model's server did not answer properly: " + reason(failure);
-    return failure;
+        return with(502,
+                    "The model cannot be reached. Is its server running at the address in ZIZO_MODEL_URL?");
+    if (failure.kind == FailureKind::timed_out) return with(504, "The model took too long to answer.");
+    if (failure.status == 401 || failure.status == 403)
+        return with(400, "The model's server does not accept the key in ZIZO_MODEL_KEY.");
+    if (failure.kind != FailureKind::http_status)
+        return with(502, "The model's server did not answer properly: " + reason(failure));
+    static const RegularExpression too_long("context (length|size|window)|too many tokens",
+                                            RegularExpression::Case::ignored);
+    const bool is_too_long = failure.status == 413 || too_long.found_in(failure.sentence);
+    const bool may_pass = failure.status == 429 || failure.status >= 500;
+    return with(is_too_long ? 413
+                : may_pass  ? failure.status
+                            : 400,
+                fmt::format("The model's server refused ({}): {}", failure.status, reason(failure)));
 }
 
 bool may_be_about_pictures(const Failure& failure) {

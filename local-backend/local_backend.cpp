@@ -117,7 +117,11 @@ struct LocalBackend::Running {
     ServedResponse answer(const ServedRequest& request, std::stop_token stop) {
         auto response = answer_or_failure(request, stop);
         if (response) return std::move(*response);
-        return json_response({{"error", response.error().sentence}}, status_of(response.error()));
+        const Failure& failure = response.error();
+        ServedResponse refusal = json_response({{"error", failure.sentence}}, status_of(failure));
+        if (failure.retry_after)
+            refusal.headers.push_back({"Retry-After", std::to_string(failure.retry_after->count())});
+        return refusal;
     }
 
 private:
@@ -144,10 +148,10 @@ Result<LocalBackend> LocalBackend::start(Options options) {
     const std::uint16_t port = options.port;
     auto running = std::make_unique<Running>(TRY(Database::open(options.folder / "data.sqlite", schema)),
                                              std::move(options));
-    running->server =
-        TRY(HttpServer::listen(port, [&it = *running](const ServedRequest& request, std::stop_token stop) {
-            return it.answer(request, stop);
-        }));
+    const auto answer = [&it = *running](const ServedRequest& request, std::stop_token stop) {
+        return it.answer(request, stop);
+    };
+    running->server = TRY(HttpServer::listen(std::span(&port, 1), answer, {.this_user_only = true}));
     return LocalBackend(std::move(running));
 }
 

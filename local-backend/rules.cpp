@@ -136,7 +136,7 @@ Json make_note(const Groups& groups, const Progress& progress) {
     switch (progress.results.size()) {
     case 0:
         return call(progress, "write_file",
-                    {{"path", folder + "/Note.md"}, {"content", group(groups, 2) + "\n"}});
+                    {{"path", folder + "/Note.md"}, {"content", std::string(trim(*groups.at(2))) + "\n"}});
     case 1:
         return call(progress, "read_file", {{"path", folder + "/Note.md"}});
     default:

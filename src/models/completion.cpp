@@ -1,5 +1,6 @@
 #include "models/completion.h"
 
+#include "backend/failure_texts.h"
 #include "base/text.h"
 #include "net/event_stream.h"
 
@@ -113,11 +114,7 @@ Result<Completion> complete_chat(HttpClient& http, const CompletionServer& serve
     };
     const HttpResponse response =
         TRY(http.stream(to_http(server, std::move(request), limit), read_head, read_piece, stop));
-    if (!response.succeeded()) {
-        auto refusal = fail(to_valid_utf8(whole), FailureKind::http_status);
-        refusal.error().status = response.status;
-        return refusal;
-    }
+    if (!response.succeeded()) return refusal(response, to_valid_utf8(whole));
     if (!streams) answer.take_whole(TRY(parse_json(whole)));
     return std::move(answer).finished();
 }

@@ -133,7 +133,9 @@ struct HttpServer::Server {
 
 private:
     void answer(Socket& socket, std::stop_token stop) {
-        const auto request = read_request(socket, options_, stop);
+        const bool admitted = !options_.this_user_only || socket.is_of_this_user();
+        const auto request = admitted ? read_request(socket, options_, stop)
+                                      : refuse(403, "This server is for another user of this computer.");
         if (request) {
             write_response(socket, *request, handler_(*request, stop), options_.idle_limit, stop);
         } else if (request.error().kind == FailureKind::http_status) {

@@ -38,6 +38,7 @@ public:
     struct Options {
         std::size_t largest_body = 64 * 1024 * 1024;
         Milliseconds idle_limit = 30s;
+        bool this_user_only = false; // not for the other users of this machine, who reach 127.0.0.1 too
     };
 
     // The first free one of `ports`; 0 is any. Addresses are reused, so that a restart finds its port free.

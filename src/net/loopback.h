@@ -31,7 +31,8 @@ public:
     // Says that we have finished and lets the other side do so too: it would lose our last bytes if some of
     // its own were still unread when the socket closes.
     void finish();
-    void shut_down(); // ends every wait on it, from any thread
+    void shut_down();             // ends every wait on it, from any thread
+    bool is_of_this_user() const; // and not of somebody else on this machine; true when it cannot be told
     int descriptor() const { return descriptor_; }
 
 private:

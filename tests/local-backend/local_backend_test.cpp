@@ -1,0 +1,401 @@
+#include "backend/account_data.h"
+#include "backend/agent_model.h"
+#include "backend/chat.h"
+#include "backend/google_sign_in.h"
+#include "backend/history.h"
+#include "backend/speech.h"
+#include "backend/web.h"
+#include "base/encoding.h"
+#include "local-backend/local_backend.h"
+#include "support/scripted_backend.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <thread>
+
+namespace zizo {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+
+// The program as it talks to the server that stands in for the maker's.
+class OutOfTheBox : public testing::Test {
+protected:
+    void start(std::optional<Answers::Model> model = std::nullopt, OutsideServices outside = {}) {
+        running.reset();
+        auto started =
+            LocalBackend::start({folder / "data", port, std::move(model), std::move(outside), "1.2.3"});
+        ASSERT_TRUE(started) << started.error().sentence;
+        running.emplace(std::move(*started));
+        port = running->port();
+        if (!client) client.emplace(http, secrets, url(), folder.path());
+    }
+    std::string url() const { return "http://127.0.0.1:" + std::to_string(port); }
+
+    // As a user does it: the browser opens the page, he types his name, and it leads back to the program.
+    Result<AuthState> sign_in(const std::string& name) {
+        std::jthread browser;
+        GoogleSignIn google(*session(), {.sign_in_page = url() + "/sign-in",
+                                         .client_id = "program",
+                                         .open_in_browser =
+                                             [&](const std::string& address) {
+                                                 browser =
+                                                     std::jthread([=, this] { type_name(address, name); });
+                                                 return Result<>();
+                                             },
+                                         .port = callback_port()});
+        return google.start_google_signin({});
+    }
+    void type_name(const std::string& address, const std::string& name) {
+        EXPECT_THAT(http.send({.url = address}).value().body, HasSubstr("Sign in to Zuze Vuvurar"));
+        const HttpResponse answer = http.send({.method = "POST",
+                                               .url = address,
+                                               .headers = {{"Origin", url()}},
+                                               .body = "name=" + form_encode(name),
+                                               .redirects = 0})
+                                        .value();
+        const std::string back(answer.header("location").value_or(""));
+        const std::size_t mark = back.find("/callback/#");
+        ASSERT_NE(mark, std::string::npos) << answer.status << answer.body;
+        EXPECT_THAT(
+            http.send({.url = back.substr(0, mark) + "/finish?" + back.substr(mark + 11)}).value().body,
+            HasSubstr("You can close this tab"));
+    }
+    static std::uint16_t callback_port() {
+        return HttpServer::listen(0, [](auto&, auto) { return ServedResponse(); })->port();
+    }
+
+    Session* session() {
+        if (!session_) session_.emplace(*client, [] {});
+        return &*session_;
+    }
+    ChatResponse chat(const std::string& text, std::optional<std::string> conversation = std::nullopt) {
+        auto answer =
+            backend_chat(*client, {.user_text = text, .conversation_id = std::move(conversation)}, {});
+        EXPECT_TRUE(answer) << answer.error().sentence;
+        return answer.value_or(ChatResponse());
+    }
+    std::vector<std::string> said_in(const std::string& conversation) {
+        std::vector<std::string> said;
+        const auto messages = backend_conversation_messages(*client, conversation, {}, {}).value();
+        for (const auto& message : messages)
+            said.push_back(message.role + ": " + message.content);
+        return said;
+    }
+
+    TestFolder folder;
+    std::uint16_t port = 0;
+    HttpClient http;
+    ReadableSecrets secrets;
+    std::optional<BackendClient> client;
+    std::optional<LocalBackend> running;
+
+private:
+    std::optional<Session> session_;
+};
+
+TEST_F(OutOfTheBox, SignsInAndKeepsConversationsOverARestart) {
+    start();
+    const auto state = sign_in("Ann <b>");
+    ASSERT_TRUE(state) << state.error().sentence;
+    EXPECT_TRUE(state->signed_in);
+    EXPECT_EQ(state->user->name, "Ann <b>");
+
+    const ChatResponse first = chat("2 + 3 * 4");
+    EXPECT_EQ(first.text, "2 + 3 * 4 = 14");
+    EXPECT_EQ(chat("(1 + 1) / 4", first.conversation_id).conversation_id, first.conversation_id);
+
+    start();
+    EXPECT_TRUE(session()->verify_session({}).signed_in);
+    EXPECT_THAT(said_in(*first.conversation_id),
+                ElementsAre("user: 2 + 3 * 4", "assistant: 2 + 3 * 4 = 14", "user: (1 + 1) / 4",
+                            "assistant: (1 + 1) / 4 = 0.5"));
+    const auto list = backend_conversations(*client, 10, {}).value();
+    ASSERT_EQ(list.size(), 1u);
+    EXPECT_EQ(list[0].title, "2 + 3 * 4");
+    EXPECT_EQ(list[0].message_count, 4);
+}
+
+TEST_F(OutOfTheBox, TellsWhatChangedSinceTheLastLook) {
+    start();
+    ASSERT_TRUE(sign_in("Ann"));
+    const std::string kept = *chat("1 + 1").conversation_id, deleted = *chat("2 + 2").conversation_id;
+    const auto before = backend_history_changes(*client, std::nullopt, {}).value();
+    EXPECT_EQ(before.conversations.size(), 2u);
+
+    const std::string filed =
+        backend_log_agent_run(*client, {.task = "Tidy up", .result = "Done", .kind = "handoff"}, {}).value();
+    ASSERT_TRUE(backend_delete_conversation(*client, deleted, {}));
+    const auto changes = backend_history_changes(*client, before.now, {}).value();
+    ASSERT_EQ(changes.conversations.size(), 1u);
+    EXPECT_EQ(changes.conversations[0].id, filed);
+    EXPECT_EQ(changes.conversations[0].kind, "handoff");
+    EXPECT_THAT(changes.deleted, ElementsAre(deleted));
+    EXPECT_THAT(backend_history_changes(*client, changes.now, {}).value().conversations, IsEmpty());
+
+    EXPECT_EQ(backend_delete_conversation(*client, deleted, {}).error().sentence,
+              "That conversation could not be found - it may already be deleted.");
+    EXPECT_NE(chat("3 + 3", deleted).conversation_id, deleted);
+    EXPECT_EQ(chat("4 + 4", kept).conversation_id, kept);
+}
+
+TEST_F(OutOfTheBox, KeepsAccountsApart) {
+    start();
+    ASSERT_TRUE(sign_in("Ann"));
+    const std::string of_ann = *chat("1 + 1").conversation_id;
+    session()->sign_out({});
+    EXPECT_EQ(backend_chat(*client, {.user_text = "x"}, {}).error().sentence,
+              "Not signed in - open the Zuze Vuvurar window (tray icon) and sign in first.");
+
+    ASSERT_TRUE(sign_in("Ben"));
+    EXPECT_THAT(backend_conversations(*client, {}, {}).value(), IsEmpty());
+    EXPECT_FALSE(backend_conversation_messages(*client, of_ann, {}, {}));
+    EXPECT_FALSE(backend_delete_conversation(*client, of_ann, {}));
+    EXPECT_NE(chat("2 + 2", of_ann).conversation_id, of_ann);
+
+    ASSERT_TRUE(sign_in("ann"));
+    EXPECT_THAT(said_in(of_ann), ElementsAre("user: 1 + 1", "assistant: 1 + 1 = 2"));
+}
+
+TEST_F(OutOfTheBox, EndsASessionThatItDoesNotKnow) {
+    start();
+    client->set_session("guessed", {.id = "ann"});
+    EXPECT_EQ(backend_chat(*client, {.user_text = "x"}, {}).error().sentence,
+              "Session expired - please sign in again.");
+    EXPECT_FALSE(client->is_signed_in());
+}
+
+TEST_F(OutOfTheBox, AnswersNoPageOfAnotherPlace) {
+    start();
+    const auto status = [&](std::string target, std::vector<HttpHeader> headers) {
+        return http.send({.url = url() + target, .headers = std::move(headers)}).value().status;
+    };
+    EXPECT_EQ(status("/api/health", {}), 200);
+    EXPECT_EQ(status("/api/health", {{"Origin", "http://evil.example"}}), 403);
+    EXPECT_EQ(status("/api/health", {{"Origin", "null"}}), 403);
+    EXPECT_EQ(status("/api/health", {{"Host", "evil.example:" + std::to_string(port)}}), 403);
+    // Nor does it hand a token to one.
+    for (const std::string place :
+         {"http://evil.example/callback/", "http://127.0.0.1@evil.example/callback/",
+          "http://127.0.0.1:80/elsewhere", ""})
+        EXPECT_EQ(status("/sign-in?state=x&redirect_uri=" + percent_encode(place), {}), 400) << place;
+}
+
+TEST_F(OutOfTheBox, KeepsWhatBelongsToTheUser) {
+    start();
+    ASSERT_TRUE(sign_in("Ann"));
+    const auto memory = [&](const char* method, const std::string& path, std::optional<Json> body = {}) {
+        return memory_api(*client, method, path, body, {}).value();
+    };
+    const auto writing = [&](const char* method, const std::string& path, std::optional<Json> body = {}) {
+        return writing_api(*client, method, path, body, {}).value();
+    };
+    EXPECT_EQ(memory("GET", "/api/profile"), Json({{"profile", nullptr}}));
+    const Json profile = {{"profile", {{"about", "Makes boats"}}}};
+    memory("PUT", "/api/profile", profile);
+    EXPECT_EQ(memory("GET", "/api/profile"), profile);
+
+    chat("Remember that the boat is called Wanda.");
+    memory("POST", "/api/memory", Json{{"text", "Tea without sugar"}});
+    EXPECT_THAT(backend_memory_context(*client, "Where is the boat?", {}).value_or(""),
+                testing::StartsWith("- that the boat is called Wanda."));
+    memory("PUT", "/api/memory-settings", Json{{"enabled", false}});
+    EXPECT_EQ(backend_memory_context(*client, "Where is the boat?", {}), std::nullopt);
+    const Json all = memory("GET", "/api/memory")["memories"];
+    ASSERT_EQ(all.size(), 2u);
+    memory("DELETE", "/api/memory/" + all[0]["id"].get<std::string>());
+    EXPECT_EQ(memory("GET", "/api/memory")["memories"].size(), 1u);
+
+    writing("POST", "/api/writing/dictionary", Json{{"words", {"Zizo", "naïve/word"}}});
+    writing("DELETE", "/api/writing/dictionary/" + percent_encode("naïve/word"));
+    EXPECT_EQ(writing("GET", "/api/writing/dictionary"), Json({{"words", {{{"word", "zizo"}}}}}));
+    const Json preferences = {{"picky", true}, {"disabledRules", {"COMMA"}}};
+    writing("PUT", "/api/writing/prefs", preferences);
+    EXPECT_EQ(writing("GET", "/api/writing/prefs"), Json({{"prefs", preferences}}));
+}
+
+TEST_F(OutOfTheBox, HandsASessionToTheBrowserOnce) {
+    start();
+    ASSERT_TRUE(sign_in("Ann"));
+    const auto post = [&](const std::string& path, const Json& body, bool signed_in) {
+        return client
+            ->send({.path = path,
+                    .body = body,
+                    .session = signed_in ? BackendRequest::Session::required : BackendRequest::Session::none},
+                   {})
+            .value();
+    };
+    const Json code = parse_json(post("/api/auth/handoff", nullptr, true).body).value();
+    const HttpResponse redeemed = post("/api/auth/handoff/redeem", code, false);
+    const auto session = read_json<AuthResponse>(redeemed.body).value();
+    EXPECT_EQ(session.user->name, "Ann");
+    EXPECT_EQ(post("/api/auth/handoff/redeem", code, false).status, 401);
+
+    const std::int64_t soon = system_clock().unix_milliseconds() / 1000 + 60;
+    const std::string key = hex_encode(sha256(*session.session_token));
+    const std::string proof = hex_encode(sha256(key + ":nonce:" + std::to_string(soon)));
+    EXPECT_TRUE(backend_link_verify(*client, "nonce", soon, proof, {}).value());
+    EXPECT_FALSE(backend_link_verify(*client, "other", soon, proof, {}).value());
+    EXPECT_FALSE(backend_link_verify(*client, "nonce", soon - 3600, proof, {}).value());
+}
+
+TEST_F(OutOfTheBox, ReadsWebPagesAndSaysWhatIsNotConnected) {
+    start();
+    ASSERT_TRUE(sign_in("Ann"));
+    ScriptedBackend site;
+    site.on("GET /page", "<title>Boats</title><script>x</script><p>Wanda &amp; others</p>");
+    const auto page = backend_fetch_page(*client, site.url() + "/page", 14, {});
+    ASSERT_TRUE(page) << page.error().sentence;
+    EXPECT_EQ(page->title, "Boats");
+    EXPECT_EQ(page->text, "Boats \nWanda &");
+    EXPECT_EQ(backend_fetch_page(*client, site.url() + "/none", 7, {}).error().sentence, "HTTP 404");
+
+    const Json found = backend_search(*client, "boats", {}).value();
+    EXPECT_THAT(found["results"][0]["snippet"].get<std::string>(), HasSubstr("ZIZO_SEARCH_URL"));
+    EXPECT_THAT(backend_watch_video(*client, {"https://video.example"}, {}).error().sentence,
+                HasSubstr("ZIZO_VIDEO_URL"));
+    EXPECT_THAT(backend_transcribe(*client, "RIFF", "", {}).error().sentence,
+                HasSubstr("ZIZO_TRANSCRIPTION_URL"));
+    EXPECT_THAT(backend_live_token(*client, Json::object(), {}).error().sentence, HasSubstr("ZIZO_LIVE_URL"));
+    EXPECT_EQ(backend_stt_token(*client, {}).value(), std::nullopt);
+
+    site.on("GET /search",
+            R"({"results":[{"title":"Boats","url":"https://boats.example","content":"All of them"}]})");
+    site.on("POST /v1/audio/transcriptions", R"({"text":"hello"})");
+    start({}, {.search = {site.url() + "/search"}, .transcription = {site.url() + "/v1/", "key"}});
+    EXPECT_EQ(backend_search(*client, "big boats", {}).value()["results"],
+              Json::parse(R"([{"title":"Boats","url":"https://boats.example","snippet":"All of them"}])"));
+    EXPECT_EQ(site.last_request().query("q"), "big boats");
+    EXPECT_EQ(backend_transcribe(*client, "RIFF", "", {}).value(), "hello");
+    EXPECT_EQ(site.last_request().header("authorization"), "Bearer key");
+}
+
+// ---- With a model
+
+class ConnectedToAModel : public OutOfTheBox {
+protected:
+    void connect() {
+        start(Answers::Model{{model.url() + "/v1", "model-key"}, "small"});
+        ASSERT_TRUE(sign_in("Ann"));
+    }
+    static std::string streamed(std::initializer_list<Json> deltas) {
+        std::string body;
+        for (const Json& delta : deltas)
+            body += "data: " + write_json({{"model", "small-1"}, {"choices", {{{"delta", delta}}}}}) + "\n\n";
+        return body + "data: [DONE]\n\n";
+    }
+    void answers(std::initializer_list<Json> deltas) {
+        model.on("POST /v1/chat/completions", [body = streamed(deltas)](const ServedRequest&) {
+            ServedResponse response;
+            response.content_type = "text/event-stream";
+            response.body = body;
+            return response;
+        });
+    }
+    Json asked() const { return parse_json(model.last_request().body).value(); }
+
+    ScriptedBackend model;
+    const Json task = Json::parse(R"([{"role":"user","parts":[{"text":"[TASK]\nRead it"}]}])");
+    const Json tools =
+        Json::parse(R"([{"name":"read_file","description":"Reads","parameters":{"type":"object"}},
+                                       {"name":"click","description":"Clicks"}])");
+};
+
+TEST_F(ConnectedToAModel, ChatsWithWhatWasSaidBefore) {
+    connect();
+    answers({{{"content", "<think>hm</think>Hello"}}, {{"content", " Ann"}}});
+    ChatRequest request{.user_text = "My picture", .image_data_url = "data:image/png;base64,AAAA"};
+    const auto first = backend_chat(*client, request, {});
+    ASSERT_TRUE(first) << first.error().sentence;
+    EXPECT_EQ(first->text, "Hello Ann");
+    chat("And now?", first->conversation_id);
+
+    const Json sent = asked();
+    EXPECT_EQ(sent["model"], "small");
+    EXPECT_EQ(model.last_request().header("authorization"), "Bearer model-key");
+    ASSERT_EQ(sent["messages"].size(), 4u);
+    EXPECT_EQ(sent["messages"][1]["content"][0]["text"], "My picture");
+    EXPECT_EQ(sent["messages"][1]["content"][1]["image_url"]["url"], "data:image/png;base64,AAAA");
+    EXPECT_EQ(sent["messages"][2], Json({{"role", "assistant"}, {"content", "Hello Ann"}}));
+    EXPECT_EQ(sent["messages"][3], Json({{"role", "user"}, {"content", "And now?"}}));
+}
+
+TEST_F(ConnectedToAModel, GoesOnWithoutPicturesWhenTheModelIsBlind) {
+    connect();
+    model.on("POST /v1/chat/completions", [](const ServedRequest& request) {
+        return request.body.contains("image_url")
+                   ? ScriptedBackend::reply(R"({"error":{"message":"image input is not supported"}})", 500)
+                   : ScriptedBackend::reply(R"({"choices":[{"message":{"content":"I read"}}]})");
+    });
+    for (const std::size_t requests : {2, 3}) { // it asks only once
+        const auto answer =
+            backend_chat(*client, {.user_text = "Look", .image_data_url = "data:image/png;base64,AAAA"}, {});
+        ASSERT_TRUE(answer) << answer.error().sentence;
+        EXPECT_EQ(answer->text, "I read");
+        EXPECT_EQ(model.requests().size(), requests);
+    }
+}
+
+TEST_F(ConnectedToAModel, MendsTheCallsOfSmallModels) {
+    connect();
+    struct Case {
+        std::initializer_list<Json> deltas;
+        const char* arguments;
+    };
+    const auto piece = [](const char* name, const char* arguments) {
+        return Json{
+            {"tool_calls", {{{"index", 0}, {"function", {{"name", name}, {"arguments", arguments}}}}}}};
+    };
+    const Case cases[] = {
+        {{piece("read_file", "{\"pa"), piece("", "th\":\"a\"}")}, R"({"path":"a"})"},
+        {{piece("functions.readFile", "```json\n{\"path\":\"a\"}\n```")}, R"({"path":"a"})"},
+        {{{{"content", "<tool_call>{\"name\":\"read_file\",\"parameters\":{\"path\":\"a\"}}</tool_call>"}}},
+         R"({"path":"a"})"},
+        {{piece("read-file", "path is a")}, R"({"_unparsed_arguments":"path is a"})"},
+    };
+    for (const Case& each : cases) {
+        answers(each.deltas);
+        const auto step = backend_agent_step(
+            *client, {.system = "Be good", .contents = write_json(task), .tools = tools}, {});
+        ASSERT_TRUE(step) << step.error().sentence;
+        EXPECT_EQ((*step)["parts"],
+                  Json::array(
+                      {{{"functionCall", {{"name", "read_file"}, {"args", Json::parse(each.arguments)}}}}}));
+        EXPECT_EQ((*step)["modelUsed"], "small-1");
+    }
+    EXPECT_EQ(asked()["tools"].size(), 2u);
+    EXPECT_EQ(asked()["messages"][0]["content"], "Be good");
+}
+
+TEST_F(ConnectedToAModel, StreamsAnAnswerAsItComes) {
+    connect();
+    answers({{{"content", "One "}}, {{"content", "two"}}});
+    std::vector<std::string> pieces;
+    const auto answer = backend_agent_stream(*client, "", task, std::nullopt,
+                                             [&](std::string_view piece) { pieces.emplace_back(piece); }, {});
+    ASSERT_TRUE(answer) << answer.error().sentence;
+    EXPECT_EQ(**answer, "One two");
+    EXPECT_THAT(pieces, ElementsAre("One ", "two"));
+}
+
+TEST_F(ConnectedToAModel, SaysWhyTheModelDoesNotAnswer) {
+    connect();
+    const auto reason = [&] { return backend_chat(*client, {.user_text = "Hello"}, {}).error().sentence; };
+    model.on("POST /v1/chat/completions", R"({"error":{"message":"no such model"}})", 404);
+    EXPECT_EQ(reason(), "Chat failed (400): The model's server refused (404): no such model");
+    model.on("POST /v1/chat/completions", R"({"error":"The request exceeds the context size"})", 400);
+    EXPECT_THAT(reason(), HasSubstr("Chat failed (413)"));
+    model.on("POST /v1/chat/completions", R"({"error":{"message":"bad key model-key"}})", 401);
+    EXPECT_THAT(reason(), testing::AllOf(HasSubstr("ZIZO_MODEL_KEY"), Not(HasSubstr("model-key"))));
+    EXPECT_TRUE(client->is_signed_in());
+    model.on("POST /v1/chat/completions", "<html>");
+    EXPECT_THAT(reason(), HasSubstr("Chat failed (502): The model's server did not answer properly"));
+    EXPECT_THAT(backend_conversations(*client, {}, {}).value(), IsEmpty());
+}
+
+} // namespace
+} // namespace zizo

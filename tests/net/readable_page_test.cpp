@@ -1,0 +1,46 @@
+#include "net/http_server.h"
+#include "net/readable_page.h"
+
+#include <gtest/gtest.h>
+
+namespace zizo {
+namespace {
+
+TEST(ReadablePage, KeepsWhatAReaderSees) {
+    struct Case {
+        const char *html, *text;
+    };
+    const Case cases[] = {
+        {"a<span>b</span>c", "a b c"},
+        {"<p>One</p><p>Two</p>", "One\n\nTwo"},
+        {"<div><div><div>A", "A"},
+        {"Before<SCRIPT>if (a < b) x()</Script>, after", "Before, after"},
+        {"Before<script>never closed <p>After</p>", "Before"},
+        {"a<!-- <p> -->b<style>p{}</style><svg><text>x</text></svg><noscript>y</noscript>", "ab"},
+        {"<p>a \t\u00a0 b&nbsp;c\r\n\n\n \n d</p>", "a b c \n\nd"},
+        {"&lt;b&gt; &amp;lt; &amp;nbsp; &#x27; &#8220;&ndash;", "<b> < &nbsp; &#x27; \"-"},
+        {"cut <a href=", "cut"},
+    };
+    for (const Case& each : cases)
+        EXPECT_EQ(readable_text(each.html).text, each.text) << each.html;
+    EXPECT_EQ(readable_text("<TITLE lang=en>  A &amp; B \n </TITLE>").title, "A & B");
+    EXPECT_EQ(readable_text("<title>open").title, "");
+}
+
+TEST(ReadablePage, IsFetchedWhenItIsText) {
+    HttpClient http;
+    const auto serve = [&](std::string type, std::string body, int status = 200) {
+        const auto site = HttpServer::listen(0, [&](auto&, auto) {
+                              return ServedResponse{status, body, type};
+                          }).value();
+        return fetch_page_text(http, "http://127.0.0.1:" + std::to_string(site.port()), {});
+    };
+    EXPECT_EQ(serve("application/json", R"({"a": "<b>"})")->text, R"({"a": "<b>"})");
+    EXPECT_EQ(serve("", " <p>x")->text, "x");
+    EXPECT_EQ(serve("Application/PDF", "x").error().sentence, "not a text page (application/pdf)");
+    EXPECT_EQ(serve("text/html", "<script>x").error().sentence, "Nothing readable on that page");
+    EXPECT_EQ(serve("text/html", "gone", 404).error().sentence, "HTTP 404");
+}
+
+} // namespace
+} // namespace zizo
