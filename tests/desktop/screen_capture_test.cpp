@@ -92,6 +92,7 @@ TEST_F(ScreenCaptureTest, lists_windows_for_the_model_and_finds_them_by_name) {
                          {.title = "Taskbar", .type = "_NET_WM_WINDOW_TYPE_DOCK"},
                          {.title = "Notes"}};
     ASSERT_TRUE(eventually([&] { return windows->list().size() == 4; }));
+    ASSERT_TRUE(windows->activate(program.window(3))); // the last one still gets the focus as a new window
     AgentWindow agent_window(*windows);
     EXPECT_EQ(focus_window_by_title(*windows, agent_window, " LETTER ").value(), "  Letter to Ann ");
 
