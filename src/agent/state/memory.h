@@ -1,0 +1,65 @@
+#pragma once
+
+#include "agent/run/project.h"
+#include "agent/tools/tool.h"
+#include "base/clock.h"
+#include "base/files.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace zizo {
+
+// Durable facts that outlive a run: how a project is built, a port, a quirk that cost time, what the user
+// likes. Kept in agent_memory.json. From any thread.
+class AgentMemory {
+public:
+    struct Entry {
+        std::string id;
+        std::string scope; // "global", or the path_compare_key() of a project folder
+        std::string kind;  // "port", "command", "backend", "gotcha", "preference" or "fact"
+        std::string text;
+        std::uint32_t uses = 1; // how often it was recorded
+        std::int64_t created = 0, updated = 0; // Unix seconds
+
+        static constexpr auto fields() {
+            return record(field("id", &Entry::id), field("scope", &Entry::scope), field("kind", &Entry::kind),
+                          field("text", &Entry::text), field("uses", &Entry::uses),
+                          field("created", &Entry::created), field("updated", &Entry::updated));
+        }
+    };
+    static constexpr std::string_view everywhere = "global";
+
+    // No folder: nothing can be remembered.
+    explicit AgentMemory(const std::optional<fs::path>& folder, Clock& clock = system_clock());
+
+    struct Remembered {
+        std::string id;
+        bool is_new; // false: it was known, and is now better confirmed
+    };
+    Result<Remembered> remember_fact(std::string_view scope, std::string_view kind, std::string_view text);
+    std::vector<Entry> recall(std::string_view query) const; // the 20 best confirmed with any of the words
+
+    // The section of a run's first turn that tells what was learned here before; empty when nothing was.
+    std::string facts_for_run(const std::optional<std::string>& project_folder) const;
+
+    // For the settings page.
+    std::vector<Entry> agent_memory_list() const; // the newest first
+    Result<bool> agent_memory_forget(std::string_view id); // false: there is no such entry
+    Result<std::size_t> agent_memory_clear();              // how many there were
+
+private:
+    using Entries = std::vector<Entry>;
+
+    StateFile<Entries> file_;
+    Clock& clock_;
+};
+
+// remember, recall and forget.
+void add_memory_tools(ToolSet& tools, AgentMemory& memory, const RunFiles& files);
+
+} // namespace zizo
