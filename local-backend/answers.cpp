@@ -212,7 +212,20 @@ Result<std::string> Answers::agent_answer(const Json& request, const OnPiece& on
     const auto messages = [&](Sight sight) {
         return gemini_to_openai_messages(agent_instruction(request), contents ? *contents : none, sight);
     };
-    return strip_think_tags(TRY(ask(messages, Json::array(), on_piece, stop)).text);
+    // Some models begin with their thoughts, which nobody wants to read along.
+    constexpr std::string_view end_of_thoughts = "</think>";
+    std::string beginning;
+    bool is_answering = false;
+    const auto hand_on = [&](std::string_view piece) {
+        if (is_answering) return on_piece(piece);
+        beginning += piece;
+        const std::size_t thoughts = beginning.find(end_of_thoughts);
+        const std::string_view said = trim_start(std::string_view(beginning).substr(
+            thoughts == std::string::npos ? 0 : thoughts + end_of_thoughts.size()));
+        is_answering = !said.empty() && !said.starts_with('<');
+        if (is_answering) on_piece(said);
+    };
+    return strip_think_tags(TRY(ask(messages, Json::array(), hand_on, stop)).text);
 }
 
 } // namespace zizo

@@ -151,7 +151,8 @@ Result<LocalBackend> LocalBackend::start(Options options) {
     const auto answer = [&it = *running](const ServedRequest& request, std::stop_token stop) {
         return it.answer(request, stop);
     };
-    running->server = TRY(HttpServer::listen(std::span(&port, 1), answer, {.this_user_only = true}));
+    running->server = TRY(HttpServer::listen(std::span(&port, 1), answer,
+                                             {.this_user_only = true, .stop_when_client_leaves = true}));
     return LocalBackend(std::move(running));
 }
 

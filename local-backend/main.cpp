@@ -1,5 +1,6 @@
 #include "base/log.h"
 #include "local-backend/local_backend.h"
+#include "platform/folders.h"
 
 #include <fmt/format.h>
 #include <sys/stat.h>
@@ -14,10 +15,12 @@ std::string variable(const char* name) {
     return value ? value : "";
 }
 
-std::filesystem::path data_folder() {
+std::optional<std::filesystem::path> data_folder() {
+    constexpr const char* name = "zuze-vuvurar-backend";
     const std::filesystem::path chosen = variable("XDG_DATA_HOME"); // a relative one does not count
-    return (chosen.is_absolute() ? chosen : std::filesystem::path(variable("HOME")) / ".local/share") /
-           "zuze-vuvurar-backend";
+    if (chosen.is_absolute()) return chosen / name;
+    const auto home = zizo::user_folder(zizo::UserFolder::home);
+    return home ? std::optional(*home / ".local/share" / name) : std::nullopt;
 }
 
 } // namespace
@@ -32,8 +35,13 @@ int main() {
     sigaddset(&end_signals, SIGTERM);
     pthread_sigmask(SIG_BLOCK, &end_signals, nullptr); // for all threads: only sigwait() takes them
 
+    const auto folder = data_folder();
+    if (!folder) {
+        log("backend", "cannot start: there is no home folder");
+        return 1;
+    }
     LocalBackend::Options options;
-    options.folder = data_folder();
+    options.folder = *folder;
     options.version = ZIZO_VERSION;
     options.outside = OutsideServices::from_environment();
     if (const std::string url = variable("ZIZO_MODEL_URL"); !url.empty())

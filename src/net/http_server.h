@@ -39,6 +39,7 @@ public:
         std::size_t largest_body = 64 * 1024 * 1024;
         Milliseconds idle_limit = 30s;
         bool this_user_only = false; // not for the other users of this machine, who reach 127.0.0.1 too
+        bool stop_when_client_leaves = false; // the handler: what takes long is not wanted any more then
     };
 
     // The first free one of `ports`; 0 is any. Addresses are reused, so that a restart finds its port free.

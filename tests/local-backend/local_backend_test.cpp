@@ -7,6 +7,7 @@
 #include "backend/web.h"
 #include "base/encoding.h"
 #include "local-backend/local_backend.h"
+#include "support/eventually.h"
 #include "support/scripted_backend.h"
 
 #include <gmock/gmock.h>
@@ -373,13 +374,32 @@ TEST_F(ConnectedToAModel, MendsTheCallsOfSmallModels) {
 
 TEST_F(ConnectedToAModel, StreamsAnAnswerAsItComes) {
     connect();
-    answers({{{"content", "One "}}, {{"content", "two"}}});
+    answers({{{"content", "<think>It is"}}, {{"content", "</think> One "}}, {{"content", "two"}}});
     std::vector<std::string> pieces;
     const auto answer = backend_agent_stream(*client, "", task, std::nullopt,
                                              [&](std::string_view piece) { pieces.emplace_back(piece); }, {});
     ASSERT_TRUE(answer) << answer.error().sentence;
     EXPECT_EQ(**answer, "One two");
     EXPECT_THAT(pieces, ElementsAre("One ", "two"));
+}
+
+TEST_F(ConnectedToAModel, StopsTheModelWhenTheUserStopsTheProgram) {
+    connect();
+    std::atomic<bool> is_asked = false, was_left = false;
+    model.on("POST /v1/chat/completions", [&](const ServedRequest&) {
+        ServedResponse response;
+        response.content_type = "text/event-stream";
+        response.stream = [&](const auto& send, std::stop_token) {
+            is_asked = true;
+            was_left = eventually([&] { return !send("data: {}\n\n"); });
+        };
+        return response;
+    });
+    std::stop_source user;
+    std::jthread asking([&] { EXPECT_FALSE(backend_chat(*client, {.user_text = "x"}, user.get_token())); });
+    EXPECT_TRUE(eventually([&] { return is_asked.load(); }));
+    user.request_stop();
+    EXPECT_TRUE(eventually([&] { return was_left.load(); }));
 }
 
 TEST_F(ConnectedToAModel, SaysWhyTheModelDoesNotAnswer) {
