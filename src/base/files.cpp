@@ -184,18 +184,18 @@ Result<FileReplacement> FileReplacement::begin(const fs::path& path, Access acce
 
 Result<> FileReplacement::append(std::string_view content) { return state_->beside.append(content); }
 
-Result<> FileReplacement::finish() {
+Result<> FileReplacement::finish(SafeFrom safe_from) {
     if (state_->old) TRY(state_->beside.take_over(*state_->old, state_->mode));
-    TRY(state_->beside.settle());
+    if (safe_from == SafeFrom::power_cuts) TRY(state_->beside.settle());
     if (::rename(state_->beside.path().c_str(), state_->target.c_str()) != 0) return system_failure();
     state_->beside.moved_away();
     return {};
 }
 
-Result<> replace_file(const fs::path& path, std::string_view content, Access access) {
+Result<> replace_file(const fs::path& path, std::string_view content, Access access, SafeFrom safe_from) {
     FileReplacement replacement = TRY(FileReplacement::begin(path, access));
     TRY(replacement.append(content));
-    return replacement.finish();
+    return replacement.finish(safe_from);
 }
 
 Result<> append_to_file(const fs::path& path, std::string_view content) {

@@ -23,10 +23,13 @@ bool is_there(const fs::path& path); // with links followed; false when it canno
 Result<std::string> read_file(const fs::path& path, std::uint64_t most_bytes = UINT64_MAX);
 
 enum class Access { as_it_was, only_the_owner }; // only_the_owner: new folders 0700, the file 0600
+// The disk takes a while to make a file safe from power cuts; from crashes of programs it is safe at once.
+enum class SafeFrom { power_cuts, crashes };
 
 // The file has its old content or the new one, never half of it, whatever happens. Keeps mode and owner and
 // follows links; creates missing folders.
-Result<> replace_file(const fs::path& path, std::string_view content, Access access = Access::as_it_was);
+Result<> replace_file(const fs::path& path, std::string_view content, Access access = Access::as_it_was,
+                      SafeFrom safe_from = SafeFrom::power_cuts);
 
 // The same for content that comes piece by piece. The old one stays until finish(), or for good without it.
 class FileReplacement {
@@ -37,7 +40,7 @@ public:
     ~FileReplacement();
 
     Result<> append(std::string_view content);
-    Result<> finish();
+    Result<> finish(SafeFrom safe_from = SafeFrom::power_cuts);
 
 private:
     struct State;
