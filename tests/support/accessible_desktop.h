@@ -14,6 +14,8 @@ class AccessibleDesktop : public VirtualDesktop {
 public:
     AccessibleDesktop() {
         if (const char* address = getenv("DBUS_SESSION_BUS_ADDRESS")) bus_before_ = address;
+        if (const char* folder = getenv("XDG_RUNTIME_DIR")) sockets_before_ = folder;
+        setenv("XDG_RUNTIME_DIR", sockets_.path().c_str(), 1);
         unsetenv("AT_SPI_BUS_ADDRESS");
         auto started = ChildProcess::start(
             dies_with_us({"dbus-daemon", "--session", "--nofork", "--nopidfile", "--print-address=1"}),
@@ -30,14 +32,20 @@ public:
     }
 
     ~AccessibleDesktop() {
-        if (bus_before_)
-            setenv("DBUS_SESSION_BUS_ADDRESS", bus_before_->c_str(), 1);
-        else
-            unsetenv("DBUS_SESSION_BUS_ADDRESS");
+        put_back("DBUS_SESSION_BUS_ADDRESS", bus_before_);
+        put_back("XDG_RUNTIME_DIR", sockets_before_);
     }
 
 private:
-    std::optional<std::string> bus_before_;
+    static void put_back(const char* name, const std::optional<std::string>& value) {
+        if (value)
+            setenv(name, value->c_str(), 1);
+        else
+            unsetenv(name);
+    }
+
+    TestFolder sockets_;
+    std::optional<std::string> bus_before_, sockets_before_;
     std::optional<ChildProcess> bus_;
 };
 

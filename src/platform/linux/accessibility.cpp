@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <charconv>
 #include <map>
+#include <thread>
 
 namespace zizo {
 
@@ -19,7 +20,10 @@ constexpr int deepest_hit = 60;
 
 class DesktopAccessibility : public Accessibility {
 public:
-    explicit DesktopAccessibility(DesktopWindows& windows) : windows_(windows) {}
+    // Browsers look only when they start whether somebody wants to know of their pages, so it is said at
+    // once.
+    explicit DesktopAccessibility(DesktopWindows& windows)
+        : windows_(windows), announcer_([this] { bus_.connect(); }) {}
 
     std::vector<AccessibleElement> elements_at(std::span<const Point> points, Milliseconds limit,
                                                std::stop_token stop) override {
@@ -256,6 +260,7 @@ private:
 
     DesktopWindows& windows_;
     AccessibilityBus bus_;
+    std::jthread announcer_;
 };
 
 } // namespace

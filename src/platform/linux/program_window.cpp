@@ -322,6 +322,8 @@ Result<std::optional<ProgramWindow>> find_program_window(BusConversation& bus, D
             for (BusAnswer names = BusAnswer(answer).inside(); !names.at_end();)
                 candidates[number].tells_all_at_once |= names.text() == collection;
         });
+        // Some browsers begin to describe their pages only when somebody asks for this.
+        bus.ask(reference, accessible, "GetAttributes", [](DBusMessage*) {});
     };
     bool silent = false;
     for_programs_of(bus, window.process, [&](const ElementReference& program) {
