@@ -35,17 +35,18 @@ Json turns(const Json& conversation) {
         const bool is_users = text_member(*message, "role") != "assistant";
         newest_first.push_back({{"role", is_users ? "user" : "model"}, {"parts", parts}});
     }
+    if (newest_first.back()["role"] == "model")
+        newest_first.erase(newest_first.size() - 1); // its question is cut off
     std::ranges::reverse(newest_first);
     return newest_first;
 }
 
 std::string chat_instruction(std::string_view known) {
-    std::string text = fmt::format("You are Zizo, the assistant of a desktop program. Answer in the user's "
-                                   "language, briefly and to the point, in "
-                                   "Markdown. Here you can only answer: what should be done on the computer, "
-                                   "the user gives you as a task in the "
-                                   "Agent mode. Say so when you don't know something. It is {}.",
-                                   local_time_text(system_clock().now(), "%A %Y-%m-%d %H:%M"));
+    constexpr std::string_view instruction = R"(You are Zizo, the assistant of a desktop program.
+Answer in the user's language, briefly and to the point, in Markdown. Say so when you don't know something.
+Here you can only answer. What should be done on the computer, the user gives you as a task in the Agent mode.
+It is {}.)";
+    std::string text = fmt::format(instruction, local_time_text(system_clock().now(), "%A %Y-%m-%d %H:%M"));
     if (!known.empty()) text += fmt::format("\n\n{}", known);
     return text;
 }
@@ -56,12 +57,6 @@ std::string agent_instruction(const Json& request) {
     const auto environment = context ? text_member(*context, "environment") : std::nullopt;
     if (environment && !is_blank(*environment)) text += "\n\n" + *environment;
     return text;
-}
-
-const Json& tools_of(const Json& request) {
-    static const Json none = Json::array();
-    const Json* tools = member(request, "tools");
-    return tools ? *tools : none;
 }
 
 // Small models write "functions.readFile" for read_file.
@@ -86,11 +81,9 @@ std::string reason(const Failure& failure) {
     const auto body = parse_json(failure.sentence);
     if (!body) return truncate_ellipsis(trim(failure.sentence), 160);
     const Json* error = member(*body, "error");
-    const auto message = text_member(error ? *error : *body, "message");
-    return truncate_ellipsis(message                       ? *message
-                             : error && error->is_string() ? error->get<std::string>()
-                                                           : "",
-                             160);
+    auto message = text_member(error ? *error : *body, "message");
+    if (!message) message = text_member(*body, "error");
+    return truncate_ellipsis(message.value_or(""), 160);
 }
 
 // What the program is told, and with which status: it signs the user out on a 401, shortens its conversation
@@ -174,16 +167,15 @@ Result<std::string> Answers::chat(const Json& conversation, std::string_view kno
 }
 
 Result<Json> Answers::agent_step(const Json& request, std::stop_token stop) {
-    const Json* contents = member(request, "contents");
-    const Json none = Json::array();
-    const Json& tools = tools_of(request);
+    const Json& contents = list_member(request, "contents");
+    const Json& tools = list_member(request, "tools");
     if (!model_)
-        return Json{{"parts", agent_turn_by_rules(contents ? *contents : none, tools)},
+        return Json{{"parts", agent_turn_by_rules(contents, tools)},
                     {"promptVersion", prompt_version},
                     {"modelUsed", "rules"}};
 
     const auto messages = [&](Sight sight) {
-        return gemini_to_openai_messages(agent_instruction(request), contents ? *contents : none, sight);
+        return gemini_to_openai_messages(agent_instruction(request), contents, sight);
     };
     Completion completion = TRY(ask(
         messages, tools, [](std::string_view) {}, stop));
@@ -201,16 +193,15 @@ Result<Json> Answers::agent_step(const Json& request, std::stop_token stop) {
 
 Result<std::string> Answers::agent_answer(const Json& request, const OnPiece& on_piece,
                                           std::stop_token stop) {
-    const Json* contents = member(request, "contents");
-    const Json none = Json::array();
+    const Json& contents = list_member(request, "contents");
     if (!model_) {
-        const Json parts = agent_turn_by_rules(contents ? *contents : none, none);
+        const Json parts = agent_turn_by_rules(contents, Json::array());
         std::string answer = text_member(parts[0], "text").value_or("");
         on_piece(answer);
         return answer;
     }
     const auto messages = [&](Sight sight) {
-        return gemini_to_openai_messages(agent_instruction(request), contents ? *contents : none, sight);
+        return gemini_to_openai_messages(agent_instruction(request), contents, sight);
     };
     // Some models begin with their thoughts, which nobody wants to read along.
     constexpr std::string_view end_of_thoughts = "</think>";

@@ -20,8 +20,18 @@ std::int64_t limit_of(const Call& call) {
     return limit;
 }
 
+// The first line of what the user wrote. What came along, a file or what lies on the screen, stands before it
+// in paragraphs of its own.
 std::string title_of(std::string_view text) {
-    const auto lines = split_lines(trim(text));
+    constexpr std::string_view question = " asks: ";
+    text = trim(text);
+    if (text.starts_with('[')) {
+        if (const std::size_t last = text.rfind("\n\n"); last != std::string_view::npos)
+            text = trim(text.substr(last));
+        if (const std::size_t asked = text.find(question); asked != std::string_view::npos)
+            text = trim(text.substr(asked + question.size()));
+    }
+    const auto lines = split_lines(text);
     return lines.empty() ? "New chat" : truncate_ellipsis(trim(lines[0]), 60);
 }
 
@@ -40,30 +50,29 @@ Result<std::string> existing_or_new(const Call& call, const Entry& entry, const 
                                 {entry.conversation ? Json(*entry.conversation) : Json(), call.account}));
     if (!known.empty()) return *entry.conversation;
     const std::string id = random_uuid();
-    TRY(call.database().run(
-        "INSERT INTO conversation (id, account, title, app, kind, created_at, updated_at, change) "
-        "VALUES (?, ?, ?, ?, ?, ?, ?, 0)",
-        {id, call.account, title_of(entry.asked), entry.app, entry.kind, now, now}));
+    constexpr std::string_view add = R"(
+        INSERT INTO conversation (id, account, title, app, kind, created_at, updated_at, change)
+        VALUES (?, ?, ?, ?, ?, ?, ?, 0))";
+    TRY(call.database().run(add, {id, call.account, title_of(entry.asked), entry.app, entry.kind, now, now}));
     return id;
 }
 
 // Every change gets a number, so that a program can ask for what came after the last one that it knows.
-constexpr std::string_view next_change = "(SELECT max(change) + 1 FROM conversation)";
+constexpr std::string_view change_conversation = R"(
+    UPDATE conversation SET updated_at = ?, deleted = ?, change = (SELECT max(change) + 1 FROM conversation)
+    WHERE id = ? AND account = ? AND NOT deleted RETURNING id)";
 
 Result<std::string> file(const Call& call, const Entry& entry) {
     const std::string now = utc_time_text(system_clock().now());
     const Json id = TRY(call.database().as_a_whole([&] -> Result<Json> {
         const std::string conversation = TRY(existing_or_new(call, entry, now));
-        constexpr std::string_view add =
-            "INSERT INTO message (id, conversation, role, content, picture, created_at) "
-            "VALUES (?, ?, ?, ?, ?, ?)";
+        constexpr std::string_view add = R"(
+            INSERT INTO message (id, conversation, role, content, picture, created_at) VALUES (?, ?, ?, ?, ?, ?))";
         TRY(call.database().run(add, {random_uuid(), conversation, "user", entry.asked,
                                       entry.picture ? Json(*entry.picture) : Json(), now}));
         TRY(call.database().run(add,
                                 {random_uuid(), conversation, "assistant", entry.answered, nullptr, now}));
-        TRY(call.database().run(
-            "UPDATE conversation SET updated_at = ?, change = " + std::string(next_change) + " WHERE id = ?",
-            {now, conversation}));
+        TRY(call.database().run(change_conversation, {now, false, conversation, call.account}));
         return conversation;
     }));
     return id.get<std::string>();
@@ -74,12 +83,11 @@ Result<std::string> file(const Call& call, const Entry& entry) {
 // The last ones, in the order in which they were said.
 Result<Json> messages_of(const Call& call, const std::string& conversation, std::int64_t limit,
                          std::string columns) {
-    return call.database().run("SELECT " + columns +
-                                   " FROM (SELECT message.*, message.rowid AS place FROM message "
-                                   "JOIN conversation ON conversation.id = message.conversation WHERE "
-                                   "conversation.id = ? AND account = ? "
-                                   "ORDER BY place DESC LIMIT ?) ORDER BY place",
-                               {conversation, call.account, limit});
+    const std::string last = "SELECT " + columns + R"( FROM (
+        SELECT message.*, message.rowid AS place FROM message
+        JOIN conversation ON conversation.id = message.conversation
+        WHERE conversation.id = ? AND account = ? ORDER BY place DESC LIMIT ?) ORDER BY place)";
+    return call.database().run(last, {conversation, call.account, limit});
 }
 
 // Helps the answer when a search service is connected and finds something.
@@ -101,12 +109,12 @@ Result<Json> chat(const Call& call) {
     said.push_back({{"role", "user"}, {"content", request->user_text}});
     if (request->image_data_url) said.back()["picture"] = *request->image_data_url;
 
-    TRY(learn_from(call, request->user_text));
     std::string known = TRY(what_is_known(call, request->user_text));
     if (request->web_search_needed) known += found_on_the_web(call, request->user_text);
     const std::string answer = TRY(call.services.answers.chat(said, known, call.stop));
     const std::string id =
         TRY(file(call, {request->conversation_id, request->user_text, answer, request->image_data_url}));
+    TRY(learn_from(call, request->user_text));
     return to_json_value(ChatResponse{true, answer, id});
 }
 
@@ -122,12 +130,11 @@ Result<Json> log_run(const Call& call) {
 }
 
 Result<Json> changed_since(const Call& call, std::int64_t change, std::int64_t limit) {
-    return call.database().run(
-        "SELECT id, title, app, kind, created_at, updated_at, "
-        "(SELECT count(*) FROM message WHERE conversation = conversation.id) AS message_count FROM "
-        "conversation "
-        "WHERE account = ? AND change > ? AND NOT deleted ORDER BY change DESC LIMIT ?",
-        {call.account, change, limit});
+    constexpr std::string_view changed = R"(
+        SELECT id, title, app, kind, created_at, updated_at,
+               (SELECT count(*) FROM message WHERE conversation = conversation.id) AS message_count
+        FROM conversation WHERE account = ? AND change > ? AND NOT deleted ORDER BY change DESC LIMIT ?)";
+    return call.database().run(changed, {call.account, change, limit});
 }
 
 Result<Json> conversations(const Call& call) {
@@ -163,23 +170,22 @@ Result<Json> messages(const Call& call) {
 
 Result<Json> delete_conversation(const Call& call) {
     return call.database().as_a_whole([&] -> Result<Json> {
-        const Json found = TRY(call.database().run(
-            "UPDATE conversation SET deleted = 1, title = '', change = " + std::string(next_change) +
-                " WHERE id = ? AND account = ? AND NOT deleted RETURNING id",
-            {call.argument, call.account}));
+        const std::string now = utc_time_text(system_clock().now());
+        const Json found =
+            TRY(call.database().run(change_conversation, {now, true, call.argument, call.account}));
         if (found.empty()) return refuse(404, std::string(gone));
+        TRY(call.database().run("UPDATE conversation SET title = '' WHERE id = ?", {call.argument}));
         TRY(call.database().run("DELETE FROM message WHERE conversation = ?", {call.argument}));
         return Json{{"success", true}};
     });
 }
 
 Result<Json> stats(const Call& call) {
-    return Json{{"stats",
-                 TRY(call.database().run(
-                     "SELECT count(DISTINCT conversation.id) AS conversations, count(message.id) AS messages "
-                     "FROM conversation LEFT JOIN message ON message.conversation = conversation.id "
-                     "WHERE account = ? AND NOT deleted",
-                     {call.account}))[0]}};
+    constexpr std::string_view count = R"(
+        SELECT count(DISTINCT conversation.id) AS conversations, count(message.id) AS messages
+        FROM conversation LEFT JOIN message ON message.conversation = conversation.id
+        WHERE account = ? AND NOT deleted)";
+    return Json{{"stats", TRY(call.database().run(count, {call.account}))[0]}};
 }
 
 } // namespace

@@ -15,7 +15,8 @@ int bind(sqlite3_stmt* statement, int place, const Json& value) {
     if (const auto* text = value.get_ptr<const std::string*>())
         return sqlite3_bind_text64(statement, place, text->data(), text->size(), SQLITE_TRANSIENT,
                                    SQLITE_UTF8);
-    return sqlite3_bind_int64(statement, place, value.get<std::int64_t>());
+    const bool is_true = value.is_boolean() && value.get<bool>();
+    return sqlite3_bind_int64(statement, place, value.is_boolean() ? is_true : value.get<std::int64_t>());
 }
 
 Json column(sqlite3_stmt* statement, int number) {

@@ -36,9 +36,7 @@ Result<Json> search_web(HttpClient& http, const OutsideService& search, const st
         return fail("The search service answered " + std::to_string(response.status) + ".");
     const Json reply = TRY(parse_json(response.body));
     Json results = Json::array();
-    const Json* found = member(reply, "results");
-    if (!found || !found->is_array()) return results;
-    for (const Json& result : *found) {
+    for (const Json& result : list_member(reply, "results")) {
         const auto snippet = text_member(result, "snippet");
         results.push_back({{"title", text_member(result, "title").value_or("")},
                            {"url", text_member(result, "url").value_or("")},

@@ -150,11 +150,11 @@ Json list_files(const Groups& groups, const Progress& progress) {
     const std::string folder = group(groups, 1);
     if (progress.results.empty()) return call(progress, "list_directory", {{"path", folder}});
     constexpr std::size_t most = 50;
-    const Json* entries = member(progress.last(), "entries");
-    const std::size_t count = entries ? entries->size() : 0;
+    const Json& entries = list_member(progress.last(), "entries");
+    const std::size_t count = entries.size();
     std::string list = fmt::format("{} holds {} {}.\n", folder, count, count == 1 ? "entry" : "entries");
     for (std::size_t at = 0; at < std::min(count, most); ++at)
-        list += fmt::format("\n- `{}`", (*entries)[at].get<std::string>());
+        list += fmt::format("\n- `{}`", entries[at].is_string() ? entries[at].get<std::string>() : "");
     if (count > most) list += fmt::format("\n- and {} more", count - most);
     return say(list);
 }
@@ -220,8 +220,9 @@ const std::vector<Job>& jobs() {
 // The task follows a mark in the first turn, where a run of the agent says much else; the project's folder
 // may stand before it.
 std::string task_in(const Json& contents) {
-    const Json* parts = contents.empty() ? nullptr : member(contents[0], "parts");
-    const std::string text = parts && !parts->empty() ? text_member((*parts)[0], "text").value_or("") : "";
+    if (contents.empty()) return "";
+    const Json& parts = list_member(contents[0], "parts");
+    const std::string text = parts.empty() ? "" : text_member(parts[0], "text").value_or("");
     constexpr std::string_view mark = "[TASK]\n", project = "[Project folder:";
     const std::size_t begin = text.rfind(mark);
     std::string_view task =
@@ -233,9 +234,7 @@ std::string task_in(const Json& contents) {
 std::vector<Json> results_in(const Json& contents) {
     std::vector<Json> results;
     for (const Json& turn : contents) {
-        const Json* parts = member(turn, "parts");
-        if (!parts) continue;
-        for (const Json& part : *parts) {
+        for (const Json& part : list_member(turn, "parts")) {
             const Json* result = member(part, "functionResponse");
             const Json* response = result ? member(*result, "response") : nullptr;
             if (response) results.push_back(*response);
@@ -252,6 +251,8 @@ std::string answer_by_rules(std::string_view message) {
     static const RegularExpression question(R"(^(?:what(?:'s| is)|how much is|calculate)\s+)", any_case);
     const std::string_view text = trim(message);
     if (time.found_in(text)) return local_time_text(system_clock().now(), "It is %A, %Y-%m-%d, %H:%M.");
+    if (lower_case_ascii(text).starts_with("remember "))
+        return "What Zizo remembers about you stands in the settings, under Account.";
     std::string sum = question.replace_all(text, "");
     sum.erase(sum.find_last_not_of("?= ") + 1);
     if (const auto value = Sum::of(sum)) return fmt::format("{} = {:.15g}", trim(sum), *value);

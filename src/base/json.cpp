@@ -514,4 +514,10 @@ std::optional<double> number_member(const Json& object, std::string_view key) {
     return value->get<double>();
 }
 
+const Json& list_member(const Json& object, std::string_view key) {
+    static const Json none = Json::array();
+    const Json* value = member(object, key);
+    return value && value->is_array() ? *value : none;
+}
+
 } // namespace zizo

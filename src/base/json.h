@@ -27,6 +27,7 @@ std::optional<std::string> text_member(const Json& object, std::string_view key)
 std::optional<bool> bool_member(const Json& object, std::string_view key);
 std::optional<std::int64_t> integer_member(const Json& object, std::string_view key); // 2.0 is none
 std::optional<double> number_member(const Json& object, std::string_view key);
+const Json& list_member(const Json& object, std::string_view key); // an empty list when absent
 
 // Records, as their fields() describes them (base/record.h). Also for booleans, numbers, texts, named enums,
 // Json, and optionals, vectors, arrays, pairs (an array of two) and maps from text to any of them. All or

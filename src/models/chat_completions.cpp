@@ -16,12 +16,6 @@ constexpr std::string_view picture_note =
     "tools "
     "instead: read_app_content, get_screen_context, find_elements, list_windows.]";
 
-const Json& list_in(const Json& object, std::string_view key) {
-    static const Json none = Json::array();
-    const Json* list = member(object, key);
-    return list && list->is_array() ? *list : none;
-}
-
 std::string joined(const std::vector<std::string>& texts) { return join(texts, "\n"); }
 
 // ---- The conversation
@@ -32,7 +26,7 @@ public:
         : messages_{{{"role", "system"}, {"content", system}}}, sight_(sight) {}
 
     void add(const Json& content) {
-        const Json& parts = list_in(content, "parts");
+        const Json& parts = list_member(content, "parts");
         if (text_member(content, "role") == "model")
             add_model_turn(parts);
         else

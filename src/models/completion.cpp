@@ -41,9 +41,8 @@ private:
         if (const Json* usage = member(reply, "usage"))
             if (const auto tokens = integer_member(*usage, "completion_tokens"))
                 completion_.completion_tokens = tokens;
-        const Json* choices = member(reply, "choices");
-        const Json* message =
-            choices && choices->is_array() && !choices->empty() ? member((*choices)[0], part) : nullptr;
+        const Json& choices = list_member(reply, "choices");
+        const Json* message = choices.empty() ? nullptr : member(choices[0], part);
         if (message) read_message(*message);
     }
 
@@ -58,10 +57,9 @@ private:
             completion_.text += *text;
             on_piece_(CompletionPiece::text, *text);
         }
-        if (const Json* calls = member(message, "tool_calls"); calls && calls->is_array()) {
-            for (std::size_t place = 0; place < calls->size(); ++place)
-                read_call((*calls)[place], std::int64_t(place));
-        }
+        std::int64_t place = 0;
+        for (const Json& call : list_member(message, "tool_calls"))
+            read_call(call, place++);
     }
 
     // A call comes in pieces too: those of one index belong together.

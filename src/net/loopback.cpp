@@ -1,6 +1,7 @@
 #include "net/loopback.h"
 
 #include "base/files.h"
+#include "base/log.h"
 #include "base/text.h"
 
 #include <arpa/inet.h>
@@ -153,7 +154,11 @@ void LoopbackListener::serve(int connection) {
     served.thread = std::jthread([this, connection, &served](std::stop_token stop) {
         {
             Socket socket(connection);
-            serve_(socket, stop);
+            try {
+                serve_(socket, stop);
+            } catch (const std::exception& exception) {
+                log("net", exception.what());
+            }
         }
         const std::lock_guard held(lock_);
         served.finished = true;

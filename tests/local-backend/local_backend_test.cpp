@@ -144,6 +144,24 @@ TEST_F(OutOfTheBox, TellsWhatChangedSinceTheLastLook) {
     EXPECT_EQ(chat("4 + 4", kept).conversation_id, kept);
 }
 
+TEST_F(OutOfTheBox, CallsAConversationAfterWhatTheUserWrote) {
+    start();
+    ASSERT_TRUE(sign_in("Ann"));
+    const std::pair<std::string, std::string> cases[] = {
+        {"\n Plan a trip \n\nTo Lisbon", "Plan a trip"},
+        {"[Attached file: a.txt]\nLong\n\ntext\n[End of a.txt]\n\nSum it up\nplease", "Sum it up"},
+        {"[DESKTOP HOVER CONTEXT]\nWindow: x\n\nThe user is hovering over this on their screen and asks: "
+         "Why?",
+         "Why?"},
+        {std::string(100, 'x'), std::string(59, 'x') + "…"},
+        {" ", "New chat"},
+    };
+    for (const auto& [written, title] : cases) {
+        chat(written);
+        EXPECT_EQ(backend_conversations(*client, 1, {}).value()[0].title, title);
+    }
+}
+
 TEST_F(OutOfTheBox, KeepsAccountsApart) {
     start();
     ASSERT_TRUE(sign_in("Ann"));
@@ -184,6 +202,33 @@ TEST_F(OutOfTheBox, AnswersNoPageOfAnotherPlace) {
          {"http://evil.example/callback/", "http://127.0.0.1@evil.example/callback/",
           "http://127.0.0.1:80/elsewhere", ""})
         EXPECT_EQ(status("/sign-in?state=x&redirect_uri=" + percent_encode(place), {}), 400) << place;
+}
+
+TEST_F(OutOfTheBox, RefusesWhatItCannotRead) {
+    start();
+    ASSERT_TRUE(sign_in("Ann"));
+    const std::string odd[] = {
+        "",
+        "{",
+        "7",
+        "[]",
+        R"({"userText":1})",
+        R"({"text":[],"words":[1],"contents":7})",
+        R"({"contents":[{"parts":{}},{"parts":[3,{"functionResponse":[]}]}],"tools":{}})"};
+    for (const char* path : {"/api/chat", "/api/agent/step", "/api/agent/fetch", "/api/agent/log",
+                             "/api/memory", "/api/auth/google", "/api/writing/dictionary"}) {
+        for (const std::string& body : odd) {
+            const auto answer =
+                http.send({.method = "POST",
+                           .url = url() + path,
+                           .headers = {{"Authorization", "Bearer " + *client->session_token()},
+                                       {"Content-Type", "application/json"}},
+                           .body = body});
+            ASSERT_TRUE(answer) << path << " " << body;
+            EXPECT_LT(answer->status, 500) << path << " " << body;
+            EXPECT_TRUE(parse_json(answer->body)) << path << " " << body;
+        }
+    }
 }
 
 TEST_F(OutOfTheBox, KeepsWhatBelongsToTheUser) {
