@@ -19,6 +19,11 @@ public:
 
     virtual void note_own_input() = 0;
     virtual Milliseconds since_own_input() const = 0; // Milliseconds::max() before the first
+
+    // Escape stops the agent when the user presses it, and belongs to a program when we do. Said before each
+    // of ours; whoever gets one asks whose it is, once.
+    virtual void note_own_escape() = 0;
+    virtual bool take_own_escape() = 0;
 };
 
 std::unique_ptr<UserActivity> desktop_user_activity();

@@ -1,4 +1,6 @@
 #include "platform/global_shortcuts.h"
+#include "platform/input.h"
+#include "platform/user_activity.h"
 #include "support/test_keyboard.h"
 #include "support/virtual_desktop.h"
 
@@ -86,6 +88,54 @@ TEST_F(AGlobalShortcut, MayTakeAndGiveBackOthers) {
     keys.press({XKB_KEY_Control_L, XKB_KEY_Shift_L, XKB_KEY_q});
     ASSERT_TRUE(eventually([&] { return presses == 3; }));
     EXPECT_FALSE(arrow);
+}
+
+// The window of another program, which has the keyboard.
+class KeysInAWindow {
+public:
+    KeysInAWindow() {
+        const auto window = xcb_generate_id(x_);
+        const std::uint32_t events = XCB_EVENT_MASK_KEY_PRESS;
+        xcb_create_window(x_, XCB_COPY_FROM_PARENT, window, x_.root(), 0, 0, 10, 10, 0,
+                          XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT, XCB_CW_EVENT_MASK, &events);
+        xcb_map_window(x_, window);
+        xcb_set_input_focus(x_, XCB_INPUT_FOCUS_PARENT, window, XCB_CURRENT_TIME);
+        Reply<xcb_get_input_focus_reply_t>(xcb_get_input_focus_reply(x_, xcb_get_input_focus(x_), nullptr));
+    }
+    int count() {
+        while (const Reply<xcb_generic_event_t> event{xcb_poll_for_event(x_)})
+            count_ += (event->response_type & 0x7f) == XCB_KEY_PRESS;
+        return count_;
+    }
+
+private:
+    XConnection x_;
+    int count_ = 0;
+};
+
+TEST_F(AGlobalShortcut, LeavesTheKeysThatWePressOurselvesToTheOtherPrograms) {
+    KeysInAWindow window;
+    const auto activity = desktop_user_activity();
+    const auto ours = desktop_input(*activity);
+    const Key escape = *key_named("escape");
+    auto held = shortcuts->grab(
+        {.key = "Escape"}, [this] { ++presses; }, [&] { return activity->take_own_escape(); });
+    ASSERT_TRUE(held);
+
+    ASSERT_TRUE(ours->press(std::span(&escape, 1)));
+    ASSERT_TRUE(ours->type_text("\x1b"));
+    EXPECT_TRUE(eventually([&] { return window.count() == 2; })) << window.count();
+    EXPECT_EQ(presses, 0);
+
+    keys.press({XKB_KEY_Escape}); // the user's, right after
+    EXPECT_TRUE(eventually([&] { return presses == 1; }));
+    keys.press({XKB_KEY_a});
+    EXPECT_TRUE(eventually([&] { return window.count() == 3; })) << window.count();
+
+    held->reset();
+    keys.press({XKB_KEY_Escape});
+    EXPECT_TRUE(eventually([&] { return window.count() == 4; })) << window.count();
+    EXPECT_EQ(presses, 1);
 }
 
 TEST(GlobalShortcutsWithoutADesktop, SaySo) {

@@ -27,7 +27,8 @@ TEST(ShortcutTexts, BecomeKeys) {
 class BusyDesktop : public GlobalShortcuts {
 public:
     std::string held_elsewhere;
-    Result<Handle> grab(const KeyCombination& combination, std::function<void()>) override {
+    Result<Handle> grab(const KeyCombination& combination, std::function<void()>,
+                        std::function<bool()>) override {
         if (combination.key == held_elsewhere) return fail("Taken.");
         return std::make_shared<int>();
     }

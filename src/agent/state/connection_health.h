@@ -24,13 +24,13 @@ struct ConnState {
     std::uint64_t fail_total = 0;
 
     static constexpr auto fields() {
-        return record(field("backend_url", &ConnState::backend_url),
-                      field("last_ok_ms", &ConnState::last_ok_ms), field("last_error", &ConnState::last_error),
-                      field("last_error_ms", &ConnState::last_error_ms),
-                      field("consecutive_failures", &ConnState::consecutive_failures),
-                      field("last_latency_ms", &ConnState::last_latency_ms),
-                      field("prompt_version", &ConnState::prompt_version),
-                      field("ok_total", &ConnState::ok_total), field("fail_total", &ConnState::fail_total));
+        return record(
+            field("backend_url", &ConnState::backend_url), field("last_ok_ms", &ConnState::last_ok_ms),
+            field("last_error", &ConnState::last_error), field("last_error_ms", &ConnState::last_error_ms),
+            field("consecutive_failures", &ConnState::consecutive_failures),
+            field("last_latency_ms", &ConnState::last_latency_ms),
+            field("prompt_version", &ConnState::prompt_version), field("ok_total", &ConnState::ok_total),
+            field("fail_total", &ConnState::fail_total));
     }
 };
 

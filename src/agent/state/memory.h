@@ -23,7 +23,7 @@ public:
         std::string scope; // "global", or the path_compare_key() of a project folder
         std::string kind;  // "port", "command", "backend", "gotcha", "preference" or "fact"
         std::string text;
-        std::uint32_t uses = 1; // how often it was recorded
+        std::uint32_t uses = 1;                // how often it was recorded
         std::int64_t created = 0, updated = 0; // Unix seconds
 
         static constexpr auto fields() {
@@ -48,7 +48,7 @@ public:
     std::string facts_for_run(const std::optional<std::string>& project_folder) const;
 
     // For the settings page.
-    std::vector<Entry> agent_memory_list() const; // the newest first
+    std::vector<Entry> agent_memory_list() const;          // the newest first
     Result<bool> agent_memory_forget(std::string_view id); // false: there is no such entry
     Result<std::size_t> agent_memory_clear();              // how many there were
 

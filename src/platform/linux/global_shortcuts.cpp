@@ -102,6 +102,7 @@ private:
 struct Grab {
     KeyCombination combination;
     std::function<void()> pressed;
+    std::function<bool()> passes_on; // may be empty
     xcb_keycode_t code = 0;
     std::uint16_t modifiers = 0;
 };
@@ -122,10 +123,9 @@ public:
         thread_ = {};
     }
 
-    Result<const Grab*> add(const KeyCombination& combination, std::function<void()> pressed) {
+    Result<Grab*> add(Grab grab) {
         const std::lock_guard held(lock_);
         if (!keyboard_ || !connection_.works()) return fail("The desktop cannot be reached.");
-        Grab grab{combination, std::move(pressed), 0, 0};
         TRY(take(grab));
         return &grabs_.emplace_back(std::move(grab));
     }
@@ -162,11 +162,13 @@ private:
         grab.code = keyboard_->code_of(grab.combination.key);
         grab.modifiers = keyboard_->modifiers_of(grab.combination);
         if (!grab.code) return fail("This keyboard has no such key.");
+        // Only a press that holds up the keyboard can still be handed on.
+        const auto keyboard_mode = grab.passes_on ? XCB_GRAB_MODE_SYNC : XCB_GRAB_MODE_ASYNC;
         std::vector<xcb_void_cookie_t> asked;
         for (const std::uint16_t locks : keyboard_->locks()) {
             asked.push_back(xcb_grab_key_checked(connection_, false, connection_.root(),
                                                  grab.modifiers | locks, grab.code, XCB_GRAB_MODE_ASYNC,
-                                                 XCB_GRAB_MODE_ASYNC));
+                                                 keyboard_mode));
         }
         bool taken = false;
         for (const auto cookie : asked) {
@@ -201,18 +203,25 @@ private:
     }
 
     void key_pressed(const xcb_key_press_event_t& event) {
-        if (!held_keys_.insert(event.detail).second) return;
         const std::lock_guard calling(calls_);
-        std::function<void()> pressed;
-        {
-            const std::lock_guard held(lock_);
-            const std::uint16_t modifiers = keyboard_->without_locks(event.state);
-            const auto grab = std::ranges::find_if(grabs_, [&](const Grab& each) {
-                return each.code == event.detail && each.modifiers == modifiers;
-            });
-            if (grab != grabs_.end()) pressed = grab->pressed;
-        }
+        const auto [pressed, passes_on] = answers_to(event);
+        const bool goes_on = passes_on && passes_on();
+        // The keyboard may be waiting for this, also when the grab has just gone.
+        xcb_allow_events(connection_, goes_on ? XCB_ALLOW_REPLAY_KEYBOARD : XCB_ALLOW_ASYNC_KEYBOARD,
+                         event.time);
+        xcb_flush(connection_);
+        if (goes_on || !held_keys_.insert(event.detail).second) return;
         if (pressed) pressed();
+    }
+
+    std::pair<std::function<void()>, std::function<bool()>> answers_to(const xcb_key_press_event_t& event) {
+        const std::lock_guard held(lock_);
+        const std::uint16_t modifiers = keyboard_->without_locks(event.state);
+        const auto grab = std::ranges::find_if(grabs_, [&](const Grab& each) {
+            return each.code == event.detail && each.modifiers == modifiers;
+        });
+        if (grab == grabs_.end()) return {};
+        return {grab->pressed, grab->passes_on};
     }
 
     // The same combinations, wherever their keys lie now. The server also tells changes that are none for us,
@@ -255,10 +264,10 @@ private:
 
 class X11Shortcuts : public GlobalShortcuts {
 public:
-    Result<Handle> grab(const KeyCombination& combination, std::function<void()> pressed) override {
-        const Grab* grab = TRY(desktop_->add(combination, std::move(pressed)));
-        return Handle(static_cast<void*>(nullptr),
-                      [desktop = desktop_, grab](void*) { desktop->remove(grab); });
+    Result<Handle> grab(const KeyCombination& combination, std::function<void()> pressed,
+                        std::function<bool()> passes_on) override {
+        Grab* grab = TRY(desktop_->add({combination, std::move(pressed), std::move(passes_on)}));
+        return Handle(grab, [desktop = desktop_, grab](void*) { desktop->remove(grab); });
     }
 
 private:

@@ -128,6 +128,7 @@ public:
         for (Key key : keys)
             codes.push_back(layout_.key_with(key.symbol));
 
+        if (keys.size() == 1 && keys[0].symbol == XKB_KEY_Escape) activity_.note_own_escape();
         for (xcb_keycode_t code : codes)
             key_event(code, true);
         const auto pressed = carry_out();
@@ -194,6 +195,7 @@ private:
             if (stop.stop_requested()) break;
             const auto stroke = layout_.stroke_for(symbol);
             set_shift(stroke->shift);
+            if (symbol == XKB_KEY_Escape) activity_.note_own_escape();
             key_event(stroke->code, true);
             key_event(stroke->code, false);
             const bool line_ends = symbol == XKB_KEY_Return || symbol == XKB_KEY_Tab;

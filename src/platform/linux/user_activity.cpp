@@ -5,6 +5,8 @@
 #include <xcb/screensaver.h>
 
 #include <atomic>
+#include <mutex>
+#include <vector>
 
 namespace zizo {
 
@@ -33,6 +35,21 @@ public:
         return std::chrono::duration_cast<Milliseconds>(now - SteadyClock::duration(last));
     }
 
+    void note_own_escape() override {
+        const std::lock_guard held(escapes_lock_);
+        own_escapes_.push_back(SteadyClock::now());
+    }
+
+    bool take_own_escape() override {
+        const std::lock_guard held(escapes_lock_);
+        // Nobody asked about these: they were pressed when nobody waited for them.
+        const auto oldest = SteadyClock::now() - 2s;
+        std::erase_if(own_escapes_, [&](auto pressed) { return pressed < oldest; });
+        if (own_escapes_.empty()) return false;
+        own_escapes_.erase(own_escapes_.begin());
+        return true;
+    }
+
 private:
     std::optional<Milliseconds> since_any_input() {
         x_.discard_events();
@@ -45,6 +62,8 @@ private:
 
     static constexpr SteadyClock::rep never = -1;
     std::atomic<SteadyClock::rep> last_own_input_ = never;
+    std::mutex escapes_lock_;
+    std::vector<SteadyClock::time_point> own_escapes_;
     XConnection x_;
 };
 

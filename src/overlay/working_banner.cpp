@@ -1,0 +1,132 @@
+#include "overlay/working_banner.h"
+
+#include "agent/run/progress.h"
+#include "base/log.h"
+#include "base/text.h"
+
+#include <algorithm>
+
+namespace zizo {
+
+namespace {
+
+constexpr std::string_view banner = "shield";
+
+struct ShieldShow {
+    std::string source, task;
+
+    static constexpr auto fields() {
+        return record(field("source", &ShieldShow::source), field("task", &ShieldShow::task));
+    }
+};
+
+std::optional<Monitor> monitor_at(const std::vector<Monitor>& monitors, Point point) {
+    auto found =
+        std::ranges::find_if(monitors, [&](const Monitor& each) { return each.bounds.contains(point); });
+    if (found == monitors.end()) found = std::ranges::find(monitors, true, &Monitor::primary);
+    return found == monitors.end() ? std::nullopt : std::optional(*found);
+}
+
+} // namespace
+
+WorkingBanner::WorkingBanner(Desktop desktop, Events& events, WindowPreferences& preferences,
+                             RunRegistries& runs, const InputLease& input, Clock& clock)
+    : desktop_(desktop), events_(events), preferences_(preferences), registries_(runs), input_(input),
+      clock_(clock) {}
+
+void WorkingBanner::shield_begin_run(std::string_view run_id, std::string_view task) {
+    {
+        const std::lock_guard held(lock_);
+        runs_[std::string(run_id)].task = task;
+    }
+    if (normalize_working_banner(preferences_.load_window_prefs().working_banner) == "always")
+        shield_show(run_id);
+}
+
+void WorkingBanner::shield_show(std::string_view run_id) {
+    const std::lock_guard held(lock_);
+    Run& run = runs_[std::string(run_id)];
+    if (std::exchange(run.shown, true)) return;
+    follow_runs();
+    if (normalize_working_banner(preferences_.load_window_prefs().working_banner) == "never") return;
+    place_banner();
+    desktop_.windows.show(banner, OwnWindows::Activate::no);
+    events_.emit_to(banner, "shield-show",
+                    ShieldShow{std::string(run_id), std::string(first_characters(run.task, 80))});
+}
+
+void WorkingBanner::shield_end_run(std::string_view run_id) {
+    {
+        const std::lock_guard held(lock_);
+        const auto run = runs_.find(run_id);
+        if (run == runs_.end()) return;
+        runs_.erase(run);
+        follow_runs();
+    }
+    preferences_.save_banner_position();
+}
+
+bool WorkingBanner::is_any_shown() const {
+    return std::ranges::any_of(runs_, [](const auto& run) { return run.second.shown; });
+}
+
+void WorkingBanner::follow_runs() {
+    if (!is_any_shown()) {
+        desktop_.windows.hide(banner);
+        escape_ = nullptr; // other programs need it
+    } else if (!escape_) {
+        auto grabbed = desktop_.shortcuts.grab(
+            {.key = "Escape"}, [this] { stop_runs(); },
+            [this] { return desktop_.activity.take_own_escape(); });
+        if (grabbed)
+            escape_ = *grabbed;
+        else
+            log("shield", "could not register Esc: " + grabbed.error().sentence);
+    }
+}
+
+// Where the user dragged it, as long as that is still on a monitor; else at the top of the one he works on.
+void WorkingBanner::place_banner() {
+    constexpr double usual_width = 460, from_the_top = 8;
+    const OwnWindow window = desktop_.windows.state(banner).value_or(OwnWindow());
+    const auto width = window.frame.width > 0 ? window.frame.width : std::int32_t(usual_width * window.scale);
+    const auto monitors = desktop_.screen.monitors();
+    const auto is_on = [](const Monitor& monitor, Point point) { return monitor.bounds.contains(point); };
+
+    if (const auto dragged_to = preferences_.banner_position()) {
+        const Point handle{std::int32_t(dragged_to->x + std::int64_t{width} / 2),
+                           std::int32_t(dragged_to->y + std::int64_t{10})};
+        if (std::ranges::any_of(monitors, [&](const Monitor& each) { return is_on(each, handle); }))
+            return desktop_.windows.move(banner, *dragged_to);
+    }
+    if (const auto monitor = monitor_at(monitors, desktop_.screen.pointer()))
+        desktop_.windows.move(banner, {monitor->bounds.x + (monitor->bounds.width - width) / 2,
+                                       monitor->bounds.y + std::int32_t(from_the_top * window.scale)});
+}
+
+// Without the lock: it is held while the key is given back, which waits until this has returned.
+void WorkingBanner::stop_runs() {
+    std::size_t stopped = 1;
+    if (const auto driving = input_.current_input_holder())
+        registries_.cancel_run(*driving);
+    else
+        stopped = registries_.cancel_all_runs();
+    if (stopped > 0) events_.emit_to(banner, "shield-stopping", stopped);
+}
+
+bool WorkingBanner::wait_for_user_idle(std::string_view run_id, Milliseconds quiet, Milliseconds limit,
+                                       std::stop_token stop) {
+    const auto deadline = clock_.steady_now() + limit;
+    for (bool told = false;; told = true) {
+        const auto idle = desktop_.activity.since_user_input();
+        if (!idle || *idle >= quiet) return true;
+        if (clock_.steady_now() >= deadline) return false;
+        if (!told)
+            emit_agent_progress(
+                events_, run_id, "thinking",
+                "Waiting - you are using the mouse or keyboard; I'll continue when you pause.");
+        if (!clock_.sleep(250ms, stop)) return false;
+    }
+}
+
+} // namespace zizo

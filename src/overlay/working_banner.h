@@ -1,0 +1,58 @@
+#pragma once
+
+#include "agent/run/input_lease.h"
+#include "agent/run/run_services.h"
+#include "platform/global_shortcuts.h"
+#include "platform/screen.h"
+#include "platform/user_activity.h"
+#include "settings/window_preferences.h"
+
+#include <map>
+#include <mutex>
+#include <string>
+#include <string_view>
+
+namespace zizo {
+
+// While runs use mouse and keyboard, a banner says so, and Escape stops them. The banner is the user's
+// choice, Escape is not. From any thread.
+class WorkingBanner : public DrivingNotice {
+public:
+    struct Desktop {
+        OwnWindows& windows;
+        Screen& screen;
+        GlobalShortcuts& shortcuts;
+        UserActivity& activity;
+    };
+    WorkingBanner(Desktop desktop, Events& events, WindowPreferences& preferences, RunRegistries& runs,
+                  const InputLease& input, Clock& clock = system_clock());
+
+    void shield_begin_run(std::string_view run_id, std::string_view task) override;
+    void shield_show(std::string_view run_id) override;
+    void shield_end_run(std::string_view run_id) override;
+    bool wait_for_user_idle(std::string_view run_id, Milliseconds quiet, Milliseconds limit,
+                            std::stop_token stop) override;
+
+private:
+    struct Run {
+        std::string task;
+        bool shown = false;
+    };
+    bool is_any_shown() const;
+    void follow_runs(); // with the lock held
+    void place_banner();
+    void stop_runs();
+
+    Desktop desktop_;
+    Events& events_;
+    WindowPreferences& preferences_;
+    RunRegistries& registries_;
+    const InputLease& input_;
+    Clock& clock_;
+
+    std::mutex lock_;
+    std::map<std::string, Run, std::less<>> runs_;
+    GlobalShortcuts::Handle escape_; // while a run is shown
+};
+
+} // namespace zizo

@@ -1,0 +1,196 @@
+#include "overlay/working_banner.h"
+#include "support/eventually.h"
+#include "support/pretended_screen.h"
+#include "support/recorded_shell.h"
+#include "support/test_clock.h"
+#include "support/test_folder.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <thread>
+
+namespace zizo {
+namespace {
+
+using testing::ElementsAre;
+using testing::Pair;
+
+class OneKey : public GlobalShortcuts {
+public:
+    Result<Handle> grab(const KeyCombination& combination, std::function<void()> pressed,
+                        std::function<bool()>) override {
+        EXPECT_EQ(combination.key, "Escape");
+        if (taken) return fail("Another program already uses this key combination.");
+        pressed_ = std::move(pressed);
+        return Handle(this, [this](void*) { pressed_ = {}; });
+    }
+    bool is_held() const { return bool(pressed_); }
+    void press() const {
+        if (pressed_) pressed_();
+    }
+
+    bool taken = false;
+
+private:
+    std::function<void()> pressed_;
+};
+
+class UserAtTheMouse : public UserActivity {
+public:
+    std::optional<Milliseconds> idle = 1h;
+
+    std::optional<Milliseconds> since_user_input() override { return idle; }
+    void note_own_input() override {}
+    Milliseconds since_own_input() const override { return Milliseconds::max(); }
+    void note_own_escape() override {}
+    bool take_own_escape() override { return false; }
+};
+
+class TheWorkingBanner : public testing::Test {
+protected:
+    TheWorkingBanner() { windows.windows["shield"].frame = {0, 0, 460, 48}; }
+    ~TheWorkingBanner() override {
+        for (const auto& run : runs.agent_active_runs())
+            runs.unregister_run(run);
+    }
+
+    bool is_visible() { return windows.windows["shield"].visible; }
+    Point place() { return {windows.windows["shield"].frame.x, windows.windows["shield"].frame.y}; }
+    void prefer(const std::string& working_banner) {
+        ASSERT_TRUE(preferences.set_window_prefs({.working_banner = working_banner}));
+    }
+    std::vector<std::pair<std::string, std::string>> told() {
+        auto events_told = events.told();
+        std::erase_if(events_told, [](const auto& event) { return event.first == "window-prefs"; });
+        return events_told;
+    }
+
+    TestFolder folder;
+    RecordedEvents events;
+    RecordedWindows windows;
+    PretendedScreen screen;
+    OneKey escape;
+    UserAtTheMouse user;
+    TestClock clock;
+    WindowPreferences preferences{folder.path(), events, windows};
+    RunRegistries runs;
+    InputLease input{runs, clock};
+    WorkingBanner banner{{windows, screen, escape, user}, events, preferences, runs, input, clock};
+};
+
+TEST_F(TheWorkingBanner, IsThereFromTheFirstActionToTheEndOfTheLastRun) {
+    banner.shield_begin_run("main:1", std::string(99, 'x') + "é");
+    EXPECT_FALSE(is_visible() || escape.is_held());
+
+    banner.shield_show("main:1");
+    banner.shield_show("main:1");
+    EXPECT_TRUE(is_visible() && escape.is_held());
+    EXPECT_THAT(told(), ElementsAre(Pair("shield-show",
+                                         R"({"source":"main:1","task":")" + std::string(80, 'x') + "\"}")));
+
+    banner.shield_show("browser:7");
+    banner.shield_end_run("main:1");
+    EXPECT_TRUE(is_visible() && escape.is_held());
+    banner.shield_end_run("browser:7");
+    EXPECT_FALSE(is_visible() || escape.is_held());
+}
+
+TEST_F(TheWorkingBanner, IsTheUsersChoiceButEscapeAlwaysStopsARun) {
+    prefer("never");
+    const auto stop = runs.register_active_run("main:1");
+    banner.shield_begin_run("main:1", "Book a table");
+    banner.shield_show("main:1");
+    EXPECT_FALSE(is_visible());
+    escape.press();
+    EXPECT_TRUE(stop.stop_requested());
+    banner.shield_end_run("main:1");
+    EXPECT_FALSE(escape.is_held());
+
+    prefer("always");
+    banner.shield_begin_run("main:2", "Book a table");
+    EXPECT_TRUE(is_visible());
+}
+
+TEST_F(TheWorkingBanner, LetsEscapeStopTheRunThatActsAndElseAllOfThem) {
+    const auto acting = runs.register_active_run("main:1"), thinking = runs.register_active_run("main:2");
+    banner.shield_show("main:1");
+    {
+        const auto hold = input.try_acquire_input("main:1");
+        escape.press();
+    }
+    EXPECT_TRUE(acting.stop_requested());
+    EXPECT_FALSE(thinking.stop_requested());
+
+    clock.advance(5s);
+    escape.press();
+    EXPECT_TRUE(thinking.stop_requested());
+    EXPECT_THAT(told(), ElementsAre(Pair("shield-show", R"({"source":"main:1","task":""})"),
+                                    Pair("shield-stopping", "1"), Pair("shield-stopping", "2")));
+}
+
+TEST_F(TheWorkingBanner, StandsWhereTheUserWantsItAsLongAsThereIsAMonitor) {
+    banner.shield_show("main:1");
+    EXPECT_EQ(place(), (Point{-640 + (640 - 460) / 2, 8})); // where the mouse is
+
+    preferences.banner_dragged({100, 300});
+    banner.shield_show("main:2");
+    EXPECT_EQ(place(), (Point{100, 300}));
+    banner.shield_end_run("main:2");
+    EXPECT_EQ(WindowPreferences(folder.path(), events, windows).banner_position(), (Point{100, 300}));
+
+    preferences.banner_dragged({100, 5000});
+    banner.shield_show("main:3");
+    EXPECT_EQ(place(), (Point{-550, 8}));
+}
+
+TEST_F(TheWorkingBanner, AgreesWithTheRunsHoweverManyComeAndGoAtOnce) {
+    {
+        std::vector<std::jthread> threads;
+        for (int i = 0; i < 8; ++i) {
+            threads.emplace_back([this, id = "main:" + std::to_string(i)] {
+                for (int round = 0; round < 200; ++round) {
+                    banner.shield_begin_run(id, "work");
+                    banner.shield_show(id);
+                    banner.shield_end_run(id);
+                }
+            });
+        }
+    }
+    EXPECT_FALSE(is_visible() || escape.is_held());
+    escape.taken = true; // by another program: the banner still has its button
+    banner.shield_show("main:1");
+    EXPECT_TRUE(is_visible());
+}
+
+TEST_F(TheWorkingBanner, WaitsUntilTheUserLetsGoOfTheMouse) {
+    const auto wait = [&](std::stop_token stop) {
+        return banner.wait_for_user_idle("main:1", 600ms, 25s, std::move(stop));
+    };
+    EXPECT_TRUE(wait({}));
+    user.idle.reset(); // the last input was our own
+    EXPECT_TRUE(wait({}));
+    EXPECT_THAT(told(), testing::IsEmpty());
+
+    user.idle = 0ms;
+    std::stop_source stop;
+    std::optional<bool> stopped, busy;
+    std::jthread first([&] { stopped = wait(stop.get_token()); });
+    ASSERT_TRUE(eventually([&] { return clock.sleepers() == 1; }));
+    stop.request_stop();
+    first.join();
+    EXPECT_EQ(stopped, false);
+
+    std::jthread second([&] { busy = wait({}); });
+    ASSERT_TRUE(eventually([&] { return clock.sleepers() == 1; }));
+    clock.advance(25s);
+    second.join();
+    EXPECT_EQ(busy, false);
+    const std::string notice =
+        R"({"source":"main:1","kind":"thinking","message":"Waiting - you are using the )"
+        R"(mouse or keyboard; I'll continue when you pause."})";
+    EXPECT_THAT(told(), ElementsAre(Pair("agent-progress", notice), Pair("agent-progress", notice)));
+}
+
+} // namespace
+} // namespace zizo
