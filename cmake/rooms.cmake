@@ -22,9 +22,10 @@ function(room name)
     cmake_parse_arguments(ARG "" "" "USES;LIBRARIES" ${ARGN})
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/${name}/*.cpp)
     # Data that the program carries belongs to the source file of its name (base/embedded_file.h).
-    file(GLOB_RECURSE embedded CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/${name}/*.json)
+    file(GLOB_RECURSE embedded CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/${name}/*.json
+                                                ${CMAKE_SOURCE_DIR}/src/${name}/*.txt)
     foreach(file IN LISTS embedded)
-        string(REGEX REPLACE "json$" "cpp" source ${file})
+        string(REGEX REPLACE "(json|txt)$" "cpp" source ${file})
         set_source_files_properties(${source} PROPERTIES OBJECT_DEPENDS ${file})
     endforeach()
     if(sources)

@@ -66,15 +66,15 @@ private:
 
 Result<Json> backend_agent_step(BackendClient& client, const AgentStepRequest& request,
                                 std::stop_token stop) {
-    Json body = {{"system", request.system},
-                 {"contents", request.contents},
-                 {"tools", request.tools},
-                 {"model", chat_model_name()}};
-    if (request.profile) body["profile"] = *request.profile;
-    if (request.prompt_context) body["promptContext"] = *request.prompt_context;
-    if (request.thinking_budget) body["thinkingBudget"] = *request.thinking_budget;
-    const BackendRequest message{
-        .path = "/api/agent/step", .body = std::move(body), .signed_out = signed_out, .expired = expired};
+    Json rest = {{"system", request.system}, {"tools", request.tools}, {"model", chat_model_name()}};
+    if (request.profile) rest["profile"] = *request.profile;
+    if (request.prompt_context) rest["promptContext"] = *request.prompt_context;
+    if (request.thinking_budget) rest["thinkingBudget"] = *request.thinking_budget;
+    const BackendRequest message{.path = "/api/agent/step",
+                                 .written_body = "{\"contents\":" + request.contents + "," +
+                                                 write_json(rest).substr(1),
+                                 .signed_out = signed_out,
+                                 .expired = expired};
 
     auto response = client.send(message, stop);
     if (!response && response.error().kind == FailureKind::unreachable) {

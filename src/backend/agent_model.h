@@ -14,7 +14,7 @@ namespace zizo {
 
 struct AgentStepRequest {
     std::string system;
-    Json contents = Json::array(); // the conversation
+    std::string contents = "[]"; // the conversation, as JSON text: only its owner knows what of it is new
     Json tools = Json::array();    // their declarations
     std::optional<std::string> profile{};
     std::optional<Json> prompt_context{};

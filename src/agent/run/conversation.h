@@ -3,7 +3,6 @@
 #include "base/json.h"
 
 #include <cstddef>
-#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -11,47 +10,49 @@
 namespace zizo {
 
 // What a run and its model have told each other: turns of the user (our notes and the results of tools) and
-// of the model, each a list of parts. A part stays as it came, with all that the model put into it.
+// turns of the model, each a list of parts. A part of the model's stays as it came, with all that is in it.
 //
-// A request sends the whole, and a long run sends it hundreds of times: each part keeps its JSON text, so
-// that only what is new or changed has to be written again.
+// Every request sends the whole, and a long run sends hundreds: each part keeps its JSON text, so that only
+// what is new or changed is written again.
 class Conversation {
 public:
     Conversation() = default;
-    explicit Conversation(std::string task) { add_note(std::move(task)); }
+    explicit Conversation(std::string_view task) { add_note(task); }
 
     void add_user_turn(std::vector<Json> parts);
     void add_model_turn(std::vector<Json> parts);
-    void add_note(std::string text);   // joins the user's turn when that is the last one
-    void add_attachment(Json picture); // of the user's: stays when old screenshots go
+    // These join the last turn when it is the user's.
+    void add_note(std::string_view text);
+    void add_screenshot(Json picture);
+    void add_attachment(Json picture); // the user's own picture, which doesn't grow old
 
-    void forget_run_status(); // in all earlier results: only the newest one carries it
+    void forget_run_status(); // only the newest result carries one
     void trim_results(std::size_t keep);
     void drop_old_screenshots(std::size_t keep);
-    // Puts the summary in the place of the early turns. False when there is nothing worth it; `force` asks
-    // for less.
+    // Puts the summary in the place of the early turns when there are many or large ones; with `force` also
+    // when there are few. False: nothing has changed.
     bool compact(std::string_view summary, bool force = false);
 
-    std::string text() const; // as a request has it: a JSON array
-    Json json() const;
+    std::string text() const; // a JSON array, as requests have it
 
 private:
     struct Part {
-        explicit Part(Json json) : value(std::move(json)), text(write_json(value)) {}
-        void change(Json json) { *this = Part(std::move(json)); }
+        explicit Part(Json json) : value(std::move(json)) { write(); }
+        void write() { text = write_json(value); } // after each change of the value
+        bool is_picture() const;
 
         Json value;
-        std::string text; // always that of the value
-        bool attached = false;
-        bool trimmed = false; // a result that has been looked at, and shortened when it was long
+        std::string text;
+        bool attached = false, trimmed = false;
     };
     struct Turn {
-        enum class Role { user, model };
-        Role role;
-        std::vector<Part> parts;
+        bool of_model;
+        std::vector<Part> parts{};
         bool has_results() const;
     };
 
+    void add_turn(bool of_model, std::vector<Json> parts);
+    Part& add_to_user(Json part);
     std::vector<std::size_t> tool_result_turn_indexes() const;
     std::size_t size_without_images() const;
 

@@ -19,6 +19,7 @@ struct RunPromptContext {
     bool autonomous = true;
 
     std::vector<std::string> tool_names() const;
+    bool offers(std::string_view tool) const;
 };
 
 struct DriveRunInput {
@@ -35,7 +36,7 @@ struct RunEnd {
     enum class Kind {
         done,       // the model's final answer
         cancelled,  // on request
-        incomplete, // a limit was reached, or the model any more; the run can be continued
+        incomplete, // a limit was reached, or the model was lost; the run can be continued
         failed,     // before anything was done
     };
     Kind kind;

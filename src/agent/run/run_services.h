@@ -37,6 +37,7 @@ public:
 
 // Everything that runs work with, the same for all of them.
 struct RunServices {
+    Workers& workers;
     BackendClient& backend;
     UsageEvents& usage_events;
     Events& events;
@@ -60,6 +61,7 @@ struct RunServices {
     ScreenContext& screen_context;
     AgentWindow& agent_window;
 
+    std::string version{}; // of this program
     Clock& clock = system_clock();
 };
 

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "agent/run/entry.h"
+#include "chat/turn.h"
+
+#include <stop_token>
+
+namespace zizo {
+
+// A run that a page asks for: the answer goes into the user's history and into the open conversation.
+Result<ChatReply> agent_run(const RunServices& services, OpenConversation& open,
+                            const OpenConversation::Turn& turn, AgentRunRequest request,
+                            std::stop_token stop);
+
+} // namespace zizo

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "agent/run/run_services.h"
+
+#include <stop_token>
+#include <string_view>
+
+namespace zizo {
+
+// Before an action on the desktop: waits until no other run uses mouse and keyboard, and then until the user
+// has let go of them. Fails with the sentence for the model when either takes too long.
+Result<InputLease::Hold> wait_for_input(const RunServices& services, std::string_view run_id,
+                                        Milliseconds patience_with_user, std::stop_token stop);
+
+} // namespace zizo

@@ -1,0 +1,147 @@
+#include "agent/run/drive.h"
+
+#include "agent/run/calls.h"
+#include "agent/run/ending.h"
+#include "agent/run/model_step.h"
+#include "agent/run/phrases.h"
+#include "agent/run/tool_arguments.h"
+#include "base/text.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+namespace zizo {
+
+namespace {
+
+// What the model said in one step.
+struct Reply {
+    std::vector<Json> parts; // those that say something, as they came
+    std::string text;
+    std::vector<ToolCall> calls;
+};
+
+Reply read_reply(const Json& step) {
+    Reply reply;
+    const Json* parts = member(step, "parts");
+    if (!parts || !parts->is_array()) return reply;
+    for (const Json& part : *parts) {
+        const auto text = text_member(part, "text");
+        const Json* call = member(part, "functionCall");
+        const bool says_something = text && !is_blank(*text), calls = call && call->is_object();
+        if (says_something) reply.text += *text;
+        if (calls) {
+            const std::string tool = text_member(*call, "name").value_or("");
+            const Json* args = member(*call, "args");
+            reply.calls.push_back({tool, check_tool_args(tool, args ? *args : Json::object())});
+        }
+        if (says_something || calls) reply.parts.push_back(part);
+    }
+    return reply;
+}
+
+void take_user_updates(Run& run) {
+    const auto updates = run.services.runs.take_user_updates(run.id);
+    if (updates.empty()) return;
+    tell_of_updates(run, updates);
+    run.history.add_note(fmt::format("[USER UPDATE - sent while you were working; it takes priority over "
+                                     "earlier instructions.]\n{}\n\nHow to "
+                                     "treat it: a CORRECTION (wrong thing / different way) -> drop the "
+                                     "conflicting plan now; an ADDITION (also do "
+                                     "X) -> add it to the plan and finish the current step first; a QUESTION "
+                                     "or clarification request -> answer "
+                                     "it in one short line in your next reply, then keep working; extra "
+                                     "DETAIL or an explanation -> fold it into "
+                                     "what you are doing; STOP or PAUSE -> stop, say where you are and what "
+                                     "is left. Say in one line what you "
+                                     "changed.",
+                                     join(updates, "\n")));
+}
+
+std::optional<std::string> reason_to_stop(Run& run) {
+    const auto limits = run.watch.check_limits();
+    if (limits.budget_grew)
+        run.tell("thinking",
+                 fmt::format("Still making progress - continuing (step budget now {})", run.watch.budget()));
+    return limits.reason_to_stop;
+}
+
+Result<Reply> take_step(Run& run) {
+    run.watch.begin_step();
+    run.ledger.steps = run.watch.steps();
+    run.history.drop_old_screenshots(2);
+    const bool asked_for = std::exchange(run.think_next, false);
+    const bool deeper = asked_for || run.watch.steps() == 1 || run.watch.is_struggling();
+    return read_reply(TRY(agent_step_with_retry(run, deeper ? Thinking::deeper : Thinking::usual)));
+}
+
+std::optional<RunEnd> ask_again(Run& run) {
+    constexpr int most_empty_turns = 3;
+    if (++run.empty_turns > most_empty_turns) return model_fell_silent(run);
+    run.tell("thinking", fmt::format("The model returned an empty response - retrying ({}/{})…",
+                                     run.empty_turns, most_empty_turns));
+    run.history.add_note(
+        "[SYSTEM NOTE] Your last turn had no content (no text, no tool call). Please continue: call "
+        "a tool if you need more information, or give a plain-text final answer if the task is "
+        "already done.");
+    return std::nullopt;
+}
+
+std::optional<RunEnd> follow(Run& run, Reply reply) {
+    if (reply.parts.empty()) return ask_again(run);
+    run.empty_turns = 0;
+    run.history.add_model_turn(std::move(reply.parts));
+    if (reply.calls.empty()) return consider_answer(run, reply.text);
+
+    if (has_real_word(reply.text)) {
+        run.tell_phase_summary();
+        run.tell("thinking", truncate_chars_note(reply.text, 400));
+    }
+    run.history.forget_run_status();
+    return carry_out_calls(run, reply.calls);
+}
+
+RunEnd work(Run& run) {
+    while (true) {
+        if (run.is_stopped()) return stopped_by_user(run);
+        take_user_updates(run);
+        if (const auto reason = reason_to_stop(run)) return wrap_up(run, *reason);
+        auto reply = take_step(run);
+        if (!reply) return model_failed(run, reply.error());
+        if (auto end = follow(run, std::move(*reply))) return *end;
+    }
+}
+
+// The browser's files belong to the answer, also when the model forgot them.
+void add_file_lines(std::string& answer, const std::vector<std::string>& lines) {
+    std::string missing;
+    for (const std::string& line : lines)
+        if (!answer.contains(trim(line))) missing += "\n\n" + std::string(trim_end(line));
+    if (!missing.empty()) answer = std::string(trim_end(answer)) + missing + "\n";
+}
+
+} // namespace
+
+std::vector<std::string> RunPromptContext::tool_names() const {
+    std::vector<std::string> names;
+    for (const Json& tool : tools)
+        if (auto name = text_member(tool, "name")) names.push_back(std::move(*name));
+    return names;
+}
+
+bool RunPromptContext::offers(std::string_view tool) const {
+    return std::ranges::any_of(tools,
+                               [&](const Json& declared) { return text_member(declared, "name") == tool; });
+}
+
+RunEnd drive_run(const RunServices& services, DriveRunInput input) {
+    Run run(services, std::move(input));
+    services.files.begin(run.id, run.project_folder);
+    RunEnd end = work(run);
+    const auto file_lines = services.files.end(run.id);
+    if (end.kind != RunEnd::Kind::failed) add_file_lines(end.text, file_lines);
+    return end;
+}
+
+} // namespace zizo

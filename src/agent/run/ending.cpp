@@ -1,0 +1,198 @@
+#include "agent/run/ending.h"
+
+#include "agent/run/model_step.h"
+#include "agent/run/phrases.h"
+#include "agent/state/checkpoint.h"
+#include "base/text.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+namespace zizo {
+
+namespace {
+
+constexpr std::string_view giving_up[] = {
+    "couldn't",    "could not",    "couldnt",    "unable",    "failed",         "cannot",
+    "can't",       "cant",         "blocked",    "not able",  "wasn't able",    "was not able",
+    "didn't work", "did not work", "impossible", "no way to", "wasn't possible"};
+constexpr std::string_view done_claims[] = {
+    "done",     "complete",  "completed", "finished",   "success",    "successful", "successfully",
+    "sent",     "posted",    "published", "added",      "saved",      "submitted",  "created",
+    "updated",  "filled",    "booked",    "ordered",    "scheduled",  "replied",    "uploaded",
+    "all set",  "installed", "fixed",     "edited",     "wrote",      "written",    "moved",
+    "renamed",  "deleted",   "removed",   "downloaded", "configured", "deployed",   "committed",
+    "resolved", "is now",    "are now"};
+constexpr std::string_view action_verbs[] = {
+    "send",     "post",    "reply",    "respond",  "fill",      "submit",    "add",      "create",
+    "book",     "order",   "buy",      "click",    "type",      "write",     "upload",   "delete",
+    "remove",   "sign up", "register", "apply",    "schedule",  "subscribe", "publish",  "save",
+    "update",   "change",  "set up",   "setup",    "enable",    "disable",   "install",  "uninstall",
+    "move",     "rename",  "edit",     "fix",      "run",       "build",     "start",    "launch",
+    "download", "copy",    "commit",   "deploy",   "configure", "implement", "refactor", "make",
+    "generate", "open",    "close",    "organize", "clean",     "convert"};
+
+constexpr std::string_view invitation = "\n\n_(Say \"continue\" to pick up from here.)_";
+
+std::string unfinished_steps(const RunLedger& ledger) {
+    std::vector<std::string> steps;
+    for (std::size_t i = ledger.plan_done; i < ledger.plan.size(); ++i)
+        steps.push_back("\"" + truncate_ellipsis(ledger.plan[i], 80) + "\"");
+    return fmt::format(
+        "Your own plan still has {} unfinished step(s): {}. If they're actually done, verify and call "
+        "update_plan with completed={}.",
+        steps.size(), join(steps, ", "), ledger.plan.size());
+}
+
+// What speaks against an answer, seen against what the run really did.
+std::vector<std::string> concerns(const Run& run, std::string_view answer) {
+    constexpr std::uint64_t early = 14;
+    const RunLedger& ledger = run.ledger;
+    const std::string key = text_match_key(first_characters(answer, 400));
+    if (contains_any_phrase(key, giving_up)) {
+        if (ledger.steps > early || ledger.errors == 0) return {};
+        return {"You're giving up fairly early. Before reporting failure, make sure you tried a genuinely "
+                "different "
+                "route: a different command or tool, checking the path/prerequisites, the terminal instead "
+                "of the "
+                "GUI, a direct URL, or web_search for how it's normally done."};
+    }
+
+    std::vector<std::string> found;
+    if (run.last_call_failed)
+        found.push_back(
+            "Your most recent tool call FAILED (error or non-zero exit code) and nothing since shows it "
+            "was fixed - the last thing you tried did not work.");
+    if (!contains_any_phrase(key, done_claims)) return found;
+    const bool asks_for_action =
+        contains_any_phrase(text_match_key(strip_project_folder_tag(run.task)), action_verbs);
+    if (asks_for_action && ledger.effects == 0)
+        found.push_back(
+            "You're reporting the task as done, but no state-changing action (write/edit a file, a "
+            "successful command, a click/typing, a browser task…) has succeeded in this run. If the task "
+            "genuinely needed no change, say so explicitly; otherwise do the work.");
+    if (ledger.plan.size() > ledger.plan_done) found.push_back(unfinished_steps(ledger));
+    return found;
+}
+
+void hold_completion_check(Run& run, const std::vector<std::string>& concerns) {
+    ++run.completion_checks;
+    run.think_next = true;
+    run.offer_all_tools();
+    run.tell_phase_summary();
+    run.tell("thinking", "Checking the result before finishing…");
+    std::string note = "[SYSTEM] Completion check before you finish.\n";
+    if (!run.ledger.done_when.empty()) note += fmt::format("Definition of done: {}\n", run.ledger.done_when);
+    note += fmt::format("Concerns:\n- {}\n\n", join(concerns, "\n- "));
+    run.history.add_note(note +
+                         "If the goal really is met, confirm it with a fresh observation (re-run the check, "
+                         "read_file the result, capture_screen) and then give your final answer. If it isn't "
+                         "met, keep working now - you still have steps left. If it truly can't be done, say "
+                         "exactly what blocks it.");
+}
+
+std::string stopped_early_answer(const RunLedger& ledger, std::string_view reason) {
+    std::string answer = fmt::format("I stopped before finishing - {}.", reason);
+    if (const std::string summary = ledger_progress_summary(ledger, 12); !summary.empty())
+        answer += "\n\n" + summary;
+    return answer + std::string(invitation);
+}
+
+RunEnd end(Run& run, RunEnd::Kind kind, std::string_view message, std::string answer) {
+    run.tell_phase_summary();
+    run.tell("done", message);
+    return {kind, std::move(answer)};
+}
+
+RunEnd stopped_early(Run& run, std::string_view reason) {
+    run.write_checkpoint("incomplete");
+    return end(run, RunEnd::Kind::incomplete, "Stopped before finishing",
+               stopped_early_answer(run.ledger, reason));
+}
+
+std::string text_of_reply(const Json& reply) {
+    std::vector<std::string> texts;
+    if (const Json* parts = member(reply, "parts"); parts && parts->is_array())
+        for (const Json& part : *parts)
+            if (const auto text = text_member(part, "text"); text && !is_blank(*text))
+                texts.emplace_back(trim(*text));
+    return join(texts, "\n\n");
+}
+
+} // namespace
+
+std::optional<RunEnd> consider_answer(Run& run, const std::string& answer) {
+    constexpr int most_checks = 2;
+    if (run.completion_checks < most_checks && run.watch.has_steps_left()) {
+        if (const auto found = concerns(run, answer); !found.empty()) {
+            hold_completion_check(run, found);
+            return std::nullopt;
+        }
+    }
+    if (const auto updates = run.services.runs.take_user_updates(run.id); !updates.empty()) {
+        run.watch.grant_a_step();
+        tell_of_updates(run, updates);
+        run.history.add_note(
+            fmt::format("[USER UPDATE - sent just as you finished. Treat it as the next instruction "
+                        "and continue; your previous answer was:]\n{}\n\n[UPDATE]\n{}",
+                        truncate_chars_note(answer, 1500), join(updates, "\n")));
+        return std::nullopt;
+    }
+    RunEnd accepted = end(run, RunEnd::Kind::done, "Done", answer);
+    run.services.checkpoints.delete_run_ledger(run.id);
+    return accepted;
+}
+
+void tell_of_updates(Run& run, const std::vector<std::string>& updates) {
+    run.tell_phase_summary();
+    for (const std::string& update : updates)
+        run.tell("thinking", "You said: " + truncate_chars_note(update, 200));
+    run.think_next = true;
+}
+
+RunEnd stopped_by_user(Run& run, LaterSteps later_steps) {
+    run.write_checkpoint("cancelled");
+    return end(run, RunEnd::Kind::cancelled, "Stopped",
+               later_steps == LaterSteps::skipped
+                   ? "⏹ Stopped at your request. I've halted the task - later steps were not run."
+                   : "⏹ Stopped at your request. I've halted the task - nothing further was done.");
+}
+
+RunEnd wrap_up(Run& run, const std::string& reason) {
+    run.tell_phase_summary();
+    run.write_checkpoint("incomplete");
+    run.tell("thinking", "Wrapping up: " + reason);
+    run.history.add_note(
+        fmt::format("[SYSTEM] The run is stopping now: {}. Do NOT call any tools. Reply in plain "
+                    "text (Markdown) with: (1) what you completed, with the evidence you saw; (2) "
+                    "what is still left to do; (3) any data or answers the user asked for. Be "
+                    "specific and brief.",
+                    reason));
+    run.history.drop_old_screenshots(1);
+    run.prompt.tools = Json::array();
+    const auto reply = agent_step_with_retry(run, Thinking::usual);
+    if (run.is_stopped()) return stopped_by_user(run);
+    const std::string report = reply ? text_of_reply(*reply) : "";
+    return end(run, RunEnd::Kind::incomplete, "Stopped before finishing",
+               report.empty() ? stopped_early_answer(run.ledger, reason) : report + std::string(invitation));
+}
+
+RunEnd model_failed(Run& run, const Failure& failure) {
+    if (run.is_stopped()) return stopped_by_user(run);
+    if (run.ledger.tool_calls == 0) return {RunEnd::Kind::failed, failure.sentence};
+    run.tell_phase_summary();
+    run.tell("error", truncate_chars_note(failure.sentence, 200));
+    return stopped_early(
+        run, fmt::format("the AI service kept failing ({})", truncate_ellipsis(failure.sentence, 160)));
+}
+
+RunEnd model_fell_silent(Run& run) {
+    if (run.ledger.tool_calls == 0)
+        return {RunEnd::Kind::failed,
+                "The model kept returning empty responses. This can happen under heavy load - "
+                "wait a moment and try again, or try a smaller/more specific task."};
+    return stopped_early(run, "the AI kept returning empty responses");
+}
+
+} // namespace zizo

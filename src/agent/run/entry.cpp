@@ -1,0 +1,113 @@
+#include "agent/run/entry.h"
+
+#include "agent/run/first_turn.h"
+#include "agent/run/progress.h"
+#include "agent/run/resume.h"
+#include "agent/state/checkpoint.h"
+#include "base/text.h"
+#include "base/waiting.h"
+
+#include <array>
+
+namespace zizo {
+
+namespace {
+
+constexpr std::string_view goal_instructions = "GOAL MODE: this is a long, autonomous job. Work toward the "
+                                               "goal until its done_when is VERIFIED, not just "
+                                               "attempted. Start with update_plan: concrete steps plus a "
+                                               "checkable done_when. Verify by running things (tests, "
+                                               "the build, the page) and reading the results, then fix and "
+                                               "re-verify. Use job_start for servers and watchers, "
+                                               "spawn_agents when pieces are independent, and update_plan "
+                                               "notes to keep facts that must survive a long run. Do "
+                                               "not stop to ask unless you are truly blocked (missing "
+                                               "credentials, an irreversible choice only the user can "
+                                               "make); decide sensibly and say what you assumed.";
+
+// "/goal make the tests pass", at the start of the task or of a line.
+std::string with_goal(const std::string& task) {
+    constexpr std::string_view command = "/goal";
+    std::size_t start = std::string::npos;
+    if (trim_start(task).starts_with(command))
+        start = task.find(command);
+    else if (const std::size_t line = task.find("\n/goal"); line != std::string::npos)
+        start = line + 1;
+    if (start == std::string::npos) return task;
+    const std::string_view goal = trim(std::string_view(task).substr(start + command.size()));
+    if (goal.empty()) return task;
+    return task.substr(0, start) + "[GOAL MODE] " + std::string(goal) + "\n\n" +
+           std::string(goal_instructions);
+}
+
+// What others see of a run from its first moment to its last: it can be stopped, and the user knows.
+class Presence {
+public:
+    Presence(const RunServices& services, const std::string& run_id, const std::string& task)
+        : services_(services), run_id_(run_id), stop_(services.runs.register_active_run(run_id)) {
+        services_.notice.shield_begin_run(run_id_, task);
+        keep_focus_with_driven_program();
+    }
+    Presence(const Presence&) = delete;
+    ~Presence() {
+        services_.notice.shield_end_run(run_id_);
+        services_.runs.unregister_run(run_id_);
+        services_.input.release(run_id_);
+        keep_focus_with_driven_program();
+    }
+
+    std::stop_token stop() const { return stop_; }
+
+private:
+    // A click on the Lens must not take the keyboard from the program in which a run types.
+    void keep_focus_with_driven_program() {
+        services_.own_windows.set_accepts_focus("overlay", services_.runs.agent_active_runs().empty());
+    }
+
+    const RunServices& services_;
+    const std::string run_id_;
+    const std::stop_token stop_;
+};
+
+void set_target_window(AgentWindow& agent_window, WindowId window) {
+    agent_window.forget();
+    if (window != 0) agent_window.set_agent_target_window(window, "the window you asked about");
+}
+
+void count_end(const RunServices& services, std::string_view run_id, RunEnd::Kind kind) {
+    constexpr std::array names = {"done", "cancelled", "incomplete", "error"};
+    services.usage_events.analytics_queue_event(
+        "agent_task_end",
+        {{"surface", run_id.substr(0, run_id.find(':'))}, {"status", names[static_cast<std::size_t>(kind)]}});
+}
+
+} // namespace
+
+RunEnd run_agent_task(const RunServices& services, const AgentRunRequest& request, std::stop_token stop) {
+    const std::string& id = request.source;
+    std::string task = with_goal(request.task);
+    services.checkpoints.remove_old();
+    auto resumed = resume_run(services.checkpoints, id, task, services.clock);
+    services.files.empty_scratch_folder(resumed.has_value());
+    if (resumed) {
+        task = std::move(resumed->task);
+        emit_agent_progress(services.events, id, "thinking", "Resuming the earlier run from its checkpoint");
+    }
+
+    const Presence presence(services, id, task);
+    const AnyStop any_stop(presence.stop(), std::move(stop));
+    emit_agent_progress(services.events, id, "plan", "Understanding your request…");
+    set_target_window(services.agent_window, request.target_window);
+
+    DriveRunInput run{.run_id = id, .task = task, .stop = any_stop.token()};
+    if (resumed) run.ledger = std::move(resumed->ledger);
+    prepare_first_turn(services, request, resumed ? resumed->note : "", run);
+    RunEnd end = drive_run(services, std::move(run));
+
+    // An interrupted job outlives a failed attempt to go on with it.
+    if (end.kind == RunEnd::Kind::failed && !resumed) services.checkpoints.delete_run_ledger(id);
+    count_end(services, id, end.kind);
+    return end;
+}
+
+} // namespace zizo

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "agent/run/entry.h"
+
+#include <stop_token>
+#include <string>
+#include <string_view>
+
+namespace zizo {
+
+// Fills in what the model sees before its first step: its instructions and tools, where the user is, what is
+// known of the project, the task, and pictures. `resume_note` tells of an interrupted attempt. Nothing here
+// can fail; a source that doesn't answer is left out.
+void prepare_first_turn(const RunServices& services, const AgentRunRequest& request,
+                        std::string_view resume_note, DriveRunInput& run);
+
+} // namespace zizo

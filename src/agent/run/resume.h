@@ -1,0 +1,24 @@
+#pragma once
+
+#include "agent/run/ledger.h"
+#include "agent/state/checkpoint.h"
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace zizo {
+
+// A run that goes on where an interrupted one stopped.
+struct ResumedRun {
+    std::string task; // of the interrupted run, with what the user has added
+    RunLedger ledger;
+    std::string note; // for the model
+};
+
+// When the user asks for the same again soon after, or says something like "continue". None: the task is a
+// new one.
+std::optional<ResumedRun> resume_run(const Checkpoints& checkpoints, std::string_view run_id,
+                                     std::string_view task, const Clock& clock);
+
+} // namespace zizo

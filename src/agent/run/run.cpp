@@ -1,0 +1,36 @@
+#include "agent/run/run.h"
+
+#include "agent/run/progress.h"
+#include "agent/run/tool_focus.h"
+#include "agent/state/checkpoint.h"
+
+#include <utility>
+
+namespace zizo {
+
+Run::Run(const RunServices& services, DriveRunInput input)
+    : services(services), id(std::move(input.run_id)), task(std::move(input.task)),
+      stop(std::move(input.stop)), project_folder(project_folder_from_task(task)),
+      all_tools(input.prompt.tools), prompt(std::move(input.prompt)), history(std::move(input.history)),
+      ledger(std::move(input.ledger)), watch(task.contains("[GOAL MODE]"), services.clock),
+      screenshot(input.capture_area) {
+    prompt.tools = focused_tools(task, all_tools);
+}
+
+void Run::tell(std::string_view kind, std::string_view message) const {
+    emit_agent_progress(services.events, id, kind, message);
+}
+
+void Run::tell_phase_summary() {
+    if (const auto summary = phase.take_summary()) tell("phase-summary", *summary);
+}
+
+void Run::offer_all_tools() {
+    if (prompt.tools.size() < all_tools.size()) prompt.tools = all_tools;
+}
+
+void Run::write_checkpoint(std::string_view status) const {
+    services.checkpoints.write_run_ledger(id, task, status, ledger);
+}
+
+} // namespace zizo

@@ -1,0 +1,44 @@
+#pragma once
+
+#include "agent/run/drive.h"
+#include "agent/run/phase_summary.h"
+#include "agent/run/progress_watch.h"
+
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+
+namespace zizo {
+
+// A run at work, as the parts of its loop share it: model_step.h, tool_calls.h, ending.h.
+struct Run {
+    Run(const RunServices& services, DriveRunInput input);
+
+    void tell(std::string_view kind, std::string_view message) const; // to whoever watches
+    void tell_phase_summary();                                        // what was done since the last one
+    void offer_all_tools(); // no longer those alone that seem to fit
+    void write_checkpoint(std::string_view status) const;
+    bool is_stopped() const { return stop.stop_requested(); }
+
+    const RunServices& services;
+    const std::string id, task;
+    const std::stop_token stop;
+    const std::optional<std::string> project_folder;
+
+    const Json all_tools;
+    RunPromptContext prompt; // its tools are those that the model is offered now
+    Conversation history;
+    RunLedger ledger;
+    ProgressWatch watch;
+    PhaseCounters phase;
+
+    LastScreenshotRect screenshot;
+    std::set<std::string> consent; // programs that the user lets this run control
+
+    bool think_next = false; // the next step needs more thought
+    bool last_call_failed = false;
+    int completion_checks = 0, empty_turns = 0;
+};
+
+} // namespace zizo

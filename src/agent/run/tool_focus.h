@@ -1,0 +1,12 @@
+#pragma once
+
+#include "base/json.h"
+
+#include <string_view>
+
+namespace zizo {
+
+// The tools that a task probably needs, out of all declarations: a model chooses better among fewer.
+Json focused_tools(std::string_view task, const Json& declarations);
+
+} // namespace zizo

@@ -1,0 +1,195 @@
+#pragma once
+
+#include "agent/run/entry.h"
+#include "agent/state/checkpoint.h"
+#include "agent/state/connection_health.h"
+#include "agent/state/memory.h"
+#include "support/pretended_desktop.h"
+#include "support/pretended_screen.h"
+#include "support/recorded_shell.h"
+#include "support/scripted_backend.h"
+#include "support/test_home.h"
+
+#include <atomic>
+#include <deque>
+#include <functional>
+#include <mutex>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace zizo {
+
+// Whoever sleeps wakes at once, and the time has passed.
+class HurriedClock final : public Clock {
+public:
+    std::chrono::system_clock::time_point now() const override {
+        return std::chrono::sys_days(std::chrono::year(2026) / 1 / 31) + passed_.load();
+    }
+    std::chrono::steady_clock::time_point steady_now() const override {
+        return std::chrono::steady_clock::time_point(1h) + passed_.load();
+    }
+    bool sleep(Milliseconds duration, std::stop_token stop = {}) override {
+        advance(duration);
+        return !stop.stop_requested();
+    }
+    void advance(Milliseconds duration) { passed_ = passed_.load() + duration; }
+
+private:
+    std::atomic<Milliseconds> passed_{Milliseconds(0)};
+};
+
+// The backend's model, which says what a test has written down for it, one thing a step.
+class ScriptedModel {
+public:
+    explicit ScriptedModel(ScriptedBackend& backend) {
+        backend.on("POST /api/agent/step", [this](const ServedRequest& request) { return answer(request); });
+    }
+
+    static Json call(std::string_view tool, Json args) {
+        return {{"functionCall", {{"name", tool}, {"args", std::move(args)}}}};
+    }
+    ScriptedModel& says(std::string_view text) { return gives({{{"text", text}}}); }
+    ScriptedModel& calls(std::string_view tool, Json args) { return gives({call(tool, std::move(args))}); }
+    ScriptedModel& gives(std::vector<Json> parts) {
+        return answers(ScriptedBackend::reply(write_json({{"parts", parts}})));
+    }
+    ScriptedModel& fails(int status, std::string body = "", std::vector<HttpHeader> headers = {}) {
+        ServedResponse response = ScriptedBackend::reply(std::move(body), status);
+        response.headers = std::move(headers);
+        return answers(std::move(response));
+    }
+    ScriptedModel& answers(ServedResponse response) {
+        return does([response = std::move(response)] { return response; });
+    }
+    ScriptedModel& does(std::function<ServedResponse()> answer) {
+        const std::lock_guard held(lock_);
+        script_.push_back(std::move(answer));
+        return *this;
+    }
+
+    std::vector<Json> requests() const {
+        const std::lock_guard held(lock_);
+        return requests_;
+    }
+    // What the tools gave back, of the last request.
+    std::vector<Json> last_results() const {
+        std::vector<Json> results;
+        for (const Json& part : requests().back().at("contents").back().at("parts"))
+            if (part.contains("functionResponse")) results.push_back(part["functionResponse"]["response"]);
+        return results;
+    }
+
+private:
+    ServedResponse answer(const ServedRequest& request) {
+        std::function<ServedResponse()> next;
+        {
+            const std::lock_guard held(lock_);
+            requests_.push_back(parse_json(request.body).value());
+            if (script_.empty()) return ScriptedBackend::reply(R"({"error":"the script is over"})", 400);
+            next = std::move(script_.front());
+            script_.pop_front();
+        }
+        return next();
+    }
+
+    mutable std::mutex lock_;
+    std::deque<std::function<ServedResponse()>> script_;
+    std::vector<Json> requests_;
+};
+
+class NoFileManagers : public FileManagers {
+public:
+    std::optional<std::filesystem::path> folder_in(WindowId) override { return std::nullopt; }
+};
+
+// The user has let go of mouse and keyboard, unless the test says otherwise.
+class NotedDriving : public DrivingNotice {
+public:
+    std::atomic<bool> user_is_idle = true;
+
+    void shield_begin_run(std::string_view, std::string_view) override {}
+    void shield_show(std::string_view) override { ++shown; }
+    void shield_end_run(std::string_view) override {}
+    bool wait_for_user_idle(std::string_view, Milliseconds, Milliseconds, std::stop_token) override {
+        return user_is_idle;
+    }
+    std::atomic<int> shown = 0;
+};
+
+// Everything that runs need, without a desktop: the real loop, tools, guard and checkpoints.
+struct AgentAtWork {
+    explicit AgentAtWork(Clock& clock) : clock(clock) { backend.sign_in(); }
+    ~AgentAtWork() { workers.finish(2s); }
+
+    Clock& clock;
+    TestHome home;
+    ScriptedBackend backend;
+    ScriptedModel model{backend};
+    Workers workers;
+
+    RecordedEvents events;
+    RecordedWindows own_windows;
+    PretendedScreen screen;
+    PretendedWindows windows;
+    PretendedControls controls;
+    NoFileManagers file_managers;
+    ScreenCapture capture{screen, windows};
+    ScreenContext screen_context{screen, windows, controls, file_managers, capture};
+    AgentWindow agent_window{windows};
+
+    WindowPreferences preferences{backend.folder(), events, own_windows};
+    UsageEvents usage_events{backend.client, preferences, workers, "0.2.26", backend.folder()};
+    GuardSettings guard_settings{backend.folder()};
+    Confirmations confirmations{events};
+    Guard guard{guard_settings, confirmations, events};
+    ToolSet tools;
+
+    RunRegistries runs;
+    RunFiles files;
+    InputLease input{runs, clock};
+    NotedDriving notice;
+    Checkpoints checkpoints{backend.folder() / "runs", clock};
+    FileHistory file_history{backend.folder() / "undo", clock};
+    AgentMemory memory{backend.folder(), clock};
+    ConnectionHealth connection{backend.folder(), clock};
+
+    RunServices services{.workers = workers,
+                         .backend = backend.client,
+                         .usage_events = usage_events,
+                         .events = events,
+                         .own_windows = own_windows,
+                         .runs = runs,
+                         .files = files,
+                         .input = input,
+                         .notice = notice,
+                         .guard = guard,
+                         .guard_settings = guard_settings,
+                         .tools = tools,
+                         .checkpoints = checkpoints,
+                         .file_history = file_history,
+                         .memory = memory,
+                         .connection = connection,
+                         .capture = capture,
+                         .screen_context = screen_context,
+                         .agent_window = agent_window,
+                         .version = "0.2.26",
+                         .clock = clock};
+
+    RunEnd run(std::string task, std::string id = "main:1") {
+        return run_agent_task(services, {.source = std::move(id), .task = std::move(task)}, {});
+    }
+
+    // "tool Reading a.txt", as the feed of the run shows it.
+    std::vector<std::string> feed() const {
+        std::vector<std::string> lines;
+        for (const auto& [name, payload] : events.told()) {
+            if (name != "agent-progress") continue;
+            const Json event = parse_json(payload).value();
+            lines.push_back(event["kind"].get<std::string>() + " " + event["message"].get<std::string>());
+        }
+        return lines;
+    }
+};
+
+} // namespace zizo
