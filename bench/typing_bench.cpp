@@ -64,7 +64,6 @@ private:
 void measure() {
     AccessibleDesktop desktop;
     TestFolder folder;
-    setenv("XDG_CONFIG_HOME", folder.path().c_str(), 1);
     setenv("LC_ALL", "C.UTF-8", 1);
     TypingBench bench;
     {

@@ -169,8 +169,6 @@ struct Hands {
 
 TEST(Elements, of_a_text_editor_can_be_found_and_filled) {
     AccessibleDesktop desktop;
-    TestFolder folder;
-    setenv("XDG_CONFIG_HOME", folder.path().c_str(), 1);
     const OpenProgram editor({"mousepad", "--disable-server"}, "Mousepad");
     Hands hands;
     const Rect place = *hands.windows->rect(editor.window());

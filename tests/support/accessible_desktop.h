@@ -13,9 +13,9 @@ namespace zizo {
 class AccessibleDesktop : public VirtualDesktop {
 public:
     AccessibleDesktop() {
-        if (const char* address = getenv("DBUS_SESSION_BUS_ADDRESS")) bus_before_ = address;
-        if (const char* folder = getenv("XDG_RUNTIME_DIR")) sockets_before_ = folder;
-        setenv("XDG_RUNTIME_DIR", sockets_.path().c_str(), 1);
+        set("XDG_RUNTIME_DIR", folder_.path().string());
+        set("XDG_CONFIG_HOME",
+            (folder_ / "settings").string()); // no program starts with what another one left
         unsetenv("AT_SPI_BUS_ADDRESS");
         auto started = ChildProcess::start(
             dies_with_us({"dbus-daemon", "--session", "--nofork", "--nopidfile", "--print-address=1"}),
@@ -27,25 +27,28 @@ public:
         bus_.emplace(std::move(*started));
         const auto address = bus_->read(30s);
         EXPECT_TRUE(address && address->ends_with('\n')) << "the session bus does not tell its address";
-        if (address) setenv("DBUS_SESSION_BUS_ADDRESS", address->substr(0, address->find('\n')).c_str(), 1);
-        setenv("QT_LINUX_ACCESSIBILITY_ALWAYS_ON", "1", 1);
+        if (address) set("DBUS_SESSION_BUS_ADDRESS", address->substr(0, address->find('\n')));
+        set("QT_LINUX_ACCESSIBILITY_ALWAYS_ON", "1");
     }
 
     ~AccessibleDesktop() {
-        put_back("DBUS_SESSION_BUS_ADDRESS", bus_before_);
-        put_back("XDG_RUNTIME_DIR", sockets_before_);
+        for (const auto& [name, value] : environment_before_) {
+            if (value)
+                setenv(name, value->c_str(), 1);
+            else
+                unsetenv(name);
+        }
     }
 
 private:
-    static void put_back(const char* name, const std::optional<std::string>& value) {
-        if (value)
-            setenv(name, value->c_str(), 1);
-        else
-            unsetenv(name);
+    void set(const char* name, const std::string& value) {
+        const char* before = getenv(name);
+        environment_before_.emplace_back(name, before ? std::optional<std::string>(before) : std::nullopt);
+        setenv(name, value.c_str(), 1);
     }
 
-    TestFolder sockets_;
-    std::optional<std::string> bus_before_, sockets_before_;
+    TestFolder folder_;
+    std::vector<std::pair<const char*, std::optional<std::string>>> environment_before_;
     std::optional<ChildProcess> bus_;
 };
 
