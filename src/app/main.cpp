@@ -36,7 +36,8 @@ int main(int argument_count, char** arguments) {
                                      {.version = ZIZO_VERSION,
                                       .windows = window_table(),
                                       .asset = asset_lookup,
-                                      .data_folder = *folder / "pages"});
+                                      .data_folder = *folder / "pages",
+                                      .icon_png = asset_lookup("/brand/zizo-app.png").value_or("")});
     Services services(*shell);
     CommandTable table(services.workers,
                        [&](std::function<void()> work) { shell->on_window_thread(std::move(work)); });

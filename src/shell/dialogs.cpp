@@ -1,6 +1,6 @@
 #include "shell/dialogs.h"
 
-#include "shell/qt_text.h"
+#include "shell/qt_values.h"
 
 #include <QFileDialog>
 #include <QFileInfo>

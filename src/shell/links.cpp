@@ -2,7 +2,7 @@
 
 #include "base/log.h"
 #include "platform/external_programs.h"
-#include "shell/qt_text.h"
+#include "shell/qt_values.h"
 
 #include <QStringList>
 

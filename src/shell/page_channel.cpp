@@ -2,7 +2,7 @@
 
 #include "base/json.h"
 #include "shell/page_files.h"
-#include "shell/qt_text.h"
+#include "shell/qt_values.h"
 
 #include <fmt/format.h>
 

@@ -1,7 +1,7 @@
 #include "shell/page_files.h"
 
 #include "shell/page_channel.h"
-#include "shell/qt_text.h"
+#include "shell/qt_values.h"
 
 #include <fmt/format.h>
 

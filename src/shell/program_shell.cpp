@@ -2,7 +2,7 @@
 
 #include "base/log.h"
 #include "base/waiting.h"
-#include "shell/qt_text.h"
+#include "shell/qt_values.h"
 #include "shell/web_engine.h"
 
 #include <QLoggingCategory>
@@ -61,6 +61,7 @@ ProgramShell::ProgramShell(int& argument_count, char** arguments, Options option
                      begin_end(0);
                  }},
       page_files_(options_.asset), profile_(page_profile(options_.data_folder)) {
+    QApplication::setWindowIcon(picture_from_png(options_.icon_png));
     profile_->installUrlSchemeHandler(page_scheme, &page_files_);
     profile_->installUrlSchemeHandler(local_file_scheme, &local_files_);
     for (const WindowSpec& spec : options_.windows)

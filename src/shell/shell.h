@@ -18,9 +18,9 @@ namespace zizo {
 // One row of the window table. A window is there from the start, and hidden until the program shows it.
 struct WindowSpec {
     std::string label, page, title;
-    double width = 0, height = 0; // logical
+    double width = 0, height = 0;                                  // logical
     std::optional<std::pair<double, double>> minimum{}, maximum{}; // bind the user, not the program
-    bool seen_first = false; // its page is loaded before the others
+    bool seen_first = false;                                       // its page is loaded before the others
     bool centred = false, transparent = false, shadow = false;
     bool resizable = false, maximizable = false, minimizable = false, in_taskbar = false;
 };
@@ -37,23 +37,26 @@ struct TrayItem {
 };
 
 struct ShellHooks {
-    std::function<void(Invocation)> invoke;                  // every command but the shell's own "plugin:..." ones
-    std::function<Result<>()> set_up;                        // once, after the windows exist
-    std::function<void(std::string_view window)> closing;    // the system asks to close it; the window only hides
+    std::function<void(Invocation)> invoke; // every command but the shell's own "plugin:..." ones
+    std::function<Result<>()> set_up;       // once, after the windows exist
+    std::function<void(std::string_view window)>
+        closing; // the system asks to close it; the window only hides
     std::function<void(std::string_view window)> focused;
-    std::function<void(std::string_view window, Point)> moved; // physical place of its corner; not our own moves
-    std::function<void(std::stop_token limit)> end;          // on a worker; ends everything that is ours
+    std::function<void(std::string_view window, Point)>
+        moved;                                      // physical place of its corner; not our own moves
+    std::function<void(std::stop_token limit)> end; // on a worker; ends everything that is ours
 };
 
-// The toolkit's side of the program: windows, pages, tray, dialogs. Built and run in the main thread, which it never
-// lets wait; everything else may be called from any thread.
+// The toolkit's side of the program: windows, pages, tray, dialogs. Built and run in the main thread, which
+// it never lets wait; everything else may be called from any thread.
 class Shell : public Events, public OwnWindows {
 public:
     struct Options {
         std::string version;
         std::vector<WindowSpec> windows;
         std::function<std::optional<std::string_view>(std::string_view path)> asset; // "/index.html"
-        std::filesystem::path data_folder; // of the web engine
+        std::filesystem::path data_folder;                                           // of the web engine
+        std::string_view icon_png{}; // of the windows, where the desktop lists them
     };
     static std::unique_ptr<Shell> create(int& argument_count, char** arguments, Options options);
 
@@ -63,7 +66,8 @@ public:
 
     // False, with the tray left out, when the desktop has no place for one.
     virtual bool show_tray(std::string_view icon_png, std::string_view tooltip, std::vector<TrayItem> items,
-                           std::function<void(std::string_view id)> chosen, std::function<void()> clicked) = 0;
+                           std::function<void(std::string_view id)> chosen,
+                           std::function<void()> clicked) = 0;
     virtual void set_tray_checked(std::string_view id, bool checked) = 0;
 };
 

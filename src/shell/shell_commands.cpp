@@ -3,7 +3,7 @@
 #include "shell/dialogs.h"
 #include "shell/granted_commands.h"
 #include "shell/page.h"
-#include "shell/qt_text.h"
+#include "shell/qt_values.h"
 #include "shell/window.h"
 
 #include <fmt/format.h>

@@ -1,6 +1,6 @@
 #include "shell/tray.h"
 
-#include "shell/qt_text.h"
+#include "shell/qt_values.h"
 
 namespace zizo {
 
@@ -17,9 +17,7 @@ Tray::Tray(std::string_view icon_png, std::string_view tooltip, const std::vecto
         QObject::connect(action, &QAction::triggered, &menu_, [chosen, id = item.id] { chosen(id); });
         actions_[item.id] = action;
     }
-    QPixmap picture;
-    picture.loadFromData(reinterpret_cast<const uchar*>(icon_png.data()), uint(icon_png.size()));
-    icon_.setIcon(picture);
+    icon_.setIcon(picture_from_png(icon_png));
     icon_.setToolTip(to_qt(tooltip));
     icon_.setContextMenu(&menu_);
     QObject::connect(&icon_, &QSystemTrayIcon::activated, &menu_,

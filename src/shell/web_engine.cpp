@@ -1,6 +1,6 @@
 #include "shell/web_engine.h"
 
-#include "shell/qt_text.h"
+#include "shell/qt_values.h"
 
 #include <QWebEngineSettings>
 #include <unistd.h>

@@ -1,6 +1,6 @@
 #include "shell/window.h"
 
-#include "shell/qt_text.h"
+#include "shell/qt_values.h"
 
 #include <QApplication>
 #include <QCloseEvent>
@@ -68,6 +68,7 @@ void Window::focus() {
     if (isMinimized()) setWindowState(windowState() & ~Qt::WindowMinimized);
     raise();
     activateWindow();
+    setFocus(Qt::ActiveWindowFocusReason); // the page, not only its window
     // A window manager may refuse what a program asks for itself. This is the user's wish.
     if (isVisible()) hints_.activate(winId());
 }

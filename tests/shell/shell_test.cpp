@@ -4,7 +4,9 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <xcb/shape.h>
 
+#include <array>
 #include <csignal>
 
 namespace zizo {
@@ -173,6 +175,85 @@ TEST_P(Windows, GoWhereTheProgramPutsThemAndWhereTheUserDragsThem) {
         EXPECT_EQ(last, "main moved to 400,300");
     };
     in_own_process({{"main", drags}}, test, GetParam());
+}
+
+TEST_P(Windows, AreMadeLargerByTheirEdgesWithinLimits) {
+    const char* grows = "addEventListener('pointerdown', () =>"
+                        " shell.invoke('plugin:window|start_resize_dragging', { value: 'SouthEast' }));"
+                        "tell('ready')";
+    const auto test = [](Shell& shell, Told& told) {
+        EXPECT_EQ(told.next(), "\"ready\"");
+        shell.move("main", {300, 200});
+        shell.show("main", OwnWindows::Activate::yes);
+        const auto stands_at = [&](Rect place) { return shell.state("main")->frame == place; };
+        EXPECT_TRUE(eventually([&] { return stands_at({300, 200, 400, 300}); }));
+        const auto drag = [](const char* x, const char* y) {
+            return run_process(
+                {.arguments = {"xdotool",   "mousemove", "690",     "490",       "sleep",     "0.5",
+                               "mousedown", "1",         "sleep",   "0.5",       "mousemove", "680",
+                               "480",       "sleep",     "0.2",     "mousemove", x,           y,
+                               "sleep",     "0.2",       "mouseup", "1"}});
+        };
+        ASSERT_TRUE(drag("310", "210"));
+        EXPECT_TRUE(eventually([&] { return stands_at({300, 200, 200, 100}); }));
+    };
+    in_own_process({{"main", grows}}, test, GetParam());
+}
+
+TEST(WindowsOnADesktop, TakeTheKeyboardAndAPlaceInTheTaskbarOnlyWhenTheyShall) {
+    const char* ready = "tell('ready')";
+    in_own_process({{"main", ready}, {"overlay", ready}}, [](Shell& shell, Told& told) {
+        EXPECT_EQ(told.next(), "\"ready\"");
+        EXPECT_EQ(told.next(), "\"ready\"");
+        const auto focused = [&](const char* window) {
+            return [&, window] { return shell.state(window)->focused; };
+        };
+        const auto in_taskbar = [&, x = std::make_shared<XConnection>()](const char* window) {
+            const auto question = xcb_get_property(*x, 0, xcb_window_t(shell.state(window)->id),
+                                                   x->atom("_NET_WM_STATE"), XCB_ATOM_ATOM, 0, 32);
+            const auto states =
+                numbers_of(Reply<xcb_get_property_reply_t>(xcb_get_property_reply(*x, question, nullptr)));
+            return !std::ranges::count(states, x->atom("_NET_WM_STATE_SKIP_TASKBAR"));
+        };
+        shell.show("main", OwnWindows::Activate::yes);
+        EXPECT_TRUE(eventually(focused("main")));
+        shell.show("overlay", OwnWindows::Activate::no);
+        EXPECT_TRUE(eventually([&] { return shell.state("overlay")->visible; }));
+        EXPECT_FALSE(in_taskbar("overlay"));
+        EXPECT_TRUE(in_taskbar("main"));
+        EXPECT_TRUE(shell.state("main")->focused);
+
+        shell.focus("overlay");
+        EXPECT_TRUE(eventually(focused("overlay")));
+        shell.set_in_taskbar("main", false);
+        EXPECT_TRUE(eventually([&] { return !in_taskbar("main"); }));
+        shell.hide("main");
+        shell.set_in_taskbar("main", true);
+        shell.show("main", OwnWindows::Activate::yes);
+        EXPECT_TRUE(eventually([&] { return in_taskbar("main"); }));
+    });
+}
+
+TEST(WindowsOnADesktop, LeaveToOthersWhatLiesOutsideOfTheirPanels) {
+    in_own_process({{"overlay", "tell('ready')"}}, [](Shell& shell, Told& told) {
+        EXPECT_EQ(told.next(), "\"ready\"");
+        const std::array panels = {OwnWindows::Panel{{10, 20, 100, 40}, 20},
+                                   OwnWindows::Panel{{50, 100, 30, 30}, 0}};
+        const auto shape = [&, x = std::make_shared<XConnection>()] {
+            const auto question = xcb_shape_query_extents(*x, xcb_window_t(shell.state("overlay")->id));
+            const Reply<xcb_shape_query_extents_reply_t> extents(
+                xcb_shape_query_extents_reply(*x, question, nullptr));
+            return Rect{extents->bounding_shape_extents_x, extents->bounding_shape_extents_y,
+                        extents->bounding_shape_extents_width, extents->bounding_shape_extents_height};
+        };
+        shell.show("overlay");
+        shell.set_shape("overlay", panels);
+        shell.settle();
+        EXPECT_EQ(shape(), (Rect{10, 20, 100, 110}));
+        shell.set_shape("overlay", {});
+        shell.settle();
+        EXPECT_EQ(shape(), (Rect{0, 0, 400, 300}));
+    });
 }
 
 } // namespace
