@@ -34,9 +34,6 @@ const std::vector<Missing>& missing_commands() {
         {"set_ai_active", {"active: boolean"}},
         {"toggle_ai_active", {}},
         // Agent runs
-        {"agent_run",
-         {"task: string", "x?: number", "y?: number", "source?: string", "autonomous?: boolean",
-          "imageDataUrl?: string", "targetHwnd?: number", "live?: boolean", "voice?: boolean"}},
         // Skills
         {"skill_delete", {"name: string"}},
         {"skill_save", {"name: string", "description: string", "body: string"}},
@@ -45,9 +42,6 @@ const std::vector<Missing>& missing_commands() {
         {"agent_job_output", {"jobId: string"}},
         {"agent_job_stop", {"jobId: string"}},
         {"agent_jobs_list", {}},
-        {"agent_memory_clear", {}},
-        {"agent_memory_forget", {"id: string"}},
-        {"agent_memory_list", {}},
         // Pilot bar and writing
         {"copilot_agent_run", {"task: string", "project?: string"}},
         {"copilot_focus", {}},

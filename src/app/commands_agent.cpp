@@ -1,6 +1,31 @@
+#include "agent/run/agent_run.h"
 #include "app/commands.h"
 
 namespace zizo {
+
+namespace {
+
+Later<ChatReply> run_for_page(Services& services, const std::string& task, std::optional<std::int32_t> x,
+                              std::optional<std::int32_t> y, const std::optional<std::string>& source,
+                              std::optional<bool> autonomous, const std::optional<std::string>& image,
+                              std::optional<std::int64_t> window, std::optional<bool> live,
+                              std::optional<bool> voice) {
+    AgentRunRequest request{.source = source.value_or("main"),
+                            .task = task,
+                            .image_data_url = image,
+                            .target_window = WindowId(window.value_or(0)),
+                            .autonomous = autonomous.value_or(true)};
+    const bool is_live = live == true || voice == true || asks_for_live_session(task);
+    return [&, request = std::move(request), x, y, is_live,
+            turn = services.open_conversation.begin_turn()](std::stop_token stop) mutable -> Result<ChatReply> {
+        if (is_live) return fail("Live sessions are not available in this version yet.");
+        request.point = x && y ? Point{*x, *y} : services.screen->pointer();
+        return agent_run(services.run_services, services.open_conversation, turn, std::move(request),
+                         std::move(stop));
+    };
+}
+
+} // namespace
 
 void add_agent_commands(CommandTable& table, Services& services) {
     static constexpr std::string_view usual_run = "main";
@@ -17,6 +42,9 @@ void add_agent_commands(CommandTable& table, Services& services) {
                         runs.cancel_run(run_or_main(source));
                     }),
             command("agent_cancel_all", Runs::at_once, {}, runs, &RunRegistries::cancel_all_runs),
+            command("agent_run", Runs::on_workers,
+                    {"task", "x", "y", "source", "autonomous", "imageDataUrl", "targetHwnd", "live", "voice"},
+                    services, &run_for_page),
             command("agent_steer", Runs::at_once, {"source", "text"},
                     [&, run_or_main](const std::optional<std::string>& source, const std::string& text) {
                         return runs.agent_steer(run_or_main(source), text);
@@ -30,6 +58,14 @@ void add_agent_commands(CommandTable& table, Services& services) {
                             command("guard_set", Runs::in_order, {"config"}, services.guard_settings,
                                     &GuardSettings::guard_set),
                         });
+    auto& memory = services.memory;
+    table.add("memory",
+              {
+                  command("agent_memory_list", Runs::in_order, {}, memory, &AgentMemory::agent_memory_list),
+                  command("agent_memory_forget", Runs::in_order, {"id"}, memory,
+                          &AgentMemory::agent_memory_forget),
+                  command("agent_memory_clear", Runs::in_order, {}, memory, &AgentMemory::agent_memory_clear),
+              });
 }
 
 } // namespace zizo

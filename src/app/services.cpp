@@ -16,6 +16,7 @@ Services::Services(Shell& shell) : shell(shell) {
     add_download_tool(tools, http);
     add_notify_tool(tools, *notifications);
     add_pause_tools(tools, confirmations);
+    add_memory_tools(tools, memory, run_files);
 }
 
 } // namespace zizo

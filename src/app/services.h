@@ -1,8 +1,11 @@
 #pragma once
 
-#include "agent/run/registries.h"
+#include "agent/run/run_services.h"
 #include "agent/safety/guard.h"
+#include "agent/state/checkpoint.h"
+#include "agent/state/connection_health.h"
 #include "agent/state/file_history.h"
+#include "agent/state/memory.h"
 #include "backend/backend_client.h"
 #include "backend/google_sign_in.h"
 #include "backend/session.h"
@@ -11,6 +14,7 @@
 #include "chat/open_conversation.h"
 #include "desktop/screen_capture.h"
 #include "overlay/glass_regions.h"
+#include "overlay/working_banner.h"
 #include "platform/external_programs.h"
 #include "platform/folders.h"
 #include "platform/global_shortcuts.h"
@@ -39,8 +43,11 @@ struct Services {
 
     std::unique_ptr<Screen> screen = desktop_screen();
     std::unique_ptr<DesktopWindows> windows = desktop_windows();
+    std::unique_ptr<UserActivity> activity = desktop_user_activity();
     std::unique_ptr<GlobalShortcuts> global_shortcuts = desktop_shortcuts();
     std::unique_ptr<Notifications> notifications = desktop_notifications();
+    std::unique_ptr<Accessibility> accessibility = desktop_accessibility(*windows);
+    std::unique_ptr<FileManagers> file_managers = desktop_file_managers(*windows, *accessibility);
 
     WindowPreferences preferences{app_data_dir(), shell, shell};
     Shortcuts shortcuts{*global_shortcuts, shell};
@@ -54,15 +61,48 @@ struct Services {
     UsageEvents usage_events{backend, preferences, workers, ZIZO_VERSION, app_data_dir()};
 
     ScreenCapture capture{*screen, *windows};
+    ScreenContext screen_context{*screen, *windows, *accessibility, *file_managers, capture};
+    AgentWindow agent_window{*windows};
 
     RunRegistries runs;
+    RunFiles run_files;
+    InputLease input_lease{runs};
     GuardSettings guard_settings{app_data_dir()};
     Confirmations confirmations{shell};
     Guard guard{guard_settings, confirmations, shell};
     FileHistory file_history{app_data_dir().value_or(temporary_folder() / "vedid-av") / "undo"};
+    Checkpoints checkpoints{app_data_dir().value_or(temporary_folder() / "vedid-av") / "runs"};
+    AgentMemory memory{app_data_dir()};
+    ConnectionHealth connection{app_data_dir()};
     ToolSet tools;
 
     GlassRegions glass{shell};
+    WorkingBanner working_banner{{shell, *screen, *global_shortcuts, *activity},
+                                 shell,
+                                 preferences,
+                                 runs,
+                                 input_lease};
+
+    const RunServices run_services{.workers = workers,
+                                   .backend = backend,
+                                   .usage_events = usage_events,
+                                   .events = shell,
+                                   .own_windows = shell,
+                                   .runs = runs,
+                                   .files = run_files,
+                                   .input = input_lease,
+                                   .notice = working_banner,
+                                   .guard = guard,
+                                   .guard_settings = guard_settings,
+                                   .tools = tools,
+                                   .checkpoints = checkpoints,
+                                   .file_history = file_history,
+                                   .memory = memory,
+                                   .connection = connection,
+                                   .capture = capture,
+                                   .screen_context = screen_context,
+                                   .agent_window = agent_window,
+                                   .version = ZIZO_VERSION};
 };
 
 } // namespace zizo

@@ -129,7 +129,7 @@ std::vector<Entry> AgentMemory::agent_memory_list() const {
     return entries;
 }
 
-Result<bool> AgentMemory::agent_memory_forget(std::string_view id) {
+Result<bool> AgentMemory::agent_memory_forget(const std::string& id) {
     const auto has_id = [&](const Entry& entry) { return entry.id == id; };
     if (std::ranges::none_of(file_.get(), has_id)) return false;
     return saved(file_.change([&](Entries& entries) { std::erase_if(entries, has_id); }), true);

@@ -49,7 +49,7 @@ public:
 
     // For the settings page.
     std::vector<Entry> agent_memory_list() const;          // the newest first
-    Result<bool> agent_memory_forget(std::string_view id); // false: there is no such entry
+    Result<bool> agent_memory_forget(const std::string& id); // false: there is no such entry
     Result<std::size_t> agent_memory_clear();              // how many there were
 
 private:
