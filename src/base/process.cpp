@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <fcntl.h>
 #include <poll.h>
 #include <pwd.h>
@@ -96,10 +97,9 @@ public:
             int ends[2];
             if (::pipe2(ends, O_CLOEXEC) != 0) return system_failure();
             our_end = Descriptor(ends[is_input ? 1 : 0]);
-            const Descriptor& theirs = their_ends_.emplace_back(ends[is_input ? 0 : 1]);
+            give(number, Descriptor(ends[is_input ? 0 : 1]));
             // Only ours never waits: programs do not expect that of their streams.
             if (::fcntl(our_end.get(), F_SETFL, O_NONBLOCK) != 0) return system_failure();
-            ::posix_spawn_file_actions_adddup2(&actions_, theirs.get(), number);
             break;
         }
         case nothing:
@@ -118,6 +118,11 @@ public:
             break;
         }
         return {};
+    }
+
+    void give(int number, Descriptor theirs) {
+        ::posix_spawn_file_actions_adddup2(&actions_, their_ends_.emplace_back(std::move(theirs)).get(),
+                                           number);
     }
 
     // Last: the child keeps its three streams, whatever a library of ours may have left open.
@@ -183,6 +188,20 @@ void reap_later(pid_t id) {
     }
 }
 
+// A server that a program left behind would die of its next line if nobody read it any more. So a program
+// that outlives us takes our place.
+void leave_a_reader(Descriptor stream) {
+    pollfd writers{stream.get(), 0, 0};
+    if (!stream || ::poll(&writers, 1, 0) != 0) return; // nobody writes any more
+    ::fcntl(stream.get(), F_SETFL, 0);
+    StreamPlan streams;
+    Descriptor no_pipe;
+    streams.give(STDIN_FILENO, std::move(stream));
+    for (const int number : {STDOUT_FILENO, STDERR_FILENO})
+        if (!streams.connect(number, ChildProcess::Stream::nothing, {}, no_pipe)) return;
+    if (const auto reader = spawn({.arguments = {"cat"}}, our_environment(), streams)) reap_later(*reader);
+}
+
 } // namespace
 
 struct ChildProcess::State {
@@ -194,7 +213,7 @@ struct ChildProcess::State {
 
     std::mutex exit_lock; // from the look whether it has ended to the note that its number is free
     std::optional<int> exit_code;
-    bool let_go = false;
+    std::atomic<bool> let_go = false;
 
     std::optional<int> reap_if_ended() {
         const std::lock_guard held(exit_lock);
@@ -232,7 +251,10 @@ ChildProcess& ChildProcess::operator=(ChildProcess&& other) noexcept {
 }
 
 ChildProcess::~ChildProcess() {
-    if (state_ && !state_->let_go && !state_->reap_if_ended()) end_tree();
+    if (!state_) return;
+    if (!state_->let_go && !state_->reap_if_ended()) end_tree();
+    leave_a_reader(std::move(state_->output));
+    leave_a_reader(std::move(state_->error));
 }
 
 Result<ChildProcess> ChildProcess::start(const ProcessSpec& spec, const Streams& streams) {
@@ -305,7 +327,7 @@ void ChildProcess::end_tree() {
 }
 
 void ChildProcess::let_go() {
-    if (state_->reap_if_ended() || std::exchange(state_->let_go, true)) return;
+    if (state_->reap_if_ended() || state_->let_go.exchange(true)) return;
     reap_later(state_->id);
 }
 
@@ -415,6 +437,7 @@ Result<FinishedProcess> run_process(const ProcessSpec& spec, const RunLimits& li
     if (exchange.carry_on_until([&] { return exchange.output.ended(); }, time_after(limits.output_grace)))
         exchange.carry_on_until([&] { return exchange.error.ended(); }, time_after(limits.error_grace));
     finished.output_held_open = !exchange.output.ended() && !exchange.was_stopped;
+    finished.error_held_open = !exchange.error.ended() && !exchange.was_stopped;
     finished.output = exchange.output.take();
     finished.error = exchange.error.take();
     return finished;
@@ -451,12 +474,12 @@ std::optional<fs::path> find_program(std::string_view name, std::string_view sea
     return std::nullopt;
 }
 
-Result<Environment> read_shell_environment(const fs::path& shell, Milliseconds limit) {
+Result<Environment> read_shell_environment(const fs::path& shell, Milliseconds limit, std::stop_token stop) {
     // Many people extend their PATH in the file for interactive shells. These files may print something of
     // their own.
     const std::string begin = "zizo-" + new_tree_mark();
     const ProcessSpec spec{.arguments = {shell, "-i", "-l", "-c", "printf " + begin + "; exec env -0"}};
-    const auto finished = TRY(run_process(spec, {.limit = limit, .keep_head = 8 << 20}));
+    const auto finished = TRY(run_process(spec, {.limit = limit, .keep_head = 8 << 20}, stop));
     const std::string& said = finished.output.head;
     const auto at = said.find(begin);
     if (!finished.succeeded() || at == std::string::npos)
@@ -476,12 +499,13 @@ Result<Environment> read_shell_environment(const fs::path& shell, Milliseconds l
     return environment;
 }
 
-const Environment& login_environment() {
-    static const Environment environment = [] {
+const Environment& login_environment(std::stop_token stop) {
+    static const Environment environment = [&] {
         constexpr auto limit = 5s;
         const char* shell = ::getenv("SHELL");
         if (const passwd* user = shell ? nullptr : ::getpwuid(::getuid())) shell = user->pw_shell;
-        return read_shell_environment(shell && *shell ? shell : "/bin/sh", limit).value_or(our_environment());
+        return read_shell_environment(shell && *shell ? shell : "/bin/sh", limit, stop)
+            .value_or(our_environment());
     }();
     return environment;
 }

@@ -41,8 +41,8 @@ struct FinishedProcess {
     End end = End::exited;
     int exit_code = 0; // a death by signal is 128 and its number, never 0
     BoundedOutput output, error;
-    bool output_held_open =
-        false; // a process that it left behind still holds the pipe; we did not wait for it
+    // A process that it left behind still holds the pipe; we did not wait for it.
+    bool output_held_open = false, error_held_open = false;
     bool succeeded() const { return end == End::exited && exit_code == 0; }
 };
 
@@ -58,8 +58,8 @@ struct RunLimits {
 Result<FinishedProcess> run_process(const ProcessSpec& spec, const RunLimits& limits = {},
                                     std::stop_token stop = {});
 
-// A program that we talk to while it runs. One thread may read, one write and one wait or end it, all at
-// once.
+// A program that we talk to while it runs. One thread may read and one write while others wait for its end or
+// bring it about. What it leaves behind can go on writing to its streams, also when we are gone.
 class ChildProcess {
 public:
     enum class Stream {
@@ -109,7 +109,8 @@ std::optional<std::filesystem::path> find_program(std::string_view name, std::st
 
 // What the user's programs see in a terminal. Read once, which may take some seconds; ours when it cannot be
 // read.
-const Environment& login_environment();
-Result<Environment> read_shell_environment(const std::filesystem::path& shell, Milliseconds limit);
+const Environment& login_environment(std::stop_token stop = {});
+Result<Environment> read_shell_environment(const std::filesystem::path& shell, Milliseconds limit,
+                                           std::stop_token stop = {});
 
 } // namespace zizo

@@ -2,6 +2,7 @@
 #include "base/files.h"
 #include "base/process.h"
 #include "support/eventually.h"
+#include "support/processes.h"
 #include "support/test_folder.h"
 
 #include <gtest/gtest.h>
@@ -17,11 +18,6 @@ namespace zizo {
 namespace {
 
 ProcessSpec shell(std::string line) { return {.arguments = {"sh", "-c", std::move(line)}}; }
-
-bool runs(pid_t id) {
-    const auto state = read_file("/proc/" + std::to_string(id) + "/stat");
-    return state && state->find(") Z") == std::string::npos;
-}
 
 std::size_t open_descriptors() {
     return std::distance(fs::directory_iterator("/proc/self/fd"), fs::directory_iterator());
@@ -114,8 +110,22 @@ TEST(RunningAProgram, DoesNotWaitForWhatItLeftBehind) {
     EXPECT_EQ(finished->exit_code, 5);
     EXPECT_TRUE(finished->output_held_open);
     const pid_t left_behind = std::atoi(finished->output.text().c_str());
-    EXPECT_TRUE(runs(left_behind));
+    EXPECT_TRUE(is_running(left_behind));
     ::kill(left_behind, SIGKILL);
+}
+
+TEST(RunningAProgram, LetsWhatItLeftBehindGoOnWriting) {
+    const TestFolder folder;
+    const auto finished = run_process(
+        {.arguments =
+             {"sh", "-c",
+              "{ while [ ! -e go ]; do sleep 0.01; done; echo a; echo b >&2; echo c; : > wrote; } &"},
+         .folder = folder.path()},
+        {.limit = 1h, .output_grace = 1ms, .error_grace = 1ms});
+    ASSERT_TRUE(finished);
+    EXPECT_TRUE(finished->output_held_open && finished->error_held_open);
+    ASSERT_TRUE(create_file(folder / "go"));
+    EXPECT_TRUE(eventually([&] { return is_there(folder / "wrote"); }));
 }
 
 TEST(RunningAProgram, EndsWithEverythingItStartedWhenStopped) {
@@ -131,7 +141,7 @@ TEST(RunningAProgram, EndsWithEverythingItStartedWhenStopped) {
         run_process(shell(leave_a_daemon_behind + " > '" + number.string() + "'; sleep 1000"), {.limit = 1h},
                     stop.get_token());
     EXPECT_EQ(finished->end, FinishedProcess::End::stopped);
-    EXPECT_FALSE(runs(daemon()));
+    EXPECT_FALSE(is_running(daemon()));
 }
 
 TEST(AChildProcess, InheritsNoDescriptorAndLeavesNone) {
@@ -171,9 +181,9 @@ TEST(AChildProcess, TakesWhatItLeftBehindWithIt) {
     ASSERT_TRUE(child);
     const pid_t daemon = std::atoi(child->read(1h)->c_str());
     EXPECT_EQ(child->wait(1h), 0);
-    EXPECT_TRUE(runs(daemon));
+    EXPECT_TRUE(is_running(daemon));
     child->end_tree();
-    EXPECT_FALSE(runs(daemon));
+    EXPECT_FALSE(is_running(daemon));
 }
 
 TEST(AChildProcess, EndsWithItsOwnerUnlessItIsLetGo) {
@@ -185,7 +195,7 @@ TEST(AChildProcess, EndsWithItsOwnerUnlessItIsLetGo) {
     ended.reset();
     let_go.reset();
     EXPECT_NE(::kill(ended_id, 0), 0);
-    EXPECT_TRUE(runs(let_go_id));
+    EXPECT_TRUE(is_running(let_go_id));
 
     ::kill(let_go_id, SIGKILL);
     EXPECT_TRUE(eventually([&] { return ::kill(let_go_id, 0) != 0; })); // reaped as well
