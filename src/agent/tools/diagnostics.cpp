@@ -1,8 +1,8 @@
 #include "agent/tools/diagnostics.h"
 
 #include "agent/state/paths.h"
+#include "agent/tools/shell.h"
 #include "base/files.h"
-#include "base/process.h"
 #include "base/text.h"
 
 #include <fmt/format.h>
@@ -18,21 +18,8 @@ using Report = std::optional<DiagnosticsReport>;
 constexpr std::uint64_t largest_checked = 1'000'000;
 constexpr std::size_t most_problems = 10, longest_problem = 240;
 
-struct CheckerOutput {
-    bool succeeded;
-    std::string text; // errors first
-};
-
-// Nothing when the checker is not installed or did not come to an end.
-std::optional<CheckerOutput> run_checker(ProcessSpec spec, std::stop_token stop, Milliseconds limit = 12s) {
-    spec.whole_environment = login_environment();
-    spec.environment["NO_COLOR"] = "1";
-    const auto finished = run_process(spec, {.limit = limit}, stop);
-    constexpr int not_found = 127; // what a version manager says of a program that it only stands for
-    if (!finished || finished->end != FinishedProcess::End::exited || finished->exit_code == not_found)
-        return std::nullopt;
-    return CheckerOutput{finished->succeeded(),
-                         to_valid_utf8(finished->error.text() + "\n" + finished->output.text())};
+std::optional<ToolAnswer> run_checker(ProcessSpec spec, std::stop_token stop, Milliseconds limit = 12s) {
+    return ask_developer_tool(std::move(spec), limit, stop);
 }
 
 template<class Test>

@@ -1,6 +1,6 @@
 #include "agent/tools/hooks.h"
 
-#include "base/process.h"
+#include "agent/tools/shell.h"
 #include "base/text.h"
 
 #include <fmt/format.h>
@@ -15,8 +15,7 @@ constexpr std::uint64_t usual_seconds = 15, most_seconds = 120;
 constexpr std::size_t longest_variable = 128 * 1024; // the system starts no program with a longer one
 
 std::string text_of(const FinishedProcess& finished) {
-    const std::string output = to_valid_utf8(finished.output.text()),
-                      error = to_valid_utf8(finished.error.text());
+    const std::string output = text_of(finished.output), error = text_of(finished.error);
     const std::string both = is_blank(error) ? output : std::string(trim(error)) + "\n" + output;
     return std::string(trim(both));
 }
@@ -36,7 +35,7 @@ HookOutcome run_hook(const HookCfg& hook, const ToolCallContext& context, const 
     const std::string input =
         write_json({{"args", call.args}, {"source", context.run_id}, {"tool", call.name}});
 
-    ProcessSpec spec{.arguments = {"bash", "-c", hook.command}, .whole_environment = login_environment()};
+    ProcessSpec spec = shell_command_line(ShellKind::bash, hook.command);
     spec.environment["ROVA_VARU"] = call.name;
     const std::string arguments = write_json(call.args);
     constexpr std::string_view variable = "RAVA_ZORI";
@@ -44,7 +43,7 @@ HookOutcome run_hook(const HookCfg& hook, const ToolCallContext& context, const 
         spec.environment[std::string(variable)] = arguments;
 
     const auto finished =
-        run_process(spec, {.limit = std::chrono::seconds(seconds), .input = input}, context.stop);
+        run_command_line(spec, {.limit = std::chrono::seconds(seconds), .input = input}, context.stop);
     if (!finished) return {Kind::failed, "hook failed to start: " + finished.error().sentence};
     if (finished->end == FinishedProcess::End::timed_out)
         return {Kind::failed, fmt::format("hook timed out after {}s", seconds)};

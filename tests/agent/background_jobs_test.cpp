@@ -1,0 +1,150 @@
+#include "agent/tools/background_jobs.h"
+#include "base/files.h"
+#include "support/eventually.h"
+#include "support/processes.h"
+#include "support/test_clock.h"
+#include "support/test_home.h"
+#include "support/tool_calls.h"
+
+#include <gmock/gmock.h>
+
+#include <signal.h>
+#include <thread>
+
+namespace zizo {
+namespace {
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+struct Jobs : testing::Test {
+    TestHome home;
+    TestClock clock;
+    GuardSettings settings{home / "settings"};
+    BackgroundJobs jobs{clock};
+    ToolCalls agent;
+
+    Jobs() { add_job_tools(agent.tools, jobs, settings); }
+
+    Json call(const char* tool, Json arguments = Json::object()) {
+        return agent.call(tool, std::move(arguments)).data;
+    }
+    Json start(const char* command, Json arguments = Json::object()) {
+        arguments["command"] = command;
+        return call("job_start", std::move(arguments));
+    }
+    // With a limit that no test reaches.
+    Json read_until(const Json& job, const char* text) {
+        return call("job_read", {{"job_id", job["job_id"]}, {"until", text}, {"wait_ms", 60'000}});
+    }
+    Json read_to_the_end(const Json& job) { return read_until(job, ""); }
+};
+
+TEST_F(Jobs, AreFollowedTypedIntoAndStopped) {
+    const Json job =
+        start("echo ready; while read line; do echo \"got $line\"; done",
+              {{"ready_when", "ready"}, {"wait_ms", 60'000}, {"name", " a very long name for a shell "}});
+    EXPECT_EQ(job["output"], "ready\n");
+    EXPECT_EQ(job["matched"], true);
+    EXPECT_EQ(job["name"], "a very long name for a …");
+    EXPECT_EQ(job["running"], true);
+
+    const Json id = {{"job_id", job["job_id"]}};
+    EXPECT_EQ(call("job_read", {{"job_id", job["job_id"]}, {"wait_ms", 0}})["output"], "(no new output)");
+    const Json written =
+        call("job_write", {{"job_id", job["job_id"]}, {"input", "tea"}, {"wait_ms", 60'000}});
+    EXPECT_EQ(written["output"], "got tea\n");
+    EXPECT_EQ(written["sent"], "tea");
+
+    ASSERT_FALSE(
+        call("job_write", {{"job_id", job["job_id"]}, {"input", "cof"}, {"newline", false}, {"wait_ms", 0}})
+            .contains("error"));
+    call("job_write", {{"job_id", job["job_id"]}, {"input", "fee"}, {"newline", "no"}, {"wait_ms", 0}});
+    EXPECT_EQ(read_until(job, "coffee")["output"], "got coffee\n");
+    EXPECT_EQ(call("job_read", {{"job_id", job["job_id"]}, {"from_start", true}})["output"],
+              "ready\ngot tea\ngot coffee\n");
+
+    const Json stopped = call("job_stop", id);
+    EXPECT_EQ(stopped["stopped"], true);
+    EXPECT_EQ(stopped["note"], "Ended the job and everything it started.");
+    EXPECT_EQ(call("job_list")["jobs"][0]["exit_code"], -1);
+    EXPECT_EQ(call("job_stop", id)["note"], "It had already ended.");
+    EXPECT_THAT(call("job_write", {{"job_id", job["job_id"]}, {"input", "x"}})["error"].get<std::string>(),
+                HasSubstr("has already ended"));
+}
+
+TEST_F(Jobs, TellTheirLastWordsHoweverShortTheyAre) {
+    for (int i = 0; i < 20; ++i) {
+        const Json job = start("echo hi; echo there >&2; exit 3", {{"wait_ms", 60'000}, {"ready_when", ""}});
+        EXPECT_EQ(job["output"], "hi\nthere\n");
+        EXPECT_EQ(job["exit_code"], 3);
+    }
+}
+
+TEST_F(Jobs, EndThoughTheirChildrenHoldTheOutputOpen) {
+    const Json job = start("(setsid sh -c 'echo $$; exec sleep 1000' &); sleep 0.1; exit 2",
+                           {{"ready_when", ""}, {"wait_ms", 60'000}});
+    EXPECT_EQ(job["exit_code"], 2);
+    const pid_t child = std::stoi(job["output"].get<std::string>());
+    EXPECT_TRUE(is_running(child)); // what a job left running when it ended by itself lives on
+    jobs.stop_all();
+    EXPECT_TRUE(is_running(child));
+    ::kill(child, SIGKILL);
+}
+
+TEST_F(Jobs, TakeAllTheirDescendantsWithThemWhenTheProgramEnds) {
+    std::vector<pid_t> children;
+    for (int i = 0; i < 3; ++i) {
+        const Json job = start("(setsid sh -c 'echo $$; exec sleep 1000' &); exec sleep 1000",
+                               {{"ready_when", "\n"}, {"wait_ms", 60'000}});
+        children.push_back(std::stoi(job["output"].get<std::string>()));
+    }
+    jobs.stop_all();
+    for (const pid_t child : children)
+        EXPECT_FALSE(is_running(child));
+    EXPECT_EQ(jobs.running_job_count(), 0u);
+    EXPECT_TRUE(start("true").contains("error"));
+}
+
+TEST_F(Jobs, ThatDoNotReadCanStillBeStopped) {
+    const Json job = start("exec sleep 1000", {{"wait_ms", 0}});
+    const std::jthread writer([&] {
+        EXPECT_TRUE(call("job_write", {{"job_id", job["job_id"]}, {"input", std::string(1'000'000, 'x')}})
+                        .contains("error"));
+    });
+    EXPECT_TRUE(jobs.agent_job_stop(job["job_id"]));
+}
+
+TEST_F(Jobs, KeepTheirNewestOutput) {
+    const Json job = start("head -c 600000 /dev/zero | tr '\\0' x; printf '\\n\\033[32mgreen\\033[0m\\r\\n'",
+                           {{"wait_ms", 0}});
+    const auto list = [&] { return call("job_list")["jobs"][0]; };
+    ASSERT_TRUE(eventually([&] { return list()["running"] == false; }));
+    EXPECT_GE(list()["unread_bytes"].get<int>(), 1);
+    EXPECT_EQ(jobs.agent_job_output(job["job_id"])->size(), 40'000u);
+
+    const Json read = call("job_read", {{"job_id", job["job_id"]}, {"from_start", true}});
+    EXPECT_TRUE(read["output"].get<std::string>().ends_with("x\ngreen\n"));
+    const std::string note = read["note"];
+    EXPECT_THAT(note, StartsWith("516278 earlier chars of new output were not shown; all of it is in "));
+    const auto begin = note.find(" is in ") + 7;
+    EXPECT_EQ(read_file(note.substr(begin, note.size() - begin - 1)).value_or("").size(), 524'278u);
+    EXPECT_EQ(list()["unread_bytes"], 0);
+}
+
+TEST_F(Jobs, AreEightAtMostAndForgottenHalfAnHourAfterTheirEnd) {
+    Json first;
+    for (int i = 0; i < 8; ++i)
+        first = start("exec sleep 1000", {{"wait_ms", 0}});
+    EXPECT_EQ(start("true")["error"], "8 jobs are already running. job_stop one you no longer need first.");
+    call("job_stop", {{"job_id", first["job_id"]}});
+    EXPECT_EQ(call("job_list")["jobs"].size(), 8u);
+    clock.advance(1800s);
+    EXPECT_EQ(call("job_list")["jobs"].size(), 7u);
+    EXPECT_EQ(call("job_read", {{"job_id", first["job_id"]}})["error"],
+              "No job named " + first["job_id"].get<std::string>() + ". job_list shows the jobs that exist.");
+    EXPECT_EQ(call("job_read")["error"], "job_id is required (job_start returned it; job_list shows all).");
+}
+
+} // namespace
+} // namespace zizo

@@ -1,0 +1,123 @@
+#include "agent/tools/run_command.h"
+#include "base/files.h"
+#include "support/eventually.h"
+#include "support/processes.h"
+#include "support/test_home.h"
+#include "support/tool_calls.h"
+
+#include <gmock/gmock.h>
+
+#include <signal.h>
+#include <thread>
+
+namespace zizo {
+namespace {
+
+using testing::HasSubstr;
+
+struct Commands : testing::Test {
+    TestHome home;
+    GuardSettings settings{home / "settings"};
+    ToolCalls agent;
+
+    Commands() { add_command_tool(agent.tools, settings); }
+    ToolOutcome run(Json arguments) { return agent.call("run_command", std::move(arguments)); }
+    ToolOutcome run(const char* command) { return run(Json{{"command", command}}); }
+    std::string error_of(Json arguments) { return run(std::move(arguments)).data.value("error", ""); }
+};
+
+TEST_F(Commands, TellWhatTheyPrintedAndHowTheyEnded) {
+    struct {
+        const char *command, *text, *output, *error;
+        int exit_code;
+    } const cases[] = {
+        {"echo hello", "hello", "hello\n", "", 0},
+        {"true", "(no output)", "", "", 0},
+        {"echo wrong >&2; exit 3", "wrong [exit 3]", "", "wrong\n", 3},
+        {"echo warning >&2; echo result", "warning\nresult", "result\n", "warning\n", 0},
+        {"read answer || echo nobody answers", "nobody answers", "nobody answers\n", "", 0},
+        {"echo $GIT_TERMINAL_PROMPT$NO_COLOR", "01", "01\n", "", 0},
+        {"printf '\\xff'", "\uFFFD", "\uFFFD", "", 0},
+        {"kill -9 $$", " [exit 137]", "", "", 137},
+    };
+    for (const auto& expected : cases) {
+        const ToolOutcome outcome = run(expected.command);
+        EXPECT_EQ(outcome.text, expected.text) << expected.command;
+        EXPECT_EQ(outcome.data["stdout"], expected.output) << expected.command;
+        EXPECT_EQ(outcome.data["stderr"], expected.error) << expected.command;
+        EXPECT_EQ(outcome.data["exit_code"], expected.exit_code) << expected.command;
+        EXPECT_EQ(outcome.data["ok"], expected.exit_code == 0) << expected.command;
+        EXPECT_EQ(outcome.data.contains("note"), expected.exit_code != 0) << expected.command;
+    }
+}
+
+TEST_F(Commands, RunWhereTheyAreTold) {
+    EXPECT_THAT(run("pwd").text, HasSubstr("vedid-av-agent-scratch"));
+    EXPECT_EQ(run({{"command", "pwd"}, {"cwd", "~"}}).text, home.path().string());
+    ASSERT_TRUE(create_file(home / "file"));
+    EXPECT_EQ(error_of({{"command", "pwd"}, {"cwd", (home / "file").string()}}),
+              "cwd \"" + (home / "file").string() + "\" doesn't exist or isn't a folder.");
+}
+
+TEST_F(Commands, ThatWouldDestroyTheSystemAreRefusedUnlessTheUserLiftsIt) {
+    // It is judged from where it runs, and would do nothing here if it ran.
+    const Json destructive = {{"command", "echo mkfs /dev/null"}};
+    EXPECT_THAT(error_of(destructive), HasSubstr("I won't run destructive commands automatically."));
+    ASSERT_TRUE(settings.guard_set({.unrestricted = true}));
+    EXPECT_EQ(run(destructive).text, "mkfs /dev/null");
+    EXPECT_EQ(error_of({{"command", "  "}}), "no command provided");
+}
+
+TEST_F(Commands, EndAfterTheirTimeWithEverythingTheyStarted) {
+    const ToolOutcome outcome = run({{"command", "echo begun; sleep 1000 & echo $! > ~+/child; wait"},
+                                     {"timeout_seconds", 0},
+                                     {"cwd", "~"}});
+    EXPECT_EQ(outcome.text, "begun [timed out]");
+    EXPECT_EQ(outcome.data["exit_code"], nullptr);
+    EXPECT_THAT(outcome.data["note"].get<std::string>(), HasSubstr("ended after 1s with its process tree"));
+    const pid_t child = std::stoi(read_file(home / "child").value_or("0"));
+    EXPECT_TRUE(child > 0 && !is_running(child));
+}
+
+TEST_F(Commands, EndWhenTheUserStopsTheRun) {
+    const std::jthread user([&] {
+        EXPECT_TRUE(eventually([&] { return is_there(home / "begun"); }));
+        agent.stop.request_stop();
+    });
+    EXPECT_EQ(error_of({{"command", "touch begun; sleep 1000"}, {"cwd", "~"}}),
+              "Stopped at your request (the command and its child processes were ended).");
+}
+
+TEST_F(Commands, KeepHeadAndTailOfALongOutputAndSpillItToAFile) {
+    const ToolOutcome outcome = run("echo first; head -c 300000 /dev/zero | tr '\\0' x; echo last");
+    const std::string output = outcome.data["stdout"];
+    EXPECT_TRUE(output.starts_with("first\n"));
+    EXPECT_EQ(outcome.data["truncated"], true);
+    EXPECT_THAT(outcome.data["truncation_note"].get<std::string>(), HasSubstr("(head, tail, a filter"));
+    const auto begin = output.find("saved to ") + 9;
+    const std::string whole =
+        read_file(output.substr(begin, output.find(" - read_file it") - begin)).value_or("");
+    EXPECT_THAT(whole, HasSubstr("x\n…[37867 bytes omitted - output capped at 256 KiB per stream]…\nx"));
+    EXPECT_TRUE(whole.ends_with("last\n"));
+}
+
+TEST_F(Commands, LeaveTheirServersRunning) {
+    const ToolOutcome outcome = run("sleep 1000 & echo $! >&2; exit 4");
+    EXPECT_EQ(outcome.data["stdout"], "(output stream still held open by a background child process)");
+    EXPECT_EQ(outcome.data["exit_code"], 4);
+}
+
+TEST_F(Commands, InTheBackgroundWriteALogAndLiveOn) {
+    const ToolOutcome outcome =
+        run({{"command", "echo out; echo err >&2; sleep 1000"}, {"background", true}});
+    const fs::path log = outcome.data["log_path"].get<std::string>();
+    const pid_t id = outcome.data["pid"];
+    EXPECT_EQ(outcome.data["stop_hint"], "kill " + std::to_string(id) + " (or kill -- -" +
+                                             std::to_string(id) + " for its whole process group)");
+    EXPECT_TRUE(eventually([&] { return read_file(log) == "out\nerr\n"; }));
+    EXPECT_EQ(::kill(-id, SIGKILL), 0);
+    EXPECT_TRUE(eventually([&] { return ::kill(id, 0) != 0; })); // and somebody reaps it
+}
+
+} // namespace
+} // namespace zizo
