@@ -1,9 +1,15 @@
 import type {
+    AuthState,
     ChatMsg,
     ChatReply,
     ConfigUpdate,
+    DirEntryInfo,
+    FileInfo,
     GlassRect,
     GuardConfig,
+    HistoryChanges,
+    HistoryConversation,
+    HistoryMessage,
     MeetingProfile,
     ShortcutInfo,
     ShownGuardConfig,
@@ -27,9 +33,9 @@ export interface Commands {
     window_prefs_set(args: { prefs: WindowPrefs }): WindowPrefs;
 
     // Account
-    ensure_session(): unknown;
-    get_auth_state(): unknown;
-    sign_out(): unknown;
+    ensure_session(): AuthState;
+    get_auth_state(): AuthState;
+    sign_out(): void;
 
     // Chat, the Lens and the screen
     analyze_at_cursor(args: { userQuestion?: string; radius?: number }): unknown;
@@ -51,19 +57,19 @@ export interface Commands {
     capture_screen(): unknown;
     collapse_overlay(): unknown;
     copy_text(args: { text: string }): unknown;
-    delete_conversation(args: { id: string }): unknown;
+    delete_conversation(args: { id: string }): void;
     expand_overlay(args: { width?: number; height?: number }): unknown;
     get_ai_active(): unknown;
-    get_backend_url(): unknown;
-    get_conversation_messages(args: { id: string; limit?: number }): unknown;
-    get_conversations(args: { limit?: number }): unknown;
+    get_backend_url(): string;
+    get_conversation_messages(args: { id: string; limit?: number }): HistoryMessage[];
+    get_conversations(args: { limit?: number }): HistoryConversation[];
     get_cursor_context(): unknown;
-    get_history_changes(args: { since?: string }): unknown;
+    get_history_changes(args: { since?: string }): HistoryChanges;
     get_history_stats(): unknown;
     get_mcp_servers(): unknown;
     hide_overlay(): unknown;
     install_kind(): unknown;
-    new_conversation(): unknown;
+    new_conversation(): void;
     open_in_main(args: { conversationId?: string }): unknown;
     overlay_pill_size(args: { width: number; height: number }): unknown;
     project_notes_append(args: { project: string; title: string; text: string }): unknown;
@@ -81,13 +87,13 @@ export interface Commands {
     set_backend_url(args: { url: string }): unknown;
     set_conversation_id(args: { id?: string }): void;
     set_mcp_servers(args: { json: string }): unknown;
-    show_main_window(): unknown;
-    sign_in_with_token(args: { accessToken: string }): unknown;
-    start_google_signin(): unknown;
+    show_main_window(): void;
+    sign_in_with_token(args: { accessToken: string }): AuthState;
+    start_google_signin(): AuthState;
     test_backend(): unknown;
     toggle_ai_active(): unknown;
     update_feed_version(): unknown;
-    verify_session(): unknown;
+    verify_session(): AuthState;
 
     // Agent runs
     agent_cancel_all(): number;
@@ -101,7 +107,7 @@ export interface Commands {
         targetHwnd?: number;
         live?: boolean;
         voice?: boolean;
-    }): unknown;
+    }): ChatReply;
 
     // Skills
     skill_delete(args: { name: string }): unknown;
@@ -178,7 +184,7 @@ export interface Commands {
     link_new_pair_code(): unknown;
     link_set_accept_tasks(args: { accept: boolean }): unknown;
     link_tasks(): unknown;
-    zizo_file_save(args: { name: string; b64: string; dir?: string }): unknown;
+    zizo_file_save(args: { name: string; b64: string; dir?: string }): string;
 
     // My AI model
     research_cancel(args: { id: string }): unknown;
@@ -197,17 +203,17 @@ export interface Commands {
     fs_create_dir(args: { path: string }): unknown;
     fs_create_file(args: { path: string }): unknown;
     fs_delete(args: { path: string }): unknown;
-    fs_extract_text(args: { path: string }): unknown;
-    fs_file_info(args: { path: string }): unknown;
-    fs_home_dir(): unknown;
-    fs_list_dir(args: { path: string }): unknown;
+    fs_extract_text(args: { path: string }): string;
+    fs_file_info(args: { path: string }): FileInfo;
+    fs_home_dir(): string;
+    fs_list_dir(args: { path: string }): DirEntryInfo[];
     fs_open_default(args: { path: string }): unknown;
-    fs_parent_dir(args: { path: string }): unknown;
-    fs_read_data_url(args: { path: string }): unknown;
-    fs_read_text_file(args: { path: string }): unknown;
+    fs_parent_dir(args: { path: string }): string | null;
+    fs_read_data_url(args: { path: string }): string;
+    fs_read_text_file(args: { path: string }): string;
     fs_rename(args: { from: string; to: string }): unknown;
     fs_reveal(args: { path: string }): unknown;
-    fs_search_files(args: { root: string; query: string; limit?: number }): unknown;
+    fs_search_files(args: { root: string; query: string; limit?: number }): DirEntryInfo[];
     fs_write_base64(args: { path: string; b64: string }): unknown;
     fs_write_text_file(args: { path: string; content: string }): unknown;
     git_diff_file(args: { repoPath: string; filePath: string }): unknown;
@@ -221,11 +227,19 @@ export interface Commands {
     pty_write(args: { id: string; data: string }): unknown;
 }
 
+interface DialogOptions {
+    title?: string;
+    defaultPath?: string;
+    filters?: { name: string; extensions: string[] }[];
+}
+
 type Direction = "North" | "NorthEast" | "East" | "SouthEast" | "South" | "SouthWest" | "West" | "NorthWest";
 
 // What the window shell itself does for the window that calls.
 export interface ShellCommands {
     "plugin:app|version"(): string;
+    "plugin:dialog|open"(args: DialogOptions & { multiple: true }): string[] | null;
+    "plugin:dialog|save"(args: DialogOptions): string | null;
     "plugin:window|close"(): void;
     "plugin:window|hide"(): void;
     "plugin:window|internal_toggle_maximize"(): void;

@@ -1,11 +1,11 @@
-import type { AgentProgress, WindowPrefs } from "./records";
+import type { AgentProgress, AuthState, WindowPrefs } from "./records";
 
 // What the program and the other pages announce, with what comes along.
 export interface Events {
     "agent-progress": AgentProgress;
     "ai-state": unknown;
     "ai-toast": boolean;
-    "auth-changed": unknown;
+    "auth-changed": AuthState;
     "bridge-status": unknown;
     "bridge-task": unknown;
     "capture-analyze": null;
@@ -21,7 +21,7 @@ export interface Events {
     "meeting-transcribing": unknown;
     "meeting-transcript": unknown;
     "meeting-transcript-partial": unknown;
-    "open-conversation": unknown;
+    "open-conversation": string;
     "open-meeting-view": unknown;
     "pty-exit": unknown;
     "pty-output": unknown;

@@ -45,6 +45,54 @@ export interface ShownGuardConfig extends GuardConfig {
     unreadable_file?: string; // the user's own settings lie there and do not hold
 }
 
+export interface AuthUser {
+    id: string;
+    email: string | null;
+    name: string | null;
+    picture: string | null;
+    plan: string | null;
+}
+
+export interface AuthState {
+    signed_in: boolean;
+    user: AuthUser | null;
+}
+
+export interface HistoryConversation {
+    id: string;
+    title: string | null;
+    created_at: string;
+    updated_at: string;
+    message_count: number | null;
+    app: string | null; // where it began: "extension" is the browser, "web" the web
+    kind: string | null;
+}
+
+export interface HistoryMessage {
+    id: string;
+    role: string;
+    content: string;
+    created_at: string;
+}
+
+export interface HistoryChanges {
+    now: string; // to be given as `since` the next time
+    conversations: HistoryConversation[];
+    deleted: string[];
+}
+
+export interface DirEntryInfo {
+    name: string;
+    path: string;
+    is_dir: boolean;
+}
+
+export interface FileInfo {
+    size: number;
+    kind: "image" | "pdf" | "docx" | "pptx" | "sheet" | "audio" | "video" | "text" | "binary";
+    crlf: boolean;
+}
+
 export interface ChatReply {
     text: string;
     conversation_id: string | null;

@@ -1,3 +1,5 @@
+import { useEffect, useState } from "react";
+
 import { Store } from "./store";
 
 // Colours of all windows. `public/theme.js` follows this choice, and the system's own setting, from before the first
@@ -31,4 +33,10 @@ export function followTheme(follow: (dark: boolean) => void): () => void {
     observer.observe(page, { attributeFilter: ["data-theme"] });
     tell();
     return () => observer.disconnect();
+}
+
+export function useDark(): boolean {
+    const [dark, setDark] = useState(false);
+    useEffect(() => followTheme(setDark), []);
+    return dark;
 }

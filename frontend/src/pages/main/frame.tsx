@@ -1,13 +1,17 @@
 import { Suspense, useEffect, useSyncExternalStore } from "react";
 
 import { invoke } from "../../native/shell";
+import { useEvent } from "../../native/use-event";
 import { Boundary } from "../../ui/boundary";
 import { Mark } from "../../ui/character";
 import { Item } from "../../ui/list";
 import { Notices } from "../../ui/notices";
 import { followTheme } from "../../ui/theme";
 import { ResizeEdges, useMaximized, WindowKeys } from "../../ui/window";
-import { newChat, openView } from "./open";
+import { accept, startSession } from "./account/session";
+import { SearchChats } from "./chat/search";
+import { LooseQuestions } from "./run/questions";
+import { newChat, openConversation, openView } from "./open";
 import { closeTab, stepTab, type Tab, useTabs } from "./tabs";
 import { TabBar } from "./tab-bar";
 import { chat, type View, views } from "./views";
@@ -84,6 +88,9 @@ export function Frame() {
     useEffect(() => {
         if (!shown) newChat();
     }, [shown]);
+    useEffect(() => void startSession(), []);
+    useEvent("auth-changed", accept);
+    useEvent("open-conversation", (id) => openConversation(id, "Chat"));
 
     return (
         <div className="window" data-side={useNarrow() ? "rail" : "full"}>
@@ -119,6 +126,8 @@ export function Frame() {
                 })}
             </main>
             {!maximized && <ResizeEdges />}
+            <SearchChats />
+            <LooseQuestions />
             <Notices />
         </div>
     );

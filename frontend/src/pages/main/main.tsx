@@ -1,6 +1,7 @@
 import { showPage } from "../../ui/page";
 import { Frame } from "./frame";
 import { newChat } from "./open";
+import { openTabs } from "./tabs";
 
-newChat();
+if (openTabs().length === 0) newChat();
 showPage(<Frame />);

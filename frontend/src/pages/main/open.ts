@@ -4,6 +4,10 @@ export function newChat() {
     openTab("chat", "New chat");
 }
 
+export function openConversation(id: string, title: string) {
+    openTab("chat", title, id);
+}
+
 export function showChats() {
     if (!backToChat()) newChat();
 }

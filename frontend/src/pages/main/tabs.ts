@@ -3,7 +3,7 @@ import { Store } from "../../ui/store";
 
 export interface Tab {
     id: number;
-    view: string; // id in the table of views
+    view: string; // in the table of views
     subject: string | null; // what the view shows there: a conversation, a project
     title: string;
     lamp: LampState | null;
@@ -12,39 +12,60 @@ export interface Tab {
 interface Tabs {
     open: readonly Tab[]; // as they stand in the title bar
     recent: readonly number[]; // ids, the shown tab first
+    last: number; // id that was given; none is given twice, since runs and drafts are known by it
 }
 
-const tabs = new Store<Tabs>({ open: [], recent: [] });
-let last = 0;
+const key = "vedid-av-tabs";
+
+// The tabs of the last time, with their numbers.
+function stored(): Tabs {
+    try {
+        const { open, recent, last } = JSON.parse(localStorage.getItem(key)!) as Tabs;
+        return { open: open.map((tab) => ({ ...tab, lamp: null })), recent: [...recent], last };
+    } catch {
+        return { open: [], recent: [], last: 0 };
+    }
+}
+
+const tabs = new Store<Tabs>(stored());
+tabs.watch(() => localStorage.setItem(key, JSON.stringify(tabs.get())));
 
 export function useTabs(): { open: readonly Tab[]; shown: Tab | undefined } {
     const { open, recent } = tabs.use();
     return { open, shown: open.find((tab) => tab.id === recent[0]) };
 }
 
+export const openTabs = (): readonly Tab[] => tabs.get().open;
+export const watchTabs = tabs.watch;
+
 export function showTab(id: number) {
-    const { open, recent } = tabs.get();
-    tabs.set({ open, recent: [id, ...recent.filter((other) => other !== id)] });
+    const { recent, ...rest } = tabs.get();
+    tabs.set({ ...rest, recent: [id, ...recent.filter((other) => other !== id)] });
 }
 
 // Shows the tab that has this subject already, else a new one. Without a subject a new one each time.
 export function openTab(view: string, title: string, subject: string | null = null) {
-    const { open, recent } = tabs.get();
+    const { open, recent, last } = tabs.get();
     const found = subject !== null && open.find((tab) => tab.view === view && tab.subject === subject);
     if (found) return showTab(found.id);
-    const tab: Tab = { id: ++last, view, subject, title, lamp: null };
-    tabs.set({ open: [...open, tab], recent: [tab.id, ...recent] });
+    const tab: Tab = { id: last + 1, view, subject, title, lamp: null };
+    tabs.set({ open: [...open, tab], recent: [tab.id, ...recent], last: tab.id });
 }
 
 // For what a view learns while it is open: the conversation's id and title, whether something works or asks there.
 export function changeTab(id: number, change: Partial<Pick<Tab, "subject" | "title" | "lamp">>) {
-    const { open, recent } = tabs.get();
-    tabs.set({ open: open.map((tab) => (tab.id === id ? { ...tab, ...change } : tab)), recent });
+    const { open, ...rest } = tabs.get();
+    tabs.set({ ...rest, open: open.map((tab) => (tab.id === id ? { ...tab, ...change } : tab)) });
+}
+
+export function closeTabs(which: (tab: Tab) => boolean) {
+    const { open, recent, last } = tabs.get();
+    const left = open.filter((tab) => !which(tab));
+    tabs.set({ open: left, recent: recent.filter((id) => left.some((tab) => tab.id === id)), last });
 }
 
 export function closeTab(id: number) {
-    const { open, recent } = tabs.get();
-    tabs.set({ open: open.filter((tab) => tab.id !== id), recent: recent.filter((other) => other !== id) });
+    closeTabs((tab) => tab.id === id);
 }
 
 // From the shown tab to its neighbour, round and round.

@@ -1,21 +1,30 @@
-import { ArrowUp } from "lucide-react";
-import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { ArrowUp, FileText, Image, Paperclip, Square } from "lucide-react";
+import { type ClipboardEvent, type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef } from "react";
 
-import { Button } from "../../../ui/button";
+import { invoke } from "../../../native/shell";
+import { Button, IconButton } from "../../../ui/button";
+import { Chip } from "../../../ui/controls";
+import { tellFailure } from "../../../ui/notices";
+import { attachFile, attachPath } from "./attachments";
+import type { Conversation } from "./conversation";
 
 interface ComposerProps {
+    conversation: Conversation;
     placeholder: string;
     shown: boolean; // takes the keyboard when it comes into view
     busy: boolean; // one may go on typing, but not send
-    onSend: (text: string) => void;
+    onSend: () => void;
+    onStop?: () => void; // while something works that is told what is typed: then the key at the end stops it
     tools?: ReactNode; // left of the key at the end
 }
 
 // The field one types a message into. Enter sends, Shift and Enter begins a new line.
-export function Composer({ placeholder, shown, busy, onSend, tools }: ComposerProps) {
-    const [text, setText] = useState("");
+export function Composer({ conversation, placeholder, shown, busy, onSend, onStop, tools }: ComposerProps) {
+    const { draft, attachments } = conversation;
+    const text = draft.use();
+    const attached = attachments.use();
     const field = useRef<HTMLTextAreaElement>(null);
-    const ready = !busy && text.trim() !== "";
+    const ready = !busy && (text.trim() !== "" || attached.length > 0);
 
     useLayoutEffect(() => {
         const { style } = field.current!;
@@ -24,40 +33,73 @@ export function Composer({ placeholder, shown, busy, onSend, tools }: ComposerPr
     }, [text, shown]);
     useEffect(() => {
         // Whoever walks through the tabs by keyboard stays there.
-        if (shown && !document.querySelector("[role=tab]:focus-visible")) field.current!.focus();
+        if (shown && !document.querySelector("[role=tab]:focus-visible, dialog[open]")) field.current!.focus();
     }, [shown]);
 
-    const send = () => {
-        if (!ready) return;
-        onSend(text.trim());
-        setText("");
+    const choose = async () => {
+        const paths = await invoke("plugin:dialog|open", { title: "Attach files", multiple: true });
+        await conversation.attach((paths ?? []).map(attachPath));
+        field.current!.focus();
+    };
+    const onPaste = (event: ClipboardEvent) => {
+        const { types, files } = event.clipboardData;
+        // A table from a spreadsheet brings its picture along.
+        if (files.length === 0 || types.includes("text/plain")) return;
+        event.preventDefault();
+        void conversation.attach([...files].map(attachFile));
     };
     const onKeyDown = (event: KeyboardEvent) => {
+        if (event.key === "Escape") onStop?.();
         // While a word is still being composed, Enter only accepts it.
         if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
         event.preventDefault();
-        send();
+        if (ready) onSend();
     };
 
     return (
-        <div className="composer">
+        <div className="composer" onPaste={onPaste}>
             <div className="measure">
+                {attached.length > 0 && (
+                    <div className="chips">
+                        {attached.map((attachment) => (
+                            <Chip
+                                key={attachment.name}
+                                mark={attachment.picture ? <Image /> : <FileText />}
+                                onRemove={() =>
+                                    attachments.set(attached.filter((other) => other !== attachment))
+                                }
+                            >
+                                {attachment.name}
+                            </Chip>
+                        ))}
+                    </div>
+                )}
+                <IconButton className="attach" label="Attach" onClick={() => void choose().catch(tellFailure)}>
+                    <Paperclip />
+                </IconButton>
                 <textarea
                     rows={1}
                     ref={field}
                     aria-label="Message"
                     placeholder={placeholder}
                     value={text}
-                    onChange={(event) => setText(event.currentTarget.value)}
+                    onChange={(event) => draft.set(event.currentTarget.value)}
                     onKeyDown={onKeyDown}
                 />
                 <div className="tools">
                     {tools}
                     <span className="spacer" />
-                    <Button kind={ready ? "solid" : "plain"} disabled={!ready} onClick={send}>
-                        Send
-                        <ArrowUp />
-                    </Button>
+                    {onStop ? (
+                        <Button kind="line" className="stop" data-tip="Stop (Esc)" onClick={onStop}>
+                            <Square />
+                            Stop
+                        </Button>
+                    ) : (
+                        <Button kind={ready ? "solid" : "plain"} disabled={!ready} onClick={onSend}>
+                            Send
+                            <ArrowUp />
+                        </Button>
+                    )}
                 </div>
             </div>
         </div>

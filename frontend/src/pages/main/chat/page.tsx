@@ -1,77 +1,94 @@
 import "./chat.css";
 
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useLayoutEffect, useRef } from "react";
 
-import { invoke, sentence } from "../../../native/shell";
-import { classes } from "../../../ui/classes";
+import { Button } from "../../../ui/button";
 import { Lamp } from "../../../ui/marks";
-import { changeTab, type Tab, useTabs } from "../tabs";
-import { Composer } from "./composer";
+import { SignIn } from "../account/sign-in";
+import { useSession } from "../account/session";
+import { type Tab, useTabs } from "../tabs";
+import { TaskComposer } from "../run/task-composer";
+import { attachFile } from "./attachments";
+import { type Conversation, conversationOf } from "./conversation";
+import { TurnView } from "./turn";
 
-interface Turn {
-    request: string;
-    answer?: string;
-    failure?: string;
+const seenAtOnce = 3;
+
+function Loading({ conversation }: { conversation: Conversation }) {
+    const loading = conversation.loading.use();
+    if (loading === null || loading === "not yet") return null;
+    if (loading === "loading") return (
+            <p className="state late">
+                <span>Loading</span>
+            </p>
+        );
+    return (
+        <div className="state">
+            <Lamp state="failed" />
+            <div>
+                <p role="alert">{loading.failure}</p>
+                <Button kind="line" onClick={() => void conversation.load()}>
+                    Try again
+                </Button>
+            </div>
+        </div>
+    );
 }
 
 // One conversation.
 export function ChatPage({ tab }: { tab: Tab }) {
-    const [turns, setTurns] = useState<readonly Turn[]>([]);
-    const end = useRef<HTMLDivElement>(null);
-    const { shown } = useTabs();
-    const busy = turns.some((turn) => turn.answer === undefined && turn.failure === undefined);
+    const conversation = conversationOf(tab.id);
+    const turns = conversation.turns.use();
+    const list = useRef<HTMLDivElement>(null);
+    const shown = useTabs().shown?.id === tab.id;
+    const signedIn = useSession()?.signed_in;
+    const last = turns.at(-1);
+    const busy = last !== undefined && last.answer === undefined && last.failure === undefined;
 
     useEffect(() => {
-        end.current!.scrollIntoView({ block: "end" });
-    }, [turns]);
+        if (shown && signedIn && conversation.loading.get() === "not yet") void conversation.load();
+    }, [shown, signedIn, conversation]);
 
-    const send = async (request: string) => {
-        const finish = (result: Partial<Turn>) => setTurns([...turns, { request, ...result }]);
-        finish({});
-        changeTab(tab.id, { lamp: "works", ...(turns.length === 0 && { title: request }) });
-        try {
-            await invoke("set_conversation_id", { id: tab.subject });
-            const reply = await invoke("send_chat", { text: request });
-            finish({ answer: reply.text });
-            changeTab(tab.id, { lamp: null, subject: reply.conversation_id ?? tab.subject });
-        } catch (failure) {
-            finish({ failure: sentence(failure) });
-            changeTab(tab.id, { lamp: "failed" });
-        }
-    };
+    // What is new comes into view, a long answer with its beginning.
+    const seen = useRef(last);
+    useLayoutEffect(() => {
+        if (!shown || last === seen.current) return;
+        seen.current = last;
+        const newest = list.current!.querySelector<HTMLElement>(".turn:last-of-type")!;
+        const fits = newest.offsetHeight < list.current!.parentElement!.clientHeight;
+        newest.scrollIntoView({ block: fits ? "end" : "start" });
+    }, [last, shown]);
 
     return (
-        <div className="talk">
+        <div
+            className="talk"
+            onDragOver={(event) => event.preventDefault()}
+            onDrop={(event) => {
+                event.preventDefault();
+                void conversation.attach([...event.dataTransfer.files].map(attachFile));
+            }}
+        >
             <div className="scroll">
-                <div className="measure" aria-live="polite">
+                <div className="measure" ref={list} aria-live="polite">
+                    <Loading conversation={conversation} />
                     {turns.map((turn, index) => (
-                        <article className="turn" key={index}>
-                            <p className={classes("ask", turn.request.length > 140 && "long")}>
-                                {turn.request}
-                            </p>
-                            {turn.answer !== undefined && <p className="answer">{turn.answer}</p>}
-                            {turn.failure !== undefined && (
-                                <p className="state">
-                                    <Lamp state="failed" />
-                                    {turn.failure}
-                                </p>
-                            )}
-                            {turn.answer === undefined && turn.failure === undefined && (
-                                <p className="state">
-                                    <Lamp state="works" label="" />
-                                    Working
-                                </p>
-                            )}
-                        </article>
+                        <TurnView
+                            key={turn.id}
+                            turn={turn}
+                            tab={tab.id}
+                            last={index === turns.length - 1}
+                            atOnce={index >= turns.length - seenAtOnce}
+                        />
                     ))}
-                    <div ref={end} />
+                    {signedIn === false && <SignIn />}
                 </div>
             </div>
-            <Composer
+            <TaskComposer
+                {...{ conversation, shown }}
+                tab={tab.id}
                 placeholder={turns.length ? "Go on" : "Ask something, or give Zizo a task"}
-                shown={shown?.id === tab.id}
-                busy={busy}
-                onSend={(request) => void send(request)}
+                busy={busy || !signedIn}
+                run={busy ? last.run : undefined}
             />
         </div>
     );

@@ -1,15 +1,15 @@
 import "./agent-safety.css";
 
-import { X } from "lucide-react";
 import { useState } from "react";
 
 import type { HookCfg } from "../../../native/records";
-import { Button, IconButton } from "../../../ui/button";
+import { Button } from "../../../ui/button";
 import { Segment, Switch } from "../../../ui/controls";
 import { Dialog } from "../../../ui/dialog";
 import { DraftField } from "../../../ui/draft-field";
 import { Badge, Lamp } from "../../../ui/marks";
 import type { SettingRow } from "../../../ui/setting";
+import { Remove, TextList } from "../../../ui/text-list";
 import { useGuard } from "./guard";
 
 const modes = [
@@ -28,50 +28,29 @@ interface ListProps<Value> {
     onChange: (values: Value[]) => void;
 }
 
-// What is left without text goes away.
+// Without a value it goes away; behind the last one it is new.
 function change<Value>({ values, onChange }: ListProps<Value>, index: number, value: Value | null) {
-    onChange(values.flatMap((old, other) => (other !== index ? [old] : value === null ? [] : [value])));
+    onChange([...values.slice(0, index), ...(value === null ? [] : [value]), ...values.slice(index + 1)]);
 }
 
 const orNone = (text: string) => (text.trim() ? text : null);
 
-function Remove({ onClick }: { onClick: () => void }) {
-    return (
-        <IconButton label="Remove" onClick={onClick}>
-            <X />
-        </IconButton>
-    );
-}
-
-// One rule a line; the last line takes a new one.
 function Rules({ example, ...list }: ListProps<string> & { example: string }) {
     return (
         <div className="rules">
-            {list.values.map((rule, index) => (
-                <div key={index}>
-                    <DraftField
-                        label="Rule"
-                        value={rule}
-                        onFinish={(text) => change(list, index, orNone(text))}
-                    />
-                    <Remove onClick={() => change(list, index, null)} />
-                </div>
-            ))}
-            <div>
-                <DraftField
-                    label="New rule"
-                    placeholder={`New rule, such as ${example}`}
-                    value=""
-                    onFinish={(text) => text.trim() && list.onChange([...list.values, text])}
-                />
-            </div>
+            <TextList
+                label="Rule"
+                placeholder={`New rule, such as ${example}`}
+                values={list.values}
+                onChange={(index, rule) => change(list, index, rule)}
+            />
         </div>
     );
 }
 
 function Hooks(list: ListProps<HookCfg>) {
     return (
-        <div className="rules">
+        <div className="rules text-list">
             {list.values.map((hook, index) => (
                 <div key={index} className="hook">
                     <DraftField
@@ -107,7 +86,7 @@ function Hooks(list: ListProps<HookCfg>) {
                     value=""
                     onFinish={(command) =>
                         command.trim() &&
-                        list.onChange([...list.values, { tool: "*", command, timeout_seconds: 0 }])
+                        change(list, list.values.length, { tool: "*", command, timeout_seconds: 0 })
                     }
                 />
             </div>

@@ -1,8 +1,9 @@
-import { Info, Keyboard, type LucideIcon, PanelsTopLeft, ShieldCheck, SunMoon } from "lucide-react";
+import { CircleUser, Info, Keyboard, type LucideIcon, PanelsTopLeft, ShieldCheck, SunMoon } from "lucide-react";
 import type { ComponentType } from "react";
 
 import type { SettingRow } from "../../../ui/setting";
 import { useAbout } from "./about";
+import { useAccount } from "./account";
 import { useAgentSafety } from "./agent-safety";
 import { useLook } from "./look";
 import { useShortcuts } from "./shortcuts";
@@ -19,6 +20,13 @@ export interface Section {
 
 // Everything that can be set, in the order of the side bar. Search finds every row by itself.
 export const sections: readonly Section[] = [
+    {
+        id: "account",
+        name: "Account",
+        icon: CircleUser,
+        about: "Who you are for Zizo, on all your devices.",
+        useRows: useAccount,
+    },
     {
         id: "window",
         name: "Window and privacy",

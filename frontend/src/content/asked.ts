@@ -1,0 +1,41 @@
+// What the user asked, out of what was sent for it.
+
+export interface Asked {
+    text: string;
+    files: string[]; // names of what went along
+}
+
+const fileBegins = (name: string) => `[Attached file: ${name}]\n`;
+const fileEnds = (name: string) => `\n[End of ${name}]\n\n`;
+
+export function withFile(name: string, content: string, message: string): string {
+    return fileBegins(name) + content + fileEnds(name) + message;
+}
+
+const surroundings = /^(?:\[[A-Z][A-Z ]*\]|(?:Application|Window|Cursor position|URL|Page|Selected text):)/;
+const scaffolding =
+    /hovering over this|\[DESKTOP HOVER CONTEXT\]|\[TASK\]|\[CURRENT PAGE\]|^(?:application|cursor position):/im;
+
+// Questions from the Lens and the browser are sent with everything that lay around them.
+function withoutSurroundings(text: string): string {
+    if (!scaffolding.test(text)) return text;
+    const task = text.split("[TASK]").at(-1)!.split("asks:").at(-1)!;
+    const lines = task.split("\n").filter((line) => !surroundings.test(line.trim()));
+    return lines.join("\n").trim();
+}
+
+export function asked(sent: string): Asked {
+    const files: string[] = [];
+    for (;;) {
+        const name = /^\[Attached file: (.*)\]\n/.exec(sent)?.[1];
+        const end = name === undefined ? -1 : sent.indexOf(fileEnds(name));
+        if (end < 0) return { text: withoutSurroundings(sent), files };
+        files.push(name!);
+        sent = sent.slice(end + fileEnds(name!).length);
+    }
+}
+
+// For lists of conversations.
+export function conversationTitle(title: string | null): string {
+    return asked(title ?? "").text.trim() || "Untitled chat";
+}

@@ -1,0 +1,84 @@
+import { useEffect, useState } from "react";
+
+import { useDark } from "../ui/theme";
+
+let drawing: Promise<unknown> = Promise.resolve();
+let last = 0;
+
+// What a diagram's own text may not change.
+const secure = [
+    "secure",
+    "securityLevel",
+    "startOnLoad",
+    "maxTextSize",
+    "maxEdges",
+    "suppressErrorRendering",
+    "htmlLabels",
+    "fontFamily",
+    "themeCSS",
+    "themeVariables",
+];
+
+function colour(name: string): string {
+    return getComputedStyle(document.documentElement).getPropertyValue(name).trim();
+}
+
+async function draw(source: string): Promise<string> {
+    const { default: mermaid } = await import("mermaid");
+    mermaid.initialize({
+        secure,
+        securityLevel: "strict",
+        startOnLoad: false,
+        suppressErrorRendering: true,
+        maxTextSize: 20_000,
+        maxEdges: 300,
+        htmlLabels: false,
+        fontFamily: "system-ui, sans-serif", // a picture doesn't get the page's own fonts
+        theme: "base",
+        themeVariables: {
+            darkMode: document.documentElement.dataset.theme === "dark",
+            background: colour("--plate"),
+            primaryColor: colour("--well"),
+            primaryTextColor: colour("--ink"),
+            primaryBorderColor: colour("--ink-3"),
+            secondaryColor: colour("--bench"),
+            tertiaryColor: colour("--plate"),
+            lineColor: colour("--ink-2"),
+            textColor: colour("--ink"),
+            noteBkgColor: colour("--bench"),
+            noteTextColor: colour("--ink"),
+            noteBorderColor: colour("--ink-3"),
+            fontSize: "14px",
+        },
+    });
+    const { svg } = await mermaid.render(`diagram-${++last}`, source);
+    return svg;
+}
+
+// The library draws one after the other.
+function drawNext(source: string): Promise<string> {
+    const next = drawing.then(() => draw(source));
+    drawing = next.catch(() => {});
+    return next;
+}
+
+// A width in per cent would leave a picture without a size of its own.
+function withSize(svg: string): string {
+    const [, width, height] = /viewBox="\S+ \S+ (\S+) (\S+)"/.exec(svg) ?? [];
+    return svg.replace(/ width="100%"/, ` width="${width}" height="${height}"`);
+}
+
+// Shown as a picture, in which nothing runs and into which nothing is loaded, whatever the text says.
+export function useDiagram(source: string): string | undefined {
+    const dark = useDark();
+    const [picture, setPicture] = useState<string>();
+    useEffect(() => {
+        let wanted = true;
+        drawNext(source).then(
+            (svg) => wanted && setPicture(`data:image/svg+xml,${encodeURIComponent(withSize(svg))}`),
+            () => wanted && setPicture(undefined), // the source stands there
+        );
+        return () => void (wanted = false);
+    }, [source, dark]);
+    return picture;
+}

@@ -1,0 +1,60 @@
+import { FileText } from "lucide-react";
+import { useMemo, useRef } from "react";
+
+import { invoke } from "../native/shell";
+import { Button } from "../ui/button";
+import { tellFailure } from "../ui/notices";
+import { sizeText } from "./size-text";
+
+// A file that came with an answer, as the program writes it into a block of its own.
+interface CarriedFile {
+    name: string;
+    bytes: number;
+    b64: string;
+    truncated: boolean; // only its beginning came along
+}
+
+function read(record: string): CarriedFile | undefined {
+    try {
+        const { name, bytes, b64, truncated } = JSON.parse(record) as Record<string, unknown>;
+        if (typeof name !== "string" || typeof b64 !== "string") return undefined;
+        return { name, b64, bytes: Number(bytes) || 0, truncated: truncated === true };
+    } catch {
+        return undefined;
+    }
+}
+
+export function FileCard({ record }: { record: string }) {
+    const file = useMemo(() => read(record), [record]);
+    const saved = useRef<Promise<string>>(undefined);
+    if (!file) return <p className="note">A file came along that cannot be read.</p>;
+
+    // Once: what is opened and shown is the same file.
+    const save = () => {
+        saved.current ??= invoke("zizo_file_save", { name: file.name, b64: file.b64 });
+        saved.current.catch(() => (saved.current = undefined));
+        return saved.current;
+    };
+    const download = async () => {
+        const path = await invoke("plugin:dialog|save", { defaultPath: file.name });
+        if (path) await invoke("fs_write_base64", { path, b64: file.b64 });
+    };
+    const show = async () => invoke("fs_reveal", { path: await save() });
+    const open = async () => invoke("fs_open_default", { path: await save() });
+    return (
+        <div className="file">
+            <FileText />
+            <span className="name clip">{file.name}</span>
+            <span className="note">
+                {sizeText(file.bytes)}
+                {file.truncated && ", only its beginning"}
+            </span>
+            <span className="spacer" />
+            <Button onClick={() => void download().catch(tellFailure)}>Save as</Button>
+            <Button onClick={() => void show().catch(tellFailure)}>Show</Button>
+            <Button kind="line" onClick={() => void open().catch(tellFailure)}>
+                Open
+            </Button>
+        </div>
+    );
+}

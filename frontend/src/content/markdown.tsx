@@ -1,0 +1,151 @@
+import "./content.css";
+
+import { Marked, type Token, type Tokens } from "marked";
+import { type JSX, memo, type ReactNode, useMemo } from "react";
+
+import { classes } from "../ui/classes";
+import { Code, Diagram } from "./code";
+import { FileCard } from "./file-card";
+import { Formula } from "./formula";
+import { type FormulaToken, mathematics } from "./mathematics";
+
+const marked = new Marked({ gfm: true, breaks: true }, mathematics);
+
+// Answers come from strangers. Their text only ever becomes text in elements that are chosen here: no markup of
+// theirs, no pictures from elsewhere, and links only to where a browser goes.
+function Link({ href, children }: { href: string; children: ReactNode }) {
+    if (!/^https?:\/\//i.test(href)) return children;
+    return (
+        <a href={href} target="_blank" rel="noreferrer" data-tip={href}>
+            {children}
+        </a>
+    );
+}
+
+const named: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '"', apos: "'", nbsp: "\u00a0" };
+
+function withoutEntities(text: string): string {
+    return text.replace(/&(?:#(\d{1,6})|(\w+));/g, (entity, number?: string, name?: string) =>
+        number ? String.fromCodePoint(Number(number)) : (named[name!] ?? entity),
+    );
+}
+
+function inline(tokens: readonly Token[] | undefined): ReactNode {
+    return tokens?.map((token, index) => <Inline key={index} token={token} />);
+}
+
+function Inline({ token }: { token: Token }): ReactNode {
+    switch (token.type) {
+        case "text":
+            return "tokens" in token && token.tokens ? inline(token.tokens) : withoutEntities((token as Tokens.Text).text);
+        case "escape":
+            return (token as Tokens.Escape).text;
+        case "strong":
+            return <strong>{inline((token as Tokens.Strong).tokens)}</strong>;
+        case "em":
+            return <em>{inline((token as Tokens.Em).tokens)}</em>;
+        case "del":
+            return <s>{inline((token as Tokens.Del).tokens)}</s>;
+        case "codespan":
+            return <code>{(token as Tokens.Codespan).text}</code>;
+        case "br":
+            return <br />;
+        case "link":
+            return <Link href={(token as Tokens.Link).href}>{inline((token as Tokens.Link).tokens)}</Link>;
+        case "image":
+            return <Link href={(token as Tokens.Image).href}>{(token as Tokens.Image).text || "Picture"}</Link>;
+        case "formula":
+            return <Formula tex={(token as FormulaToken).tex} display={(token as FormulaToken).display} />;
+        default:
+            return /^<br\s*\/?>$/i.test(token.raw) ? <br /> : token.raw;
+    }
+}
+
+function Table({ table }: { table: Tokens.Table }) {
+    // Numbers stand below each other also where nobody asked for it.
+    const align = table.header.map(
+        (header, column) =>
+            header.align ??
+            (table.rows.length > 0 && table.rows.every((row) => /^[-+−]?[\d.,\s]*\d\s?[%€$£]?$/.test(row[column]!.text))
+                ? "right"
+                : null),
+    );
+    const cells = (row: readonly Tokens.TableCell[], Cell: "th" | "td") =>
+        row.map((cell, column) => (
+            <Cell key={column} className={classes(align[column])}>
+                {inline(cell.tokens)}
+            </Cell>
+        ));
+    return (
+        <div className="wide">
+            <table className="table">
+                <thead>
+                    <tr>{cells(table.header, "th")}</tr>
+                </thead>
+                <tbody>
+                    {table.rows.map((row, index) => (
+                        <tr key={index}>{cells(row, "td")}</tr>
+                    ))}
+                </tbody>
+            </table>
+        </div>
+    );
+}
+
+function List({ list }: { list: Tokens.List }) {
+    const items = list.items.map((item, index) => (
+        <li key={index} className={item.task ? "task" : undefined}>
+            {item.task && <input type="checkbox" checked={item.checked} disabled />}
+            {blocks(item.tokens)}
+        </li>
+    ));
+    return list.ordered ? <ol start={Number(list.start)}>{items}</ol> : <ul>{items}</ul>;
+}
+
+function FencedCode({ code }: { code: Tokens.Code }) {
+    const language = code.lang?.trim().split(/\s/)[0] ?? "";
+    if (language === "zizo-file") return <FileCard record={code.text} />;
+    if (language === "mermaid") return <Diagram text={code.text} />;
+    return <Code language={language} text={code.text} />;
+}
+
+function Block({ token }: { token: Token }): ReactNode {
+    switch (token.type) {
+        case "paragraph":
+            return <p>{inline((token as Tokens.Paragraph).tokens)}</p>;
+        case "heading": {
+            const { depth, tokens } = token as Tokens.Heading;
+            const Heading = `h${Math.min(depth + 1, 5)}` as keyof JSX.IntrinsicElements; // below the request
+            return <Heading>{inline(tokens)}</Heading>;
+        }
+        case "list":
+            return <List list={token as Tokens.List} />;
+        case "code":
+            return <FencedCode code={token as Tokens.Code} />;
+        case "table":
+            return <Table table={token as Tokens.Table} />;
+        case "blockquote":
+            return <blockquote>{blocks((token as Tokens.Blockquote).tokens)}</blockquote>;
+        case "hr":
+            return <hr />;
+        case "formula":
+            return <Formula tex={(token as FormulaToken).tex} display />;
+        case "html":
+            return <p>{token.raw.trim()}</p>;
+        case "space":
+        case "def":
+            return null;
+        default:
+            return <Inline token={token} />;
+    }
+}
+
+function blocks(tokens: readonly Token[]): ReactNode {
+    return tokens.map((token, index) => <Block key={index} token={token} />);
+}
+
+// What a model has written.
+export const Markdown = memo(function Markdown({ text }: { text: string }) {
+    const tokens = useMemo(() => marked.lexer(text), [text]);
+    return <div className="answer">{blocks(tokens)}</div>;
+});

@@ -1,0 +1,11 @@
+// "14 KB", "1.2 MB"
+export function sizeText(bytes: number): string {
+    const units = ["bytes", "KB", "MB", "GB"];
+    let unit = 0;
+    while (bytes >= 1000 && unit < units.length - 1) {
+        bytes /= 1024;
+        ++unit;
+    }
+    const digits = unit > 1 && bytes < 10 ? 1 : 0;
+    return `${bytes.toFixed(digits)} ${units[unit]}`;
+}

@@ -1,0 +1,70 @@
+import type { AuthState, AuthUser } from "../../../native/records";
+import { invoke, sentence } from "../../../native/shell";
+import { tellFailure } from "../../../ui/notices";
+import { Store } from "../../../ui/store";
+import { newChat } from "../open";
+import { closeTabs } from "../tabs";
+
+const key = "vedid-av-account";
+const session = new Store<AuthState | null>(null); // null: the program has not told yet
+
+export type SigningIn = { state: "no" } | { state: "in the browser" } | { state: "failed"; why: string };
+const signingIn = new Store<SigningIn>({ state: "no" });
+
+export const useSession = (): AuthState | null => session.use();
+export const useSigningIn = (): SigningIn => signingIn.use();
+
+// What one user had open is not for the next one.
+function closeChats() {
+    closeTabs((tab) => tab.view === "chat");
+    newChat();
+}
+
+function belongsTo(user: AuthUser) {
+    const before = localStorage.getItem(key);
+    if (before !== null && before !== user.id) closeChats();
+    localStorage.setItem(key, user.id);
+}
+
+export function accept(state: AuthState) {
+    if (state.signed_in && state.user) belongsTo(state.user);
+    session.set(state);
+}
+
+export async function startSession() {
+    try {
+        accept(await invoke("ensure_session"));
+        if (session.get()?.signed_in) accept(await invoke("verify_session"));
+    } catch (failure) {
+        tellFailure(failure);
+    }
+}
+
+// After a refusal: the backend may have ended the session.
+export async function lookAtSession() {
+    accept(await invoke("get_auth_state"));
+}
+
+async function signInBy(ask: () => Promise<AuthState>) {
+    signingIn.set({ state: "in the browser" });
+    try {
+        const state = await ask();
+        if (!state.signed_in) throw "The server did not let you in.";
+        accept(state);
+        signingIn.set({ state: "no" });
+        await invoke("show_main_window");
+    } catch (failure) {
+        signingIn.set({ state: "failed", why: sentence(failure) });
+    }
+}
+
+export const signIn = () => signInBy(() => invoke("start_google_signin"));
+export const signInWithToken = (accessToken: string) =>
+    signInBy(() => invoke("sign_in_with_token", { accessToken }));
+
+export async function signOut() {
+    await invoke("sign_out");
+    localStorage.removeItem(key);
+    closeChats();
+    session.set({ signed_in: false, user: null });
+}

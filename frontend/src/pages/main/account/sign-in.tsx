@@ -1,0 +1,28 @@
+import { Button } from "../../../ui/button";
+import { Lamp } from "../../../ui/marks";
+import { signIn, useSigningIn } from "./session";
+
+// Stands where the next answer would.
+export function SignIn() {
+    const now = useSigningIn();
+    const waits = now.state === "in the browser";
+    return (
+        <section className="sign-in" aria-label="Sign in">
+            <h2>{waits ? "Go on in your browser" : "Sign in to begin"}</h2>
+            <p>
+                {waits
+                    ? "Zizo waits for you to come back."
+                    : "Your browser opens a page for it. Then you are back here."}
+            </p>
+            {now.state === "failed" && (
+                <p className="state" role="alert">
+                    <Lamp state="failed" label="" />
+                    {now.why}
+                </p>
+            )}
+            <Button kind={waits ? "line" : "solid"} disabled={waits} onClick={() => void signIn()}>
+                {now.state === "failed" ? "Try again" : "Sign in"}
+            </Button>
+        </section>
+    );
+}

@@ -1,0 +1,120 @@
+import { FileText } from "lucide-react";
+import { memo, useEffect, useRef, useState } from "react";
+
+import { asked } from "../../../content/asked";
+import { Markdown } from "../../../content/markdown";
+import { classes } from "../../../ui/classes";
+import { Chip } from "../../../ui/controls";
+import { CopyButton } from "../../../ui/copy";
+import { Lamp } from "../../../ui/marks";
+import { TurnRun } from "../run/turn-run";
+import type { Turn } from "./conversation";
+import { timeText } from "./days";
+
+function Request({ turn }: { turn: Turn }) {
+    const { text, files } = asked(turn.request!);
+    const names = [...turn.files, ...files];
+    const isLong = text.length > 140 || text.split("\n").length > 2;
+    return (
+        <>
+            <header className={classes("ask", isLong && "long")}>
+                <p>{text}</p>
+                {turn.time && <time dateTime={turn.time.toISOString()}>{timeText(turn.time)}</time>}
+            </header>
+            {names.length > 0 && (
+                <div className="chips">
+                    {names.map((name, index) => (
+                        <Chip key={index} mark={<FileText />}>
+                            {name}
+                        </Chip>
+                    ))}
+                </div>
+            )}
+        </>
+    );
+}
+
+// The time that goes by is the sign of life.
+function Working() {
+    const [seconds, setSeconds] = useState(0);
+    useEffect(() => {
+        const start = Date.now();
+        const every = setInterval(() => setSeconds(Math.floor((Date.now() - start) / 1000)), 1000);
+        return () => clearInterval(every);
+    }, []);
+    return (
+        <p className="state" role="status">
+            <Lamp state="works" label="" />
+            <span>
+                <strong>Working</strong>
+                {seconds > 2 && (
+                    <span className="note" aria-hidden="true">
+                        {Math.floor(seconds / 60)}:{String(seconds % 60).padStart(2, "0")}
+                    </span>
+                )}
+            </span>
+        </p>
+    );
+}
+
+// A long conversation is there at once because what lies far away is neither laid out nor formatted. Until one comes
+// near, its plain text keeps the place, of about the right height.
+function useNear(atOnce: boolean) {
+    const place = useRef<HTMLElement>(null);
+    const [near, setNear] = useState(atOnce);
+    useEffect(() => {
+        if (near) return;
+        const observer = new IntersectionObserver((seen) => seen.at(-1)!.isIntersecting && setNear(true), {
+            root: place.current!.closest(".scroll"),
+            rootMargin: "1200px 0px",
+        });
+        observer.observe(place.current!);
+        return () => observer.disconnect();
+    }, [near]);
+    return [place, near] as const;
+}
+
+function likelyHeight(text: string): number {
+    const lines = text.split("\n").reduce((sum, line) => sum + Math.ceil((line.length + 1) / 90), 0);
+    return 100 + 24 * lines;
+}
+
+interface TurnProps {
+    turn: Turn;
+    tab: number;
+    last: boolean;
+    atOnce: boolean; // formatted from the start, because it will be seen
+}
+
+export const TurnView = memo(function TurnView({ turn, tab, last, atOnce }: TurnProps) {
+    const { request, answer, failure, run } = turn;
+    const [place, near] = useNear(atOnce);
+    const over = answer !== undefined || failure !== undefined;
+    return (
+        <article
+            className="turn"
+            ref={place}
+            style={{ containIntrinsicHeight: `auto ${likelyHeight((request ?? "") + (answer ?? ""))}px` }}
+        >
+            {request !== null && <Request turn={turn} />}
+            {run ? <TurnRun run={run} tab={tab} last={last} /> : !over && <Working />}
+            {answer && (near ? <Markdown text={answer} /> : <p className="answer">{answer}</p>)}
+            {answer === "" && (
+                <p className="state">
+                    <span>No answer</span>
+                </p>
+            )}
+            {answer && (
+                <div className="turn-keys">
+                    <CopyButton text={answer} />
+                </div>
+            )}
+            {failure !== undefined && (
+                <p className="state" role="alert">
+                    <Lamp state="failed" />
+                    {failure}
+                </p>
+            )}
+        </article>
+    );
+});

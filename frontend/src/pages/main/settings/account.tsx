@@ -1,0 +1,153 @@
+import { useState } from "react";
+
+import { Button } from "../../../ui/button";
+import { Switch } from "../../../ui/controls";
+import { Dialog } from "../../../ui/dialog";
+import { DraftField, DraftText } from "../../../ui/draft-field";
+import { Badge, Lamp } from "../../../ui/marks";
+import { tellFailure } from "../../../ui/notices";
+import type { SettingRow } from "../../../ui/setting";
+import { TextList } from "../../../ui/text-list";
+import { signIn, signInWithToken, signOut, useSession, useSigningIn } from "../account/session";
+import { addMemory, changeMemory, changeProfile, forgetAll, setRemembers, usePersonal } from "./personal";
+
+function ForgetAll({ count }: { count: number }) {
+    const [asks, setAsks] = useState(false);
+    const close = () => setAsks(false);
+    return (
+        <>
+            <Button kind="line" danger onClick={() => setAsks(true)}>
+                Forget everything
+            </Button>
+            {asks && (
+                <Dialog
+                    title="Forget everything?"
+                    onClose={close}
+                    answers={
+                        <>
+                            <Button onClick={close}>Keep it</Button>
+                            <Button
+                                kind="line"
+                                danger
+                                onClick={() => {
+                                    close();
+                                    forgetAll();
+                                }}
+                            >
+                                Forget everything
+                            </Button>
+                        </>
+                    }
+                >
+                    <p>{count === 1 ? "One note" : `${count} notes`} about you cannot be brought back.</p>
+                </Dialog>
+            )}
+        </>
+    );
+}
+
+function useSignedOut(): readonly SettingRow[] {
+    const now = useSigningIn();
+    const waits = now.state === "in the browser";
+    return [
+        {
+            name: "You are not signed in",
+            why: now.state === "failed" ? now.why : "Your browser opens a page for it.",
+            control: (
+                <>
+                    {now.state === "failed" && <Lamp state="failed" />}
+                    {waits && <Badge mark={<Lamp state="works" label="" />}>Go on in your browser</Badge>}
+                    <Button kind="line" disabled={waits} onClick={() => void signIn()}>
+                        Sign in
+                    </Button>
+                </>
+            ),
+        },
+        {
+            name: "Sign in with an access token",
+            why: "From the same service, for when no browser can be used here.",
+            below: (
+                <DraftField
+                    label="Access token"
+                    type="password"
+                    autoComplete="off"
+                    value=""
+                    onFinish={(token) => token.trim() && void signInWithToken(token.trim())}
+                />
+            ),
+        },
+    ];
+}
+
+export function useAccount(): readonly SettingRow[] {
+    const session = useSession();
+    const signedOut = useSignedOut();
+    const user = session?.signed_in ? session.user : null;
+    const personal = usePersonal(user?.id);
+    if (!session) return [];
+    if (!session.signed_in) return signedOut;
+
+    const account: SettingRow = {
+        name: user?.name ?? user?.email ?? "Signed in",
+        why: [user?.name && user.email, user?.plan].filter(Boolean).join(", ") || undefined,
+        control: (
+            <Button kind="line" onClick={() => void signOut().catch(tellFailure)}>
+                Sign out
+            </Button>
+        ),
+    };
+    if (!personal) return [account];
+    const { profile, remembers, memories } = personal;
+    return [
+        account,
+        {
+            name: "What Zizo calls you",
+            control: <DraftField value={profile.name ?? ""} onFinish={(name) => changeProfile({ name })} />,
+        },
+        {
+            name: "About you",
+            why: "Zizo answers with this in mind.",
+            below: (
+                <DraftText
+                    label="About you"
+                    placeholder="What you do, what you know well, where you live"
+                    value={profile.about ?? ""}
+                    onFinish={(about) => changeProfile({ about })}
+                />
+            ),
+        },
+        {
+            name: "How you like answers",
+            below: (
+                <DraftText
+                    label="How you like answers"
+                    placeholder="Short, in metric units, with examples"
+                    value={profile.style ?? ""}
+                    onFinish={(style) => changeProfile({ style })}
+                />
+            ),
+        },
+        {
+            name: "Remember what you tell Zizo",
+            why: "Notes from your chats help with later ones.",
+            control: <Switch on={remembers} onChange={setRemembers} />,
+        },
+        {
+            name: "What Zizo remembers",
+            why: memories.length === 0 ? "Nothing so far." : undefined,
+            control: memories.length > 0 && <ForgetAll count={memories.length} />,
+            below: (
+                <TextList
+                    label="Note"
+                    placeholder="New note, such as: my sister is called Ines"
+                    values={memories.map(({ text }) => text)}
+                    onChange={(index, text) => {
+                        const memory = memories[index];
+                        if (memory) changeMemory(memory, text);
+                        else if (text !== null) addMemory(text);
+                    }}
+                />
+            ),
+        },
+    ];
+}
