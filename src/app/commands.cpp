@@ -33,15 +33,10 @@ const std::vector<Missing>& missing_commands() {
          {"kind: string", "x?: number", "y?: number", "path?: string", "targetHwnd?: number"}},
         {"set_ai_active", {"active: boolean"}},
         {"toggle_ai_active", {}},
-        // Agent runs
         // Skills
         {"skill_delete", {"name: string"}},
         {"skill_save", {"name: string", "description: string", "body: string"}},
         {"skills_list", {}},
-        // Jobs and memory of the agent
-        {"agent_job_output", {"jobId: string"}},
-        {"agent_job_stop", {"jobId: string"}},
-        {"agent_jobs_list", {}},
         // Pilot bar and writing
         {"copilot_agent_run", {"task: string", "project?: string"}},
         {"copilot_focus", {}},

@@ -16,8 +16,8 @@ Later<ChatReply> run_for_page(Services& services, const std::string& task, std::
                             .target_window = WindowId(window.value_or(0)),
                             .autonomous = autonomous.value_or(true)};
     const bool is_live = live == true || voice == true || asks_for_live_session(task);
-    return [&, request = std::move(request), x, y, is_live,
-            turn = services.open_conversation.begin_turn()](std::stop_token stop) mutable -> Result<ChatReply> {
+    return [&, request = std::move(request), x, y, is_live, turn = services.open_conversation.begin_turn()](
+               std::stop_token stop) mutable -> Result<ChatReply> {
         if (is_live) return fail("Live sessions are not available in this version yet.");
         request.point = x && y ? Point{*x, *y} : services.screen->pointer();
         return agent_run(services.run_services, services.open_conversation, turn, std::move(request),
@@ -58,14 +58,22 @@ void add_agent_commands(CommandTable& table, Services& services) {
                             command("guard_set", Runs::in_order, {"config"}, services.guard_settings,
                                     &GuardSettings::guard_set),
                         });
-    auto& memory = services.memory;
-    table.add("memory",
+    auto& jobs = services.jobs;
+    table.add("jobs",
               {
-                  command("agent_memory_list", Runs::in_order, {}, memory, &AgentMemory::agent_memory_list),
-                  command("agent_memory_forget", Runs::in_order, {"id"}, memory,
-                          &AgentMemory::agent_memory_forget),
-                  command("agent_memory_clear", Runs::in_order, {}, memory, &AgentMemory::agent_memory_clear),
+                  command("agent_jobs_list", Runs::on_workers, {}, jobs, &BackgroundJobs::agent_jobs_list),
+                  command("agent_job_output", Runs::on_workers, {"jobId"}, jobs,
+                          &BackgroundJobs::agent_job_output),
+                  command("agent_job_stop", Runs::on_workers, {"jobId"}, jobs, &BackgroundJobs::agent_job_stop),
               });
+    auto& memory = services.memory;
+    table.add(
+        "memory",
+        {
+            command("agent_memory_list", Runs::in_order, {}, memory, &AgentMemory::agent_memory_list),
+            command("agent_memory_forget", Runs::in_order, {"id"}, memory, &AgentMemory::agent_memory_forget),
+            command("agent_memory_clear", Runs::in_order, {}, memory, &AgentMemory::agent_memory_clear),
+        });
 }
 
 } // namespace zizo

@@ -3,7 +3,9 @@
 #include "agent/tools/download.h"
 #include "agent/tools/file_search.h"
 #include "agent/tools/files.h"
+#include "agent/tools/inspect_workspace.h"
 #include "agent/tools/notify.h"
+#include "agent/tools/run_command.h"
 #include "agent/tools/web.h"
 
 namespace zizo {
@@ -12,6 +14,9 @@ Services::Services(Shell& shell) : shell(shell) {
     add_file_tools(tools);
     add_file_search_tools(tools, guard_settings);
     add_undo_tool(tools, file_history);
+    add_command_tool(tools, guard_settings);
+    add_job_tools(tools, jobs, guard_settings);
+    add_workspace_tool(tools);
     add_web_tools(tools, backend, shell);
     add_download_tool(tools, http);
     add_notify_tool(tools, *notifications);

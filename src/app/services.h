@@ -6,6 +6,7 @@
 #include "agent/state/connection_health.h"
 #include "agent/state/file_history.h"
 #include "agent/state/memory.h"
+#include "agent/tools/background_jobs.h"
 #include "backend/backend_client.h"
 #include "backend/google_sign_in.h"
 #include "backend/session.h"
@@ -69,7 +70,9 @@ struct Services {
     InputLease input_lease{runs};
     GuardSettings guard_settings{app_data_dir()};
     Confirmations confirmations{shell};
-    Guard guard{guard_settings, confirmations, shell};
+    BackgroundJobs jobs;
+    Guard guard{guard_settings, confirmations, shell,
+                [this](std::string_view job) { return jobs.folder_of(job); }};
     FileHistory file_history{app_data_dir().value_or(temporary_folder() / "vedid-av") / "undo"};
     Checkpoints checkpoints{app_data_dir().value_or(temporary_folder() / "vedid-av") / "runs"};
     AgentMemory memory{app_data_dir()};
@@ -77,11 +80,8 @@ struct Services {
     ToolSet tools;
 
     GlassRegions glass{shell};
-    WorkingBanner working_banner{{shell, *screen, *global_shortcuts, *activity},
-                                 shell,
-                                 preferences,
-                                 runs,
-                                 input_lease};
+    WorkingBanner working_banner{
+        {shell, *screen, *global_shortcuts, *activity}, shell, preferences, runs, input_lease};
 
     const RunServices run_services{.workers = workers,
                                    .backend = backend,

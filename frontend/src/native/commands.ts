@@ -110,7 +110,7 @@ export interface Commands {
     }): ChatReply;
 
     // Skills
-    skill_delete(args: { name: string }): unknown;
+    skill_delete(args: { name: string }): ChatReply;
     skill_save(args: { name: string; description: string; body: string }): unknown;
     skills_list(): unknown;
 

@@ -5,6 +5,11 @@
 
 namespace zizo {
 
+bool asks_for_live_session(std::string_view task) {
+    const std::string start = lower_case(first_characters(trim_start(task), 6));
+    return start == "/live" || start == "/live " || start == "/live\n";
+}
+
 Result<ChatReply> agent_run(const RunServices& services, OpenConversation& open,
                             const OpenConversation::Turn& turn, AgentRunRequest request,
                             std::stop_token stop) {

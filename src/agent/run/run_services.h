@@ -61,7 +61,7 @@ struct RunServices {
     ScreenContext& screen_context;
     AgentWindow& agent_window;
 
-    std::string version{}; // of this program
+    std::string_view version; // of this program
     Clock& clock = system_clock();
 };
 
