@@ -2,6 +2,7 @@
 
 #include "app/pages.h"
 #include "base/log.h"
+#include "base/process.h"
 #include "base/text.h"
 
 #include <algorithm>
@@ -81,6 +82,8 @@ Result<> set_up(Services& services) {
         set_up_shortcuts(services);
         remember_version();
     });
+    // The shell may take seconds to tell it, and the agent's first command should not wait for that.
+    services.workers.run([](std::stop_token stop) { login_environment(stop); });
     return {};
 }
 
@@ -98,6 +101,7 @@ ShellHooks program_hooks(Services& services, const CommandTable& table, SingleIn
     };
     hooks.end = [&](std::stop_token) {
         instance.step_down();
+        services.jobs.stop_all();
         // Returns when nothing uses the services any more. The shell doesn't wait for longer than it can.
         while (!services.workers.finish(1s))
             continue;

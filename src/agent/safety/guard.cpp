@@ -192,9 +192,11 @@ void Guard::tell_of_lost_settings(const ToolCallContext& context) {
 // Half a command may be typed now and the other half later, and a `cd` holds for what comes after it.
 ToolCall Guard::with_line_so_far(ToolCall call) {
     if (!call.args.is_object()) return call;
+    const std::string job = text_member(call.args, "job_id").value_or("");
+    const std::string start = (job_folder_ ? job_folder_(job) : std::nullopt).value_or("~");
     const std::lock_guard held(lock_);
-    const auto typed = typed_.find(text_member(call.args, "job_id").value_or(""));
-    const Typed before = typed != typed_.end() ? typed->second : Typed{"", "~"};
+    const auto typed = typed_.find(job);
+    const Typed before = typed != typed_.end() ? typed->second : Typed{"", start};
     call.args["input"] = before.unfinished_line + text_member(call.args, "input").value_or("");
     call.args["cwd"] = before.folder;
     return call;

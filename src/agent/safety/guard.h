@@ -7,8 +7,10 @@
 #include "platform/events.h"
 
 #include <atomic>
+#include <functional>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <string>
 
 namespace zizo {
@@ -19,8 +21,13 @@ using GuardVerdict = Result<>;
 // Whoever executes tool calls for a model asks here before each one.
 class Guard {
 public:
-    Guard(const GuardSettings& settings, Confirmations& confirmations, Events& events)
-        : settings_(settings), confirmations_(confirmations), events_(events) {}
+    // Tells in which folder a background job was started.
+    using JobFolder = std::function<std::optional<std::string>(std::string_view job_id)>;
+
+    Guard(const GuardSettings& settings, Confirmations& confirmations, Events& events,
+          JobFolder job_folder = {})
+        : settings_(settings), confirmations_(confirmations), events_(events),
+          job_folder_(std::move(job_folder)) {}
 
     // May wait for the user and for hooks.
     GuardVerdict guard_check_call(const ToolCallContext& context, const ToolCall& call, ToolOrigin origin);
@@ -40,6 +47,7 @@ private:
     const GuardSettings& settings_;
     Confirmations& confirmations_;
     Events& events_;
+    const JobFolder job_folder_;
     std::atomic<bool> told_of_lost_settings_ = false;
     std::mutex lock_;
     std::map<std::string, Typed, std::less<>> typed_; // by job

@@ -72,6 +72,11 @@ Result<BackgroundJobs::Job> BackgroundJobs::find(std::string_view written) const
     return fail(fmt::format("No job named {}. job_list shows the jobs that exist.", id));
 }
 
+std::optional<std::string> BackgroundJobs::folder_of(std::string_view id) const {
+    const auto job = find(id);
+    return job ? std::optional((*job)->description.request.folder.string()) : std::nullopt;
+}
+
 void BackgroundJobs::stop_all() {
     std::vector<Job> jobs;
     {
