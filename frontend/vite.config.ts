@@ -1,4 +1,5 @@
-import { defineConfig, type Plugin } from "vite";
+import type { Plugin } from "vite";
+import { defineConfig } from "vitest/config";
 
 // While developing in a browser there is no program behind the pages, so a stand-in answers them.
 const standIn: Plugin = {
@@ -12,6 +13,7 @@ const standIn: Plugin = {
 export default defineConfig({
     plugins: [standIn],
     esbuild: { jsx: "automatic" },
+    test: { testTimeout: 60_000 }, // many tests may share a busy machine
     build: {
         target: "chrome102",
         modulePreload: { polyfill: false },

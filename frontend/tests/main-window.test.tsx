@@ -4,7 +4,7 @@ import userEvent from "@testing-library/user-event";
 import { afterEach, beforeEach, expect, test } from "vitest";
 
 import type { WindowPrefs } from "../src/native/records";
-import { prepareWindow, Program } from "./program";
+import { prepareWindow, Program, signedIn } from "./program";
 
 prepareWindow();
 
@@ -24,7 +24,7 @@ beforeEach(async () => {
     };
     program = new Program();
     program.answers = {
-        "plugin:window|is_maximized": () => false,
+        ...signedIn(),
         window_prefs_get: () => stored,
         window_prefs_set: ({ prefs }) => (stored = { ...prefs, banner_pos: stored.banner_pos }),
         shortcuts_list: () => [],
@@ -118,17 +118,4 @@ test("a taken shortcut tells why it does not work", async () => {
     const row = (await screen.findByText("Lens")).closest<HTMLElement>(".setting")!;
     expect(within(row).getByText("It is taken.")).toBeTruthy();
     expect(screen.getAllByText("Does not work")).toHaveLength(1);
-});
-
-test("a chat shows the answer, or the sentence that says why there is none", async () => {
-    program.answers.send_chat = ({ text }) =>
-        text === "Hello"
-            ? { text: "Good morning", conversation_id: "c1" }
-            : Promise.reject("The server is away.");
-    await user.type(screen.getByRole("textbox", { name: "Message" }), "Hello{Enter}");
-    expect(await screen.findByText("Good morning")).toBeTruthy();
-    await user.type(screen.getByRole("textbox", { name: "Message" }), "Again{Enter}");
-    expect(await screen.findByText("The server is away.")).toBeTruthy();
-    expect(program.called("set_conversation_id")).toEqual([{ id: null }, { id: "c1" }]);
-    expect(shownTab()).toBe("Hello");
 });

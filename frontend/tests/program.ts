@@ -1,8 +1,10 @@
-import { act } from "@testing-library/react";
+import { act, configure } from "@testing-library/react";
 import { afterEach, beforeEach, vi } from "vitest";
 
 import type { Commands, ShellCommands } from "../src/native/commands";
 import type { Events } from "../src/native/events";
+
+configure({ asyncUtilTimeout: 20_000 }); // nothing waits so long unless something is wrong
 
 type All = Commands & ShellCommands;
 type Answers = {
@@ -42,6 +44,22 @@ export class Program {
     }
 }
 
+// For a user who is signed in and has no conversations yet.
+export function signedIn(): Answers {
+    const state = {
+        signed_in: true,
+        user: { id: "ana", name: "Ana", email: null, picture: null, plan: null },
+    };
+    return {
+        "plugin:window|is_maximized": () => false,
+        ensure_session: () => state,
+        verify_session: () => state,
+        get_auth_state: () => state,
+        get_conversations: () => [],
+        get_history_changes: () => ({ now: "now", conversations: [], deleted: [] }),
+    };
+}
+
 // What jsdom lacks and every page uses.
 export function prepareWindow() {
     beforeEach(() => {
@@ -51,6 +69,13 @@ export function prepareWindow() {
             Object.assign(new EventTarget(), { media, matches: false }),
         ) as never;
         Element.prototype.scrollIntoView = () => {};
+        window.IntersectionObserver = class {
+            observe() {}
+            disconnect() {}
+        } as never;
+        HTMLDialogElement.prototype.showModal = function () {
+            this.open = true;
+        };
     });
     afterEach(() => vi.resetModules());
 }

@@ -48,6 +48,7 @@ async function draw(source: string): Promise<string> {
             noteBkgColor: colour("--bench"),
             noteTextColor: colour("--ink"),
             noteBorderColor: colour("--ink-3"),
+            edgeLabelBackground: colour("--plate"),
             fontSize: "14px",
         },
     });

@@ -61,15 +61,13 @@ function Inline({ token }: { token: Token }): ReactNode {
     }
 }
 
+const amount = /^[-+−]?[\d.,\s]*\d\s?[%€$£]?$/;
+
 function Table({ table }: { table: Tokens.Table }) {
-    // Numbers stand below each other also where nobody asked for it.
-    const align = table.header.map(
-        (header, column) =>
-            header.align ??
-            (table.rows.length > 0 && table.rows.every((row) => /^[-+−]?[\d.,\s]*\d\s?[%€$£]?$/.test(row[column]!.text))
-                ? "right"
-                : null),
-    );
+    // Amounts stand below each other also where nobody asked for it. The first column names the row.
+    const isAmount = (column: number) =>
+        column > 0 && table.rows.length > 0 && table.rows.every((row) => amount.test(row[column]!.text));
+    const align = table.header.map((header, column) => header.align ?? (isAmount(column) ? "right" : null));
     const cells = (row: readonly Tokens.TableCell[], Cell: "th" | "td") =>
         row.map((cell, column) => (
             <Cell key={column} className={classes(align[column])}>
@@ -144,8 +142,11 @@ function blocks(tokens: readonly Token[]): ReactNode {
     return tokens.map((token, index) => <Block key={index} token={token} />);
 }
 
+// The program puts them before sentences of its own, and few fonts have them.
+const signs = /^(?:⏹|⚠)\ufe0f? /;
+
 // What a model has written.
 export const Markdown = memo(function Markdown({ text }: { text: string }) {
-    const tokens = useMemo(() => marked.lexer(text), [text]);
+    const tokens = useMemo(() => marked.lexer(text.replace(signs, "")), [text]);
     return <div className="answer">{blocks(tokens)}</div>;
 });

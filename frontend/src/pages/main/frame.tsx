@@ -10,9 +10,10 @@ import { followTheme } from "../../ui/theme";
 import { ResizeEdges, useMaximized, WindowKeys } from "../../ui/window";
 import { accept, startSession } from "./account/session";
 import { SearchChats } from "./chat/search";
+import { LeaveTabDialog, leaveTab } from "./run/leave-tab";
 import { LooseQuestions } from "./run/questions";
 import { newChat, openConversation, openView } from "./open";
-import { closeTab, stepTab, type Tab, useTabs } from "./tabs";
+import { stepTab, type Tab, useTabs } from "./tabs";
 import { TabBar } from "./tab-bar";
 import { chat, type View, views } from "./views";
 
@@ -63,7 +64,7 @@ function useKeys(shown: Tab | undefined) {
     useEffect(() => {
         const keys: Record<string, () => void> = {
             n: newChat,
-            w: () => shown && closeTab(shown.id),
+            w: () => shown && leaveTab(shown.id),
             Tab: () => stepTab(1),
             PageDown: () => stepTab(1),
             PageUp: () => stepTab(-1),
@@ -128,6 +129,7 @@ export function Frame() {
             {!maximized && <ResizeEdges />}
             <SearchChats />
             <LooseQuestions />
+            <LeaveTabDialog />
             <Notices />
         </div>
     );

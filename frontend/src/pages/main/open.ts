@@ -1,7 +1,7 @@
-import { backToChat, openTab } from "./tabs";
+import { backToChat, newChatTitle, openTab } from "./tabs";
 
 export function newChat() {
-    openTab("chat", "New chat");
+    openTab("chat", newChatTitle);
 }
 
 export function openConversation(id: string, title: string) {

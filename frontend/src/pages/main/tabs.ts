@@ -17,11 +17,18 @@ interface Tabs {
 
 const key = "vedid-av-tabs";
 
-// The tabs of the last time, with their numbers.
+export const newChatTitle = "New chat";
+
+// The tabs of the last time, with their numbers. What was never filed anywhere cannot be shown again.
 function stored(): Tabs {
     try {
         const { open, recent, last } = JSON.parse(localStorage.getItem(key)!) as Tabs;
-        return { open: open.map((tab) => ({ ...tab, lamp: null })), recent: [...recent], last };
+        const again = ({ title, ...tab }: Tab) => ({
+            ...tab,
+            title: tab.subject === null ? newChatTitle : title,
+            lamp: null,
+        });
+        return { open: open.map(again), recent: [...recent], last };
     } catch {
         return { open: [], recent: [], last: 0 };
     }

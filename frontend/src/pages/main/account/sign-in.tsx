@@ -9,20 +9,18 @@ export function SignIn() {
     return (
         <section className="sign-in" aria-label="Sign in">
             <h2>{waits ? "Go on in your browser" : "Sign in to begin"}</h2>
-            <p>
-                {waits
-                    ? "Zizo waits for you to come back."
-                    : "Your browser opens a page for it. Then you are back here."}
-            </p>
+            <p>{waits ? "Zizo waits for you here." : "Your browser opens a page for it."}</p>
             {now.state === "failed" && (
                 <p className="state" role="alert">
                     <Lamp state="failed" label="" />
                     {now.why}
                 </p>
             )}
-            <Button kind={waits ? "line" : "solid"} disabled={waits} onClick={() => void signIn()}>
-                {now.state === "failed" ? "Try again" : "Sign in"}
-            </Button>
+            {!waits && (
+                <Button kind="solid" onClick={() => void signIn()}>
+                    {now.state === "failed" ? "Try again" : "Sign in"}
+                </Button>
+            )}
         </section>
     );
 }

@@ -7,6 +7,7 @@ import { Lamp } from "../../../ui/marks";
 import { SignIn } from "../account/sign-in";
 import { useSession } from "../account/session";
 import { type Tab, useTabs } from "../tabs";
+import { useFollow } from "../run/follow";
 import { TaskComposer } from "../run/task-composer";
 import { attachFile } from "./attachments";
 import { type Conversation, conversationOf } from "./conversation";
@@ -44,6 +45,9 @@ export function ChatPage({ tab }: { tab: Tab }) {
     const signedIn = useSession()?.signed_in;
     const last = turns.at(-1);
     const busy = last !== undefined && last.answer === undefined && last.failure === undefined;
+
+    const run = busy ? last.run : undefined;
+    useFollow(list, { run, tab: tab.id, shown });
 
     useEffect(() => {
         if (shown && signedIn && conversation.loading.get() === "not yet") void conversation.load();
@@ -88,7 +92,7 @@ export function ChatPage({ tab }: { tab: Tab }) {
                 tab={tab.id}
                 placeholder={turns.length ? "Go on" : "Ask something, or give Zizo a task"}
                 busy={busy || !signedIn}
-                run={busy ? last.run : undefined}
+                run={run}
             />
         </div>
     );

@@ -1,0 +1,106 @@
+// @vitest-environment jsdom
+import { cleanup, render } from "@testing-library/react";
+import { afterEach, expect, test } from "vitest";
+
+import { asked, conversationTitle, withFile } from "../src/content/asked";
+import { partedByComments } from "../src/content/comments";
+import { friendlyError } from "../src/content/friendly-error";
+import { Markdown } from "../src/content/markdown";
+
+afterEach(cleanup);
+
+const shown = (text: string) => render(<Markdown text={text} />).container.firstElementChild!;
+
+test("what a stranger writes runs nothing, loads nothing and leads only to the web", () => {
+    const hostile = `
+<script>alert(1)</script> <img src=x onerror=alert(1)> <b onclick="alert(1)">bold</b>
+
+<iframe src="https://evil.example"></iframe>
+
+![pixel](https://evil.example/pixel.png) ![x](javascript:alert(1))
+[run](javascript:alert(1)) [file](file:///etc/passwd) [data](data:text/html,<script>alert(1)</script>)
+[tricky](JaVaScRiPt:alert(1)) [&#106;avascript](&#106;avascript:alert(1)) <javascript:alert(1)>
+[fine](https://example.org "title\\" onmouseover=alert(1)")
+
+| <img src=x onerror=alert(1)> |
+|---|
+| <script>alert(1)</script> |
+
+\`\`\`zizo-file
+{"name": "<img src=x onerror=alert(1)>", "b64": "AA==", "bytes": 1}
+\`\`\`
+
+\`\`\`"><img src=x onerror=alert(1)>
+<script>alert(1)</script>
+\`\`\`
+`;
+    const answer = shown(hostile);
+    expect(answer.querySelector("script, img, iframe, object, embed, style, link, form")).toBeNull();
+    for (const element of answer.querySelectorAll("*"))
+        expect(element.getAttributeNames().filter((name) => name.startsWith("on"))).toEqual([]);
+    const links = [...answer.querySelectorAll("a")].map((link) => link.getAttribute("href"));
+    expect(links).toEqual(["https://evil.example/pixel.png", "https://example.org"]);
+    expect(answer.textContent).toContain("<script>alert(1)</script>");
+});
+
+test("answers read as their writers meant them", () => {
+    const answer = shown(`# Title
+One line
+and the next with **bold**, \`a < b\`, 5 &lt; 6 and AT&T<br>end
+
+1. first
+
+2. second
+
+3. third
+
+| Name | Sum |
+|---|---|
+| A | 1,200.50 € |
+| B | −3 |
+
+- [x] done
+
+It costs $5 to $10. Then $x^2$ is small.`);
+    expect(answer.querySelector("h2")!.textContent).toBe("Title");
+    const paragraph = answer.querySelector("p")!;
+    expect(paragraph.querySelectorAll("br")).toHaveLength(2);
+    expect(paragraph.textContent).toContain("a < b, 5 < 6 and AT&T");
+    expect(answer.querySelectorAll("ol")).toHaveLength(1);
+    expect(answer.querySelectorAll("ol > li")).toHaveLength(3);
+    expect([...answer.querySelectorAll("td")].map((cell) => cell.className)).toEqual(["", "right", "", "right"]);
+    expect(answer.querySelector<HTMLInputElement>("li input")!.checked).toBe(true);
+    expect(answer.lastElementChild!.textContent).toMatch(/^It costs \$5 to \$10\. Then x\^2 is small/);
+});
+
+test("a formula is set once its library is there", async () => {
+    const answer = shown("$$\\frac{a}{b}$$\n\nand \\(c\\), but not $\\href{javascript:alert(1)}{x}$");
+    expect(answer.textContent).toContain("\\frac{a}{b}");
+    await expect.poll(() => answer.querySelectorAll("math").length, { timeout: 10_000 }).toBeGreaterThan(1);
+    expect(answer.querySelector("a")).toBeNull();
+});
+
+test("comments are told from code", () => {
+    const comments = (code: string, language: string) =>
+        partedByComments(code, language).flatMap(({ text, comment }) => (comment ? [text] : []));
+    expect(comments('echo "# no" $# a#b # yes\n# too', "bash")).toEqual(["# yes", "# too"]);
+    expect(comments("go('http://x'); // yes\n/* and\nthis */", "ts")).toEqual(["// yes", "/* and\nthis */"]);
+    expect(comments("# Heading", "markdown")).toEqual([]);
+});
+
+test("of what was sent, the user sees what he asked", () => {
+    const sent = withFile("a].txt", "one\n[End of b]", withFile("b.csv", "two", "Compare them"));
+    expect(asked(sent)).toEqual({ text: "Compare them", files: ["a].txt", "b.csv"] });
+    const hover =
+        "[DESKTOP HOVER CONTEXT]\nApplication: gedit\nWindow: x\nCursor position: (1, 2)\n\n" +
+        "The user is hovering over this on their screen and asks: What is this?";
+    expect(asked(hover).text).toBe("What is this?");
+    expect(conversationTitle(null)).toBe("Untitled chat");
+    expect(conversationTitle("He asks: why?")).toBe("He asks: why?");
+});
+
+test("failures say what they mean", () => {
+    expect(friendlyError("Agent step failed (429): slow down")).toMatch(/^Too many requests/);
+    expect(friendlyError("Not signed in")).toMatch(/^You're not signed in/);
+    expect(friendlyError("The folder is full.")).toBe("The folder is full.");
+});
