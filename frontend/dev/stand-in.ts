@@ -1,4 +1,6 @@
+import type { AuthState } from "../src/native/records";
 import type { Shell } from "../src/native/shell";
+import { pretendedRuns } from "./pretended-run";
 
 // Answers the pages in an ordinary browser, well enough to see them.
 const prefs = {
@@ -30,6 +32,63 @@ let guard = {
     unrestricted: false,
 };
 
+const user = { id: "1", name: "Ana Berg", email: "ana@example.org", picture: null, plan: "Free" };
+let session: AuthState = { signed_in: true, user };
+
+const ago = (days: number) => new Date(Date.now() - days * 86_400_000).toISOString();
+const titles = [
+    ["Supplier invoices", 0, null],
+    ["Back up the laptop", 0, null],
+    ["What the new lease changes", 0, "extension"],
+    ["Four days in Lisbon", 1, "web"],
+    ["Why the printer drops jobs", 1, null],
+    ["Slides for the budget talk", 6, "web"],
+    ["Dinners without nuts", 40, null],
+] as const;
+const conversations = titles.map(([title, days, app], index) => ({
+    id: `c${index}`,
+    title,
+    created_at: ago(days),
+    updated_at: ago(days),
+    message_count: 2,
+    app,
+    kind: null,
+}));
+
+const answer = `# Three of 38 invoices do not match
+
+The other 35 are paid in full. In total you have paid **285.80 €** too much.
+
+| Invoice | Supplier | Invoiced | Paid | Difference |
+|---|---|---|---|---|
+| 2041 | Northside Print | 1,240.50 | 1,204.50 | −36.00 |
+| 2017 | Harbour Paper | 418.00 | 836.00 | +418.00 |
+
+## What happened
+
+- 2041: two digits were swapped when the transfer was typed.
+- 2017 was paid twice, on 4 and 11 August. See [the bank](https://example.org).
+
+1. Take \`match.py\`.
+2. Run it:
+
+\`\`\`shell
+# compares every PDF in the folder with the bank export
+python3 match.py --invoices 2026/Q4 --bank bank-q4.csv
+\`\`\`
+
+The swap of two digits $a$ and $b$ is always a multiple of nine: $$10a + b - (10b + a) = 9(a - b)$$
+
+\`\`\`mermaid
+flowchart LR
+    Invoice --> Bank{Paid?}
+    Bank -->|yes| Done
+    Bank -->|no| Letter
+\`\`\`
+
+> Nothing leaves this computer.
+`;
+
 const answers: Record<string, (args: any) => unknown> = {
     "plugin:app|version": () => "0.2.26",
     "plugin:window|is_maximized": () => false,
@@ -50,12 +109,33 @@ const answers: Record<string, (args: any) => unknown> = {
         })),
     guard_get: () => guard,
     guard_set: ({ config }) => (guard = config),
+    ensure_session: () => session,
+    get_auth_state: () => session,
+    verify_session: () => session,
+    start_google_signin: async () => {
+        await new Promise((done) => setTimeout(done, 2000));
+        return (session = { signed_in: true, user });
+    },
+    sign_out: () => void (session = { signed_in: false, user: null }),
+    get_conversations: () => conversations,
+    get_history_changes: () => ({ now: "", conversations: [], deleted: [] }),
+    get_conversation_messages: ({ id }) => [
+        { id: "1", role: "user", content: `What was ${id} about?`, created_at: ago(1) },
+        { id: "2", role: "assistant", content: answer, created_at: ago(1) },
+    ],
+    delete_conversation: () => null,
+    memory_api: ({ path }) =>
+        path === "/api/memory"
+            ? { memories: [{ id: "1", text: "My sister is called Ines" }] }
+            : { profile: { name: "Ana" }, enabled: true },
     set_conversation_id: () => null,
     send_chat: async ({ text }) => {
         await new Promise((done) => setTimeout(done, 800));
-        return { text: `You said: ${text}`, conversation_id: null };
+        if (text === "fail") throw "Can't reach the server. Check your internet connection.";
+        return { text: answer, conversation_id: "c0" };
     },
     window_frame: () => false,
+    ...pretendedRuns((progress) => announce("agent-progress", progress)),
 };
 
 const listeners = new Map<string, Set<(payload: unknown) => void>>();

@@ -37,7 +37,9 @@ function inline(tokens: readonly Token[] | undefined): ReactNode {
 function Inline({ token }: { token: Token }): ReactNode {
     switch (token.type) {
         case "text":
-            return "tokens" in token && token.tokens ? inline(token.tokens) : withoutEntities((token as Tokens.Text).text);
+            return "tokens" in token && token.tokens
+                ? inline(token.tokens)
+                : withoutEntities((token as Tokens.Text).text);
         case "escape":
             return (token as Tokens.Escape).text;
         case "strong":
@@ -53,7 +55,9 @@ function Inline({ token }: { token: Token }): ReactNode {
         case "link":
             return <Link href={(token as Tokens.Link).href}>{inline((token as Tokens.Link).tokens)}</Link>;
         case "image":
-            return <Link href={(token as Tokens.Image).href}>{(token as Tokens.Image).text || "Picture"}</Link>;
+            return (
+                <Link href={(token as Tokens.Image).href}>{(token as Tokens.Image).text || "Picture"}</Link>
+            );
         case "formula":
             return <Formula tex={(token as FormulaToken).tex} display={(token as FormulaToken).display} />;
         default:

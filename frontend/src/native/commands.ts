@@ -10,6 +10,7 @@ import type {
     HistoryChanges,
     HistoryConversation,
     HistoryMessage,
+    JobSummary,
     MeetingProfile,
     ShortcutInfo,
     ShownGuardConfig,
@@ -120,9 +121,9 @@ export interface Commands {
     guard_set(args: { config: GuardConfig }): GuardConfig;
 
     // What the agent keeps: jobs and memory
-    agent_job_output(args: { jobId: string }): unknown;
-    agent_job_stop(args: { jobId: string }): unknown;
-    agent_jobs_list(): unknown;
+    agent_job_output(args: { jobId: string }): string;
+    agent_job_stop(args: { jobId: string }): void;
+    agent_jobs_list(): JobSummary[];
     agent_memory_clear(): unknown;
     agent_memory_forget(args: { id: string }): unknown;
     agent_memory_list(): unknown;

@@ -3,7 +3,8 @@ import { type KeyboardEvent, useEffect, useRef } from "react";
 
 import { Lamp } from "../../ui/marks";
 import { newChat } from "./open";
-import { closeTab, showTab, type Tab } from "./tabs";
+import { leaveTab } from "./run/leave-tab";
+import { showTab, type Tab } from "./tabs";
 
 function TabKey({ tab, shown }: { tab: Tab; shown: boolean }) {
     return (
@@ -17,7 +18,7 @@ function TabKey({ tab, shown }: { tab: Tab; shown: boolean }) {
             aria-keyshortcuts="Delete"
             tabIndex={shown ? 0 : -1}
             onClick={() => showTab(tab.id)}
-            onAuxClick={(event) => event.button === 1 && closeTab(tab.id)}
+            onAuxClick={(event) => event.button === 1 && leaveTab(tab.id)}
         >
             {tab.lamp && <Lamp state={tab.lamp} />}
             <span className="clip">{tab.title}</span>
@@ -26,7 +27,7 @@ function TabKey({ tab, shown }: { tab: Tab; shown: boolean }) {
                 aria-hidden="true"
                 onClick={(event) => {
                     event.stopPropagation();
-                    closeTab(tab.id);
+                    leaveTab(tab.id);
                 }}
             >
                 <X className="small" />
@@ -55,7 +56,7 @@ export function TabBar({ open, shown }: { open: readonly Tab[]; shown: Tab | und
         };
         const goal = open[goals[event.key] ?? -1];
         if (goal) showTab(goal.id);
-        else if (event.key === "Delete" && shown) closeTab(shown.id);
+        else if (event.key === "Delete" && shown) leaveTab(shown.id);
         else return;
         walking.current = true;
         event.preventDefault();

@@ -18,7 +18,8 @@ const seenAtOnce = 3;
 function Loading({ conversation }: { conversation: Conversation }) {
     const loading = conversation.loading.use();
     if (loading === null || loading === "not yet") return null;
-    if (loading === "loading") return (
+    if (loading === "loading")
+        return (
             <p className="state late">
                 <span>Loading</span>
             </p>

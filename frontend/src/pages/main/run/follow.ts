@@ -1,0 +1,43 @@
+import { type RefObject, useEffect } from "react";
+
+import { focusQuestion } from "../../../run/question";
+import type { Run } from "../../../run/run";
+import { questions } from "../../../run/runs";
+import type { Store } from "../../../ui/store";
+import { runOf } from "./tasks";
+
+// While a run tells more and more, the end of the conversation stays in sight for whoever was looking at it.
+function useEndInSight(list: RefObject<HTMLElement | null>, run: Store<Run> | undefined) {
+    useEffect(() => {
+        if (!run) return;
+        const scroll = list.current!.parentElement!;
+        let atEnd = true;
+        const look = () => (atEnd = scroll.scrollHeight - scroll.scrollTop - scroll.clientHeight < 40);
+        const observer = new ResizeObserver(() => atEnd && scroll.scrollTo({ top: scroll.scrollHeight }));
+        scroll.addEventListener("scroll", look);
+        observer.observe(list.current!);
+        return () => {
+            scroll.removeEventListener("scroll", look);
+            observer.disconnect();
+        };
+    }, [run, list]);
+}
+
+// A question gets the keyboard, and the field has it back afterwards.
+function useQuestionFirst(list: RefObject<HTMLElement | null>, tab: number, shown: boolean) {
+    const asked = questions.use().find(({ owner }) => owner === runOf(tab))?.id;
+    useEffect(() => {
+        if (!shown) return;
+        if (asked) focusQuestion(list.current!);
+        else if (document.activeElement === document.body)
+            list.current!.closest(".talk")!.querySelector("textarea")!.focus();
+    }, [list, asked, shown]);
+}
+
+export function useFollow(
+    list: RefObject<HTMLElement | null>,
+    { run, tab, shown }: { run: Store<Run> | undefined; tab: number; shown: boolean },
+) {
+    useEndInSight(list, run);
+    useQuestionFirst(list, tab, shown);
+}

@@ -1,0 +1,69 @@
+import "./questions.css";
+
+import { useEffect } from "react";
+
+import { invoke } from "../../../native/shell";
+import { QuestionCard } from "../../../run/question";
+import { followRuns, type Question, questions } from "../../../run/runs";
+import { tellFailure } from "../../../ui/notices";
+import { changeTab, openTabs, showTab, type Tab, useTabs } from "../tabs";
+import { pickUpRuns, runOf } from "./tasks";
+
+// The Lens and the Pilot bar answer for their own runs, and for no others.
+const answersItself = ({ source }: Question) => /^(overlay\b|copilot$)/.test(source);
+
+const tabOf = ({ owner }: Question): Tab | undefined =>
+    openTabs().find(({ id, view }) => view === "chat" && runOf(id) === owner);
+
+function showLamps() {
+    const asking = new Set(questions.get().map(tabOf));
+    for (const tab of openTabs()) {
+        if (asking.has(tab) && tab.lamp !== "asks") changeTab(tab.id, { lamp: "asks" });
+        if (!asking.has(tab) && tab.lamp === "asks") changeTab(tab.id, { lamp: "works" });
+    }
+}
+
+// Whoever has closed the window still has to be asked.
+function comeUp(question: Question) {
+    if (document.visibilityState === "visible") return;
+    const tab = tabOf(question);
+    if (tab) showTab(tab.id);
+    void invoke("show_main_window").catch(tellFailure);
+}
+
+const origins: [RegExp, string][] = [
+    [/^browser:/, "For a task from the browser"],
+    [/^api:/, "For another program's task"],
+    [/^sub:/, "For a part of a task"],
+];
+
+// Questions of runs that are to be seen in no tab.
+export function LooseQuestions() {
+    const waiting = questions.use().filter((question) => !answersItself(question));
+    useTabs();
+    useEffect(() => {
+        const following = followRuns();
+        void following.then(pickUpRuns);
+        return () => void following.then((stop) => stop());
+    }, []);
+    const newest = waiting.at(-1);
+    useEffect(() => {
+        showLamps();
+        if (newest) comeUp(newest);
+    }, [newest?.id, waiting.length]);
+
+    const loose = waiting.filter((question) => !tabOf(question));
+    if (loose.length === 0) return null;
+    return (
+        <aside className="loose-questions" aria-label="Questions">
+            {loose.map((question, place) => (
+                <QuestionCard
+                    key={question.id}
+                    question={question}
+                    first={place === 0}
+                    from={origins.find(([source]) => source.test(question.source))?.[1]}
+                />
+            ))}
+        </aside>
+    );
+}

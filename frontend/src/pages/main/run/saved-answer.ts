@@ -1,0 +1,23 @@
+import { asked } from "../../../content/asked";
+import type { ChatReply } from "../../../native/records";
+import { invoke } from "../../../native/shell";
+
+const aSecond = () => new Promise((done) => setTimeout(done, 1000));
+
+// The answer to a task whose caller is gone: the program puts it into the user's history.
+export async function savedAnswer(source: string, conversation: string | null, task: string): Promise<ChatReply> {
+    while ((await invoke("agent_active_runs")).includes(source)) await aSecond();
+    for (let attempt = 0; attempt < 10; ++attempt) {
+        const newest = conversation ? [{ id: conversation }] : await invoke("get_conversations", { limit: 3 });
+        for (const { id } of newest) {
+            const messages = await invoke("get_conversation_messages", { id, limit: 10 });
+            const at = messages
+                .map(({ role, content }) => role === "user" && task.startsWith(asked(content).text.trim()))
+                .lastIndexOf(true);
+            const answer = at >= 0 && messages.slice(at).find(({ role }) => role === "assistant");
+            if (answer) return { text: answer.content, conversation_id: id };
+        }
+        await aSecond();
+    }
+    throw "Zizo has finished, but its answer cannot be found.";
+}

@@ -1,0 +1,78 @@
+import type { ChatReply } from "../../../native/records";
+import { invoke } from "../../../native/shell";
+import { ended } from "../../../run/run";
+import { startRun, unread } from "../../../run/runs";
+import { tellFailure } from "../../../ui/notices";
+import { Store } from "../../../ui/store";
+import { type Conversation, conversationOf, type Message } from "../chat/conversation";
+import { changeTab, openTabs, watchTabs } from "../tabs";
+import { savedAnswer } from "./saved-answer";
+
+export type Mode = "chat" | "agent";
+
+const key = "vedid-av-mode";
+const mode = new Store<Mode>(localStorage.getItem(key) === "agent" ? "agent" : "chat");
+export const useMode = (): Mode => mode.use();
+
+// Whether the next message is answered, or carried out.
+export function chooseMode(wanted: Mode) {
+    localStorage.setItem(key, wanted);
+    mode.set(wanted);
+}
+
+export const runOf = (tab: number): string => `main:${tab}`;
+
+const working = new Set<number>();
+export const isWorking = (tab: number): boolean => working.has(tab);
+
+type Ask = (message: Message, source: string) => Promise<ChatReply>;
+
+const runAgent: Ask = ({ text, picture }, source) =>
+    invoke("agent_run", { task: text, source, imageDataUrl: picture });
+
+// Has the agent carry out what is typed, or the given text.
+export async function giveTask(conversation: Conversation, tab: number, text?: string, ask = runAgent): Promise<void> {
+    const run = startRun(runOf(tab));
+    const finish = (end: "done" | "failed") => run.set(ended(run.get(), end, Date.now()));
+    working.add(tab);
+    await conversation.send(
+        {
+            run,
+            ask: async (message) => {
+                try {
+                    const reply = await ask(message, runOf(tab));
+                    finish("done");
+                    return reply;
+                } catch (failure) {
+                    finish("failed");
+                    throw failure;
+                }
+            },
+        },
+        text,
+    );
+    working.delete(tab);
+
+    const { end } = run.get();
+    if (end === "unfinished") changeTab(tab, { lamp: "failed" });
+    const left = unread(run.get());
+    if (left && end === "done") return giveTask(conversation, tab, left);
+    if (left) conversation.draft.set([left, conversation.draft.get()].filter(Boolean).join("\n\n"));
+}
+
+// When the page is loaded anew, runs go on. What they were asked to do is typed there again, as after a failure.
+export async function pickUpRuns() {
+    const active = await invoke("agent_active_runs").catch(tellFailure);
+    for (const { id, view, subject } of openTabs())
+        if (view === "chat" && active?.includes(runOf(id)))
+            void giveTask(conversationOf(id), id, undefined, ({ text }, source) => savedAnswer(source, subject, text));
+}
+
+// Nobody could see, answer or stop a run whose tab is gone.
+watchTabs(() => {
+    for (const tab of working) {
+        if (openTabs().some(({ id }) => id === tab)) continue;
+        working.delete(tab);
+        invoke("agent_cancel", { source: runOf(tab) }).catch(tellFailure);
+    }
+});

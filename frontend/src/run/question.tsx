@@ -1,0 +1,89 @@
+import "./question.css";
+
+import { useId, useLayoutEffect, useRef } from "react";
+
+import { Button } from "../ui/button";
+import { withoutSign } from "./action";
+import { answer, type Question } from "./runs";
+
+interface Wording {
+    title: string;
+    why?: string;
+    what?: string; // exactly what would be done
+}
+
+function programOf(command: string): string | undefined {
+    if (/[;&|<>`\n]|\$\(/.test(command)) return undefined;
+    const first = command.split(/\s+/).find((word) => word !== "sudo" && !word.includes("="));
+    return /^[\w./~+-]+$/.test(first ?? "") ? first!.split("/").at(-1) : undefined;
+}
+
+// "Risky command (uninstalling software). Allow this? run_command: sudo apt remove gimp". Every other question is in the
+// run's own words.
+export function wording({ text, doing }: Question): Wording {
+    const parts = /^(?:Risky command \((.+)\)\. )?Allow this\? (\w+)(?:: (.+))?$/s.exec(text);
+    if (!parts) return { title: text };
+    const [, risk, tool, subject] = parts;
+    const why = risk && `Risky: ${risk}.`;
+    if (tool !== "run_command") {
+        const words = tool!.replaceAll("_", " ");
+        return { title: `${words[0]!.toUpperCase()}${words.slice(1)}?`, why, what: subject };
+    }
+    // A question is cut short, the name of the action isn't.
+    const command = subject?.endsWith("…") && doing.startsWith("$ ") ? withoutSign(doing) : subject;
+    return { title: `Run ${programOf(command ?? "") ?? "this command"}?`, why, what: command };
+}
+
+const unready = 500;
+
+interface QuestionCardProps {
+    question: Question;
+    first: boolean; // of those that wait: its key is the one that is lit
+    from?: string; // who asks, where that isn't plain
+}
+
+export function QuestionCard({ question, first, from }: QuestionCardProps) {
+    const { title, why, what } = wording(question);
+    const heading = useId();
+    const came = useRef(0);
+    const answered = useRef(false);
+    // Whoever was typing or clicking when it came, or came to lie under the pointer, meant something else.
+    useLayoutEffect(() => void (came.current = Date.now()), [first]);
+    const decide = (approved: boolean) => {
+        if (answered.current || Date.now() - came.current < unready) return;
+        answered.current = true;
+        void answer(question, approved).finally(() => (answered.current = false));
+    };
+    return (
+        <section
+            className="question"
+            role="alertdialog"
+            aria-labelledby={heading}
+            onKeyDown={(event) => {
+                if (event.key !== "Escape") return;
+                event.stopPropagation();
+                decide(false);
+            }}
+        >
+            {from && <p className="note">{from}</p>}
+            <h3 id={heading}>{title}</h3>
+            {why && <p>{why}</p>}
+            {what && <code tabIndex={what.length > 400 ? 0 : undefined}>{what}</code>}
+            <div className="answers">
+                <Button kind={first ? "lit" : "line"} onClick={() => decide(true)}>
+                    Allow
+                </Button>
+                <Button kind="line" onClick={() => decide(false)}>
+                    Deny
+                </Button>
+            </div>
+        </section>
+    );
+}
+
+// Gives the keyboard to the first question within, unless the user is in the midst of typing.
+export function focusQuestion(within: ParentNode) {
+    const typing = document.activeElement as HTMLInputElement | null;
+    if (!document.hasFocus() || typing?.value || document.querySelector("dialog[open]")) return;
+    within.querySelector<HTMLElement>(".question .lit")?.focus();
+}

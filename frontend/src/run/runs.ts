@@ -1,0 +1,79 @@
+import type { AgentProgress } from "../native/records";
+import { invoke, listen } from "../native/shell";
+import { tell, tellFailure } from "../ui/notices";
+import { Store } from "../ui/store";
+import { after, newRun, type Run, type Told } from "./run";
+
+// A run stands still until its question is answered, so each has one at most, and any further word of it says that the
+// question is over: answered elsewhere, too late, or stopped with the run.
+export interface Question {
+    id: string;
+    source: string; // the run that asks
+    owner: string; // the same, or the run whose helper it is
+    text: string;
+    doing: string; // the action that needs the answer
+}
+
+export const questions = new Store<readonly Question[]>([]); // that wait for the user, the oldest first
+
+const runs = new Map<string, Store<Run>>();
+
+// A new run under this id. What an earlier one told stays with whoever shows it.
+export function startRun(id: string): Store<Run> {
+    const run = new Store(newRun(id, Date.now()));
+    runs.set(id, run);
+    return run;
+}
+
+// "sub:main-2:1.1:worker" helps "main:2".
+function ownerOf(source: string): string {
+    return [...runs.keys()].find((id) => source.startsWith(`sub:${id.replaceAll(":", "-")}:`)) ?? source;
+}
+
+function closeQuestion(over: (question: Question) => boolean) {
+    if (questions.get().some(over)) questions.set(questions.get().filter((question) => !over(question)));
+}
+
+export function accept(progress: AgentProgress) {
+    const { source, kind, message, request_id } = progress;
+    const owner = ownerOf(source);
+    const run = runs.get(owner) ?? startRun(owner);
+    run.set(after(run.get(), progress, Date.now()));
+
+    closeQuestion((question) => question.source === source);
+    if (kind !== "confirm" || !request_id) return;
+    const { doing } = run.get().helpers.find(({ id }) => id === source) ?? run.get();
+    questions.set([...questions.get(), { id: request_id, source, owner, text: message, doing }]);
+}
+
+// From now on this page knows what all runs do. Resolves with the function that ends it.
+export const followRuns = (): Promise<() => void> => listen("agent-progress", accept);
+
+export async function answer({ id }: Question, approved: boolean) {
+    try {
+        if (!(await invoke("agent_confirm", { requestId: id, approved }))) tell("This question had ended already.");
+        closeQuestion((question) => question.id === id);
+    } catch (failure) {
+        tellFailure(failure);
+    }
+}
+
+// Tells a run something while it works.
+export async function steer(run: Store<Run>, text: string) {
+    const told: Told = { text, state: "sent" };
+    const become = (now: Told) =>
+        run.set({ ...run.get(), told: run.get().told.map((each) => (each === told ? now : each)) });
+    run.set({ ...run.get(), told: [...run.get().told, told] });
+    const taken = await invoke("agent_steer", { source: run.get().id, text }).catch(() => false);
+    if (!taken) become({ text, state: "later" });
+}
+
+// What it was told and never came to read.
+export function unread({ told }: Run): string {
+    return told.flatMap(({ text, state }) => (state === "read" ? [] : text)).join("\n");
+}
+
+export function stop(run: Store<Run>) {
+    run.set({ ...run.get(), stopping: true });
+    invoke("agent_cancel", { source: run.get().id }).catch(tellFailure);
+}
