@@ -63,9 +63,18 @@ class PretendedRun {
             await this.tell("plan", "Understanding your request…");
             if (/^fail/i.test(task)) throw "The model kept returning empty responses.";
             if (/^short/i.test(task)) {
-                await this.call("Writing Desktop/Trip/Note.md", "Wrote /home/ada/Desktop/Trip/Note.md (14 bytes)");
-                await this.call("Reading Desktop/Trip/Note.md", "Read /home/ada/Desktop/Trip/Note.md (1 lines)");
-                await this.call("$ df -h /", "Filesystem  Size  Used Avail Use% Mounted on\n/dev/sda1    60G   21G   37G  37% /");
+                await this.call(
+                    "Writing Desktop/Trip/Note.md",
+                    "Wrote /home/ada/Desktop/Trip/Note.md (14 bytes)",
+                );
+                await this.call(
+                    "Reading Desktop/Trip/Note.md",
+                    "Read /home/ada/Desktop/Trip/Note.md (1 lines)",
+                );
+                await this.call(
+                    "$ df -h /",
+                    "Filesystem  Size  Used Avail Use% Mounted on\n/dev/sda1    60G   21G   37G  37% /",
+                );
                 await this.tell("done", "Done");
                 return "The folder is on the desktop, with the note in it.";
             }
@@ -83,17 +92,28 @@ class PretendedRun {
                 await this.call(`Writing letters/${name}`, `Wrote /home/ada/letters/${name} (2210 bytes)`);
             await this.tell("plan", plan(3));
             if (/stuck/.test(task)) {
-                await this.call("$ soffice --headless --convert-to pdf letters/*.odt", "soffice: command not found [exit 127]");
+                await this.call(
+                    "$ soffice --headless --convert-to pdf letters/*.odt",
+                    "soffice: command not found [exit 127]",
+                );
                 await this.tell("thinking", "Wrapping up: LibreOffice is not installed");
                 await this.tell("done", "Stopped before finishing");
                 return 'The letters are written, but not saved as PDF.\n\n_(Say "continue" to pick up from here.)_';
             }
             const command = "soffice --headless --convert-to pdf letters/*.odt";
             await this.tell("tool", `$ ${command}`);
-            const allowed = await this.ask(`Risky command (changing system files). Allow this? run_command: ${command}`);
-            await this.tell("tool-result", allowed ? "convert 2 files" : "error: The user declined this risky command.");
+            const allowed = await this.ask(
+                `Risky command (changing system files). Allow this? run_command: ${command}`,
+            );
+            await this.tell(
+                "tool-result",
+                allowed ? "convert 2 files" : "error: The user declined this risky command.",
+            );
             await this.tell("plan", plan(4));
-            await this.call("Writing letters/harbour-paper.pdf", "Wrote /home/ada/letters/harbour-paper.pdf (9000 bytes)");
+            await this.call(
+                "Writing letters/harbour-paper.pdf",
+                "Wrote /home/ada/letters/harbour-paper.pdf (9000 bytes)",
+            );
             await this.tell("plan", plan(6));
             await this.tell("done", "Done");
             return "The three letters are in Accounts/letters. The one to Harbour Paper asks for **418.00 €** back.";

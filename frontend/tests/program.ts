@@ -69,7 +69,7 @@ export function prepareWindow() {
             Object.assign(new EventTarget(), { media, matches: false }),
         ) as never;
         Element.prototype.scrollIntoView = () => {};
-        window.IntersectionObserver = class {
+        window.IntersectionObserver = window.ResizeObserver = class {
             observe() {}
             disconnect() {}
         } as never;

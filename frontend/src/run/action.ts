@@ -21,7 +21,10 @@ import type { Entry } from "./run";
 const icons: [RegExp, LucideIcon][] = [
     [/^\$|\bjobs?\b|^Starting in background/, SquareTerminal],
     [/^(Searching for|Finding)/, Search],
-    [/^(Searching|Fetching|Watching|Downloading|🌐|Reading \d+ pages|Collecting browser|Opening https?:)/, Globe],
+    [
+        /^(Searching|Fetching|Watching|Downloading|🌐|Reading \d+ pages|Collecting browser|Opening https?:)/,
+        Globe,
+    ],
     [/^(Editing|Writing|Creating|Deleting|Undoing)/, PencilLine],
     [/^(Looking at the screen|Reading (screen context|app content))/, Monitor],
     [/^(Reading|Listing|Inspecting)/, FileText],
@@ -49,7 +52,8 @@ const irregular: Record<string, string> = {
 
 export const isCommand = ({ text }: Entry): boolean => text.startsWith("$ ");
 export const withoutSign = (text: string): string => text.replace(/^(\$|🌐) /u, "");
-export const hasFailed = ({ result }: Entry): boolean => /^error: |\[(exit -?[1-9]\d*|timed out)\]$/.test(result ?? "");
+export const hasFailed = ({ result }: Entry): boolean =>
+    /^error: |\[(exit -?[1-9]\d*|timed out)\]$/.test(result ?? "");
 
 export function finishedText(action: Entry): string {
     const text = withoutSign(action.text);

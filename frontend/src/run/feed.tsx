@@ -93,7 +93,9 @@ function LogEntry({ entry }: { entry: Entry }) {
             <span className="clip" data-tip={entry.text}>
                 <ActionText action={inFull ? { ...entry, result: undefined } : entry} />
             </span>
-            {entry.ended !== undefined && <span className="time">{secondsText(entry.ended - entry.began)}</span>}
+            {entry.ended !== undefined && (
+                <span className="time">{secondsText(entry.ended - entry.began)}</span>
+            )}
             {inFull && <pre>{inFull}</pre>}
         </li>
     );
@@ -163,7 +165,11 @@ function Doing({ run }: { run: Run }) {
             </p>
         ));
     if (!run.doing && !last) return null;
-    return <p className="doing">{run.doing ? firstLine(run.doing) : isAction(last!) && <ActionText action={last!} />}</p>;
+    return (
+        <p className="doing">
+            {run.doing ? firstLine(run.doing) : isAction(last!) && <ActionText action={last!} />}
+        </p>
+    );
 }
 
 const whenRead: Record<Told["state"], string> = { read: "", sent: "Zizo reads it next", later: "Next task" };
@@ -191,7 +197,14 @@ export function RunFeed({ run, questions, children }: RunFeedProps) {
     const rows = rowsOf(run, now);
     const at = rows.findIndex(isReached);
     const state = run.end ?? (questions.length ? "asks" : "works");
-    const heading = run.end || run.stopping ? (run.end ? "Stopped" : "Stopping") : questions.length ? "Waiting for you" : "Working";
+    const heading =
+        run.end || run.stopping
+            ? run.end
+                ? "Stopped"
+                : "Stopping"
+            : questions.length
+              ? "Waiting for you"
+              : "Working";
     const place = at >= 0 && at < run.steps.length && `Step ${at + 1} of ${run.steps.length}`;
     const hasPlan = run.steps.length > 0;
     const isLong = hasPlan || run.log.filter(isAction).length > actionsInSight;
@@ -206,7 +219,9 @@ export function RunFeed({ run, questions, children }: RunFeedProps) {
                 <span>{clockText((run.ended ?? now) - run.began)}</span>
             </header>
             <Plan rows={rows}>
-                {!run.end && questions.length === 0 && (hasPlan || run.helpers.length > 0) && <Doing run={run} />}
+                {!run.end && questions.length === 0 && (hasPlan || run.helpers.length > 0) && (
+                    <Doing run={run} />
+                )}
                 {questions.map((question, index) => (
                     <QuestionCard key={question.id} question={question} first={index === 0} />
                 ))}

@@ -80,7 +80,11 @@ export function after(run: Run, progress: AgentProgress, time: number): Run {
         case "phase-summary":
             return { ...run, log: [...run.log, { kind: "summary", text: message, began: time }] };
         case "error":
-            return { ...run, reason: message, log: [...run.log, { kind: "error", text: message, began: time }] };
+            return {
+                ...run,
+                reason: message,
+                log: [...run.log, { kind: "error", text: message, began: time }],
+            };
         case "done":
             return ended(run, ends[message] ?? "done", time);
         default:
@@ -97,7 +101,10 @@ function toldAfter(told: readonly Told[]): readonly Told[] {
     return told.map((each, at) => (at === next ? { ...each, state: "read" } : each));
 }
 
-function helpersAfter(helpers: readonly Helper[], { source, kind, message }: AgentProgress): readonly Helper[] {
+function helpersAfter(
+    helpers: readonly Helper[],
+    { source, kind, message }: AgentProgress,
+): readonly Helper[] {
     const others = helpers.filter(({ id }) => id !== source);
     if (kind === "done" || kind === "error") return others;
     if (kind !== "tool" && kind !== "thinking") return helpers;

@@ -51,7 +51,8 @@ export const followRuns = (): Promise<() => void> => listen("agent-progress", ac
 
 export async function answer({ id }: Question, approved: boolean) {
     try {
-        if (!(await invoke("agent_confirm", { requestId: id, approved }))) tell("This question had ended already.");
+        if (!(await invoke("agent_confirm", { requestId: id, approved })))
+            tell("This question had ended already.");
         closeQuestion((question) => question.id === id);
     } catch (failure) {
         tellFailure(failure);

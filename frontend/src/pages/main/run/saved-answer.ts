@@ -5,10 +5,16 @@ import { invoke } from "../../../native/shell";
 const aSecond = () => new Promise((done) => setTimeout(done, 1000));
 
 // The answer to a task whose caller is gone: the program puts it into the user's history.
-export async function savedAnswer(source: string, conversation: string | null, task: string): Promise<ChatReply> {
+export async function savedAnswer(
+    source: string,
+    conversation: string | null,
+    task: string,
+): Promise<ChatReply> {
     while ((await invoke("agent_active_runs")).includes(source)) await aSecond();
     for (let attempt = 0; attempt < 10; ++attempt) {
-        const newest = conversation ? [{ id: conversation }] : await invoke("get_conversations", { limit: 3 });
+        const newest = conversation
+            ? [{ id: conversation }]
+            : await invoke("get_conversations", { limit: 3 });
         for (const { id } of newest) {
             const messages = await invoke("get_conversation_messages", { id, limit: 10 });
             const at = messages

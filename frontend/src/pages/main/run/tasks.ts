@@ -31,7 +31,12 @@ const runAgent: Ask = ({ text, picture }, source) =>
     invoke("agent_run", { task: text, source, imageDataUrl: picture });
 
 // Has the agent carry out what is typed, or the given text.
-export async function giveTask(conversation: Conversation, tab: number, text?: string, ask = runAgent): Promise<void> {
+export async function giveTask(
+    conversation: Conversation,
+    tab: number,
+    text?: string,
+    ask = runAgent,
+): Promise<void> {
     const run = startRun(runOf(tab));
     const finish = (end: "done" | "failed") => run.set(ended(run.get(), end, Date.now()));
     working.add(tab);
@@ -65,7 +70,9 @@ export async function pickUpRuns() {
     const active = await invoke("agent_active_runs").catch(tellFailure);
     for (const { id, view, subject } of openTabs())
         if (view === "chat" && active?.includes(runOf(id)))
-            void giveTask(conversationOf(id), id, undefined, ({ text }, source) => savedAnswer(source, subject, text));
+            void giveTask(conversationOf(id), id, undefined, ({ text }, source) =>
+                savedAnswer(source, subject, text),
+            );
 }
 
 // Nobody could see, answer or stop a run whose tab is gone.

@@ -1,0 +1,199 @@
+// @vitest-environment jsdom
+import { act, cleanup, render, screen, waitFor, within } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+
+import type { ChatReply } from "../src/native/records";
+import { wording } from "../src/run/question";
+import { after, newRun } from "../src/run/run";
+import { prepareWindow, Program, signedIn } from "./program";
+
+prepareWindow();
+
+let program: Program;
+let ends: Record<string, (reply: ChatReply) => void>; // of the runs under way
+const user = userEvent.setup();
+
+beforeEach(async () => {
+    vi.useFakeTimers({ toFake: ["Date"] });
+    localStorage.setItem("vedid-av-mode", "agent");
+    ends = {};
+    program = new Program();
+    program.answers = {
+        ...signedIn(),
+        agent_active_runs: () => [],
+        agent_confirm: () => true,
+        agent_run: ({ source }) => new Promise((resolve) => (ends[source!] = resolve)),
+    };
+    const { Frame } = await import("../src/pages/main/frame");
+    await act(async () => void render(<Frame />));
+});
+afterEach(() => {
+    cleanup();
+    vi.useRealTimers();
+});
+
+const panel = () => screen.getByRole("tabpanel");
+const field = () => within(panel()).getByRole<HTMLTextAreaElement>("textbox", { name: "Message" });
+const say = (text: string) => user.type(field(), `${text}{Enter}`);
+const tell = (source: string, kind: string, message: string, request_id?: string) =>
+    program.emit("agent-progress", { source, kind, message, ...(request_id && { request_id }) });
+const finish = (source: string, text: string) =>
+    act(async () => ends[source]!({ text, conversation_id: source }));
+const passes = (milliseconds: number) => vi.setSystemTime(Date.now() + milliseconds);
+const steps = () => within(panel()).getAllByRole("listitem");
+
+test("two runs side by side keep to their tabs, and the one that asks can be seen from the other", async () => {
+    await say("Write letters");
+    tell("main:1", "plan", "Plan: → Read the names · Write the letters");
+    await user.keyboard("{Control>}n{/Control}");
+    await say("Clean up");
+    tell("main:2", "tool", "$ rm -r old");
+    tell("main:1", "plan", "Plan: ✓ Read the names → Write the letters");
+    tell("main:1", "tool", "$ lp letters.pdf");
+    tell("main:1", "confirm", "Allow this? run_command: lp letters.pdf", "q1");
+    expect(steps().map((step) => step.textContent)).toEqual(["rm -r old"]);
+    expect(screen.queryByRole("button", { name: "Allow" })).toBeNull();
+
+    const asking = within(screen.getByRole("tab", { name: /Write letters/ }));
+    await user.click(asking.getByRole("img", { name: "Waiting for you" }));
+    expect(steps()[1]!.getAttribute("aria-current")).toBe("step");
+    expect(within(steps()[1]!).getByRole("heading", { name: "Run lp?" })).toBeTruthy();
+    expect(within(steps()[1]!).getByText("lp letters.pdf")).toBeTruthy();
+
+    await finish("main:2", "All clean");
+    await finish("main:1", "Letters are printed");
+    expect(within(panel()).getByText("Letters are printed")).toBeTruthy();
+    expect(within(panel()).queryByText("All clean")).toBeNull();
+});
+
+test("keys that were meant for something else answer no question", async () => {
+    await say("Write letters");
+    tell("main:1", "confirm", "Send them now?", "q1");
+    expect(document.activeElement?.textContent).toBe("Allow");
+    await user.keyboard("{Enter}");
+    expect(program.called("agent_confirm")).toEqual([]);
+    passes(600);
+    await user.keyboard("{Enter}");
+    expect(program.called("agent_confirm")).toEqual([{ requestId: "q1", approved: true }]);
+    await waitFor(() => expect(document.activeElement).toBe(field()));
+
+    await user.type(field(), "half typed");
+    tell("main:1", "confirm", "Send them again?", "q2");
+    expect(document.activeElement).toBe(field());
+});
+
+test("a question that was answered elsewhere is gone, and a late answer says so", async () => {
+    program.answers.agent_confirm = () => false;
+    await say("Write letters");
+    tell("main:1", "confirm", "Send them now?", "q1");
+    tell("main:1", "tool-result", "error: The user declined this action");
+    expect(screen.queryByRole("button", { name: "Allow" })).toBeNull();
+
+    tell("main:1", "confirm", "And now?", "q2");
+    passes(600);
+    await user.click(screen.getByRole("button", { name: "Deny" }));
+    expect(await screen.findByText("This question had ended already.")).toBeTruthy();
+    expect(screen.queryByRole("button", { name: "Deny" })).toBeNull();
+});
+
+test("questions of runs without a tab are asked here, unless their own window does", async () => {
+    Object.defineProperty(document, "visibilityState", { value: "hidden", configurable: true });
+    tell("copilot", "confirm", "The bar asks this", "q1");
+    tell("overlay:1", "confirm", "The Lens asks this", "q2");
+    expect(program.called("show_main_window")).toEqual([]);
+    tell("browser:7", "confirm", "Allow this? open_app: Files", "q3");
+    tell("sub:copilot:1.1:worker", "confirm", "Go on?", "q4");
+    Reflect.deleteProperty(document, "visibilityState");
+    expect(screen.getAllByRole("heading", { level: 3 }).map((heading) => heading.textContent)).toEqual([
+        "Open app?",
+        "Go on?",
+    ]);
+    expect(program.called("show_main_window")).toHaveLength(2);
+});
+
+test("what the user says in between reaches the run, or is the next task", async () => {
+    program.answers.agent_steer = ({ text }) => text !== "and print it";
+    await say("Write a letter");
+    await say("a short one");
+    await say("in blue");
+    await say("and print it");
+    expect(program.called("agent_steer")[0]).toEqual({ source: "main:1", text: "a short one" });
+    tell("main:1", "thinking", "You said: a short one");
+    tell("main:1", "done", "Done");
+    await finish("main:1", "Written"); // "in blue" came too late to be read
+    expect(program.called("agent_run").at(-1)).toMatchObject({ task: "in blue\nand print it" });
+});
+
+test("a run that had to stop tells why, and goes on in the same tab", async () => {
+    await say("Write letters");
+    tell("main:1", "tool", "Reading names.txt");
+    tell("main:1", "tool-result", "error: names.txt does not exist");
+    tell("main:1", "thinking", "Wrapping up: the step limit was reached");
+    tell("main:1", "done", "Stopped before finishing");
+    tell("main:1", "tool", "A word that was under way");
+    await finish("main:1", "Half of it is written.");
+    expect(within(panel()).getByText("The step limit was reached")).toBeTruthy();
+    expect(panel().textContent).not.toContain("under way");
+    await user.click(screen.getByRole("button", { name: "Continue" }));
+    expect(program.called("agent_run").at(-1)).toMatchObject({ task: "continue", source: "main:1" });
+    expect(screen.queryByRole("button", { name: "Continue" })).toBeNull();
+});
+
+test("closing the tab of a run asks first, and stops it", async () => {
+    await say("Write letters");
+    await user.keyboard("{Control>}w{/Control}");
+    expect(program.called("agent_cancel")).toEqual([]);
+    await user.click(screen.getByRole("button", { name: "Stop and close", hidden: true }));
+    expect(program.called("agent_cancel")).toEqual([{ source: "main:1" }]);
+});
+
+test("a page that is loaded anew goes on with its run and finds the answer", async () => {
+    await say("Write letters");
+    cleanup();
+    vi.resetModules();
+    let active = ["main:1"];
+    program.answers.agent_active_runs = () => active;
+    program.answers.get_conversations = () => [
+        { id: "c9", title: null, created_at: "", updated_at: "", message_count: 2, app: null, kind: null },
+    ];
+    program.answers.get_conversation_messages = () => [
+        { id: "1", role: "user", content: "Write letters", created_at: "" },
+        { id: "2", role: "assistant", content: "They are written", created_at: "" },
+    ];
+    const { Frame } = await import("../src/pages/main/frame");
+    await act(async () => void render(<Frame />));
+    await screen.findByRole("button", { name: "Stop" });
+    expect(program.called("agent_run")).toHaveLength(1);
+    active = [];
+    expect(await screen.findByText("They are written", {}, { timeout: 5000 })).toBeTruthy();
+});
+
+test("steps are read from a plan also when they hold its marks", () => {
+    const plans: [message: string, titles: string[], done: number][] = [
+        ["Plan: → Rename a → b · Check x · y", ["Rename a → b", "Check x", "y"], 0],
+        ["Plan: ✓ Rename a → b → Check x · y", ["Rename a → b", "Check x", "y"], 1],
+        ["Plan: ✓ Rename a → b ✓ Check x ✓ y", ["Rename a → b", "Check x", "y"], 3],
+        ["Plan: ✓ Begin → End ✓ all", ["Begin", "End ✓ all"], 1],
+    ];
+    let run = newRun("main:1", 0);
+    for (const [message, titles, done] of plans) {
+        run = after(run, { source: "main:1", kind: "plan", message }, 1);
+        expect(run.steps.map(({ title }) => title)).toEqual(titles);
+        expect(run.steps.filter(({ ended }) => ended !== undefined)).toHaveLength(done);
+    }
+});
+
+test("a question shows exactly what would be done", () => {
+    const command = `sudo apt remove ${"gimp ".repeat(50)}`;
+    const question = { id: "", source: "", owner: "", doing: `$ ${command}` };
+    const text = `Risky command (uninstalling software). Allow this? run_command: ${command.slice(0, 159)}…`;
+    expect(wording({ ...question, text })).toEqual({
+        title: "Run apt?",
+        why: "Risky: uninstalling software.",
+        what: command,
+    });
+    const several = wording({ ...question, text: "Allow this? run_command: ls; rm -r x" });
+    expect(several).toMatchObject({ title: "Run this command?", what: "ls; rm -r x" });
+    expect(wording({ ...question, text: "Pay 12 € now?" })).toEqual({ title: "Pay 12 € now?" });
+});
