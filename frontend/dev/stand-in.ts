@@ -32,6 +32,26 @@ let guard = {
     unrestricted: false,
 };
 
+let learned = [
+    ["global", "preference", "Invoices belong into Documents/Invoices, one folder a year", 2],
+    ["global", "port", "The printer's page is on port 631", 1],
+    [
+        "/home/ana/shop",
+        "command",
+        "`pnpm test` works (cwd /home/ana/shop, exit 0, took 41s - pass timeout_seconds >= 82)",
+        6,
+    ],
+    ["/home/ana/shop", "gotcha", "The tests need a running database: `docker compose up -d db` first", 1],
+].map(([scope, kind, text, uses], index) => ({
+    id: `m${index}`,
+    scope,
+    kind,
+    text,
+    uses,
+    created: 0,
+    updated: 0,
+}));
+
 const user = { id: "1", name: "Ana Berg", email: "ana@example.org", picture: null, plan: "Free" };
 let session: AuthState = { signed_in: true, user };
 
@@ -109,6 +129,12 @@ const answers: Record<string, (args: any) => unknown> = {
         })),
     guard_get: () => guard,
     guard_set: ({ config }) => (guard = config),
+    agent_memory_list: () => learned,
+    agent_memory_forget: ({ id }) => {
+        learned = learned.filter((entry) => entry.id !== id);
+        return true;
+    },
+    agent_memory_clear: () => learned.splice(0).length,
     ensure_session: () => session,
     get_auth_state: () => session,
     verify_session: () => session,

@@ -18,6 +18,7 @@ describe("the step that the banner shows", () => {
         ["no text of an unknown kind", "phase-summary", "", "Working", false],
         ["Zizo waits for the user", "thinking", pausing, pausing, true],
         ["only a thought tells of waiting", "tool", pausing, pausing, false],
+        ["another task is in the way", "thinking", "Waiting for your run", "Waiting for your run", false],
         ["two sentences", "thinking", "Waiting. Then you see it", "Waiting. Then you see it", false],
     ])("%s", (_case, kind, message, text, paused) => {
         expect(step(kind, message)).toEqual({ kind, text, paused });

@@ -12,6 +12,7 @@ import type {
     HistoryMessage,
     JobSummary,
     MeetingProfile,
+    MemoryEntry,
     ShortcutInfo,
     ShownGuardConfig,
     WindowPrefs,
@@ -124,9 +125,9 @@ export interface Commands {
     agent_job_output(args: { jobId: string }): string;
     agent_job_stop(args: { jobId: string }): void;
     agent_jobs_list(): JobSummary[];
-    agent_memory_clear(): unknown;
-    agent_memory_forget(args: { id: string }): unknown;
-    agent_memory_list(): unknown;
+    agent_memory_clear(): number;
+    agent_memory_forget(args: { id: string }): boolean;
+    agent_memory_list(): MemoryEntry[];
 
     // Floating windows and writing
     copilot_agent_run(args: { task: string; project?: string }): unknown;

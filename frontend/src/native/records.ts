@@ -45,6 +45,30 @@ export interface ShownGuardConfig extends GuardConfig {
     unreadable_file?: string; // the user's own settings lie there and do not hold
 }
 
+export interface JobSummary {
+    job_id: string;
+    name: string;
+    command: string;
+    cwd: string;
+    pid: number;
+    running: boolean;
+    exit_code: number | null; // -1 when it was stopped
+    seconds: number; // since its start
+    source: string; // the run that started it
+    unread_bytes: number;
+}
+
+// What the agent found out while it worked.
+export interface MemoryEntry {
+    id: string;
+    scope: string; // "global", or the folder of a project
+    kind: string; // "port", "command", "backend", "gotcha", "preference" or "fact"
+    text: string;
+    uses: number; // how often it was found
+    created: number; // Unix seconds
+    updated: number;
+}
+
 export interface AuthUser {
     id: string;
     email: string | null;

@@ -22,6 +22,6 @@ export function step(kind: string, message: string): Step {
     return {
         kind,
         text: short || (labels[kind] ?? "Working"),
-        paused: kind === "thinking" && /waiting[^.]*you/iu.test(text),
+        paused: kind === "thinking" && /waiting[^.]*\byou\b/iu.test(text),
     };
 }

@@ -1,50 +1,13 @@
-import { useState } from "react";
-
 import { Button } from "../../../ui/button";
 import { Switch } from "../../../ui/controls";
-import { Dialog } from "../../../ui/dialog";
 import { DraftField, DraftText } from "../../../ui/draft-field";
 import { Badge, Lamp } from "../../../ui/marks";
 import { tellFailure } from "../../../ui/notices";
 import type { SettingRow } from "../../../ui/setting";
 import { TextList } from "../../../ui/text-list";
 import { signIn, signInWithToken, signOut, useSession, useSigningIn } from "../account/session";
+import { ForgetAll } from "./forget-all";
 import { addMemory, changeMemory, changeProfile, forgetAll, setRemembers, usePersonal } from "./personal";
-
-function ForgetAll({ count }: { count: number }) {
-    const [asks, setAsks] = useState(false);
-    const close = () => setAsks(false);
-    return (
-        <>
-            <Button kind="line" danger onClick={() => setAsks(true)}>
-                Forget everything
-            </Button>
-            {asks && (
-                <Dialog
-                    title="Forget everything?"
-                    onClose={close}
-                    answers={
-                        <>
-                            <Button onClick={close}>Keep it</Button>
-                            <Button
-                                kind="line"
-                                danger
-                                onClick={() => {
-                                    close();
-                                    forgetAll();
-                                }}
-                            >
-                                Forget everything
-                            </Button>
-                        </>
-                    }
-                >
-                    <p>{count === 1 ? "One note" : `${count} notes`} about you cannot be brought back.</p>
-                </Dialog>
-            )}
-        </>
-    );
-}
 
 function useSignedOut(): readonly SettingRow[] {
     const now = useSigningIn();
@@ -135,7 +98,12 @@ export function useAccount(): readonly SettingRow[] {
         {
             name: "What Zizo remembers",
             why: memories.length === 0 ? "Nothing so far." : undefined,
-            control: memories.length > 0 && <ForgetAll count={memories.length} />,
+            control: memories.length > 0 && (
+                <ForgetAll
+                    lost={`${memories.length === 1 ? "One note" : `${memories.length} notes`} about you`}
+                    onForget={forgetAll}
+                />
+            ),
             below: (
                 <TextList
                     label="Note"

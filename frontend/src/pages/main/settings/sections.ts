@@ -1,10 +1,20 @@
-import { CircleUser, Info, Keyboard, type LucideIcon, PanelsTopLeft, ShieldCheck, SunMoon } from "lucide-react";
+import {
+    CircleUser,
+    Info,
+    Keyboard,
+    Lightbulb,
+    type LucideIcon,
+    PanelsTopLeft,
+    ShieldCheck,
+    SunMoon,
+} from "lucide-react";
 import type { ComponentType } from "react";
 
 import type { SettingRow } from "../../../ui/setting";
 import { useAbout } from "./about";
 import { useAccount } from "./account";
 import { useAgentSafety } from "./agent-safety";
+import { useLearned } from "./learned";
 import { useLook } from "./look";
 import { useShortcuts } from "./shortcuts";
 import { useWindowAndPrivacy } from "./window-and-privacy";
@@ -47,6 +57,13 @@ export const sections: readonly Section[] = [
         icon: ShieldCheck,
         about: "What Zizo may do on this computer while it works for you.",
         useRows: useAgentSafety,
+    },
+    {
+        id: "learned",
+        name: "What Zizo learned",
+        icon: Lightbulb,
+        about: "Found out while it worked for you, about your projects and this computer.",
+        useRows: useLearned,
     },
     { id: "look", name: "Look", icon: SunMoon, about: "For all windows of Zizo.", useRows: useLook },
     {
