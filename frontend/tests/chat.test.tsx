@@ -117,7 +117,10 @@ test("another user doesn't see what was open", async () => {
     await start();
     await say("Secret?");
     await within(panel()).findByText("Yes");
-    const other = { signed_in: true, user: { id: "ben", name: "Ben", email: null, picture: null, plan: null } };
+    const other = {
+        signed_in: true,
+        user: { id: "ben", name: "Ben", email: null, picture: null, plan: null },
+    };
     program.answers.get_auth_state = () => other;
     program.emit("auth-changed", other);
     expect(tabs()).toEqual([["tab-2", "New chat"]]);
@@ -127,8 +130,7 @@ test("another user doesn't see what was open", async () => {
 test("the list follows what happens on other devices", async () => {
     program.answers.get_conversations = () => [saved("a", "Apples", 1), saved("b", "Bread", 2)];
     await start();
-    const list = () =>
-        [...document.querySelectorAll(".conversations .item")].map((item) => item.textContent);
+    const list = () => [...document.querySelectorAll(".conversations .item")].map((item) => item.textContent);
     await waitFor(() => expect(list()).toEqual(["Bread", "Apples"]));
     program.answers.get_history_changes = ({ since }) => ({
         now: "later",
@@ -138,7 +140,11 @@ test("the list follows what happens on other devices", async () => {
     await act(async () => void dispatchEvent(new Event("focus")));
     expect(list()).toEqual(["Corn", "Green apples"]);
     await act(async () => void dispatchEvent(new Event("focus")));
-    expect(program.called("get_history_changes")).toEqual([{ since: null }, { since: "now" }, { since: "later" }]);
+    expect(program.called("get_history_changes")).toEqual([
+        { since: null },
+        { since: "now" },
+        { since: "later" },
+    ]);
 
     await user.keyboard("{Control>}k{/Control}");
     await user.type(screen.getByRole("searchbox", { name: "Search chats" }), "apples GREEN{Enter}");

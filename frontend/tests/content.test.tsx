@@ -68,7 +68,12 @@ It costs $5 to $10. Then $x^2$ is small.`);
     expect(paragraph.textContent).toContain("a < b, 5 < 6 and AT&T");
     expect(answer.querySelectorAll("ol")).toHaveLength(1);
     expect(answer.querySelectorAll("ol > li")).toHaveLength(3);
-    expect([...answer.querySelectorAll("td")].map((cell) => cell.className)).toEqual(["", "right", "", "right"]);
+    expect([...answer.querySelectorAll("td")].map((cell) => cell.className)).toEqual([
+        "",
+        "right",
+        "",
+        "right",
+    ]);
     expect(answer.querySelector<HTMLInputElement>("li input")!.checked).toBe(true);
     expect(answer.lastElementChild!.textContent).toMatch(/^It costs \$5 to \$10\. Then x\^2 is small/);
 });

@@ -15,7 +15,8 @@ const found = (raw: string, tex: string, display: boolean): FormulaToken => ({
 
 // Formulas as models write them: $…$ and \(…\) in a line, $$…$$ and \[…\] on their own. "$5 and $10" is none.
 const onItsOwn = /^ {0,3}(?:\$\$([\s\S]+?)\$\$|\\\[([\s\S]+?)\\\])[ \t]*(?:\n|$)/;
-const inALine = /^(?:\$\$([^$]+?)\$\$|\\\[([\s\S]+?)\\\]|\\\(([\s\S]+?)\\\)|\$(?!\s)((?:\\.|[^$\\\n])+?)(?<!\s)\$(?!\d))/;
+const inALine =
+    /^(?:\$\$([^$]+?)\$\$|\\\[([\s\S]+?)\\\]|\\\(([\s\S]+?)\\\)|\$(?!\s)((?:\\.|[^$\\\n])+?)(?<!\s)\$(?!\d))/;
 
 export const mathematics: MarkedExtension = {
     extensions: [

@@ -33,7 +33,11 @@ async function inReach(picture: Blob): Promise<Blob> {
     context.fillRect(0, 0, canvas.width, canvas.height);
     context.drawImage(pixels, 0, 0, canvas.width, canvas.height);
     return new Promise((resolve, reject) =>
-        canvas.toBlob((blob) => (blob ? resolve(blob) : reject("This picture is too large.")), "image/jpeg", 0.85),
+        canvas.toBlob(
+            (blob) => (blob ? resolve(blob) : reject("This picture is too large.")),
+            "image/jpeg",
+            0.85,
+        ),
     );
 }
 
@@ -61,7 +65,8 @@ export async function attachPath(path: string): Promise<Attachment> {
 export async function attachFile(file: File): Promise<Attachment> {
     if (file.type.startsWith("image/")) return fromPicture(file.name || "Picture", file);
     const text = await file.text();
-    if (/[\0\ufffd]/.test(text.slice(0, 8192))) throw `Attach ${file.name} with the paper clip: only then it can be read.`;
+    if (/[\0\ufffd]/.test(text.slice(0, 8192)))
+        throw `Attach ${file.name} with the paper clip: only then it can be read.`;
     return { name: file.name, text };
 }
 

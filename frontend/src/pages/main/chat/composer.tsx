@@ -1,5 +1,12 @@
 import { ArrowUp, FileText, Image, Paperclip, Square } from "lucide-react";
-import { type ClipboardEvent, type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef } from "react";
+import {
+    type ClipboardEvent,
+    type KeyboardEvent,
+    type ReactNode,
+    useEffect,
+    useLayoutEffect,
+    useRef,
+} from "react";
 
 import { invoke } from "../../../native/shell";
 import { Button, IconButton } from "../../../ui/button";
@@ -33,7 +40,8 @@ export function Composer({ conversation, placeholder, shown, busy, onSend, onSto
     }, [text, shown]);
     useEffect(() => {
         // Whoever walks through the tabs by keyboard stays there.
-        if (shown && !document.querySelector("[role=tab]:focus-visible, dialog[open]")) field.current!.focus();
+        if (shown && !document.querySelector("[role=tab]:focus-visible, dialog[open]"))
+            field.current!.focus();
     }, [shown]);
 
     const choose = async () => {
@@ -74,7 +82,11 @@ export function Composer({ conversation, placeholder, shown, busy, onSend, onSto
                         ))}
                     </div>
                 )}
-                <IconButton className="attach" label="Attach" onClick={() => void choose().catch(tellFailure)}>
+                <IconButton
+                    className="attach"
+                    label="Attach"
+                    onClick={() => void choose().catch(tellFailure)}
+                >
                     <Paperclip />
                 </IconButton>
                 <textarea

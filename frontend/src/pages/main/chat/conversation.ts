@@ -117,7 +117,9 @@ export class Conversation {
             run: road.run,
         };
         const become = (change: Partial<Turn>) =>
-            this.turns.set(this.turns.get().map((other) => (other.id === turn.id ? { ...other, ...change } : other)));
+            this.turns.set(
+                this.turns.get().map((other) => (other.id === turn.id ? { ...other, ...change } : other)),
+            );
 
         this.underWay = typed;
         if (given === undefined) {
@@ -134,7 +136,10 @@ export class Conversation {
             this.underWay = "";
             this.keepTyped();
             become({ answer: reply.text });
-            changeTab(this.tab, { lamp: null, ...(reply.conversation_id && { subject: reply.conversation_id }) });
+            changeTab(this.tab, {
+                lamp: null,
+                ...(reply.conversation_id && { subject: reply.conversation_id }),
+            });
             void refreshConversations();
         } catch (failure) {
             this.underWay = "";

@@ -14,7 +14,9 @@ export function dayName(time: Date, now = new Date()): string {
     return "Earlier";
 }
 
-const months = "January February March April May June July August September October November December".split(" ");
+const months = "January February March April May June July August September October November December".split(
+    " ",
+);
 
 // "14:02", with the day before it when that is not today.
 export function timeText(time: Date, now = new Date()): string {

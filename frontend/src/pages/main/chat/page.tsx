@@ -11,6 +11,7 @@ import { useFollow } from "../run/follow";
 import { TaskComposer } from "../run/task-composer";
 import { attachFile } from "./attachments";
 import { type Conversation, conversationOf } from "./conversation";
+import { Starts } from "./starts";
 import { TurnView } from "./turn";
 
 const seenAtOnce = 3;
@@ -86,6 +87,7 @@ export function ChatPage({ tab }: { tab: Tab }) {
                         />
                     ))}
                     {signedIn === false && <SignIn />}
+                    {signedIn && turns.length === 0 && tab.subject === null && <Starts />}
                 </div>
             </div>
             <TaskComposer

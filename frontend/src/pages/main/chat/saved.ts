@@ -12,7 +12,8 @@ export const useSaved = (): readonly HistoryConversation[] => saved.use();
 const most = 100;
 let since: string | null = null; // what we know is from then
 
-const isUntitled = ({ title }: HistoryConversation) => !title?.trim() || /^new (chat|conversation)$/i.test(title.trim());
+const isUntitled = ({ title }: HistoryConversation) =>
+    !title?.trim() || /^new (chat|conversation)$/i.test(title.trim());
 
 function show(conversations: readonly HistoryConversation[]) {
     const sorted = [...conversations].sort((one, other) => other.updated_at.localeCompare(one.updated_at));
@@ -48,7 +49,10 @@ function askForTitles(again: readonly number[] = [3500, 9000, 18_000]) {
     const isNew = (conversation: HistoryConversation) =>
         isUntitled(conversation) && Date.now() - Date.parse(conversation.updated_at) < 300_000;
     if (again.length === 0 || !saved.get().some(isNew)) return;
-    asking = window.setTimeout(() => void loadAll().then(() => askForTitles(again.slice(1)), ignore), again[0]);
+    asking = window.setTimeout(
+        () => void loadAll().then(() => askForTitles(again.slice(1)), ignore),
+        again[0],
+    );
 }
 
 // Nobody asked for it, and the next time comes soon.
@@ -61,7 +65,9 @@ export async function refreshConversations() {
 // As long as the list is shown. Returns the function that ends it.
 export function followConversations(): () => void {
     since = null;
-    void loadChanges().then(loadAll).then(() => askForTitles(), ignore);
+    void loadChanges()
+        .then(loadAll)
+        .then(() => askForTitles(), ignore);
     const refresh = () => void (document.visibilityState === "visible" && refreshConversations());
     const every = setInterval(refresh, 20_000);
     addEventListener("focus", refresh);
