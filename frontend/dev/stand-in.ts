@@ -75,6 +75,24 @@ const conversations = titles.map(([title, days, app], index) => ({
     kind: null,
 }));
 
+const job = {
+    job_id: "j1a2b3",
+    name: "dev server",
+    command: "npm run dev -- --port 5173",
+    cwd: "/home/ana/shop",
+    pid: 4711,
+    running: true,
+    exit_code: null as number | null,
+    seconds: 340,
+    source: "main:1",
+    unread_bytes: 0,
+};
+const jobs = [
+    job,
+    { ...job, job_id: "j2", name: "build", command: "make -j8 all", running: false, exit_code: 2, seconds: 95 },
+    { ...job, job_id: "j3", name: "npm", command: "npm install", running: false, exit_code: 0, seconds: 95 },
+];
+
 const answer = `# Three of 38 invoices do not match
 
 The other 35 are paid in full. In total you have paid **285.80 €** too much.
@@ -127,6 +145,10 @@ const answers: Record<string, (args: any) => unknown> = {
             available: !error,
             error,
         })),
+    agent_jobs_list: () => jobs.map((each) => ({ ...each })),
+    agent_job_output: () => "VITE v6.0.0  ready in 320 ms\n\n  Local:   http://localhost:5173/\n",
+    agent_job_stop: ({ jobId }) =>
+        void Object.assign(jobs.find((each) => each.job_id === jobId)!, { running: false, exit_code: -1 }),
     guard_get: () => guard,
     guard_set: ({ config }) => (guard = config),
     agent_memory_list: () => learned,

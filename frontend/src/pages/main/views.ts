@@ -1,4 +1,4 @@
-import { type LucideIcon, MessageSquare, SlidersHorizontal } from "lucide-react";
+import { Bot, type LucideIcon, MessageSquare, SlidersHorizontal } from "lucide-react";
 import { type ComponentType, lazy } from "react";
 
 import { ChatPage } from "./chat/page";
@@ -25,6 +25,12 @@ export const chat: View = {
 };
 
 export const views: readonly View[] = [
+    {
+        id: "agents",
+        name: "Agents",
+        icon: Bot,
+        Page: lazy(() => import("./agents/page")),
+    },
     {
         id: "settings",
         name: "Settings",
