@@ -91,13 +91,9 @@ const std::vector<Missing>& missing_commands() {
         {"research_stop", {}},
         {"research_test", {}},
         // Documents, files, terminals and git
-        {"doc_read_docx", {"path: string"}},
-        {"doc_read_pptx", {"path: string"}},
-        {"doc_read_sheet", {"path: string", "sheet?: string"}},
         {"fs_create_dir", {"path: string"}},
         {"fs_create_file", {"path: string"}},
         {"fs_delete", {"path: string"}},
-        {"fs_extract_text", {"path: string"}},
         {"fs_open_default", {"path: string"}},
         {"fs_rename", {"from: string", "to: string"}},
         {"fs_reveal", {"path: string"}},

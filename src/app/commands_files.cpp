@@ -1,4 +1,5 @@
 #include "app/commands.h"
+#include "workspace/documents/documents.h"
 #include "workspace/files/file_browser.h"
 
 namespace zizo {
@@ -13,6 +14,10 @@ void add_file_commands(CommandTable& table, Services&) {
                   command("fs_file_info", Runs::on_workers, {"path"}, &fs_file_info),
                   command("fs_read_text_file", Runs::on_workers, {"path"}, &fs_read_text_file),
                   command("fs_read_data_url", Runs::on_workers, {"path"}, &fs_read_data_url),
+                  command("fs_extract_text", Runs::on_workers, {"path"}, &extract_document_text),
+                  command("doc_read_docx", Runs::on_workers, {"path"}, &doc_read_docx),
+                  command("doc_read_pptx", Runs::on_workers, {"path"}, &doc_read_pptx),
+                  command("doc_read_sheet", Runs::on_workers, {"path", "sheet"}, &doc_read_sheet),
               });
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/json.h"
+#include "base/json_text.h"
 #include "base/result.h"
 #include "base/workers.h"
 #include "shell/shell.h"

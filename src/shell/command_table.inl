@@ -96,7 +96,9 @@ Answer<T> answer_text(T&& answer) {
         if constexpr (std::is_void_v<typename T::value_type>)
             return "null";
         else
-            return write_record(*answer);
+            return answer_text(std::move(*answer));
+    } else if constexpr (std::same_as<T, JsonText>) {
+        return std::move(answer.text);
     } else {
         return write_record(answer);
     }

@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "platform/wording.h"
+#include "workspace/documents/documents.h"
 
 #include <fmt/format.h>
 
@@ -42,8 +43,19 @@ bool is_binary(std::string_view bytes) {
            bytes.substr(0, looked_at).find('\0') != std::string_view::npos;
 }
 
+bool is_document(const fs::path& path) {
+    static constexpr std::string_view extensions[] = {".docx", ".docm", ".pptx", ".xlsx",
+                                                      ".xlsm", ".xls",  ".ods"};
+    return is_one_of(lower_case_ascii(path.extension().string()), extensions);
+}
+
 // The text, or the sentence for the model.
-Result<std::string> read_text(const fs::path& path) {
+Result<std::string> read_text(const fs::path& path, std::stop_token stop) {
+    if (is_document(path)) {
+        auto text = extract_document_text(path, std::move(stop));
+        if (!text) return fail(fmt::format("could not read {}: {}", path.string(), text.error().sentence));
+        return text;
+    }
     std::error_code unknown;
     if (fs::is_directory(path, unknown))
         return fail(fmt::format("{} is a folder - use list_directory.", path.string()));
@@ -66,8 +78,8 @@ std::string some_lines(const std::vector<std::string_view>& lines, std::uint64_t
     return fmt::format("{}", fmt::join(lines.begin() + begin, lines.begin() + end, "\n"));
 }
 
-ToolOutcome read_file_tool(const fs::path& path, const ToolArguments& arguments) {
-    const auto text = read_text(path);
+ToolOutcome read_file_tool(const fs::path& path, const ToolArguments& arguments, std::stop_token stop) {
+    const auto text = read_text(path, std::move(stop));
     if (!text) return tool_error(text.error().sentence);
 
     const auto lines = split_lines(*text);
@@ -237,7 +249,11 @@ ToolSet::Tool with_path(PathTool tool, std::string_view otherwise = "no path pro
 } // namespace
 
 void add_file_tools(ToolSet& tools) {
-    tools.add("read_file", with_path(read_file_tool));
+    tools.add("read_file", [](const ToolCallContext& context, const ToolArguments& arguments) {
+        const std::string written = arguments.text("path");
+        return written.empty() ? tool_error("no path provided")
+                               : read_file_tool(resolve_agent_path(written), arguments, context.stop);
+    });
     tools.add("write_file", checked_after(with_path(write_file_tool)));
     tools.add("edit_file", checked_after(with_path(edit_file_tool, edit_needs)));
     tools.add("delete_file", with_path(delete_file_tool));

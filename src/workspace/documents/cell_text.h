@@ -1,0 +1,54 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+// What stands in a spreadsheet's cell, and how it is shown.
+namespace zizo {
+
+enum class CellError { division, not_available, name, null, number, reference, value, getting_data };
+
+struct DateSerial {
+    double days = 0;
+    bool is_duration = false;
+    bool since_1904 = false; // else since 1900
+};
+
+using CellValue =
+    std::variant<std::monostate, std::int64_t, double, std::string, bool, DateSerial, CellError>;
+
+std::string sheet_cell_to_text(const CellValue& value);
+
+// Files store a date as a number. That it is one only its format says, and the cell's style names the format.
+class CellStyles {
+public:
+    void set_since_1904(bool since_1904) { since_1904_ = since_1904; }
+    void add_format(std::uint32_t id, std::string_view pattern); // such as "yyyy-mm-dd"
+    void add_style(std::uint32_t format_id);                     // in their order; formats may follow later
+
+    bool is_plain(std::uint32_t style) const { return kind(style) == Kind::number; }
+    CellValue number(double value, std::uint32_t style) const;
+
+private:
+    enum class Kind : std::uint8_t { number, date, duration };
+    static Kind kind_of_pattern(std::string_view pattern);
+    static Kind kind_of_known_format(std::uint32_t id);
+    Kind kind(std::uint32_t style) const;
+
+    struct Format {
+        std::uint32_t id;
+        Kind kind;
+    };
+    std::vector<Format> formats_;
+    std::vector<std::uint32_t> styles_;
+    mutable std::vector<Kind> kinds_; // of the styles, once they were asked for
+    bool since_1904_ = false;
+};
+
+// The codes that the binary formats use.
+CellValue error_value(std::uint8_t code);
+
+} // namespace zizo

@@ -1,0 +1,120 @@
+#include "workspace/documents/compound_file.h"
+
+#include "workspace/documents/byte_reader.h"
+
+#include <vector>
+
+namespace zizo {
+
+namespace {
+
+constexpr std::string_view mark = "\xD0\xCF\x11\xE0\xA1\xB1\x1A\xE1";
+constexpr std::uint32_t last_sector = 0xFFFFFFFA; // numbers from here on mean that there is no sector
+constexpr std::size_t entry_size = 128;
+
+std::uint32_t u32_at(std::string_view bytes, std::size_t at) {
+    return ByteReader(bytes.substr(std::min(at, bytes.size()))).u32();
+}
+
+struct Entry {
+    std::string name;
+    std::uint32_t first_sector = 0, size = 0;
+};
+
+class CompoundFile {
+public:
+    explicit CompoundFile(std::string_view file)
+        : file_(file), sector_size_(file[30] == 12 ? 4096 : 512), small_limit_(u32_at(file, 56)) {
+        read_table();
+        small_table_ = chain(u32_at(file, 60), SIZE_MAX);
+    }
+
+    std::optional<std::string> stream(std::span<const std::string_view> names) const {
+        const std::string folder = chain(u32_at(file_, 48), SIZE_MAX);
+        const Entry root = entry(folder, 0);
+        for (std::size_t at = entry_size; at + entry_size <= folder.size(); at += entry_size) {
+            const Entry found = entry(folder, at);
+            if (!is_one_of(found.name, names)) continue;
+            return found.size < small_limit_ ? small_chain(chain(root.first_sector, root.size), found)
+                                             : chain(found.first_sector, found.size);
+        }
+        return std::nullopt;
+    }
+
+private:
+    static Entry entry(std::string_view folder, std::size_t at) {
+        if (folder.size() < at + entry_size) return {};
+        ByteReader bytes(folder.substr(at, entry_size));
+        const std::uint16_t name_bytes = ByteReader(folder.substr(at + 64)).u16();
+        const std::size_t letters = std::min<std::size_t>(name_bytes, 64) / 2;
+        return {bytes.utf16(letters == 0 ? 0 : letters - 1), u32_at(folder, at + 116),
+                u32_at(folder, at + 120)};
+    }
+
+    std::string_view sector(std::uint32_t number) const {
+        const std::uint64_t begin = (std::uint64_t(number) + 1) * sector_size_;
+        return begin < file_.size() ? file_.substr(begin, sector_size_) : std::string_view();
+    }
+
+    // The table says for every sector which one follows. Its own sectors are listed in the header and, when
+    // they are many, in sectors chained by their last number.
+    void read_table() {
+        const auto add = [&](std::string_view list) {
+            for (ByteReader numbers(list); numbers.left() >= 4;)
+                if (const std::uint32_t number = numbers.u32();
+                    number < last_sector && table_.size() * 4 < file_.size())
+                    append(table_, sector(number));
+        };
+        add(file_.substr(76, 436));
+        std::uint32_t next = u32_at(file_, 68);
+        for (std::size_t lists = file_.size() / sector_size_; next < last_sector && lists > 0; --lists) {
+            const std::string_view list = sector(next);
+            if (list.size() < sector_size_) return;
+            add(list.substr(0, sector_size_ - 4));
+            next = u32_at(list, sector_size_ - 4);
+        }
+    }
+    static void append(std::vector<std::uint32_t>& table, std::string_view sector) {
+        for (ByteReader numbers(sector); numbers.left() >= 4;)
+            table.push_back(numbers.u32());
+    }
+
+    // No chain is longer than the file, also when it leads back to its beginning.
+    std::string chain(std::uint32_t number, std::size_t size) const {
+        std::string content;
+        while (number < table_.size() && content.size() < std::min(size, file_.size())) {
+            content += sector(number);
+            number = table_[number];
+        }
+        content.resize(std::min(content.size(), size));
+        return content;
+    }
+    std::string small_chain(std::string_view all, const Entry& entry) const {
+        constexpr std::size_t small_size = 64;
+        std::string content;
+        std::uint32_t number = entry.first_sector;
+        while (std::uint64_t(number) * small_size < all.size() && content.size() < entry.size) {
+            content += all.substr(number * small_size, small_size);
+            number = u32_at(small_table_, std::size_t(number) * 4);
+        }
+        content.resize(std::min<std::size_t>(content.size(), entry.size));
+        return content;
+    }
+
+    std::string_view file_;
+    std::size_t sector_size_;
+    std::uint32_t small_limit_;
+    std::vector<std::uint32_t> table_;
+    std::string small_table_;
+};
+
+} // namespace
+
+Result<std::string> read_compound_stream(std::string_view file, std::span<const std::string_view> names) {
+    constexpr std::size_t header_size = 512;
+    if (file.size() < header_size || !file.starts_with(mark)) return fail("It is no Excel 97-2003 workbook");
+    if (auto stream = CompoundFile(file).stream(names)) return std::move(*stream);
+    return fail("It holds no workbook");
+}
+
+} // namespace zizo

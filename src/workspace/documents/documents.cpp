@@ -1,0 +1,68 @@
+#include "workspace/documents/documents.h"
+
+#include "base/files.h"
+#include "base/process.h"
+#include "workspace/documents/document_text.h"
+
+namespace zizo {
+
+namespace {
+
+constexpr Milliseconds longest_reading = 60s;
+constexpr std::size_t longest_answer = 256 * 1024 * 1024;
+
+// It stands beside us. What is built for tests stands one folder further down.
+fs::path reader_program() {
+    std::error_code unknown;
+    const fs::path folder = fs::read_symlink("/proc/self/exe", unknown).parent_path();
+    const fs::path beside = folder / "zizo-reader";
+    return is_there(beside) ? beside : folder.parent_path() / "zizo-reader";
+}
+
+Result<std::string> read_in_its_own_process(std::vector<std::string> arguments, std::stop_token stop) {
+    const std::string damaged = document_kind(arguments.at(1)) == DocumentKind::pdf
+                                    ? "This PDF could not be read (it may be damaged)."
+                                    : "This document could not be read (it may be damaged).";
+    arguments.insert(arguments.begin(), reader_program());
+    auto finished =
+        run_process({.arguments = std::move(arguments)},
+                    {.limit = longest_reading, .keep_head = longest_answer, .keep_tail = 0}, std::move(stop));
+    if (!finished)
+        return fail("The program that reads documents did not start: " + finished.error().sentence);
+    if (finished->end == FinishedProcess::End::stopped)
+        return fail("Reading the document was stopped.", FailureKind::stopped);
+    if (finished->end == FinishedProcess::End::timed_out) return fail(damaged, FailureKind::timed_out);
+
+    constexpr int refused = 1; // with the sentence in place of the answer
+    if (finished->exit_code == refused && !finished->output.head.empty()) return fail(finished->output.head);
+    if (!finished->succeeded() || finished->output.truncated()) return fail(damaged);
+    return std::move(finished->output.head);
+}
+
+Result<JsonText> preview(std::vector<std::string> arguments, std::stop_token stop) {
+    return JsonText { TRY(read_in_its_own_process(std::move(arguments), std::move(stop))) };
+}
+
+} // namespace
+
+Result<std::string> extract_document_text(const std::string& path, std::stop_token stop) {
+    if (document_kind(path) == DocumentKind::plain_text) return plain_text(path);
+    return read_in_its_own_process({"text", path}, std::move(stop));
+}
+
+Result<JsonText> doc_read_docx(const std::string& path, std::stop_token stop) {
+    return preview({"docx", path}, std::move(stop));
+}
+
+Result<JsonText> doc_read_pptx(const std::string& path, std::stop_token stop) {
+    return preview({"pptx", path}, std::move(stop));
+}
+
+Result<JsonText> doc_read_sheet(const std::string& path, const std::optional<std::string>& sheet,
+                                std::stop_token stop) {
+    std::vector<std::string> arguments = {"sheet", path};
+    if (sheet) arguments.push_back(*sheet);
+    return preview(std::move(arguments), std::move(stop));
+}
+
+} // namespace zizo

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "base/json_text.h"
+#include "base/result.h"
+
+#include <optional>
+#include <stop_token>
+#include <string>
+
+// Reads documents for the user and for the agent. They may come from strangers, so a program of its own reads
+// each, with little memory, little time and next to no rights: whatever a document does to it, the worst for
+// us is a sentence that says it could not be read. All of this waits for a disk.
+namespace zizo {
+
+// Any file as plain text: Word, PowerPoint, spreadsheets, PDF by their names, everything else as it stands.
+// At most 200,000 bytes, and then a line that says that there is more.
+Result<std::string> extract_document_text(const std::string& path, std::stop_token stop = {});
+
+// For the previews: a DocxPreview, a list of SlideInfo, a SheetWindow.
+Result<JsonText> doc_read_docx(const std::string& path, std::stop_token stop);
+Result<JsonText> doc_read_pptx(const std::string& path, std::stop_token stop);
+Result<JsonText> doc_read_sheet(const std::string& path, const std::optional<std::string>& sheet,
+                                std::stop_token stop);
+
+} // namespace zizo

@@ -1,0 +1,206 @@
+#include "base/text.h"
+#include "workspace/documents/cell_text.h"
+#include "workspace/documents/numbers.h"
+#include "workspace/documents/part_stream.h"
+#include "workspace/documents/spreadsheet.h"
+#include "workspace/documents/workbook_parts.h"
+
+#include <algorithm>
+#include <charconv>
+#include <optional>
+
+namespace zizo {
+
+namespace {
+
+constexpr std::uint32_t most_rows = 1'048'576, most_columns = 16'384;
+
+std::uint32_t repeated(const XmlEvent& event, std::string_view attribute) {
+    return std::max(attr_u32(xml_raw_attribute(event, attribute)).value_or(1), 1u);
+}
+
+// What a cell says as an attribute. Its paragraphs show the same in the writer's language.
+std::optional<std::string> stored_value(const XmlEvent& cell) {
+    const auto type = xml_raw_attribute(cell, "office:value-type");
+    if (!type) return std::nullopt;
+    if (type == "string") return xml_attr_value(cell, "office:string-value");
+    if (type == "boolean") return xml_attr_value(cell, "office:boolean-value");
+    if (type == "date") return xml_attr_value(cell, "office:date-value");
+    if (type == "time") return xml_attr_value(cell, "office:time-value");
+
+    const auto text = xml_raw_attribute(cell, "office:value");
+    if (!text) return std::nullopt;
+    double number = 0;
+    const auto read = std::from_chars(text->data(), text->data() + text->size(), number);
+    return read.ec == std::errc() ? sheet_cell_to_text(number) : std::string(*text);
+}
+
+// All sheets of an .ods file stand in one part, one after the other.
+class ContentReader {
+public:
+    static Result<std::unique_ptr<ContentReader>> open(const ZipArchive& archive) {
+        return std::make_unique<ContentReader>(TRY(PartStream::open(archive, "content.xml")));
+    }
+    explicit ContentReader(PartStream part) : part_(std::move(part)), reader_(part_.xml()) {}
+
+    // Reads on to the next sheet; false when there is none.
+    Result<bool> next_sheet(std::string& name) {
+        while (true) {
+            const XmlEvent event = reader_.next();
+            if (event.is_last()) {
+                TRY(part_.ended());
+                if (event.kind == XmlEvent::Kind::error) return fail("Its XML is damaged");
+                return false;
+            }
+            if (event.kind == XmlEvent::Kind::start && event.name == "table:tracked-changes")
+                reader_.skip_element(event.name);
+            if (!event.opens("table:table")) continue;
+            name = xml_attr_value(event, "table:name").value_or("");
+            is_empty_ = event.kind == XmlEvent::Kind::empty;
+            return true;
+        }
+    }
+
+    // The cells of the sheet whose name was read last; null: only to its end.
+    Result<> read_cells(SheetCells* cells) {
+        std::uint32_t row = 0;
+        while (!is_empty_) {
+            const XmlEvent event = reader_.next();
+            if (event.ends("table:table")) return {};
+            if (event.is_last()) {
+                TRY(part_.ended());
+                return fail("Its XML is damaged");
+            }
+            if (event.kind == XmlEvent::Kind::start && event.name == "table:shapes")
+                reader_.skip_element(event.name);
+            if (!event.opens("table:table-row")) continue;
+            const std::uint32_t rows = repeated(event, "table:number-rows-repeated");
+            if (event.kind == XmlEvent::Kind::start) read_row(cells, row, rows);
+            row = std::min(std::uint64_t(row) + rows, std::uint64_t(most_rows));
+        }
+        return {};
+    }
+
+private:
+    void read_row(SheetCells* cells, std::uint32_t row, std::uint32_t rows) {
+        std::uint32_t column = 0;
+        while (true) {
+            const XmlEvent event = reader_.next();
+            if (event.is_last() || event.ends("table:table-row")) return;
+            if (!event.opens("table:table-cell") && !event.opens("table:covered-table-cell")) continue;
+            const std::uint32_t columns = repeated(event, "table:number-columns-repeated");
+            const std::optional<std::string> value = read_cell(event, cells);
+            if (cells && value) add(*cells, *value, row, rows, column, columns);
+            column = std::min(std::uint64_t(column) + columns, std::uint64_t(most_columns));
+        }
+    }
+
+    std::optional<std::string> read_cell(const XmlEvent& event, const SheetCells* cells) {
+        std::optional<std::string> value = cells ? stored_value(event) : std::nullopt;
+        if (event.kind == XmlEvent::Kind::empty) return value;
+        if (!cells || value) {
+            reader_.skip_element(event.name);
+            return value;
+        }
+        const std::string cell(event.name);
+        std::string text = read_paragraphs(cell);
+        return text.empty() ? std::nullopt : std::optional(std::move(text));
+    }
+
+    std::string read_paragraphs(const std::string& cell) {
+        std::string text;
+        std::size_t depth = 0; // of paragraphs: they hold spans and links
+        bool is_first = true;
+        while (true) {
+            const XmlEvent event = reader_.next();
+            if (event.is_last() || event.ends(cell)) return text;
+            const bool starts = event.kind == XmlEvent::Kind::start;
+            if (starts && (event.name == "office:annotation" || event.name == "table:table" ||
+                           event.name.starts_with("draw:"))) {
+                reader_.skip_element(event.name);
+            } else if (event.opens("text:p")) {
+                if (!is_first) text += '\n';
+                is_first = false;
+                depth += starts;
+            } else if (event.ends("text:p")) {
+                --depth;
+            } else if (event.opens("text:s")) {
+                text.append(std::min(repeated(event, "text:c"), 1000u), ' ');
+            } else if (event.opens("text:tab") || event.opens("text:line-break")) {
+                text += event.name == "text:tab" ? '\t' : '\n';
+            } else if (depth > 0) {
+                text += xml_event_text(event).value_or("");
+            }
+        }
+    }
+
+    // A cell may stand for a million of its like: all count, and those that are shown are written.
+    static void add(SheetCells& cells, const std::string& value, std::uint32_t row, std::uint32_t rows,
+                    std::uint32_t column, std::uint32_t columns) {
+        if (row >= most_rows || column >= most_columns) return;
+        const std::uint32_t end_row = row + std::min(rows, most_rows - row);
+        const std::uint32_t end_column = column + std::min(columns, most_columns - column);
+        if (rows > 1 || columns > 1) cells.extend(end_row - 1, end_column - 1);
+        for (std::uint32_t r = row; r < end_row; ++r)
+            for (std::uint32_t c = column; c < end_column; ++c) {
+                SheetCell* cell = cells.add(r, c);
+                if (!cell && c == column) return;
+                if (!cell) break;
+                cell->text = value;
+            }
+    }
+
+    PartStream part_;
+    XmlReader reader_;
+    bool is_empty_ = false;
+};
+
+class OdsWorkbook : public Workbook {
+public:
+    // The names stand between the cells. So that a usual workbook is read once, the first sheet is kept.
+    static OpenWorkbook open(const std::string& path) {
+        auto workbook = std::make_unique<OdsWorkbook>(TRY(open_archive(path)));
+        const auto content = TRY(ContentReader::open(workbook->archive_));
+        for (std::string name; TRY(content->next_sheet(name));) {
+            workbook->names_.push_back(name);
+            const bool is_first = workbook->names_.size() == 1;
+            TRY(content->read_cells(is_first ? &workbook->first_.emplace() : nullptr));
+        }
+        return workbook;
+    }
+
+    explicit OdsWorkbook(ZipArchive archive) : archive_(std::move(archive)) {}
+
+    const std::vector<std::string>& sheets() const override { return names_; }
+
+    Result<> read_sheet(std::size_t sheet, SheetCells& cells) override {
+        if (sheet == 0 && first_) {
+            cells = std::move(*first_);
+            first_.reset();
+            return {};
+        }
+        if (!content_ || next_ > sheet) {
+            content_ = TRY(ContentReader::open(archive_));
+            next_ = 0;
+        }
+        std::string name;
+        for (; next_ <= sheet; ++next_) {
+            TRY(content_->next_sheet(name));
+            TRY(content_->read_cells(next_ == sheet ? &cells : nullptr));
+        }
+        return {};
+    }
+
+private:
+    ZipArchive archive_;
+    std::vector<std::string> names_;
+    std::optional<SheetCells> first_;        // until it is asked for
+    std::unique_ptr<ContentReader> content_; // for those who read sheet after sheet
+    std::size_t next_ = 0;
+};
+
+} // namespace
+
+OpenWorkbook open_ods(const std::string& path) { return OdsWorkbook::open(path); }
+
+} // namespace zizo

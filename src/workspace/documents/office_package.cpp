@@ -1,0 +1,103 @@
+#include "workspace/documents/office_package.h"
+
+#include "base/files.h"
+#include "base/text.h"
+#include "workspace/documents/xml_reader.h"
+
+#include <fmt/format.h>
+
+#include <fcntl.h>
+#include <vector>
+
+namespace zizo {
+
+namespace {
+
+constexpr std::uint64_t mebibyte = 1024 * 1024;
+constexpr std::uint64_t largest_file = 60 * mebibyte;
+constexpr std::uint64_t largest_text_part = 40 * mebibyte;
+
+std::unexpected<Failure> could_not_open(std::string_view path, int error) {
+    return fail(fmt::format("Could not open {}: {}", path, system_error_text(error)));
+}
+
+} // namespace
+
+Result<> preview_size_guard(const std::string& path) {
+    std::error_code error;
+    const fs::file_status status = fs::status(path, error);
+    if (status.type() == fs::file_type::not_found) return could_not_open(path, ENOENT);
+    if (error) return could_not_open(path, error.value());
+    const std::uint64_t size = fs::is_regular_file(status) ? fs::file_size(path, error) : 0;
+    if (error) return could_not_open(path, error.value());
+    if (size > largest_file)
+        return fail(fmt::format("Too large to preview here ({} MB) - open it with its usual app instead.",
+                                size / mebibyte));
+    return {};
+}
+
+Result<OfficePackage> open_office_zip(const std::string& path) {
+    TRY(preview_size_guard(path));
+    Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    if (!file) return could_not_open(path, errno);
+    auto package = ZipArchive::open(std::move(file));
+    if (!package)
+        return fail("This isn't a readable Office document - it may be damaged, password-protected or in the "
+                    "older binary format.");
+    return package;
+}
+
+std::optional<std::string> zip_read_entry_capped(const OfficePackage& package, const std::string& name,
+                                                 std::uint64_t most_bytes) {
+    return package.read(name, most_bytes);
+}
+
+std::optional<std::string> zip_read_text_entry(const OfficePackage& package, const std::string& name) {
+    std::optional<std::string> text = zip_read_entry_capped(package, name, largest_text_part);
+    if (text && !is_valid_utf8(*text)) text = to_valid_utf8(*text);
+    return text;
+}
+
+Relationships docx_read_rels(std::string_view xml) {
+    Relationships relationships;
+    XmlReader reader(xml);
+    while (true) {
+        const XmlEvent event = reader.next();
+        if (event.is_last()) return relationships;
+        if (!event.opens() || xml_local_name(event.name) != "Relationship") continue;
+        const auto id = xml_attr_value(event, "Id");
+        const auto target = xml_attr_value(event, "Target");
+        if (!id || !target) continue;
+        const std::string mode = xml_attr_value(event, "TargetMode").value_or("");
+        relationships[*id] = {*target, xml_attr_value(event, "Type").value_or(""),
+                              equal_ignoring_ascii_case(mode, "external")};
+    }
+}
+
+Relationships read_relationships(const OfficePackage& package, std::string_view part) {
+    const std::size_t name = part.rfind('/') + 1; // 0 without a folder
+    const auto folder = part.substr(0, name == 0 ? 0 : name - 1);
+    const auto xml = zip_read_text_entry(package, fmt::format("{}/_rels/{}.rels", folder, part.substr(name)));
+    return xml ? docx_read_rels(*xml) : Relationships();
+}
+
+std::string package_resolve_target(std::string_view folder, std::string_view target) {
+    const std::string path =
+        target.starts_with('/') ? std::string(target.substr(1)) : fmt::format("{}/{}", folder, target);
+    std::vector<std::string> kept;
+    for (const std::string_view segment : split(path, "/")) {
+        if (segment.empty() || segment == ".") continue;
+        if (segment != "..")
+            kept.emplace_back(segment);
+        else if (!kept.empty())
+            kept.pop_back();
+    }
+    return join(kept, "/");
+}
+
+std::string file_extension_lower(const fs::path& path) {
+    const std::string extension = path.extension();
+    return extension.empty() ? extension : lower_case(to_valid_utf8(extension).substr(1));
+}
+
+} // namespace zizo

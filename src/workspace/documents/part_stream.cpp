@@ -1,0 +1,33 @@
+#include "workspace/documents/part_stream.h"
+
+#include <fmt/format.h>
+
+namespace zizo {
+
+namespace {
+
+constexpr std::uint64_t most_bytes = 1024 * 1024 * 1024; // a file may hold a thousand times its own size
+
+} // namespace
+
+Result<PartStream> PartStream::open(const ZipArchive& archive, const std::string& name) {
+    auto entry = archive.entry(name);
+    if (!entry) return fail(fmt::format("{} is missing or unreadable", name));
+    return PartStream(std::move(*entry));
+}
+
+std::size_t PartStream::read(char* buffer, std::size_t size) {
+    if (!failure_.empty()) return 0;
+    const auto count = entry_.read(buffer, size);
+    if (!count) failure_ = count.error().sentence;
+    bytes_ += count.value_or(0);
+    if (bytes_ > most_bytes) failure_ = "It is too large";
+    return failure_.empty() ? *count : 0;
+}
+
+Result<> PartStream::ended() const {
+    if (!failure_.empty()) return fail(failure_);
+    return {};
+}
+
+} // namespace zizo

@@ -1,0 +1,81 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// Reads XML event by event. A reader of our own: office files want it to go on behind damage, to tell entity
+// references from text and <x/> from <x></x>, and to read gigabytes in little memory; no library does all
+// that.
+namespace zizo {
+
+struct XmlEvent {
+    enum class Kind {
+        start,          // <name attributes>
+        end,            // </name>
+        empty,          // <name attributes/>; no end follows
+        text,           // as it stands, with its white space; a long one may come in pieces
+        reference,      // &name; or &#number;
+        character_data, // <![CDATA[text]]>
+        other,          // comments, declarations, processing instructions, the document type
+        error,          // damage, or an end that isn't that of the innermost open element. Reading can go on.
+        end_of_text,
+    };
+    Kind kind = Kind::end_of_text;
+    std::string_view name;    // of an element, with its prefix; of a reference
+    std::string_view content; // a text; an element's attributes
+
+    bool opens() const { return kind == Kind::start || kind == Kind::empty; }
+    bool opens(std::string_view element) const { return opens() && name == element; }
+    bool is_last() const { return kind == Kind::error || kind == Kind::end_of_text; } // for most readers
+    bool ends(std::string_view element) const { return kind == Kind::end && name == element; }
+};
+
+class XmlReader {
+public:
+    // Puts the next bytes of the text into the buffer and tells how many; 0 at its end.
+    using Source = std::function<std::size_t(char* buffer, std::size_t size)>;
+
+    explicit XmlReader(std::string_view text); // UTF-8, which must outlive the reader
+    explicit XmlReader(Source source);
+
+    // What an event points to stands until the next one. After the end of the text it stays at the end.
+    XmlEvent next();
+
+    // Goes on behind the end of the element whose start was the last event; also when damage comes first.
+    void skip_element(std::string_view name);
+
+private:
+    bool load_more();
+    template<class Find>
+    std::size_t find_end(Find find);
+    std::string_view take(std::size_t length);
+    XmlEvent damaged(std::size_t end);
+    XmlEvent read_text();
+    XmlEvent read_reference();
+    XmlEvent read_declaration();
+    XmlEvent read_enclosed(XmlEvent::Kind kind, std::string_view open, std::string_view close);
+    XmlEvent read_end();
+    XmlEvent read_start();
+
+    std::string_view rest_; // what was not read yet
+    Source source_;
+    std::string loaded_;
+    std::string open_names_; // of the open elements, one after the other
+    std::vector<std::uint32_t> open_lengths_;
+};
+
+// As it stands in the file, or with its references resolved. None when the element lacks it, or when damage
+// among the attributes comes first. A reference that XML does not know leaves the value as it stands.
+std::optional<std::string_view> xml_raw_attribute(const XmlEvent& element, std::string_view name);
+std::optional<std::string> xml_attr_value(const XmlEvent& element, std::string_view name);
+
+std::string_view xml_local_name(std::string_view name); // without its prefix
+
+// What a text or a reference says; none for anything else, and for a reference that XML does not know.
+std::optional<std::string> xml_event_text(const XmlEvent& event);
+
+} // namespace zizo

@@ -1,0 +1,61 @@
+#pragma once
+
+#include "base/descriptor.h"
+#include "base/result.h"
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+struct zip;
+struct zip_file;
+
+namespace zizo {
+
+// One entry, read piece by piece: whatever it inflates to, it costs no more than the pieces.
+class ZipEntry {
+public:
+    // The next bytes, 0 at the end. Damage fails, at the latest at the end, where the checksum is compared.
+    Result<std::size_t> read(char* buffer, std::size_t size);
+
+private:
+    friend class ZipArchive;
+    struct Close {
+        void operator()(zip_file* file) const;
+    };
+    explicit ZipEntry(zip_file* file) : file_(file) {}
+    std::unique_ptr<zip_file, Close> file_;
+};
+
+// A zip file that may come from a stranger. Only its directory is read at first.
+class ZipArchive {
+public:
+    static Result<ZipArchive> open(Descriptor file);
+
+    std::vector<std::string> names() const; // in the order of the directory
+    // By the exact name. None when there is no such entry, or when it cannot be read.
+    std::optional<ZipEntry> entry(const std::string& name) const;
+    // The whole entry; none also when it is damaged or longer than this.
+    std::optional<std::string> read(const std::string& name, std::uint64_t most_bytes) const;
+
+private:
+    struct Close {
+        void operator()(zip* archive) const;
+    };
+    explicit ZipArchive(zip* archive) : archive_(archive) {}
+    std::unique_ptr<zip, Close> archive_;
+};
+
+struct ZipContent {
+    std::string name; // with "/" between folders
+    std::string content;
+};
+
+// The bytes of a zip file with these entries in their order. The same entries always give the same bytes.
+Result<std::string> write_zip(std::span<const ZipContent> entries);
+
+} // namespace zizo
