@@ -3,6 +3,7 @@
 #include "app/start_up.h"
 #include "app/window_table.h"
 #include "base/log.h"
+#include "base/process.h"
 #include "platform/single_instance.h"
 
 using namespace zizo;
@@ -28,7 +29,7 @@ int main(int argument_count, char** arguments) {
         return refuse_to_start("There is no desktop to show a window on. DISPLAY has to name an X server.");
     const auto folder = state_folder();
     if (!folder) return refuse_to_start(folder.error().sentence);
-    const auto instance = SingleInstance::claim(session_folder().value_or(*folder));
+    auto instance = SingleInstance::claim(session_folder().value_or(*folder));
     if (!instance) return refuse_to_start(instance.error().sentence);
     if (!*instance) return 0; // it runs already, and shows its window now
 
@@ -42,5 +43,13 @@ int main(int argument_count, char** arguments) {
     CommandTable table(services.workers,
                        [&](std::function<void()> work) { shell->on_window_thread(std::move(work)); });
     add_commands(table, services);
-    return shell->run(program_hooks(services, table, **instance));
+
+    ShellHooks hooks = program_hooks(services, table, **instance);
+    // By its path: an update may have put another program there.
+    hooks.start_again = [&instance, program = fs::read_symlink("/proc/self/exe").string()] {
+        instance->reset();
+        if (const auto started = start_detached({.arguments = {program}}); !started)
+            log("start", program + ": " + started.error().sentence);
+    };
+    return shell->run(std::move(hooks));
 }

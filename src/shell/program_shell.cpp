@@ -9,7 +9,6 @@
 #include <QQuickWindow>
 #include <QTimer>
 #include <clocale>
-#include <unistd.h>
 
 namespace zizo {
 
@@ -127,12 +126,9 @@ int ProgramShell::run(ShellHooks hooks) {
     }
     const int exit_code = QApplication::exec();
     close_everything();
+    if (start_again_ && hooks_.start_again) hooks_.start_again();
     // What did not end in time would go on with services that are being taken down.
     if (!ended_) std::_Exit(exit_code);
-    if (start_again_) {
-        const std::string program = std::filesystem::read_symlink("/proc/self/exe").string();
-        execl(program.c_str(), program.c_str(), nullptr);
-    }
     return exit_code;
 }
 
@@ -164,6 +160,7 @@ void ProgramShell::close_everything() {
             end_.detach();
     }
     tray_.reset();
+    web_window_.reset();
     for (auto& [label, open] : open_)
         open.window.reset();
     open_.clear();
@@ -173,6 +170,14 @@ void ProgramShell::close_everything() {
 }
 
 void ProgramShell::on_window_thread(std::function<void()> work) { queue_.post(std::move(work)); }
+
+void ProgramShell::show_web_page(const std::string& url) {
+    queue_.post([this, url] { web_window_ = std::make_unique<WebWindow>(QUrl(to_qt(url))); });
+}
+
+void ProgramShell::close_web_page() {
+    queue_.post([this] { web_window_.reset(); });
+}
 
 bool ProgramShell::show_tray(std::string_view icon_png, std::string_view tooltip, std::vector<TrayItem> items,
                              std::function<void(std::string_view id)> chosen, std::function<void()> clicked) {

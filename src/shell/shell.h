@@ -18,9 +18,10 @@ namespace zizo {
 // One row of the window table. A window is there from the start, and hidden until the program shows it.
 struct WindowSpec {
     std::string label, page, title;
-    double width = 0, height = 0;                                  // logical
-    std::optional<std::pair<double, double>> minimum{}, maximum{}; // bind the user, not the program
-    bool seen_first = false;                                       // its page is loaded before the others
+    double width = 0, height = 0; // logical, as the limits
+    // They bind the user, not the program.
+    std::optional<std::pair<double, double>> minimum{}, maximum{};
+    bool seen_first = false; // its page is loaded before the others
     bool centred = false, transparent = false, shadow = false;
     bool resizable = false, maximizable = false, minimizable = false, in_taskbar = false;
 };
@@ -36,15 +37,18 @@ struct TrayItem {
     std::optional<bool> checked;
 };
 
+// What the program does when something happens in the shell. All but `end` are called in the window thread.
 struct ShellHooks {
     std::function<void(Invocation)> invoke; // every command but the shell's own "plugin:..." ones
     std::function<Result<>()> set_up;       // once, after the windows exist
-    std::function<void(std::string_view window)>
-        closing; // the system asks to close it; the window only hides
+    // The desktop or the page asks to close it: it has just been hidden.
+    std::function<void(std::string_view window)> closing;
     std::function<void(std::string_view window)> focused;
-    std::function<void(std::string_view window, Point)>
-        moved;                                      // physical place of its corner; not our own moves
-    std::function<void(std::stop_token limit)> end; // on a worker; ends everything that is ours
+    // The user moved it: the physical place of its corner.
+    std::function<void(std::string_view window, Point place)> moved;
+    // On a thread of its own: ends everything that is ours, before the limit stops.
+    std::function<void(std::stop_token limit)> end;
+    std::function<void()> start_again; // last of all, when a page asked for it
 };
 
 // The toolkit's side of the program: windows, pages, tray, dialogs. Built and run in the main thread, which
@@ -54,9 +58,10 @@ public:
     struct Options {
         std::string version;
         std::vector<WindowSpec> windows;
-        std::function<std::optional<std::string_view>(std::string_view path)> asset; // "/index.html"
-        std::filesystem::path data_folder;                                           // of the web engine
-        std::string_view icon_png{}; // of the windows, where the desktop lists them
+        // A file of the pages: "/index.html".
+        std::function<std::optional<std::string_view>(std::string_view path)> asset;
+        std::filesystem::path data_folder; // of the web engine
+        std::string_view icon_png{};       // of the windows, where the desktop lists them
     };
     static std::unique_ptr<Shell> create(int& argument_count, char** arguments, Options options);
 
@@ -64,7 +69,11 @@ public:
     virtual void quit(int exit_code) = 0;
     virtual void on_window_thread(std::function<void()> work) = 0;
 
-    // False, with the tray left out, when the desktop has no place for one.
+    // For when the user has no browser. There is one such window; closing it is the program's part too.
+    virtual void show_web_page(const std::string& url) = 0;
+    virtual void close_web_page() = 0;
+
+    // False when the desktop has no place for one now. It appears when there is one.
     virtual bool show_tray(std::string_view icon_png, std::string_view tooltip, std::vector<TrayItem> items,
                            std::function<void(std::string_view id)> chosen,
                            std::function<void()> clicked) = 0;

@@ -44,10 +44,11 @@ Window::Window(const WindowSpec& spec, WindowHints& hints, Told told)
     setWindowFlags(Qt::Window | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint);
     setAttribute(Qt::WA_TranslucentBackground, spec.transparent);
     setWindowTitle(to_qt(spec.title));
-    give_size(spec.width, spec.height);
+    const QRect space = screen()->availableGeometry();
+    give_size(std::min(spec.width, double(space.width())), std::min(spec.height, double(space.height())));
     if (spec.centred) {
         QRect centred = rect();
-        centred.moveCenter(screen()->availableGeometry().center());
+        centred.moveCenter(space.center());
         move(centred.topLeft());
     }
     publish();
