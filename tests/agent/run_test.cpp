@@ -1,33 +1,284 @@
+#include "agent/run/agent_run.h"
 #include "agent/tools/files.h"
 #include "support/agent_at_work.h"
+#include "support/eventually.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+
+#include <thread>
 
 namespace zizo {
 namespace {
 
+using testing::AllOf;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::IsEmpty;
 using testing::Not;
+using testing::SizeIs;
+using testing::StartsWith;
 
 class AnAgentsRun : public testing::Test {
 protected:
-    AnAgentsRun() { add_file_tools(agent.tools); }
+    AnAgentsRun() {
+        add_file_tools(agent.tools);
+        agent.tools.add("run_command", [](const ToolCallContext&, const ToolArguments& arguments) {
+            const bool ok = arguments.text("command") != "false";
+            ToolOutcome outcome = tool_ok(ok ? "fine" : "it broke");
+            outcome.data = {{"ok", ok}, {"stdout", ""}, {"stderr", outcome.text}};
+            return outcome;
+        });
+    }
 
     std::string file(std::string_view name) const { return (agent.home / name).string(); }
+    // What our side told the model last, beside the results of tools.
+    std::string last_note() const {
+        return model.requests().back()["contents"].back()["parts"].back().value("text", "");
+    }
+    bool has_checkpoint() const { return agent.checkpoints.read_run_ledger("main:1").has_value(); }
 
     HurriedClock clock;
     AgentAtWork agent{clock};
     ScriptedModel& model = agent.model;
 };
 
-TEST_F(AnAgentsRun, Answers) {
-    model.says("It is sunny.");
-    const RunEnd end = agent.run("How is the weather?");
+TEST_F(AnAgentsRun, FinishesAJobAndChecksItFirst) {
+    const std::string note = file("note.txt");
+    model.gives({Json{{"text", "I write the note first."}},
+                 ScriptedModel::call("update_plan", {{"plan", {"Write the note", "Check it"}},
+                                                     {"done_when", "the check passes"}}),
+                 ScriptedModel::call("write_file", {{"file_path", note}, {"text", "milk"}})});
+    model.calls("run_command", {{"command", "false"}});
+    model.says("Done, the note is saved.");
+    model.gives({ScriptedModel::call("run_command", {{"command", "true"}}),
+                 ScriptedModel::call("update_plan", {{"completed", "2"}})});
+    model.says("Done, the note is saved.");
+
+    const RunEnd end = agent.run("Write a note");
     EXPECT_EQ(end.kind, RunEnd::Kind::done);
-    EXPECT_EQ(end.text, "It is sunny.");
+    EXPECT_EQ(end.text, "Done, the note is saved.");
+    EXPECT_EQ(read_file(note).value_or(""), "milk");
+    EXPECT_FALSE(has_checkpoint());
+
+    const auto requests = model.requests();
+    ASSERT_EQ(requests.size(), 5u);
+    const Json& after_first = requests[1]["contents"].back()["parts"];
+    EXPECT_EQ(after_first[0]["functionResponse"]["response"].count("run_status"), 0u);
+    const Json& status = after_first[1]["functionResponse"]["response"]["run_status"];
+    EXPECT_EQ(status["step"], "1 of 40 (extends while you make progress)");
+    EXPECT_EQ(status["plan"], Json({"→ 1. Write the note", "· 2. Check it"}));
+    const std::string check = requests[3]["contents"].back()["parts"].back()["text"];
+    EXPECT_THAT(check,
+                AllOf(HasSubstr("Definition of done: the check passes"),
+                      HasSubstr("Your most recent tool call FAILED"), HasSubstr("2 unfinished step(s)")));
+    EXPECT_EQ(requests[0]["thinkingBudget"], 1024);
+    EXPECT_FALSE(requests[1].contains("thinkingBudget"));
+    EXPECT_EQ(requests[0]["promptContext"]["clientVersion"], "0.2.26");
+
+    EXPECT_THAT(agent.feed(),
+                ElementsAre("plan Understanding your request…", "thinking I write the note first.",
+                            "plan Plan: → Write the note · Check it", "tool Writing " + note,
+                            StartsWith("tool-result "), "tool $ false", "tool-result it broke",
+                            StartsWith("phase-summary Edited 1 file, ran 1 command"),
+                            "thinking Checking the result before finishing…", "tool $ true",
+                            "tool-result fine", "plan Plan: ✓ Write the note ✓ Check it",
+                            "phase-summary Ran 1 command", "done Done"));
+}
+
+TEST_F(AnAgentsRun, OutlivesABusyServiceAndTooLargeARequest) {
+    for (int i = 0; i < 6; ++i)
+        model.calls("run_command", {{"command", fmt::format("echo {}", i)}});
+    model.fails(503, "", {{"Retry-After", "7"}})
+        .fails(413)
+        .fails(500)
+        .answers(ScriptedBackend::reply("<html>"));
+    model.says("All is well.");
+    const auto start = clock.steady_now();
+    EXPECT_EQ(agent.run("Look around").text, "All is well.");
+    EXPECT_EQ(clock.steady_now() - start, 7s + 6s + 12s);
+    EXPECT_THAT(agent.feed(),
+                AllOf(Contains(HasSubstr("The model is busy")), Contains(HasSubstr("in 7s… (1/4)")),
+                      Contains(HasSubstr("The conversation got too large")),
+                      Contains(HasSubstr("Connection problem"))));
+    const auto requests = model.requests();
+    EXPECT_THAT(write_json(requests.back()["contents"][0]), HasSubstr("[EARLIER WORK - compacted"));
+    EXPECT_LT(requests.back()["contents"].size(), requests[6]["contents"].size());
+}
+
+TEST_F(AnAgentsRun, SaysTrulyThatItCannotGoOn) {
+    struct Case {
+        int status;
+        std::string_view body;
+        std::size_t requests;
+        std::string_view sentence;
+    };
+    const Case cases[] = {
+        {500, "", 5, "Agent step failed (500)"},
+        {400, R"({"error":"bad picture"})", 1, "Agent step failed (400): bad picture"},
+        {429, R"({"error":"You exceeded your current quota"})", 1, "exceeded your current quota"},
+        {401, "", 1, "Session expired"},
+    };
+    for (const Case& expected : cases) {
+        const std::size_t before = model.requests().size();
+        agent.backend.sign_in();
+        for (std::size_t i = 0; i < expected.requests; ++i)
+            model.fails(expected.status, std::string(expected.body));
+        const RunEnd end = agent.run("Look around");
+        EXPECT_EQ(end.kind, RunEnd::Kind::failed);
+        EXPECT_THAT(end.text, HasSubstr(expected.sentence));
+        EXPECT_EQ(model.requests().size() - before, expected.requests);
+    }
+
+    agent.backend.sign_in();
+    model.calls("run_command", {{"command", "true"}}).fails(400);
+    const RunEnd end = agent.run("Look around");
+    EXPECT_EQ(end.kind, RunEnd::Kind::incomplete);
+    EXPECT_THAT(end.text, AllOf(HasSubstr("I stopped before finishing"), HasSubstr("1. $ true"),
+                                HasSubstr("Say \"continue\"")));
+    EXPECT_TRUE(has_checkpoint());
+}
+
+TEST_F(AnAgentsRun, CopesWithWhatAModelShouldNotSay) {
+    model.answers(ScriptedBackend::reply("[]")).answers(ScriptedBackend::reply(R"({"parts":{"text":1}})"));
+    model.gives({Json{{"text", "  "}}, Json("text"), Json{{"functionCall", "read_file"}}});
+    model.gives({Json{{"functionCall", Json::object()}}, Json{{"functionCall", {{"name", 5}, {"args", "x"}}}},
+                 ScriptedModel::call("fly_away", {{"height", 3}}),
+                 ScriptedModel::call("read_file", {{"file", file("gone")}, {"limit", "all"}}),
+                 ScriptedModel::call("update_plan", {{"plan", "think"}, {"completed", -2}})});
+    model.says("There is nothing to read.").says("There is nothing to read."); // asked whether that is all
+    EXPECT_EQ(agent.run("Read it").text, "There is nothing to read.");
+    const auto results = model.results_in(4);
+    ASSERT_EQ(results.size(), 5u);
+    EXPECT_EQ(results[2]["error"], "Unknown tool: fly_away");
+    EXPECT_EQ(results[2]["hint"], "Use only the tools you were given.");
+    EXPECT_THAT(results[3]["hint"].get<std::string>(), StartsWith("That path doesn't exist."));
+    EXPECT_EQ(results[4]["ok"], true);
+
+    for (int i = 0; i < 4; ++i)
+        model.gives({});
+    EXPECT_THAT(agent.run("Say something").text, StartsWith("The model kept returning empty responses."));
+}
+
+TEST_F(AnAgentsRun, GoesOnWhereItWasInterrupted) {
+    model.gives({ScriptedModel::call("update_plan", {{"plan", {"Build", "Test"}}, {"completed", 1}}),
+                 ScriptedModel::call("run_command", {{"command", "make"}})});
+    std::optional<RunCheckpoint> in_the_middle;
+    agent.tools.add("run_command", [&](const ToolCallContext&, const ToolArguments&) {
+        in_the_middle = agent.checkpoints.read_run_ledger("main:1");
+        return tool_ok("built");
+    });
+    model.says("Built.");
+    agent.run("Build the shop");
+
+    // What a program leaves behind that ended during the command.
+    ASSERT_TRUE(in_the_middle);
+    RunLedger ledger = in_the_middle->ledger.resumed();
+    agent.checkpoints.write_run_ledger("main:1", in_the_middle->task, "running", ledger);
+
+    agent.backend.sign_in();
+    model.fails(400);
+    EXPECT_EQ(agent.run("continue").kind, RunEnd::Kind::failed);
+    EXPECT_TRUE(has_checkpoint()) << "a failed attempt to go on lost the job";
+
+    model.says("The shop is built.");
+    EXPECT_EQ(agent.run("Continue, and also test it!").kind, RunEnd::Kind::done);
+    EXPECT_THAT(agent.feed(), Contains("thinking Resuming the earlier run from its checkpoint"));
+    const std::string task = model.requests().back()["contents"][0]["parts"][0]["text"];
+    EXPECT_THAT(task, AllOf(HasSubstr("[TASK]\nBuild the shop\n\n[Added when resuming] and also test it"),
+                            HasSubstr("interrupted after 1 steps"), HasSubstr("✓ 1. Build"),
+                            HasSubstr("1. $ make (was under way")));
+    EXPECT_FALSE(has_checkpoint());
+}
+
+TEST_F(AnAgentsRun, HearsTheUserWhileItWorks) {
+    model.does([&] {
+        agent.runs.agent_steer("main:1", "in blue");
+        return ScriptedBackend::reply(
+            write_json({{"parts", {ScriptedModel::call("run_command", {{"command", "a"}})}}}));
+    });
+    model.does([&] {
+        agent.runs.agent_steer("main:1", "and larger");
+        return ScriptedBackend::reply(R"({"parts":[{"text":"Painted it."}]})");
+    });
+    model.says("It is large and blue.");
+    EXPECT_EQ(agent.run("Look at the fence").text, "It is large and blue.");
+    EXPECT_THAT(write_json(model.requests()[1]["contents"]),
+                HasSubstr("takes priority over earlier instructions.]\\nin blue"));
+    EXPECT_THAT(last_note(), AllOf(HasSubstr("Painted it."), HasSubstr("[UPDATE]\nand larger")));
+    EXPECT_THAT(agent.feed(), Contains("thinking You said: and larger"));
+}
+
+TEST_F(AnAgentsRun, StopsWhenItGoesInCircles) {
+    agent.tools.add("run_command",
+                    [](const ToolCallContext&, const ToolArguments&) { return tool_error("no"); });
+    for (int i = 0; i < 6; ++i)
+        model.calls("run_command", {{"command", "knock"}});
+    model.says("Nobody opened.");
+    const RunEnd end = agent.run("Knock at the door");
+    EXPECT_EQ(end.kind, RunEnd::Kind::incomplete);
+    EXPECT_THAT(end.text, StartsWith("Nobody opened.\n\n_(Say"));
+    EXPECT_THAT(last_note(), HasSubstr("it kept repeating the same action without anything changing"));
+    EXPECT_THAT(model.requests().back()["tools"], IsEmpty());
+    const auto requests = model.requests();
+    EXPECT_THAT(write_json(requests[2]), HasSubstr("exactly these arguments 2 times"));
+    EXPECT_THAT(write_json(requests[3]), HasSubstr("the same arguments 3 times without anything changing"));
+    EXPECT_THAT(write_json(requests[4]), HasSubstr("Several tool calls in a row failed"));
+    EXPECT_EQ(agent.checkpoints.read_run_ledger("main:1")->status, "incomplete");
+}
+
+// ---- Stopping
+
+class AStoppedRun : public testing::Test {
+protected:
+    ~AStoppedRun() override { let_go = true; }
+
+    // Runs until the model or a tool does not come back, and is stopped there.
+    RunEnd stop_in_the_middle() {
+        RunEnd end{};
+        std::jthread running([&] { end = agent.run("Work"); });
+        EXPECT_TRUE(eventually([&] { return hangs.load(); }));
+        agent.runs.cancel_run("main:1");
+        running.join();
+        return end;
+    }
+    void hang() {
+        hangs = true;
+        eventually([&] { return let_go.load(); });
+    }
+
+    std::atomic<bool> hangs = false, let_go = false;
+    AgentAtWork agent{system_clock()};
+};
+
+TEST_F(AStoppedRun, DoesNotWaitForTheModel) {
+    agent.model.does([&] {
+        hang();
+        return ScriptedBackend::reply("{}");
+    });
+    const RunEnd end = stop_in_the_middle();
+    EXPECT_EQ(end.kind, RunEnd::Kind::cancelled);
+    EXPECT_FALSE(let_go);
+    EXPECT_EQ(agent.checkpoints.read_run_ledger("main:1")->status, "cancelled");
+    EXPECT_THAT(agent.feed(), Contains("done Stopped"));
+}
+
+TEST_F(AStoppedRun, RunsNoFurtherCall) {
+    agent.tools.add("run_command", [&](const ToolCallContext& context, const ToolArguments&) {
+        hangs = true;
+        system_clock().sleep(20s, context.stop);
+        return tool_error("Stopped.");
+    });
+    bool read = false;
+    agent.tools.add("read_file", [&](const ToolCallContext&, const ToolArguments&) {
+        read = true;
+        return tool_ok("");
+    });
+    agent.model.gives({ScriptedModel::call("run_command", {}), ScriptedModel::call("read_file", {})});
+    EXPECT_THAT(stop_in_the_middle().text, HasSubstr("later steps were not run"));
+    EXPECT_FALSE(read);
 }
 
 } // namespace

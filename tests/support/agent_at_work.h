@@ -72,10 +72,11 @@ public:
         const std::lock_guard held(lock_);
         return requests_;
     }
-    // What the tools gave back, of the last request.
-    std::vector<Json> last_results() const {
+    // What the tools had given back last when that request was sent.
+    std::vector<Json> results_in(std::size_t request) const {
         std::vector<Json> results;
-        for (const Json& part : requests().back().at("contents").back().at("parts"))
+        const Json contents = requests().at(request).at("contents");
+        for (const Json& part : contents.back().at("parts"))
             if (part.contains("functionResponse")) results.push_back(part["functionResponse"]["response"]);
         return results;
     }
