@@ -58,7 +58,11 @@ struct Services {
     GoogleSignIn google_sign_in{session,
                                 {.sign_in_page = ZIZO_SIGN_IN_URL,
                                  .client_id = ZIZO_SIGN_IN_CLIENT,
-                                 .open_in_browser = open_externally}};
+                                 .open_in_browser = [this](const std::string& page) -> Result<> {
+                                     if (!open_externally(page)) shell.show_web_page(page);
+                                     return {};
+                                 },
+                                 .signed_in = [this] { shell.close_web_page(); }}};
     UsageEvents usage_events{backend, preferences, workers, ZIZO_VERSION, app_data_dir()};
 
     ScreenCapture capture{*screen, *windows};

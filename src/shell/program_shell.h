@@ -6,6 +6,7 @@
 #include "shell/shell.h"
 #include "shell/shell_commands.h"
 #include "shell/tray.h"
+#include "shell/web_window.h"
 #include "shell/window.h"
 #include "shell/window_queue.h"
 
@@ -25,6 +26,8 @@ public:
     int run(ShellHooks hooks) override;
     void quit(int exit_code) override;
     void on_window_thread(std::function<void()> work) override;
+    void show_web_page(const std::string& url) override;
+    void close_web_page() override;
 
     bool show_tray(std::string_view icon_png, std::string_view tooltip, std::vector<TrayItem> items,
                    std::function<void(std::string_view id)> chosen, std::function<void()> clicked) override;
@@ -81,6 +84,7 @@ private:
     std::unique_ptr<QWebEngineProfile> profile_;
     std::map<std::string, Open, std::less<>> open_;
     std::unique_ptr<Tray> tray_;
+    std::unique_ptr<WebWindow> web_window_;
 
     mutable std::mutex states_lock_;
     std::map<std::string, OwnWindow, std::less<>> states_;

@@ -53,7 +53,8 @@ public:
     }
     ServedRequest last_request() const { return requests().back(); }
 
-    std::string url() const { return "http://127.0.0.1:" + std::to_string(server_.port()); }
+    std::uint16_t port() const { return server_.port(); }
+    std::string url() const { return "http://127.0.0.1:" + std::to_string(port()); }
     std::filesystem::path folder() const { return folder_.path(); }
 
 private:

@@ -9,10 +9,11 @@ import { Notices } from "../../ui/notices";
 import { followTheme } from "../../ui/theme";
 import { ResizeEdges, useMaximized, WindowKeys } from "../../ui/window";
 import { accept, startSession } from "./account/session";
+import { openSaved } from "./chat/saved";
 import { SearchChats } from "./chat/search";
 import { LeaveTabDialog, leaveTab } from "./run/leave-tab";
 import { LooseQuestions } from "./run/questions";
-import { newChat, openConversation, openView } from "./open";
+import { newChat, openView } from "./open";
 import { stepTab, type Tab, useTabs } from "./tabs";
 import { TabBar } from "./tab-bar";
 import { chat, type View, views } from "./views";
@@ -91,7 +92,7 @@ export function Frame() {
     }, [shown]);
     useEffect(() => void startSession(), []);
     useEvent("auth-changed", accept);
-    useEvent("open-conversation", (id) => openConversation(id, "Chat"));
+    useEvent("open-conversation", openSaved);
 
     return (
         <div className="window" data-side={useNarrow() ? "rail" : "full"}>

@@ -58,7 +58,11 @@ async function signInBy(ask: () => Promise<AuthState>) {
     }
 }
 
-export const signIn = () => signInBy(() => invoke("start_google_signin"));
+export const signIn = () =>
+    signInBy(async () => {
+        await invoke("test_backend"); // before a browser opens for nothing
+        return invoke("start_google_signin");
+    });
 export const signInWithToken = (accessToken: string) =>
     signInBy(() => invoke("sign_in_with_token", { accessToken }));
 

@@ -8,8 +8,8 @@ export function SignIn() {
     const waits = now.state === "in the browser";
     return (
         <section className="sign-in" aria-label="Sign in">
-            <h2>{waits ? "Go on in your browser" : "Sign in to begin"}</h2>
-            <p>{waits ? "Zizo waits for you here." : "Your browser opens a page for it."}</p>
+            <h2>{waits ? "Finish on the sign-in page" : "Sign in to begin"}</h2>
+            <p>{waits ? "Zizo waits for you here." : "A page opens for it."}</p>
             {now.state === "failed" && (
                 <p className="state" role="alert">
                     <Lamp state="failed" label="" />

@@ -1,6 +1,6 @@
 import "./chat.css";
 
-import { useEffect, useLayoutEffect, useRef } from "react";
+import { type KeyboardEvent, useEffect, useLayoutEffect, useRef } from "react";
 
 import { Button } from "../../../ui/button";
 import { Lamp } from "../../../ui/marks";
@@ -65,9 +65,19 @@ export function ChatPage({ tab }: { tab: Tab }) {
         newest.scrollIntoView({ block: fits ? "end" : "start" });
     }, [last, shown]);
 
+    // The keyboard stays in the field, and reads on from there.
+    const onKeyDown = (event: KeyboardEvent) => {
+        const by = { PageUp: -1, PageDown: 1 }[event.key];
+        if (!by || event.ctrlKey) return;
+        event.preventDefault();
+        const scroll = list.current!.parentElement!;
+        scroll.scrollBy({ top: by * 0.9 * scroll.clientHeight });
+    };
+
     return (
         <div
             className="talk"
+            onKeyDown={onKeyDown}
             onDragOver={(event) => event.preventDefault()}
             onDrop={(event) => {
                 event.preventDefault();

@@ -3,6 +3,7 @@ import type { HistoryConversation } from "../../../native/records";
 import { invoke } from "../../../native/shell";
 import { tellFailure } from "../../../ui/notices";
 import { Store } from "../../../ui/store";
+import { openConversation } from "../open";
 import { changeTab, closeTabs, openTabs } from "../tabs";
 
 // The user's conversations, as the backend keeps them for all his devices. The newest first.
@@ -76,6 +77,13 @@ export function followConversations(): () => void {
         clearTimeout(asking);
         removeEventListener("focus", refresh);
     };
+}
+
+// Another window asks for it, by its id alone.
+export function openSaved(id: string) {
+    const title = saved.get().find((conversation) => conversation.id === id)?.title;
+    openConversation(id, title ? conversationTitle(title) : "Chat");
+    void refreshConversations();
 }
 
 export function forgetConversations() {

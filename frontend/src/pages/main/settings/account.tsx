@@ -15,11 +15,11 @@ function useSignedOut(): readonly SettingRow[] {
     return [
         {
             name: "You are not signed in",
-            why: now.state === "failed" ? now.why : "Your browser opens a page for it.",
+            why: now.state === "failed" ? now.why : "A page opens for it.",
             control: (
                 <>
                     {now.state === "failed" && <Lamp state="failed" />}
-                    {waits && <Badge mark={<Lamp state="works" label="" />}>Go on in your browser</Badge>}
+                    {waits && <Badge mark={<Lamp state="works" label="" />}>Finish on the sign-in page</Badge>}
                     <Button kind="line" disabled={waits} onClick={() => void signIn()}>
                         Sign in
                     </Button>
