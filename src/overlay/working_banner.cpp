@@ -50,6 +50,7 @@ void WorkingBanner::shield_show(std::string_view run_id) {
     follow_runs();
     if (normalize_working_banner(preferences_.load_window_prefs().working_banner) == "never") return;
     place_banner();
+    desktop_.windows.set_accepts_focus(banner, false); // the program that the run types into has it
     desktop_.windows.show(banner, OwnWindows::Activate::no);
     events_.emit_to(banner, "shield-show",
                     ShieldShow{std::string(run_id), std::string(first_characters(run.task, 80))});

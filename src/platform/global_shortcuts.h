@@ -19,8 +19,9 @@ public:
     using Handle = std::shared_ptr<void>; // the combination is given back when the last one goes
     virtual ~GlobalShortcuts() = default;
     // `pressed` comes once a press, however long the key is held, on a thread of the shortcuts' own.
-    // `passes_on` tells of each press whether it is none of our business: the program that has the focus then
-    // gets it. All keys wait for the answer.
+    // With `passes_on` no press is missed, not even while a menu of another program is open. It tells of each
+    // whether it is none of our business, and then the program that has the focus gets it. All keys wait for
+    // the answer.
     virtual Result<Handle> grab(const KeyCombination& combination, std::function<void()> pressed,
                                 std::function<bool()> passes_on = {}) = 0;
 };

@@ -101,6 +101,13 @@ public:
         xcb_map_window(x_, window);
         xcb_set_input_focus(x_, XCB_INPUT_FOCUS_PARENT, window, XCB_CURRENT_TIME);
         Reply<xcb_get_input_focus_reply_t>(xcb_get_input_focus_reply(x_, xcb_get_input_focus(x_), nullptr));
+        window_ = window;
+    }
+    void open_menu() {
+        const auto asked =
+            xcb_grab_keyboard(x_, true, window_, XCB_CURRENT_TIME, XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC);
+        const Reply<xcb_grab_keyboard_reply_t> got(xcb_grab_keyboard_reply(x_, asked, nullptr));
+        ASSERT_TRUE(got && got->status == XCB_GRAB_STATUS_SUCCESS);
     }
     int count() {
         while (const Reply<xcb_generic_event_t> event{xcb_poll_for_event(x_)})
@@ -110,6 +117,7 @@ public:
 
 private:
     XConnection x_;
+    xcb_window_t window_;
     int count_ = 0;
 };
 
@@ -132,10 +140,21 @@ TEST_F(AGlobalShortcut, LeavesTheKeysThatWePressOurselvesToTheOtherPrograms) {
     keys.press({XKB_KEY_a});
     EXPECT_TRUE(eventually([&] { return window.count() == 3; })) << window.count();
 
+    keys.press({XKB_KEY_Control_L, XKB_KEY_Escape});
+    EXPECT_TRUE(eventually([&] { return window.count() == 5; })) << window.count();
+    EXPECT_EQ(presses, 1);
+
+    window.open_menu();
+    ASSERT_TRUE(ours->press(std::span(&escape, 1)));
+    EXPECT_TRUE(eventually([&] { return window.count() == 6; })) << window.count();
+    EXPECT_EQ(presses, 1);
+    keys.press({XKB_KEY_Escape}); // closes the menu as well
+    EXPECT_TRUE(eventually([&] { return presses == 2 && window.count() == 7; })) << window.count();
+
     held->reset();
     keys.press({XKB_KEY_Escape});
-    EXPECT_TRUE(eventually([&] { return window.count() == 4; })) << window.count();
-    EXPECT_EQ(presses, 1);
+    EXPECT_TRUE(eventually([&] { return window.count() == 8; })) << window.count();
+    EXPECT_EQ(presses, 2);
 }
 
 TEST(GlobalShortcutsWithoutADesktop, SaySo) {

@@ -9,8 +9,8 @@
 #define explicit explicit_ // a field of this header has the name of a keyword
 #include <xcb/xkb.h>
 #undef explicit
-
 #include <sys/socket.h>
+#include <xcb/xinput.h>
 
 #include <algorithm>
 #include <array>
@@ -44,8 +44,8 @@ xcb_keysym_t keysym_of(std::string_view key) {
 // The keyboard as it is laid out now.
 class Keyboard {
 public:
-    explicit Keyboard(xcb_connection_t* connection)
-        : connection_(connection), symbols_(xcb_key_symbols_alloc(connection)) {
+    explicit Keyboard(xcb_connection_t* connection) : symbols_(xcb_key_symbols_alloc(connection)) {
+        read_modifiers(connection);
         if (const auto found = modifier_with({XKB_KEY_Alt_L, XKB_KEY_Alt_R})) alt_ = found;
         if (const auto found = modifier_with({XKB_KEY_Super_L, XKB_KEY_Super_R})) super_ = found;
         if (const auto found = modifier_with({XKB_KEY_Num_Lock})) num_lock_ = found;
@@ -69,6 +69,8 @@ public:
                (combination.super ? super_ : 0);
     }
 
+    std::uint16_t modifier_of(xcb_keycode_t code) const { return modifiers_[code]; } // 0 for an ordinary key
+
     // Caps Lock and Num Lock are modifiers like any other to the server, but not to the user.
     std::array<std::uint16_t, 4> locks() const {
         return {0, XCB_MOD_MASK_LOCK, num_lock_, static_cast<std::uint16_t>(XCB_MOD_MASK_LOCK | num_lock_)};
@@ -78,24 +80,29 @@ public:
     }
 
 private:
-    std::uint16_t modifier_with(std::initializer_list<xcb_keysym_t> symbols) const {
+    void read_modifiers(xcb_connection_t* connection) {
         const Reply<xcb_get_modifier_mapping_reply_t> mapping(
-            xcb_get_modifier_mapping_reply(connection_, xcb_get_modifier_mapping(connection_), nullptr));
-        if (!mapping) return 0;
+            xcb_get_modifier_mapping_reply(connection, xcb_get_modifier_mapping(connection), nullptr));
+        if (!mapping) return;
         const xcb_keycode_t* codes = xcb_get_modifier_mapping_keycodes(mapping.get());
         for (int i = 0; i < 8 * mapping->keycodes_per_modifier; ++i) {
-            const xcb_keysym_t symbol =
-                codes[i] ? xcb_key_symbols_get_keysym(symbols_.get(), codes[i], 0) : 0;
-            if (std::ranges::find(symbols, symbol) != symbols.end())
-                return 1 << (i / mapping->keycodes_per_modifier);
+            if (codes[i]) modifiers_[codes[i]] = 1 << (i / mapping->keycodes_per_modifier);
+        }
+    }
+
+    std::uint16_t modifier_with(std::initializer_list<xcb_keysym_t> symbols) const {
+        for (std::size_t code = 0; code < modifiers_.size(); ++code) {
+            if (!modifiers_[code]) continue;
+            const xcb_keysym_t symbol = xcb_key_symbols_get_keysym(symbols_.get(), xcb_keycode_t(code), 0);
+            if (std::ranges::find(symbols, symbol) != symbols.end()) return modifiers_[code];
         }
         return 0;
     }
 
-    xcb_connection_t* connection_;
     std::unique_ptr<xcb_key_symbols_t,
                     decltype([](xcb_key_symbols_t* symbols) { xcb_key_symbols_free(symbols); })>
         symbols_;
+    std::array<std::uint16_t, 256> modifiers_{}; // by the code of their key
     std::uint16_t alt_ = XCB_MOD_MASK_1, super_ = XCB_MOD_MASK_4, num_lock_ = XCB_MOD_MASK_2;
 };
 
@@ -105,6 +112,7 @@ struct Grab {
     std::function<bool()> passes_on; // may be empty
     xcb_keycode_t code = 0;
     std::uint16_t modifiers = 0;
+    bool passed_on = false; // the last press
 };
 
 class Desktop {
@@ -126,8 +134,11 @@ public:
     Result<Grab*> add(Grab grab) {
         const std::lock_guard held(lock_);
         if (!keyboard_ || !connection_.works()) return fail("The desktop cannot be reached.");
+        if (grab.passes_on && !tells_all_presses_) return fail("This desktop does not tell of every key.");
         TRY(take(grab));
-        return &grabs_.emplace_back(std::move(grab));
+        grabs_.push_back(std::move(grab));
+        watch_all_presses();
+        return &grabs_.back();
     }
 
     void remove(const Grab* grab) {
@@ -136,10 +147,16 @@ public:
         const std::lock_guard held(lock_);
         give_back(*grab);
         std::erase_if(grabs_, [&](const Grab& each) { return &each == grab; });
+        watch_all_presses();
     }
 
 private:
     void set_up_keyboard() {
+        tells_all_presses_ = connection_.has(xcb_input_id);
+        if (tells_all_presses_) {
+            const auto version = xcb_input_xi_query_version(connection_, 2, 2);
+            xcb_discard_reply(connection_, version.sequence);
+        }
         const auto* extension = xcb_get_extension_data(connection_, &xcb_xkb_id);
         if (!extension || !extension->present) return; // then the server tells changes as XCB_MAPPING_NOTIFY
         keyboard_event_ = extension->first_event;
@@ -188,6 +205,23 @@ private:
         Reply<xcb_generic_error_t>(xcb_request_check(connection_, last));
     }
 
+    // An open menu, for one, takes the whole keyboard, and our keys with it. Presses are still told to
+    // whoever watches them all, which we do only for a key that must never be missed.
+    void watch_all_presses() {
+        if (!tells_all_presses_) return;
+        watched_modifiers_ = 0; // one may have been let go while nobody watched
+        const bool wanted =
+            std::ranges::any_of(grabs_, [](const Grab& grab) { return bool(grab.passes_on); });
+        const struct {
+            xcb_input_event_mask_t head{XCB_INPUT_DEVICE_ALL_MASTER, 1};
+            std::uint32_t events;
+        } mask{.events = wanted
+                             ? XCB_INPUT_XI_EVENT_MASK_RAW_KEY_PRESS | XCB_INPUT_XI_EVENT_MASK_RAW_KEY_RELEASE
+                             : 0u};
+        xcb_input_xi_select_events(connection_, connection_.root(), 1, &mask.head);
+        xcb_flush(connection_);
+    }
+
     void take_events() {
         while (const Reply<xcb_generic_event_t> event{xcb_wait_for_event(connection_)}) {
             const auto type = event->response_type & 0x7f;
@@ -195,6 +229,8 @@ private:
                 key_pressed(reinterpret_cast<const xcb_key_press_event_t&>(*event));
             } else if (type == XCB_KEY_RELEASE) {
                 held_keys_.erase(reinterpret_cast<const xcb_key_release_event_t&>(*event).detail);
+            } else if (type == XCB_GE_GENERIC) {
+                watched_key(reinterpret_cast<const xcb_input_raw_key_press_event_t&>(*event));
             } else if (type == XCB_MAPPING_NOTIFY || type == keyboard_event_) {
                 keyboard_changed();
             }
@@ -204,24 +240,51 @@ private:
 
     void key_pressed(const xcb_key_press_event_t& event) {
         const std::lock_guard calling(calls_);
-        const auto [pressed, passes_on] = answers_to(event);
-        const bool goes_on = passes_on && passes_on();
-        // The keyboard may be waiting for this, also when the grab has just gone.
-        xcb_allow_events(connection_, goes_on ? XCB_ALLOW_REPLAY_KEYBOARD : XCB_ALLOW_ASYNC_KEYBOARD,
-                         event.time);
-        xcb_flush(connection_);
-        if (goes_on || !held_keys_.insert(event.detail).second) return;
-        if (pressed) pressed();
+        const Grab* grab = find(event.detail, event.state);
+        let_keyboard_go(grab && grab->passed_on, event.time);
+        if (grab && !grab->passes_on) answer(*grab);
     }
 
-    std::pair<std::function<void()>, std::function<bool()>> answers_to(const xcb_key_press_event_t& event) {
+    // Comes before key_pressed(), or alone, and does not say which modifiers are held.
+    void watched_key(const xcb_input_raw_key_press_event_t& event) {
+        const auto code = static_cast<xcb_keycode_t>(event.detail);
+        const std::uint16_t modifier = keyboard_->modifier_of(code);
+        if (event.event_type == XCB_INPUT_RAW_KEY_RELEASE) {
+            held_keys_.erase(code);
+            watched_modifiers_ &= ~modifier;
+        } else if (event.event_type == XCB_INPUT_RAW_KEY_PRESS) {
+            watched_modifiers_ |= modifier;
+            watched_press(code, event.time);
+        }
+    }
+
+    void watched_press(xcb_keycode_t code, xcb_timestamp_t time) {
+        const std::lock_guard calling(calls_);
+        Grab* grab = find(code, watched_modifiers_);
+        if (!grab || !grab->passes_on) return;
+        grab->passed_on = grab->passes_on();
+        let_keyboard_go(grab->passed_on, time);
+        if (!grab->passed_on) answer(*grab);
+    }
+
+    // It may be waiting for us, also when the grab has just gone.
+    void let_keyboard_go(bool pass_on, xcb_timestamp_t time) {
+        xcb_allow_events(connection_, pass_on ? XCB_ALLOW_REPLAY_KEYBOARD : XCB_ALLOW_ASYNC_KEYBOARD, time);
+        xcb_flush(connection_);
+    }
+
+    void answer(const Grab& grab) {
+        const auto pressed = grab.pressed; // it may give the grab back
+        if (held_keys_.insert(grab.code).second) pressed();
+    }
+
+    // With calls_ held it stays.
+    Grab* find(xcb_keycode_t code, std::uint16_t state) {
         const std::lock_guard held(lock_);
-        const std::uint16_t modifiers = keyboard_->without_locks(event.state);
-        const auto grab = std::ranges::find_if(grabs_, [&](const Grab& each) {
-            return each.code == event.detail && each.modifiers == modifiers;
-        });
-        if (grab == grabs_.end()) return {};
-        return {grab->pressed, grab->passes_on};
+        const std::uint16_t modifiers = keyboard_->without_locks(state);
+        const auto grab = std::ranges::find_if(
+            grabs_, [&](const Grab& each) { return each.code == code && each.modifiers == modifiers; });
+        return grab == grabs_.end() ? nullptr : &*grab;
     }
 
     // The same combinations, wherever their keys lie now. The server also tells changes that are none for us,
@@ -258,6 +321,8 @@ private:
     std::list<Grab> grabs_;
 
     int keyboard_event_ = XCB_MAPPING_NOTIFY;
+    bool tells_all_presses_ = false;
+    std::atomic<std::uint16_t> watched_modifiers_ = 0;
     std::set<xcb_keycode_t> held_keys_; // of the thread
     std::jthread thread_;
 };
