@@ -1,0 +1,105 @@
+// The agent's commands and background jobs against the same programs without an agent.
+
+#include "agent/tools/background_jobs.h"
+#include "agent/tools/run_command.h"
+#include "base/files.h"
+#include "support/tool_calls.h"
+
+#include <fmt/format.h>
+#include <sys/wait.h>
+
+#include <algorithm>
+#include <spawn.h>
+#include <unistd.h>
+#include <vector>
+
+namespace zizo {
+namespace {
+
+template<class Work>
+double milliseconds(Work work) {
+    const auto start = std::chrono::steady_clock::now();
+    work();
+    return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
+}
+
+struct Medians {
+    double ours, theirs;
+};
+
+// In turns, so that both see the same machine.
+template<class Ours, class Theirs>
+Medians compare(int rounds, Ours ours, Theirs theirs) {
+    std::vector<double> our_times, their_times;
+    for (int round = 0; round < rounds; ++round) {
+        our_times.push_back(milliseconds(ours));
+        their_times.push_back(milliseconds(theirs));
+    }
+    std::ranges::sort(our_times);
+    std::ranges::sort(their_times);
+    return {our_times[rounds / 2], their_times[rounds / 2]};
+}
+
+void run_bash_and_read_it(const char* line) {
+    int ends[2];
+    if (::pipe(ends) != 0) return;
+    posix_spawn_file_actions_t actions;
+    ::posix_spawn_file_actions_init(&actions);
+    ::posix_spawn_file_actions_adddup2(&actions, ends[1], STDOUT_FILENO);
+    ::posix_spawn_file_actions_addclosefrom_np(&actions, 3);
+    const char* arguments[] = {"bash", "-c", line, nullptr};
+    pid_t id = 0;
+    ::posix_spawnp(&id, "bash", &actions, nullptr, const_cast<char**>(arguments), environ);
+    ::posix_spawn_file_actions_destroy(&actions);
+    ::close(ends[1]);
+    static char buffer[64 * 1024];
+    while (::read(ends[0], buffer, sizeof buffer) > 0)
+        continue;
+    ::close(ends[0]);
+    ::waitpid(id, nullptr, 0);
+}
+
+double peak_memory_in_mb() {
+    const std::string status = read_file("/proc/self/status").value_or("");
+    return std::atof(status.c_str() + status.find("VmHWM:") + 6) / 1024;
+}
+
+void measure() {
+    const GuardSettings settings(std::nullopt);
+    BackgroundJobs jobs;
+    ToolCalls agent;
+    add_command_tool(agent.tools, settings);
+    add_job_tools(agent.tools, jobs, settings);
+    login_environment(); // the program reads it at its start
+
+    const auto command = compare(
+        200,
+        [&] {
+            agent.call("run_command", {{"command", "true"}});
+        },
+        [] { run_bash_and_read_it("true"); });
+    fmt::print("run_command, true | {:.1f} ms, {:+.1f} ms | +5 ms | bash -c true: {:.1f} ms\n", command.ours,
+               command.ours - command.theirs, command.theirs);
+
+    const char* line = "head -c 100000000 /dev/zero | tr '\\0' x";
+    const double before = peak_memory_in_mb();
+    const auto follow_a_job = [&] {
+        Json read = agent.call("job_start", {{"command", line}, {"wait_ms", 0}}).data;
+        while (read["running"] == true)
+            read =
+                agent
+                    .call("job_read", {{"job_id", read["job_id"]}, {"until", "the end"}, {"wait_ms", 60'000}})
+                    .data;
+    };
+    follow_a_job();
+    const double memory = peak_memory_in_mb() - before;
+    const auto job = compare(20, follow_a_job, [&] { run_bash_and_read_it(line); });
+    fmt::print("job_read, following 100 MB | {:.0f} ms, {:.2f} | 1.5 | reading the pipe: {:.0f} ms\n",
+               job.ours, job.ours / job.theirs, job.theirs);
+    fmt::print("  memory that one such job takes | {:.1f} MB | 10 MB |\n", memory);
+}
+
+} // namespace
+} // namespace zizo
+
+int main() { zizo::measure(); }
