@@ -39,6 +39,12 @@ Result<std::optional<std::string>> AgentWindow::ensure_focus_off_own_window(std:
         "focus_window it, verify focus from the attached screenshot, then type.");
 }
 
+Result<> AgentWindow::ensure_app_in_front(std::stop_token stop) {
+    if (ensure_focus_off_own_window(std::move(stop))) return {};
+    return fail(
+        "the foreground window is Zuze Vuvurar itself - focus_window the app you want to inspect first");
+}
+
 Result<> AgentWindow::refuse_point_on_own_panel(Point place) {
     if (!windows_.describe(windows_.at(place)).ours) return {};
     return fail("those coordinates land on Zuze Vuvurar's OWN floating panel, which is covering that part of "

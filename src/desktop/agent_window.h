@@ -23,6 +23,9 @@ public:
     // note says so. Fails with what the model has to do.
     Result<std::optional<std::string>> ensure_focus_off_own_window(std::stop_token stop = {});
 
+    // The same before the controls of the window in front are looked at.
+    Result<> ensure_app_in_front(std::stop_token stop = {});
+
     // Before the mouse acts. Fails, with what the model has to do, where one of our own windows covers the
     // place.
     Result<> refuse_point_on_own_panel(Point place);

@@ -62,11 +62,6 @@ constexpr Role role_words[] = {
     {ControlType::separator, "separator"},
 };
 
-std::string_view word_for(ControlType type) {
-    const auto* found = std::ranges::find(role_words, type, &Role::type);
-    return found == std::end(role_words) ? "control" : found->word;
-}
-
 // What the model may call them. "tab" means the tabs, not the bar that holds them.
 constexpr Role role_filters[] = {
     {ControlType::button, "button"},
@@ -199,6 +194,11 @@ bool offers(const AccessibleNode& node, ElementAction action) {
 
 } // namespace
 
+std::string_view word_for(ControlType type) {
+    const auto* found = std::ranges::find(role_words, type, &Role::type);
+    return found == std::end(role_words) ? "control" : found->word;
+}
+
 Result<std::vector<ElementRecord>> Elements::find_elements(const ElementQuery& query, std::stop_token stop) {
     const std::size_t limit = std::max<std::size_t>(query.limit, 1);
     auto candidates = TRY(collect(query, limit * 3, stop));
@@ -266,18 +266,14 @@ Result<std::string> Elements::set_value_by_keys(std::string_view text, Point pla
     if (!system_clock().sleep(120ms, stop)) return fail("Stopped.", FailureKind::stopped);
     TRY(keyboard_.press_key_combo("ctrl+a"));
     system_clock().sleep(40ms);
-    if (keyboard_.paste_text(text)) return "paste";
+    if (keyboard_.paste_text(text, stop)) return "paste";
     TRY(keyboard_.type_unicode_text(text, std::move(stop)));
     return "keystrokes";
 }
 
 Result<WindowId> Elements::window_in_front(std::stop_token stop) {
-    const WindowId window = windows_.foreground();
-    if (window == 0) return fail("no foreground window");
-    if (!windows_.describe(window).ours) return window;
-    if (!agent_window_.ensure_focus_off_own_window(std::move(stop)))
-        return fail(
-            "the foreground window is Zuze Vuvurar itself - focus_window the app you want to inspect first");
+    if (windows_.foreground() == 0) return fail("no foreground window");
+    TRY(agent_window_.ensure_app_in_front(std::move(stop)));
     return windows_.foreground();
 }
 

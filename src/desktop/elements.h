@@ -89,6 +89,7 @@ private:
     std::vector<ElementRecord> last_found_;
 };
 
+std::string_view word_for(ControlType type); // "button", "checkbox"
 Json elements_to_json(const std::vector<ElementRecord>& records);
 std::string capitalize_first(std::string_view text);
 

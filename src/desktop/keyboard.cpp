@@ -50,7 +50,7 @@ Result<> Keyboard::press_keys(std::span<const std::string> combos, std::stop_tok
     return {};
 }
 
-Result<> Keyboard::paste_text(std::string_view text) {
+Result<> Keyboard::paste_text(std::string_view text, std::stop_token stop) {
     std::lock_guard lock(pasting_);
     auto before = users_text();
     const auto copy = clipboard_.set_text(std::string(text));
@@ -60,17 +60,17 @@ Result<> Keyboard::paste_text(std::string_view text) {
         return fail("Clipboard unavailable: " + copy.error().sentence, copy.error().kind);
     }
     system_clock().sleep(before_paste);
-    const auto pressed = press_paste(text);
+    const auto pressed = press_paste(text, std::move(stop));
     pasted_ = *copy;
     users_text_ = std::move(before);
     give_back_later(*copy);
     return pressed;
 }
 
-Result<> Keyboard::press_paste(std::string_view text) {
+Result<> Keyboard::press_paste(std::string_view text, std::stop_token stop) {
     const std::string program = windows_.describe(windows_.foreground()).program;
     if (app_kind_for_exe(program) != AppKind::terminal) return press_key_combo("ctrl+v");
-    if (is_old_terminal(program)) return type_unicode_text(text);
+    if (is_old_terminal(program)) return type_unicode_text(text, std::move(stop));
     return press_key_combo("ctrl+shift+v");
 }
 

@@ -31,10 +31,10 @@ public:
 
     // Through the clipboard. The user's own text comes back there half a second later, unless somebody copied
     // something meanwhile.
-    Result<> paste_text(std::string_view text);
+    Result<> paste_text(std::string_view text, std::stop_token stop = {});
 
 private:
-    Result<> press_paste(std::string_view text);
+    Result<> press_paste(std::string_view text, std::stop_token stop);
     std::optional<std::string> users_text();
     void give_back_later(Clipboard::Copy pasted);
 

@@ -2,11 +2,13 @@
 
 #include "base/text.h"
 #include "desktop/app_text.h"
+#include "desktop/elements.h"
 
 #include <fmt/format.h>
 
 #include <algorithm>
 #include <array>
+#include <set>
 
 namespace zizo {
 
@@ -90,12 +92,42 @@ std::string ScreenContext::screen_context_block(WindowId target, Point point,
     return block + fmt::format("\n\n{}", environment_block);
 }
 
-AppContent ScreenContext::read_app_content() {
+AppContent ScreenContext::read_app_content(std::stop_token stop) {
     const auto window = windows_.foreground();
-    AppContent content{window_context(windows_, window, {}), {}};
+    AppContent content{window_context(windows_, window, {}), texts_shown_in(window, std::move(stop))};
+
+    // The cells of a large table are not listed, but known where they are seen.
+    constexpr std::size_t told_apart_by = 160;
+    std::set<std::string> known;
+    const auto is_new = [&](const AccessibleElement& item) {
+        return known.emplace(first_characters(item.name + "\n" + item.value, told_apart_by)).second;
+    };
+    for (const auto& item : content.items)
+        is_new(item);
     if (const auto rect = windows_.rect(window))
-        content.items = window_accessible_text(accessibility_, *rect);
+        std::ranges::copy_if(window_accessible_text(accessibility_, *rect), std::back_inserter(content.items),
+                             is_new);
     return content;
+}
+
+std::vector<AccessibleElement> ScreenContext::texts_shown_in(WindowId window, std::stop_token stop) {
+    const Accessibility::Question texts{
+        .wanted = [](const AccessibleNode& node) { return !is_blank(node.name) || !is_blank(node.value); },
+        .hidden_too = false,
+        .limit = 2s};
+    std::vector<AccessibleElement> items;
+    const auto nodes = accessibility_.descendants(window, texts, std::move(stop));
+    if (!nodes) return items;
+    Rect outer;
+    for (const AccessibleNode& node : *nodes) {
+        if (node.offscreen) continue;
+        // A button and the label within it say the same.
+        const bool is_said = !items.empty() && node.type == ControlType::text &&
+                             node.name == items.back().name && outer.contains({node.box.x, node.box.y});
+        outer = node.box;
+        if (!is_said) items.push_back({node.name, node.value, std::string(word_for(node.type)), {}});
+    }
+    return items;
 }
 
 ScreenFacts ScreenContext::screen_facts() {

@@ -66,10 +66,11 @@ public:
     Result<Screenshot> capture_target_window(WindowId target, Point point);
     std::string screen_context_block(WindowId target, Point point, std::string_view environment_block);
 
-    AppContent read_app_content(); // of the window in front
+    AppContent read_app_content(std::stop_token stop = {}); // of the window in front
     ScreenFacts screen_facts();
 
 private:
+    std::vector<AccessibleElement> texts_shown_in(WindowId window, std::stop_token stop);
     std::string browser_address(WindowId window);
 
     Screen& screen_;

@@ -10,4 +10,9 @@ namespace zizo {
 // Takes a moment: not for the window thread.
 Result<> open_externally(const std::string& address_or_path);
 
+// Starts an installed application, which lives on without us, by the name that its menu entry, its package or
+// its program has: "Text Editor", "firefox". Only what the desktop has in its menu, so never a command.
+// With a file or an address it opens that, if it is one that opens such things; a shell is not.
+Result<> start_application(const std::string& name, const std::string& address_or_path = "");
+
 } // namespace zizo

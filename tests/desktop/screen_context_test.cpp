@@ -109,7 +109,7 @@ TEST(ScreenContext, reads_the_texts_of_the_window_in_front) {
     std::string text;
     EXPECT_TRUE(eventually([&] {
         text = app_content_text(context.read_app_content());
-        return text.contains("- text: Customer\n") && text.contains("- text: Password\n");
+        return text.contains("- edit: Customer\n") && text.contains("- edit: Password\n");
     })) << text;
     EXPECT_TRUE(text.starts_with("[APP CONTENT - Order form (test_form)]\n- ")) << text;
     EXPECT_FALSE(text.contains("open sesame"));

@@ -12,4 +12,8 @@ ToolOutcome tool_error(std::string message) {
     return {.text = "error: " + message, .data = {{"error", std::move(message)}}};
 }
 
+ToolOutcome tool_outcome(Result<std::string> done) {
+    return done ? tool_ok(std::move(*done)) : tool_error(std::move(done.error().sentence));
+}
+
 } // namespace zizo

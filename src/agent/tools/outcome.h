@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/json.h"
+#include "base/result.h"
 #include "desktop/picture.h"
 
 #include <memory>
@@ -26,5 +27,6 @@ struct ToolOutcome {
 
 ToolOutcome tool_ok(std::string message);
 ToolOutcome tool_error(std::string message);
+ToolOutcome tool_outcome(Result<std::string> done); // the one or the other
 
 } // namespace zizo

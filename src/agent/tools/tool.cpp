@@ -29,6 +29,10 @@ std::uint64_t ToolArguments::count(std::string_view key, std::uint64_t otherwise
     return std::clamp(count(key).value_or(otherwise), least, most);
 }
 
+std::optional<std::int64_t> ToolArguments::integer(std::string_view key) const {
+    return integer_member(args_, key);
+}
+
 std::optional<double> ToolArguments::number(std::string_view key) const { return number_member(args_, key); }
 
 const Json* ToolArguments::value(std::string_view key) const { return member(args_, key); }

@@ -41,6 +41,7 @@ public:
     std::optional<std::uint64_t> count(std::string_view key) const; // a non-negative integer
     std::uint64_t count(std::string_view key, std::uint64_t otherwise, std::uint64_t least,
                         std::uint64_t most) const;
+    std::optional<std::int64_t> integer(std::string_view key) const;
     std::optional<double> number(std::string_view key) const;
     const Json* value(std::string_view key) const;
 

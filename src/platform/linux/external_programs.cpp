@@ -1,8 +1,91 @@
 #include "platform/external_programs.h"
 
+#include "base/files.h"
 #include "base/process.h"
+#include "base/text.h"
+#include "platform/folders.h"
+#include "platform/linux/session_bus.h"
+
+#include <gio/gdesktopappinfo.h>
+
+#include <unistd.h>
 
 namespace zizo {
+
+namespace {
+
+std::string text_or_nothing(const char* text) { return text ? text : ""; }
+
+// "org.xfce.mousepad.desktop" is "mousepad" too.
+bool is_called(GAppInfo* application, const std::string& lower_name) {
+    const fs::path id = fs::path(text_or_nothing(g_app_info_get_id(application))).stem();
+    const fs::path program = fs::path(text_or_nothing(g_app_info_get_executable(application))).filename();
+    const std::string package = id.string(), last_part = package.substr(package.rfind('.') + 1);
+    for (const std::string& name :
+         {package, last_part, program.string(), text_or_nothing(g_app_info_get_display_name(application))})
+        if (lower_case(name) == lower_name) return true;
+    return false;
+}
+
+Object<GAppInfo> installed_application(const std::string& name) {
+    const std::string lower_name = lower_case(name);
+    Object<GAppInfo> found;
+    GList* const all = g_app_info_get_all();
+    for (GList* each = all; each && !found; each = each->next) {
+        auto* application = static_cast<GAppInfo*>(each->data);
+        if (g_app_info_should_show(application) && is_called(application, lower_name))
+            found.reset(static_cast<GAppInfo*>(g_object_ref(application)));
+    }
+    g_list_free_full(all, g_object_unref);
+    return found;
+}
+
+// "notepad" and "browser" find what describes itself so.
+Object<GAppInfo> application_described_as(const std::string& words) {
+    Object<GAppInfo> found;
+    gchar*** const groups = g_desktop_app_info_search(words.c_str()); // the best first
+    for (gchar*** group = groups; *group; ++group) {
+        for (gchar** id = *group; *id && !found; ++id) {
+            Object<GAppInfo> application(G_APP_INFO(g_desktop_app_info_new(*id)));
+            if (application && g_app_info_should_show(application.get())) found = std::move(application);
+        }
+        g_strfreev(*group);
+    }
+    g_free(groups);
+    return found;
+}
+
+std::string address_of(const std::string& address_or_path) {
+    if (!address_or_path.starts_with('/')) return address_or_path;
+    gchar* const written = g_filename_to_uri(address_or_path.c_str(), nullptr, nullptr);
+    std::string address = text_or_nothing(written);
+    g_free(written);
+    return address;
+}
+
+Result<> launch(GDesktopAppInfo* application, std::string address) {
+    constexpr auto quiet =
+        GSpawnFlags(G_SPAWN_SEARCH_PATH | G_SPAWN_STDOUT_TO_DEV_NULL | G_SPAWN_STDERR_TO_DEV_NULL);
+    const auto settle_at = [](gpointer folder) {
+        setsid();
+        if (folder && chdir(static_cast<const char*>(folder)) != 0) return; // then it starts where we are
+    };
+    // Its first "Save as" shows the folder that it starts in.
+    const std::string home = user_folder(UserFolder::home).value_or("").string();
+    gchar* const own_folder = g_desktop_app_info_get_string(application, "Path");
+    GList what{address.data(), nullptr, nullptr};
+    GError* error = nullptr;
+    g_desktop_app_info_launch_uris_as_manager(application, address.empty() ? nullptr : &what, nullptr, quiet,
+                                              settle_at, own_folder ? nullptr : gpointer(home.c_str()),
+                                              nullptr, nullptr, &error);
+    g_free(own_folder);
+    if (!error) return {};
+    const std::string sentence = error->message;
+    g_error_free(error);
+    return fail(sentence);
+}
+
+} // namespace
 
 Result<> open_externally(const std::string& address_or_path) {
     const auto nothing = ChildProcess::Stream::nothing;
@@ -14,6 +97,18 @@ Result<> open_externally(const std::string& address_or_path) {
     if (exit_code.value_or(0) != 0) return fail("There is no program here that opens " + address_or_path);
     opener->let_go();
     return {};
+}
+
+Result<> start_application(const std::string& name, const std::string& address_or_path) {
+    auto application = installed_application(name);
+    if (!application) application = application_described_as(name);
+    if (!application) return fail("no application of this name is installed");
+    const bool opens_files = g_app_info_supports_files(application.get()),
+               opens_addresses = g_app_info_supports_uris(application.get());
+    if (!address_or_path.empty() && !opens_addresses && !(opens_files && address_or_path.starts_with('/')))
+        return fail("this application opens no files or addresses");
+
+    return launch(G_DESKTOP_APP_INFO(application.get()), address_of(address_or_path));
 }
 
 } // namespace zizo

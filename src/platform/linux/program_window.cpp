@@ -212,7 +212,7 @@ private:
 
     void ask_value(Element& element) {
         const ElementReference& reference = element.node.reference;
-        if (element.node.type == ControlType::edit && element.role != Role::password_text)
+        if (holds_text(element))
             way_to(reference).ask(
                 reference, bus_interface::text, "GetText",
                 [this, &element](DBusMessage* answer) {
@@ -228,6 +228,13 @@ private:
                 });
         else
             ask_rest_if_wanted(element);
+    }
+
+    // Labels are called what they say; paragraphs, documents and terminals only hold it.
+    static bool holds_text(const Element& element) {
+        const ControlType type = element.node.type;
+        if (type == ControlType::edit) return element.role != Role::password_text;
+        return type == ControlType::document || (type == ControlType::text && element.node.name.empty());
     }
 
     void ask_rest_if_wanted(Element& element) {

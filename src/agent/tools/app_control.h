@@ -1,0 +1,39 @@
+#pragma once
+
+#include "agent/safety/confirmations.h"
+#include "desktop/agent_window.h"
+
+#include <functional>
+#include <optional>
+#include <string>
+
+namespace zizo {
+
+// Where the agent's mouse and keyboard may go: never into our own windows, and into a program only when the
+// user lets this run control it. Asked before each action; fails with the sentence for the model.
+class AppControl {
+public:
+    AppControl(DesktopWindows& windows, AgentWindow& agent_window, Confirmations& confirmations)
+        : windows_(windows), agent_window_(agent_window), confirmations_(confirmations) {}
+
+    Result<> allow_point(const ToolCallContext& context, Point place);
+    // The same for a click, after which the agent works in the window there.
+    Result<> allow_click(const ToolCallContext& context, Point place);
+
+    struct Focus {
+        DesktopWindow window;
+        std::optional<std::string> note; // for the model: the keyboard had to be brought back first
+    };
+    Result<Focus> allow_keys(const ToolCallContext& context);
+
+private:
+    Result<DesktopWindow> allowed(const ToolCallContext& context,
+                                  const std::function<Result<WindowId>()>& find_window);
+    Result<DesktopWindow> window_at(const ToolCallContext& context, Point place);
+
+    DesktopWindows& windows_;
+    AgentWindow& agent_window_;
+    Confirmations& confirmations_;
+};
+
+} // namespace zizo

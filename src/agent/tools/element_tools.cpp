@@ -1,0 +1,130 @@
+#include "agent/tools/desktop_tools.h"
+#include "base/text.h"
+#include "desktop/app_text.h"
+#include "desktop/cursor_context.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+namespace zizo {
+
+namespace {
+
+ToolOutcome find_elements(const AgentDesktop& desktop, const ToolCallContext& context,
+                          const ToolArguments& arguments) {
+    const ElementQuery query{.query = arguments.text("query"),
+                             .role = arguments.text("role"),
+                             .limit = arguments.count("limit", 40, 1, 120),
+                             .include_all = arguments.flag("include_text")};
+    if (const auto in_front = desktop.agent_window.ensure_app_in_front(context.stop); !in_front)
+        return tool_error(in_front.error().sentence);
+    const CursorContext window = foreground_window_context(desktop.windows);
+    const auto found = desktop.elements.find_elements(query, context.stop);
+    if (!found) return tool_error("find_elements: " + found.error().sentence);
+
+    const char* note =
+        !found->empty() ? "Act with click_element (id or name) or set_value (text fields). Ids stay valid "
+                          "until the window changes; x/y/w/h are screen pixels."
+        : query.query.empty()
+            ? "No controls exposed. The app may not support accessibility (games, some Electron/canvas apps) "
+              "- use capture_screen + click, or read_app_content."
+            : "Nothing matched. Try a shorter word, drop the role, or find_elements with no query to see "
+              "what the window exposes.";
+    return {.text = fmt::format("{} element(s) in {}", found->size(), window.process_name),
+            .data = {{"window", window.window_title},
+                     {"process", window.process_name},
+                     {"count", found->size()},
+                     {"elements", elements_to_json(*found)},
+                     {"note", note}}};
+}
+
+Result<ElementTarget> read_target(Elements& elements, const ToolArguments& arguments) {
+    return elements.resolve_element_target(arguments.text("id"), arguments.text("name"),
+                                           arguments.text("role"));
+}
+
+// ---- click_element
+
+// The word that the model uses for it; none: no such action.
+std::optional<ElementAction> action_for(std::string_view word) {
+    struct Word {
+        std::string_view word;
+        ElementAction action;
+    };
+    static constexpr Word words[] = {{"invoke", ElementAction::invoke},   {"press", ElementAction::invoke},
+                                     {"activate", ElementAction::invoke}, {"toggle", ElementAction::toggle},
+                                     {"check", ElementAction::toggle},    {"uncheck", ElementAction::toggle},
+                                     {"select", ElementAction::select},   {"choose", ElementAction::select},
+                                     {"expand", ElementAction::expand},   {"open", ElementAction::expand},
+                                     {"focus", ElementAction::focus}};
+    const auto* found = std::ranges::find(words, word, &Word::word);
+    return found == std::end(words) ? std::nullopt : std::optional(found->action);
+}
+
+Result<std::string> click_element(const AgentDesktop& desktop, const ToolCallContext& context,
+                                  const ToolArguments& arguments) {
+    const ElementTarget target = TRY(read_target(desktop.elements, arguments));
+    const Json* given = arguments.value("action");
+    const std::string word = given && given->is_string() ? lower_case(arguments.text("action")) : "click";
+    const ElementRecord element = TRY(desktop.elements.locate_element(target, context.stop));
+    const Point center = element.center();
+    const auto action = word == "click" ? ElementAction::invoke : action_for(word);
+    if (!action)
+        return fail(
+            fmt::format("unknown action \"{}\" (click | invoke | toggle | select | expand | focus)", word));
+
+    if (element.clickable()) TRY(desktop.control().allow_click(context, center));
+    if (element.clickable() && word == "click") {
+        TRY(desktop.mouse.click_at(center));
+        return fmt::format("Clicked {} \"{}\" at ({}, {}).", element.role, element.name, center.x, center.y);
+    }
+    const auto done = desktop.elements.perform_action(target, *action, context.stop);
+    if (!done)
+        return fail(fmt::format("{} - the element is {}; try action=\"click\" after scrolling it into view, "
+                                "or click its coordinates from a screenshot",
+                                done.error().sentence, element.clickable() ? "visible" : "off-screen"));
+    return fmt::format("{} {} \"{}\".", capitalize_first(done->message), done->element.role,
+                       done->element.name);
+}
+
+// ---- set_value
+
+std::string text_for_app(const AgentDesktop& desktop, const ToolArguments& arguments) {
+    std::string text = arguments.text("text");
+    if (arguments.text("format") == "raw" || looks_like_code(text)) return text;
+    const CursorContext window = foreground_window_context(desktop.windows);
+    return format_text_for_app(text, app_kind_for_exe(window.process_name), window.window_title)
+        .value_or(text);
+}
+
+Result<std::string> set_value(const AgentDesktop& desktop, const ToolCallContext& context,
+                              const ToolArguments& arguments) {
+    const std::string text = text_for_app(desktop, arguments);
+    const ElementTarget target = TRY(read_target(desktop.elements, arguments));
+    const ElementRecord element = TRY(desktop.elements.locate_element(target, context.stop));
+    if (element.clickable()) TRY(desktop.control().allow_click(context, element.center()));
+
+    const auto done = desktop.elements.set_value(target, text, context.stop);
+    if (done) return fmt::format("{} \"{}\": {}.", done->element.role, done->element.name, done->message);
+    const std::string& refusal = done.error().sentence;
+    if (!element.clickable())
+        return fail(refusal + " (element is off-screen; scroll it into view and retry)");
+    const auto how = desktop.elements.set_value_by_keys(text, element.center(), context.stop);
+    if (!how) return fail(fmt::format("{}; keyboard fallback failed: {}", refusal, how.error().sentence));
+    return fmt::format("{} \"{}\" has no value pattern ({}); clicked it, selected all and entered the text "
+                       "via {} - verify from the screenshot.",
+                       element.role, element.name, refusal, *how);
+}
+
+} // namespace
+
+void add_element_tools(ToolSet& tools, const AgentDesktop& desktop) {
+    tools.add("find_elements", [desktop](const ToolCallContext& context, const ToolArguments& arguments) {
+        return find_elements(desktop, context, arguments);
+    });
+    tools.add("click_element", desktop.tool(click_element));
+    tools.add("set_value", desktop.tool(set_value));
+}
+
+} // namespace zizo

@@ -1,0 +1,212 @@
+#include "agent/run/progress.h"
+#include "agent/tools/desktop_tools.h"
+#include "support/agent_at_work.h"
+#include "support/tool_calls.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <future>
+
+namespace zizo {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+// One window of another program, whose controls a test describes, and a user who answers what he is asked.
+class DesktopTools : public testing::Test {
+protected:
+    DesktopTools() {
+        windows.windows = {{.id = 7, .title = "Letter", .program = "mousepad"}};
+        add_screen_tools(run.tools, desktop);
+        add_element_tools(run.tools, desktop);
+        add_input_tools(run.tools, desktop);
+        add_clipboard_tools(run.tools, clipboard);
+    }
+    ~DesktopTools() override { workers.finish(2s); }
+
+    Json call(const char* tool, Json arguments = Json::object()) {
+        auto outcome = std::async(std::launch::async, [&] { return run.call(tool, std::move(arguments)); });
+        while (outcome.wait_for(1ms) != std::future_status::ready) {
+            if (events.told().size() == questions) continue;
+            const auto asked = read_json<AgentProgress>(events.told()[questions++].second).value();
+            when_asked();
+            confirmations.agent_confirm(*asked.request_id, allows);
+        }
+        return outcome.get().data;
+    }
+    std::string result(const char* tool, Json arguments = Json::object()) {
+        const Json data = call(tool, std::move(arguments));
+        return data.contains("error") ? "error: " + data["error"].get<std::string>()
+                                      : data.value("result", "");
+    }
+    void show_control(ControlType type, std::string name, Rect box = {100, 200, 20, 10}) {
+        AccessibleNode node;
+        node.reference = {"program", name};
+        node.type = type;
+        node.name = std::move(name);
+        node.box = box;
+        node.offscreen = box.empty();
+        node.can_invoke = node.can_toggle = true;
+        node.has_value = type == ControlType::edit;
+        controls.nodes.push_back(std::move(node));
+    }
+
+    bool allows = true;
+    std::function<void()> when_asked = [] {};
+    std::size_t questions = 0;
+
+    HurriedClock clock;
+    Workers workers;
+    RecordedEvents events;
+    PretendedScreen screen;
+    PretendedWindows windows;
+    PretendedControls controls;
+    PretendedClipboard clipboard;
+    NotedInput input;
+    NoFileManagers file_managers;
+    Confirmations confirmations{events};
+    ScreenCapture capture{screen, windows};
+    ScreenContext context{screen, windows, controls, file_managers, capture};
+    AgentWindow agent_window{windows};
+    Keyboard keyboard{input, clipboard, windows, workers};
+    Mouse mouse{input};
+    Elements elements{windows, controls, agent_window, keyboard, mouse};
+    const AgentDesktop desktop{windows, agent_window, capture,       context, elements,
+                               mouse,   keyboard,     confirmations, clock};
+    ToolCalls run;
+};
+
+TEST_F(DesktopTools, ClickWhereTheLastPictureShowsIt) {
+    EXPECT_EQ(result("click", {{"x", "500"}, {"y", 500}}), "error: requires numeric x and y");
+    EXPECT_EQ(result("click", {{"x", 500}, {"y", 500}}),
+              "error: no screenshot has been captured yet - call capture_screen first so coordinates have "
+              "something to map to");
+    EXPECT_EQ(result("scroll", {{"amount", 2.0}}), "error: scroll requires an integer amount");
+    EXPECT_THAT(input.done, IsEmpty());
+
+    EXPECT_THAT(result("capture_screen"), HasSubstr("screenshot captured"));
+    EXPECT_EQ(result("click", {{"x", 500}, {"y", 499.9}, {"button", "RIGHT"}}),
+              "Clicked right at (-320, 240).");
+    EXPECT_EQ(result("double_click", {{"x", -5}, {"y", 2000}}), "Double-clicked (-640, 480).");
+    EXPECT_EQ(result("scroll", {{"x", 0}, {"y", 0}, {"amount", -3}}), "Scrolled -3 at (-640, 0).");
+    EXPECT_THAT(input.done, ElementsAre("move -320,240", "right 1", "move -640,480", "left 2", "move -640,0",
+                                        "wheel -3"));
+    EXPECT_EQ(questions, 1u) << "one question for each program";
+}
+
+TEST_F(DesktopTools, DoNothingToAProgramThatTheUserKeeps) {
+    allows = false;
+    show_control(ControlType::button, "Send");
+    call("capture_screen");
+    const std::string refusal =
+        "error: Denied: the user has not approved Zizo controlling \"mousepad\" for this task.";
+    EXPECT_EQ(result("click", {{"x", 1}, {"y", 1}}), refusal);
+    EXPECT_EQ(result("type_text", {{"text", "hello"}}), refusal);
+    EXPECT_EQ(result("press_key", {{"keys", "enter"}}), refusal);
+    EXPECT_EQ(result("click_element", {{"name", "send"}}), refusal);
+    EXPECT_EQ(result("click_element", {{"name", "send"}, {"action", "press"}}), refusal);
+    EXPECT_EQ(result("set_value", {{"name", "send"}, {"text", "x"}}), refusal);
+    EXPECT_THAT(input.done, IsEmpty());
+    EXPECT_THAT(controls.done, IsEmpty());
+}
+
+TEST_F(DesktopTools, GoOnWhereTheyWereAfterTheUsersAnswerInOurWindow) {
+    const DesktopWindow ours{.id = 1, .title = "Zuze Vuvurar", .program = "zizo", .ours = true};
+    when_asked = [&] { windows.windows.insert(windows.windows.begin(), ours); };
+    EXPECT_EQ(result("type_text", {{"text", "hello"}}), "Typed 5 characters via keystrokes.");
+    EXPECT_EQ(windows.foreground(), 7u);
+    EXPECT_THAT(input.done, ElementsAre("type hello"));
+}
+
+TEST_F(DesktopTools, KeepOutOfOurOwnWindows) {
+    call("capture_screen");
+    show_control(ControlType::check_box, "Unrestricted commands", {});
+    windows.windows = {{.id = 1, .title = "Zuze Vuvurar", .program = "zizo", .ours = true}};
+    EXPECT_THAT(result("click", {{"x", 1}, {"y", 1}}), HasSubstr("OWN floating panel"));
+    EXPECT_THAT(result("type_text", {{"text", "hello"}}), HasSubstr("nothing was typed"));
+    const std::string refusal = "error: the foreground window is Zuze Vuvurar itself - focus_window the app "
+                                "you want to inspect first";
+    EXPECT_EQ(result("find_elements"), refusal);
+    EXPECT_EQ(result("click_element", {{"name", "Unrestricted"}, {"action", "toggle"}}), refusal);
+    EXPECT_THAT(input.done, IsEmpty());
+    EXPECT_THAT(controls.done, IsEmpty());
+}
+
+TEST_F(DesktopTools, EnterATextInTheWayThatSuitsTheProgram) {
+    struct Case {
+        const char *program, *mode;
+        std::string text;
+        const char* how;
+    };
+    const Case cases[] = {
+        {"mousepad", "auto", std::string(80, 'a'), "keystrokes"},
+        {"mousepad", "auto", std::string(81, 'a'), "paste"},
+        {"mousepad", "auto", "two\nlines", "paste"},
+        {"mousepad", "", "#include <x>", "paste"},
+        {"mousepad", "keys", "two\nlines", "keystrokes"},
+        {"xterm", "auto", "two\nlines", "keystrokes"},
+        {"gnome-terminal-server", "PASTE", "ls", "paste"},
+    };
+    for (const Case& each : cases) {
+        windows.windows[0].program = each.program;
+        EXPECT_EQ(call("type_text", {{"text", each.text}, {"mode", each.mode}})["mode"], each.how)
+            << each.program << " " << each.mode << " " << each.text;
+    }
+    clipboard.broken = true;
+    EXPECT_EQ(call("type_text", {{"text", "ls"}, {"mode", "paste"}})["mode"],
+              "keystrokes (clipboard unavailable)");
+}
+
+TEST_F(DesktopTools, SayWhetherATypedTextArrived) {
+    windows.windows[0].program = "soffice.bin";
+    const Json lost = call("type_text", {{"text", "**Dear** Ann"}});
+    EXPECT_EQ(lost["result"], "Typed 8 characters via keystrokes.");
+    EXPECT_THAT(lost["formatted"], HasSubstr("Markdown was converted"));
+    EXPECT_EQ(lost["verified"], false);
+    show_control(ControlType::edit, "Page 1");
+    controls.nodes[0].value = "dear ann,";
+    EXPECT_EQ(call("type_text", {{"text", "\n  Dear Ann"}})["verified"], true);
+    EXPECT_FALSE(call("type_text", {{"text", "ab"}}).contains("verified")) << "stands anywhere";
+    windows.windows[0].program = "xterm";
+    EXPECT_FALSE(call("type_text", {{"text", "Dear Ann"}}).contains("verified"));
+}
+
+TEST_F(DesktopTools, UseControlsByTheirNames) {
+    show_control(ControlType::button, "Send");
+    show_control(ControlType::button, "Archive", {});
+    const Json found = call("find_elements", {{"limit", 0}});
+    EXPECT_EQ(found["count"], 1);
+    EXPECT_EQ(found["process"], "mousepad");
+    EXPECT_THAT(call("find_elements", {{"query", "nowhere"}})["note"], HasSubstr("Nothing matched"));
+
+    EXPECT_EQ(result("click_element", {{"name", "send"}}), "Clicked button \"Send\" at (110, 205).");
+    EXPECT_EQ(result("click_element", {{"name", "archive"}}), "Invoked button \"Archive\".");
+    EXPECT_EQ(result("click_element", {{"name", "send"}, {"action", "Check"}}), "Toggled button \"Send\".");
+    EXPECT_EQ(
+        result("click_element", {{"name", "archive"}, {"action", "expand"}}),
+        "error: element has no ExpandCollapse pattern - the element is off-screen; try action=\"click\" "
+        "after scrolling it into view, or click its coordinates from a screenshot");
+    EXPECT_EQ(result("click_element", {{"name", "send"}, {"action", " click"}}),
+              "error: unknown action \" click\" (click | invoke | toggle | select | expand | focus)");
+    EXPECT_THAT(input.done, ElementsAre("move 110,205", "left 1"));
+}
+
+TEST_F(DesktopTools, FillAFieldThatTakesNoValueByKeyboard) {
+    show_control(ControlType::edit, "Name");
+    EXPECT_EQ(result("set_value", {{"name", "name"}, {"text", "Ann"}}),
+              "edit \"Name\": value set (now \"Ann\").");
+    controls.nodes[0].has_value = false;
+    EXPECT_EQ(result("set_value", {{"name", "name"}, {"text", "Ann"}}),
+              "edit \"Name\" has no value pattern (element has no Value pattern); clicked it, selected all "
+              "and entered the text via paste - verify from the screenshot.");
+    EXPECT_THAT(input.done, ElementsAre("move 110,205", "left 1", "press 2 keys", "press 2 keys"));
+    controls.nodes[0].offscreen = true;
+    EXPECT_EQ(result("set_value", {{"name", "name"}, {"text", "Ann"}}),
+              "error: element has no Value pattern (element is off-screen; scroll it into view and retry)");
+}
+
+} // namespace
+} // namespace zizo

@@ -1,0 +1,77 @@
+#include "agent/tools/open_target.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "support/test_home.h"
+#include "support/tool_calls.h"
+
+#include <gtest/gtest.h>
+
+namespace zizo {
+namespace {
+
+TEST(OpenTools, OpenAddressesFilesAndApplicationsButNoCommands) {
+    const TestHome home;
+    const std::string letter = (home / "letter.odt").string();
+    ASSERT_TRUE(replace_file(letter, "Dear Ann"));
+    std::string opened;
+    ToolCalls run;
+    add_open_tools(run.tools,
+                   {.open = [&](const std::string& what) -> Result<> {
+                        opened = what;
+                        return {};
+                    },
+                    .open_with = [&](const std::string& name, const std::string& what) -> Result<> {
+                        if (name != "firefox" && name != "Text Editor")
+                            return fail("no application of this name is installed");
+                        opened = name + " <- " + what;
+                        return {};
+                    }});
+    const std::string no_network =
+                          "error: network (UNC) paths are not opened automatically - open the folder "
+                          "yourself or use a local path",
+                      no_such_address =
+                          "error: only http(s), file and mailto URLs can be opened (got \"{}:\"). "
+                          "Pass an exact https:// URL.",
+                      odd =
+                          "error: the target contains control characters or is too long - pass an exact URL, "
+                          "path or app name",
+                      no_command =
+                          "error: \"{}\" is neither an existing path nor a plain app name. Pass an app "
+                          "name (notepad, code, chrome), an absolute path, or an https:// URL - never a "
+                          "shell command.";
+    const auto with = [](std::string text, std::string_view value) { return replace_all(text, "{}", value); };
+    struct Case {
+        const char* tool;
+        std::string target, answer, opened = "";
+    };
+    const Case cases[] = {
+        {"open_url", " https://Example.org ", "Opened https://Example.org.", "https://Example.org"},
+        {"open_url", "example.org", with(no_such_address, "example.org")},
+        {"open_url", "javascript:alert(1)", with(no_such_address, "javascript")},
+        {"open_app", "MAILTO:ann@example.org", "Opened MAILTO:ann@example.org.", "MAILTO:ann@example.org"},
+        {"open_app", "~/letter.odt", "Opened " + letter + ".", letter},
+        {"open_app", "firefox", "Opened firefox.", "firefox <- "},
+        {"open_app", "Text Editor", "Opened Text Editor.", "Text Editor <- "},
+        {"open_app", "firefox " + letter, "Opened firefox " + letter + ".", "firefox <- " + letter},
+        {"open_app", "firefox localhost:3000", "Opened firefox localhost:3000.", "firefox <- localhost:3000"},
+        {"open_app", "firefox --profile=/tmp",
+         "error: could not open firefox --profile=/tmp: --profile=/tmp is neither a file nor a web address"},
+        {"open_app", "nothing", "error: could not open nothing: no application of this name is installed"},
+        {"open_app", "/bin/rm -rf x", with(no_command, "/bin/rm -rf x")},
+        {"open_app", "//server/share", no_network},
+        {"open_app", "\\\\server\\share", no_network},
+        {"open_url", "file://server/share", no_network},
+        {"open_app", "fire\tfox", odd},
+        {"open_url", "https://" + std::string(2041, 'a'), odd},
+        {"open_app", "  ", "error: nothing to open"},
+    };
+    for (const Case& each : cases) {
+        opened.clear();
+        const char* argument = std::string_view(each.tool) == "open_url" ? "url" : "target";
+        EXPECT_EQ(run.call(each.tool, {{argument, each.target}}).text, each.answer);
+        EXPECT_EQ(opened, each.opened) << each.target;
+    }
+}
+
+} // namespace
+} // namespace zizo
