@@ -32,7 +32,7 @@ constexpr int harmless_calls[] = {
 } // namespace
 
 void confine_this_process() {
-    limit(RLIMIT_AS, 1024 * 1024 * 1024);
+    limit(RLIMIT_AS, 512 * 1024 * 1024);
     limit(RLIMIT_CPU, 60);
     limit(RLIMIT_CORE, 0);
 

@@ -38,11 +38,10 @@ std::string shortest_text(double value) {
 }
 
 std::string number_text(double value) {
-    constexpr double places = 1e10, largest_exact = 1e15;
-    if (std::abs(value) < largest_exact && value == std::trunc(value))
-        return std::to_string(static_cast<std::int64_t>(value));
-    const double rounded = std::round(value * places) / places;
-    return shortest_text(std::isfinite(rounded) ? rounded : value);
+    constexpr double places = 1e10, no_places_left = 1e15; // rounding would add digits from there on
+    if (!(std::abs(value) < no_places_left)) return shortest_text(value);
+    if (value == std::trunc(value)) return std::to_string(static_cast<std::int64_t>(value));
+    return shortest_text(std::round(value * places) / places);
 }
 
 std::string date_text(const DateSerial& serial) {

@@ -19,20 +19,32 @@ std::uint32_t repeated(const XmlEvent& event, std::string_view attribute) {
     return std::max(attr_u32(xml_raw_attribute(event, attribute)).value_or(1), 1u);
 }
 
-// What a cell says as an attribute. Its paragraphs show the same in the writer's language.
-std::optional<std::string> stored_value(const XmlEvent& cell) {
-    const auto type = xml_raw_attribute(cell, "office:value-type");
-    if (!type) return std::nullopt;
-    if (type == "string") return xml_attr_value(cell, "office:string-value");
-    if (type == "boolean") return xml_attr_value(cell, "office:boolean-value");
-    if (type == "date") return xml_attr_value(cell, "office:date-value");
-    if (type == "time") return xml_attr_value(cell, "office:time-value");
+struct CellStart {
+    std::uint32_t columns = 1; // that are all like this one
+    std::optional<std::string_view> value{};
+    bool is_number = false;
+};
 
-    const auto text = xml_raw_attribute(cell, "office:value");
-    if (!text) return std::nullopt;
-    double number = 0;
-    const auto read = std::from_chars(text->data(), text->data() + text->size(), number);
-    return read.ec == std::errc() ? sheet_cell_to_text(number) : std::string(*text);
+// What a cell says as an attribute. Its paragraphs show the same in the writer's language.
+CellStart read_cell_start(const XmlEvent& event) {
+    static constexpr std::string_view values[] = {"office:string-value", "office:boolean-value",
+                                                  "office:date-value", "office:time-value"};
+    CellStart start;
+    bool is_error = false; // which is told in a paragraph alone
+    for (XmlAttributes attributes(event); attributes.next();) {
+        if (attributes.name == "table:number-columns-repeated") {
+            start.columns = std::max(attr_u32(attributes.value).value_or(1), 1u);
+        } else if (attributes.name == "calcext:value-type") {
+            is_error = attributes.value == "error";
+        } else if (attributes.name == "office:value") {
+            start.value = attributes.value;
+            start.is_number = true;
+        } else if (is_one_of(attributes.name, values)) {
+            start.value = attributes.value;
+        }
+    }
+    if (is_error) start.value.reset();
+    return start;
 }
 
 // All sheets of an .ods file stand in one part, one after the other.
@@ -49,7 +61,7 @@ public:
             const XmlEvent event = reader_.next();
             if (event.is_last()) {
                 TRY(part_.ended());
-                if (event.kind == XmlEvent::Kind::error) return fail("Its XML is damaged");
+                if (reader_.found_damage()) return fail("Its XML is damaged");
                 return false;
             }
             if (event.kind == XmlEvent::Kind::start && event.name == "table:tracked-changes")
@@ -63,10 +75,15 @@ public:
 
     // The cells of the sheet whose name was read last; null: only to its end.
     Result<> read_cells(SheetCells* cells) {
+        if (is_empty_) return {};
+        if (!cells) {
+            reader_.skip_element("table:table");
+            return {};
+        }
         std::uint32_t row = 0;
-        while (!is_empty_) {
+        while (true) {
             const XmlEvent event = reader_.next();
-            if (event.ends("table:table")) return {};
+            if (event.ends("table:table") && !reader_.found_damage()) return {};
             if (event.is_last()) {
                 TRY(part_.ended());
                 return fail("Its XML is damaged");
@@ -75,36 +92,28 @@ public:
                 reader_.skip_element(event.name);
             if (!event.opens("table:table-row")) continue;
             const std::uint32_t rows = repeated(event, "table:number-rows-repeated");
-            if (event.kind == XmlEvent::Kind::start) read_row(cells, row, rows);
+            if (event.kind == XmlEvent::Kind::start) read_row(*cells, row, rows);
             row = std::min(std::uint64_t(row) + rows, std::uint64_t(most_rows));
         }
-        return {};
     }
 
 private:
-    void read_row(SheetCells* cells, std::uint32_t row, std::uint32_t rows) {
+    void read_row(SheetCells& cells, std::uint32_t row, std::uint32_t rows) {
         std::uint32_t column = 0;
         while (true) {
             const XmlEvent event = reader_.next();
             if (event.is_last() || event.ends("table:table-row")) return;
             if (!event.opens("table:table-cell") && !event.opens("table:covered-table-cell")) continue;
-            const std::uint32_t columns = repeated(event, "table:number-columns-repeated");
-            const std::optional<std::string> value = read_cell(event, cells);
-            if (cells && value) add(*cells, *value, row, rows, column, columns);
-            column = std::min(std::uint64_t(column) + columns, std::uint64_t(most_columns));
+            const CellStart start = read_cell_start(event);
+            if (start.value) {
+                text_ = *start.value;
+                if (event.kind == XmlEvent::Kind::start) reader_.skip_element(event.name);
+            } else {
+                text_ = event.kind == XmlEvent::Kind::start ? read_paragraphs(std::string(event.name)) : "";
+            }
+            if (start.value || !text_.empty()) add(cells, start, row, rows, column);
+            column = std::min(std::uint64_t(column) + start.columns, std::uint64_t(most_columns));
         }
-    }
-
-    std::optional<std::string> read_cell(const XmlEvent& event, const SheetCells* cells) {
-        std::optional<std::string> value = cells ? stored_value(event) : std::nullopt;
-        if (event.kind == XmlEvent::Kind::empty) return value;
-        if (!cells || value) {
-            reader_.skip_element(event.name);
-            return value;
-        }
-        const std::string cell(event.name);
-        std::string text = read_paragraphs(cell);
-        return text.empty() ? std::nullopt : std::optional(std::move(text));
     }
 
     std::string read_paragraphs(const std::string& cell) {
@@ -134,25 +143,32 @@ private:
         }
     }
 
-    // A cell may stand for a million of its like: all count, and those that are shown are written.
-    static void add(SheetCells& cells, const std::string& value, std::uint32_t row, std::uint32_t rows,
-                    std::uint32_t column, std::uint32_t columns) {
+    // A cell may stand for a million of its like: all count, and those that are shown get the text.
+    void add(SheetCells& cells, const CellStart& start, std::uint32_t row, std::uint32_t rows,
+             std::uint32_t column) const {
         if (row >= most_rows || column >= most_columns) return;
         const std::uint32_t end_row = row + std::min(rows, most_rows - row);
-        const std::uint32_t end_column = column + std::min(columns, most_columns - column);
-        if (rows > 1 || columns > 1) cells.extend(end_row - 1, end_column - 1);
+        const std::uint32_t end_column = column + std::min(start.columns, most_columns - column);
+        if (rows > 1 || start.columns > 1) cells.extend(end_row - 1, end_column - 1);
         for (std::uint32_t r = row; r < end_row; ++r)
             for (std::uint32_t c = column; c < end_column; ++c) {
                 SheetCell* cell = cells.add(r, c);
                 if (!cell && c == column) return;
                 if (!cell) break;
-                cell->text = value;
+                cell->text = start.is_number ? number_text(text_) : start.value ? xml_resolved(text_) : text_;
             }
+    }
+
+    static std::string number_text(const std::string& text) {
+        double number = 0;
+        const auto read = std::from_chars(text.data(), text.data() + text.size(), number);
+        return read.ec == std::errc() ? sheet_cell_to_text(number) : text;
     }
 
     PartStream part_;
     XmlReader reader_;
     bool is_empty_ = false;
+    std::string text_; // of the last cell
 };
 
 class OdsWorkbook : public Workbook {

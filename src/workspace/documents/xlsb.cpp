@@ -13,6 +13,7 @@ constexpr std::uint32_t most_rows = 1'048'576, most_columns = 16'384;
 // The kinds of records that we read, by their published numbers.
 enum Record : std::uint32_t {
     row_header = 0,
+    cell_without_value = 1,
     cell_short_number = 2,
     cell_error = 3,
     cell_boolean = 4,
@@ -23,6 +24,8 @@ enum Record : std::uint32_t {
     formula_number = 9,
     formula_boolean = 10,
     formula_error = 11,
+    next_cell_without_value = 12, // from here to 18 as 1 to 7, each in the column after the last cell
+    next_cell_shared_text = 18,
     shared_text = 19,
     number_format = 44,
     cell_style = 47,
@@ -143,20 +146,21 @@ public:
     Result<> read_sheet(std::size_t sheet, SheetCells& cells) override {
         PartStream part = TRY(PartStream::open(archive_, parts_.by_id(ids_[sheet])));
         RecordReader record(part);
-        std::uint32_t row = 0;
+        std::uint32_t row = 0, column = 0;
         while (record.next()) {
             ByteReader bytes(record.content);
-            if (record.kind == row_header) {
-                row = bytes.u32();
-                continue;
-            }
-            const bool is_cell = (record.kind >= cell_short_number && record.kind <= formula_error) ||
-                                 record.kind == cell_formatted_text;
-            const std::uint32_t column = is_cell ? bytes.u32() : 0;
-            const std::uint32_t style = is_cell ? bytes.u32() & 0xFFFFFF : 0;
-            if (!is_cell || row >= most_rows || column >= most_columns) continue;
-            if (SheetCell* cell = cells.add(row, column))
-                set_value(*cell, record.kind, style, bytes, styles_);
+            const bool is_next =
+                record.kind >= next_cell_without_value && record.kind <= next_cell_shared_text;
+            const std::uint32_t kind =
+                is_next ? record.kind - next_cell_without_value + cell_without_value : record.kind;
+            if (kind == row_header) row = bytes.u32();
+            const bool is_cell =
+                (kind >= cell_without_value && kind <= formula_error) || kind == cell_formatted_text;
+            if (!is_cell) continue;
+            column = is_next ? column + 1 : bytes.u32();
+            const std::uint32_t style = bytes.u32() & 0xFFFFFF;
+            if (kind == cell_without_value || row >= most_rows || column >= most_columns) continue;
+            if (SheetCell* cell = cells.add(row, column)) set_value(*cell, kind, style, bytes, styles_);
         }
         TRY(part.ended());
         return read_shared_texts(cells);

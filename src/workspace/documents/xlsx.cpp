@@ -69,19 +69,29 @@ private:
 
 enum class CellType { number, shared, text, boolean, error };
 
+CellType cell_type(std::string_view name) {
+    if (name == "n") return CellType::number;
+    if (name == "s") return CellType::shared;
+    if (name == "b") return CellType::boolean;
+    if (name == "e") return CellType::error;
+    return CellType::text; // "str", "inlineStr", and "d" for a date as text
+}
+
 struct CellStart {
+    std::uint32_t row, column;
     CellType type = CellType::number;
     std::uint32_t style = 0;
 };
 
-CellStart read_cell_start(const XmlEvent& event) {
-    const std::string_view type = xml_raw_attribute(event, "t").value_or("n");
-    return {.type = type == "n"   ? CellType::number
-                    : type == "s" ? CellType::shared
-                    : type == "b" ? CellType::boolean
-                    : type == "e" ? CellType::error
-                                  : CellType::text, // "str", "inlineStr", and "d" for a date as text
-            .style = attr_u32(xml_raw_attribute(event, "s")).value_or(0)};
+CellStart read_cell_start(const XmlEvent& event, std::uint32_t row, std::uint32_t column) {
+    CellStart start{row, column};
+    for (XmlAttributes attributes(event); attributes.next();) {
+        if (attributes.name == "r" && !read_position(attributes.value, start.row, start.column))
+            start.row = most_rows; // it stands nowhere
+        if (attributes.name == "t") start.type = cell_type(attributes.value);
+        if (attributes.name == "s") start.style = attr_u32(attributes.value).value_or(0);
+    }
+    return start;
 }
 
 CellValue number_from(const std::string& text, std::uint32_t style, const CellStyles& styles) {
@@ -126,13 +136,14 @@ public:
     Result<> read() {
         while (true) {
             const XmlEvent event = reader_.next();
-            if (event.kind == XmlEvent::Kind::end_of_text) return {};
-            if (event.kind == XmlEvent::Kind::error) return fail("Its XML is damaged");
+            if (event.is_last()) break;
             if (!event.opens()) continue;
             const std::string_view name = xml_local_name(event.name);
             if (name == "row") begin_row(event);
             if (name == "c") read_cell(event);
         }
+        if (reader_.found_damage()) return fail("Its XML is damaged");
+        return {};
     }
 
 private:
@@ -142,11 +153,9 @@ private:
     }
 
     void read_cell(const XmlEvent& event) {
-        std::uint32_t row = row_, column = column_;
-        if (const auto position = xml_raw_attribute(event, "r")) read_position(*position, row, column);
-        column_ = column + 1;
+        const CellStart start = read_cell_start(event, row_, column_);
+        column_ = start.column + 1;
         if (event.kind == XmlEvent::Kind::empty) return;
-        const CellStart start = read_cell_start(event);
 
         value_.clear();
         TextCollector collector("v");
@@ -157,8 +166,8 @@ private:
             collector.take(inner, value_);
         }
         const bool has_value = !value_.empty() || start.type == CellType::text;
-        if (!has_value || row >= most_rows || column >= most_columns) return;
-        if (SheetCell* cell = cells_.add(row, column)) set_value(*cell, start, value_, styles_);
+        if (!has_value || start.row >= most_rows || start.column >= most_columns) return;
+        if (SheetCell* cell = cells_.add(start.row, start.column)) set_value(*cell, start, value_, styles_);
     }
 
     XmlReader reader_;

@@ -22,18 +22,27 @@ std::string_view without_spaces_at_end(std::string_view text) {
     return text;
 }
 
-void skip_spaces(std::string_view& text) {
-    text.remove_prefix(std::ranges::find_if_not(text, is_space) - text.begin());
+// Nearly every tag with attributes ends in a closing quote. Where that is certain, nobody has to look at
+// every character, which is most of the time that a large sheet takes.
+bool is_surely_the_end(std::string_view tag) {
+    if (tag.size() < 3 || tag[tag.size() - 2] != '"' || tag.find('\'') != nowhere) return false;
+    const char before = tag[tag.size() - 3]; // an opening quote has an equals sign before it
+    return before != '=' && !is_space(before);
 }
 
 // Behind the ">" that ends a start tag: one between quotes does not.
 std::size_t end_of_start_tag(std::string_view text) {
-    for (std::size_t at = 0; at < text.size(); ++at) {
-        const char c = text[at];
-        if (c == '>') return at + 1;
-        if (c != '"' && c != '\'') continue;
-        at = text.find(c, at + 1);
-        if (at == nowhere) return nowhere;
+    const std::size_t first = text.find('>');
+    if (first == nowhere) return nowhere;
+    if (is_surely_the_end(text.substr(0, first + 1))) return first + 1;
+    char quote = 0;
+    for (const char& c : text) {
+        if (quote != 0)
+            quote = c == quote ? 0 : quote;
+        else if (c == '>')
+            return &c - text.data() + 1;
+        else if (c == '"' || c == '\'')
+            quote = c;
     }
     return nowhere;
 }
@@ -86,7 +95,10 @@ XmlReader::XmlReader(std::string_view text) : rest_(text) {}
 XmlReader::XmlReader(Source source) : source_(std::move(source)) {}
 
 XmlEvent XmlReader::next() {
-    if (rest_.empty() && !load_more()) return {};
+    if (rest_.empty() && !load_more()) {
+        found_damage_ = found_damage_ || !open_lengths_.empty();
+        return {};
+    }
     if (rest_.front() == '&') return read_reference();
     if (rest_.front() != '<') return read_text();
     if (rest_.size() < 2) load_more();
@@ -145,6 +157,7 @@ std::string_view XmlReader::take(std::size_t length) {
 
 XmlEvent XmlReader::damaged(std::size_t end) {
     take(end);
+    found_damage_ = true;
     return {XmlEvent::Kind::error, {}, {}};
 }
 
@@ -211,28 +224,44 @@ XmlEvent XmlReader::read_start() {
     return {is_empty ? XmlEvent::Kind::empty : XmlEvent::Kind::start, name, inner.substr(name_length)};
 }
 
+bool XmlAttributes::next() {
+    const char *at = rest_.data(), *const end = at + rest_.size();
+    const auto skip_spaces = [&] {
+        while (at != end && is_space(*at))
+            ++at;
+    };
+    skip_spaces();
+    const char* const name_begin = at;
+    while (at != end && *at != '=' && !is_space(*at))
+        ++at;
+    name = std::string_view(name_begin, at);
+    skip_spaces();
+    if (at == end || *at++ != '=') return false;
+    skip_spaces();
+    if (at == end || (*at != '"' && *at != '\'')) return false;
+    const char quote = *at++;
+    const char* const value_begin = at;
+    while (at != end && *at != quote)
+        ++at;
+    value = std::string_view(value_begin, at);
+    if (at == end) return false;
+    rest_ = std::string_view(at + 1, end);
+    return true;
+}
+
 std::optional<std::string_view> xml_raw_attribute(const XmlEvent& element, std::string_view name) {
-    std::string_view rest = element.content;
-    while (true) {
-        skip_spaces(rest);
-        const std::size_t equals = rest.find('=');
-        if (equals == nowhere) return std::nullopt;
-        const std::string_view key = without_spaces_at_end(rest.substr(0, equals));
-        if (std::ranges::any_of(key, is_space)) return std::nullopt;
-        rest.remove_prefix(equals + 1);
-        skip_spaces(rest);
-        if (rest.empty() || (rest.front() != '"' && rest.front() != '\'')) return std::nullopt;
-        const std::size_t end = rest.find(rest.front(), 1);
-        if (end == nowhere) return std::nullopt;
-        if (key == name) return rest.substr(1, end - 1);
-        rest.remove_prefix(end + 1);
-    }
+    for (XmlAttributes attributes(element); attributes.next();)
+        if (attributes.name == name) return attributes.value;
+    return std::nullopt;
 }
 
 std::optional<std::string> xml_attr_value(const XmlEvent& element, std::string_view name) {
     const auto raw = xml_raw_attribute(element, name);
-    if (!raw) return std::nullopt;
-    return with_references_resolved(*raw).value_or(std::string(*raw));
+    return raw ? std::optional(xml_resolved(*raw)) : std::nullopt;
+}
+
+std::string xml_resolved(std::string_view attribute_value) {
+    return with_references_resolved(attribute_value).value_or(std::string(attribute_value));
 }
 
 std::string_view xml_local_name(std::string_view name) { return name.substr(name.rfind(':') + 1); }

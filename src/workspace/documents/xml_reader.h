@@ -48,6 +48,9 @@ public:
     // Goes on behind the end of the element whose start was the last event; also when damage comes first.
     void skip_element(std::string_view name);
 
+    // An error came up so far, or the text ended inside an element.
+    bool found_damage() const { return found_damage_; }
+
 private:
     bool load_more();
     template<class Find>
@@ -66,12 +69,25 @@ private:
     std::string loaded_;
     std::string open_names_; // of the open elements, one after the other
     std::vector<std::uint32_t> open_lengths_;
+    bool found_damage_ = false;
+};
+
+// One after the other, as they stand in the file. Ends early at damage.
+class XmlAttributes {
+public:
+    explicit XmlAttributes(const XmlEvent& element) : rest_(element.content) {}
+    bool next();
+    std::string_view name, value;
+
+private:
+    std::string_view rest_;
 };
 
 // As it stands in the file, or with its references resolved. None when the element lacks it, or when damage
 // among the attributes comes first. A reference that XML does not know leaves the value as it stands.
 std::optional<std::string_view> xml_raw_attribute(const XmlEvent& element, std::string_view name);
 std::optional<std::string> xml_attr_value(const XmlEvent& element, std::string_view name);
+std::string xml_resolved(std::string_view attribute_value);
 
 std::string_view xml_local_name(std::string_view name); // without its prefix
 

@@ -1,0 +1,70 @@
+#include "workspace/documents/cell_text.h"
+
+#include <gtest/gtest.h>
+
+#include <limits>
+
+namespace zizo {
+namespace {
+
+TEST(ACell, ShowsItsNumberWithoutExponent) {
+    for (const auto& [value, text] :
+         std::vector<std::pair<CellValue, std::string>>{{42.0, "42"},
+                                                        {-7.0, "-7"},
+                                                        {3.5, "3.5"},
+                                                        {0.1 + 0.2, "0.3"},
+                                                        {1.0 / 3, "0.3333333333"},
+                                                        {-1e-12, "-0"},
+                                                        {0.0001, "0.0001"},
+                                                        {999'999'999'999'999.0, "999999999999999"},
+                                                        {1e15, "1000000000000000"},
+                                                        {1e23, "100000000000000000000000"},
+                                                        {1e300, "1" + std::string(300, '0')},
+                                                        {123'456'789'012'345'678, "123456789012345678"},
+                                                        {std::numeric_limits<double>::infinity(), "inf"},
+                                                        {std::numeric_limits<double>::quiet_NaN(), "NaN"},
+                                                        {true, "true"},
+                                                        {CellError::division, "#DIV/0!"},
+                                                        {CellError::getting_data, "#DATA!"},
+                                                        {std::monostate(), ""}})
+        EXPECT_EQ(sheet_cell_to_text(value), text);
+}
+
+TEST(ACell, ShowsItsDate) {
+    for (const auto& [serial, text] :
+         std::vector<std::pair<DateSerial, std::string>>{{{45000}, "2023-03-15"},
+                                                         {{45000.5}, "2023-03-15 12:00"},
+                                                         {{45000.999999}, "2023-03-15 23:59"},
+                                                         {{61}, "1900-03-01"},
+                                                         {{60}, "1900-02-28"},
+                                                         {{59}, "1900-02-28"},
+                                                         {{0.5}, "1899-12-31 12:00"},
+                                                         {{-0.25}, "18:00:00"},
+                                                         {{.days = 0, .since_1904 = true}, "1904-01-01"},
+                                                         {{.days = 1.5, .is_duration = true}, "1.5"},
+                                                         {{1e300}, "1" + std::string(300, '0')},
+                                                         {{std::numeric_limits<double>::quiet_NaN()}, "NaN"}})
+        EXPECT_EQ(sheet_cell_to_text(serial), text);
+}
+
+TEST(ACell, IsADateWhenItsFormatSaysSo) {
+    for (const auto& [pattern, text] :
+         std::vector<std::pair<std::string, std::string>>{{"yyyy\\-mm\\-dd", "1900-01-02"},
+                                                          {"[$-409]h:mm AM/PM;@", "1900-01-02"},
+                                                          {"[h]:mm:ss", "2"},
+                                                          {"[Red]0.00", "2"},
+                                                          {"0 \"days\"", "2"},
+                                                          {"0;yyyy", "2"},
+                                                          {"General", "2"}}) {
+        CellStyles styles;
+        styles.add_style(14);
+        styles.add_style(200);
+        styles.add_format(200, pattern);
+        EXPECT_EQ(sheet_cell_to_text(styles.number(2, 1)), text) << pattern;
+        EXPECT_EQ(sheet_cell_to_text(styles.number(2, 0)), "1900-01-02");
+        EXPECT_EQ(sheet_cell_to_text(styles.number(2, 7)), "2"); // there is no such style
+    }
+}
+
+} // namespace
+} // namespace zizo

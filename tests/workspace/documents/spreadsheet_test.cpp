@@ -1,0 +1,178 @@
+#include "base/text.h"
+#include "support/test_folder.h"
+#include "workspace/documents/document_text.h"
+#include "workspace/documents/office_files.h"
+#include "workspace/documents/spreadsheet.h"
+
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+
+namespace zizo {
+namespace {
+
+using testing::ElementsAre;
+using testing::StartsWith;
+
+const fs::path files = fs::path(TEST_FILES) / "documents" / "files";
+
+using Row = std::vector<std::string>;
+
+class ASpreadsheet : public testing::Test {
+protected:
+    // A workbook whose sheets have these rows.
+    std::string write(const std::vector<std::string>& sheets, std::vector<ZipContent> parts = {}) {
+        std::string list,
+            related = "<Relationship Id='texts' Type='x/sharedStrings' Target='sharedStrings.xml'/>";
+        for (std::size_t number = 1; number <= sheets.size(); ++number) {
+            list += fmt::format("<sheet name='Sheet{0}' r:id='r{0}'/>", number);
+            related += fmt::format("<Relationship Id='r{0}' Target='worksheets/{0}.xml'/>", number);
+            parts.push_back({fmt::format("xl/worksheets/{}.xml", number),
+                             "<worksheet><sheetData>" + sheets[number - 1] + "</sheetData></worksheet>"});
+        }
+        parts.push_back({"xl/workbook.xml", "<workbook><sheets>" + list + "</sheets></workbook>"});
+        parts.push_back({"xl/_rels/workbook.xml.rels", relationships(related)});
+        return write_package(folder / "a.xlsx", parts);
+    }
+    SheetWindow window(const std::string& rows, const std::vector<ZipContent>& parts = {}) {
+        return sheet_preview(write({rows}, parts), std::nullopt).value();
+    }
+    TestFolder folder;
+};
+
+std::string cell(std::string_view place, std::string_view value = "1") {
+    return fmt::format("<c r='{}'><v>{}</v></c>", place, value);
+}
+
+// As many cells, without saying where they stand.
+std::string grid(int rows, int columns) {
+    std::string row = "<row>";
+    for (int column = 0; column < columns; ++column)
+        row += "<c><v>1</v></c>";
+    row += "</row>";
+    std::string all;
+    for (int count = 0; count < rows; ++count)
+        all += row;
+    return all;
+}
+
+TEST_F(ASpreadsheet, SaysTheSameInEveryFormat) {
+    for (const char* name : {"mixed.xlsx", "mixed.xlsb", "mixed.xls", "mixed.ods"}) {
+        const auto shown = sheet_preview(files / name, std::nullopt);
+        ASSERT_TRUE(shown) << name << ": " << shown.error().sentence;
+        const bool is_ods = std::string_view(name).ends_with("ods"); // which holds dates as text
+        EXPECT_THAT(shown->sheets, ElementsAre("Data", "Zweites Blatt", "Empty")) << name;
+        EXPECT_THAT(shown->rows,
+                    ElementsAre(Row{"Größe & Maß", "42", "-3.5", "1234567.891", "0.25"},
+                                Row{"2023-03-15", is_ods ? "2023-03-15T12:30:00" : "2023-03-15 12:30",
+                                    is_ods ? "PT36H00M00S" : "1.5", "", "Größe & Maß"},
+                                Row{}, Row{}, Row{"abc", "#DIV/0!", "true", "42", "日本語 €"}))
+            << name;
+        EXPECT_EQ(shown->first_row, 2u);
+        EXPECT_EQ(shown->first_col, 2u);
+        EXPECT_EQ(sheet_preview(files / name, "Zweites Blatt")->rows, std::vector<Row>{{"second"}}) << name;
+        const auto empty = sheet_preview(files / name, "Empty");
+        EXPECT_TRUE(empty->rows.empty());
+        EXPECT_EQ(empty->first_row + empty->total_rows + empty->total_cols, 1u);
+    }
+}
+
+TEST_F(ASpreadsheet, OfExcel5IsReadInItsCodePage) {
+    const std::string written = read_file(files / "mixed-excel-5.xls").value_or("");
+    ASSERT_TRUE(create_file(folder / "a.xls", replace_all(written, "Gr__e & Ma_",
+                                                          "Gr\xF6\xDF"
+                                                          "e & Ma\xDF")));
+    EXPECT_EQ(sheet_preview(folder / "a.xls", std::nullopt)->rows.at(0).at(0), "Größe & Maß");
+}
+
+TEST_F(ASpreadsheet, IsOpenedByItsNameOrItsContent) {
+    for (const char* name : {"mixed.xlsx", "mixed.xlsb", "mixed.xls", "mixed.ods"}) {
+        fs::copy_file(files / name, folder / "Book.DATA", fs::copy_options::overwrite_existing);
+        EXPECT_TRUE(sheet_preview(folder / "Book.DATA", std::nullopt)) << name;
+    }
+    ASSERT_TRUE(create_file(folder / "data.ods", "text"));
+    EXPECT_THAT(sheet_preview(folder / "data.ods", std::nullopt).error().sentence,
+                StartsWith("Could not open this spreadsheet: "));
+    ASSERT_TRUE(create_file(folder / "data", "text"));
+    EXPECT_EQ(sheet_preview(folder / "data", std::nullopt).error().sentence,
+              "Could not open this spreadsheet: Cannot detect file format");
+}
+
+TEST_F(ASpreadsheet, ShowsTheSheetThatIsAskedFor) {
+    const std::string path = write({cell("A1", "1"), cell("A1", "2")});
+    EXPECT_EQ(sheet_preview(path, "Sheet2")->rows, std::vector<Row>{{"2"}});
+    EXPECT_EQ(sheet_preview(path, "sheet2")->sheet, "Sheet1");
+    EXPECT_EQ(sheet_preview(write({}), std::nullopt).error().sentence, "This workbook has no sheets.");
+    EXPECT_THAT(sheet_preview(write({"<row></wrong>"}), std::nullopt).error().sentence,
+                StartsWith("Could not read sheet \"Sheet1\": "));
+}
+
+TEST_F(ASpreadsheet, ReadsEveryKindOfCell) {
+    const std::string texts = "<sst><si><t>a&amp;b</t></si><si><r><t>c</t></r><r><t> d_x000A_</t></r>"
+                              "<rPh><t>no</t></rPh></si></sst>";
+    const SheetWindow shown = window(
+        "<row r='1'><c t='s'><v>1</v></c><c t='s'><v>0</v></c><c t='s'><v>9</v></c><c t='b'><v>0</v></c>"
+        "<c t='e'><v>#N/A</v></c><c t='str'><f>A1</f><v>x</v></c><c t='inlineStr'><is><t>y</t></is></c>"
+        "<c><v>1.50</v></c><c/><c t='d'><v>2023-03-15</v></c><c s='3'/></row>",
+        {{"xl/sharedStrings.xml", texts}});
+    EXPECT_THAT(shown.rows,
+                ElementsAre(Row{"c d\n", "a&b", "", "false", "#N/A", "x", "y", "1.5", "", "2023-03-15"}));
+    EXPECT_EQ(shown.total_cols, 10u);
+}
+
+TEST_F(ASpreadsheet, IsCutToAWindow) {
+    const auto size = [&](int rows, int columns) {
+        const SheetWindow shown = window(grid(rows, columns));
+        EXPECT_EQ(shown.total_rows, static_cast<unsigned>(rows));
+        EXPECT_EQ(shown.total_cols, static_cast<unsigned>(columns));
+        return fmt::format("{}x{}{}", shown.rows.size(), shown.rows[0].size(), shown.truncated ? " cut" : "");
+    };
+    EXPECT_EQ(size(6000, 4), "5000x4 cut");
+    EXPECT_EQ(size(3000, 250), "2000x200 cut");
+    EXPECT_EQ(size(4500, 100), "4000x100 cut");
+    EXPECT_EQ(size(10, 200), "10x200");
+}
+
+TEST_F(ASpreadsheet, CanHaveItsCellsFarApart) {
+    const SheetWindow corners = window("<row>" + cell("A1") + cell("XFD1048576", "2") + "</row>");
+    EXPECT_EQ(corners.total_rows, 1'048'576u);
+    EXPECT_EQ(corners.total_cols, 16'384u);
+    EXPECT_EQ(corners.rows.size(), 2'000u);
+    EXPECT_EQ(corners.rows[0], Row{"1"});
+
+    const SheetWindow backwards = window(cell("XFD1048576") + cell("C9", "2") + cell("D8", "3"));
+    EXPECT_EQ(backwards.first_row, 8u);
+    EXPECT_EQ(backwards.first_col, 3u);
+    EXPECT_EQ(backwards.rows[0], (Row{"", "3"}));
+    EXPECT_EQ(backwards.rows[1], Row{"2"});
+    EXPECT_EQ(window("<row>" + cell("XFE1") + cell("A1048577") + cell("A0") + "</row>").total_cols,
+              0u); // nowhere
+}
+
+TEST_F(ASpreadsheet, MayRepeatACellAMillionTimes) {
+    const std::string content =
+        "<office:document-content><table:table table:name='T'>"
+        "<table:table-row table:number-rows-repeated='1048576'><table:table-cell office:value='7' "
+        "office:currency='EUR' table:number-columns-repeated='16384'/></table:table-row></table:table>"
+        "</office:document-content>";
+    const auto shown =
+        sheet_preview(write_package(folder / "a.ods", {{"content.xml", content}}), std::nullopt);
+    ASSERT_TRUE(shown);
+    EXPECT_EQ(shown->total_rows, 1'048'576u);
+    EXPECT_EQ(shown->total_cols, 16'384u);
+    EXPECT_EQ(shown->rows.size(), 2'000u);
+    EXPECT_EQ(shown->rows.back(), Row(200, "7"));
+}
+
+TEST_F(ASpreadsheet, IsWrittenAsText) {
+    EXPECT_EQ(
+        spreadsheet_text(write({cell("B1") + cell("D1", "2") + cell("B3", "3"), ""})).value_or(""),
+        "## Sheet: Sheet1 (3 rows x 3 columns)\n1\t\t2\n\n3\n\n## Sheet: Sheet2 (0 rows x 0 columns)\n\n");
+    const std::string long_text = "<row><c t='str'><v>" + std::string(150'000, 'a') + "</v></c></row>";
+    const auto cut = spreadsheet_text(write({long_text + long_text + long_text, cell("A1")}));
+    EXPECT_EQ(cut->size(), 200'016u);
+    EXPECT_EQ(spreadsheet_text(write({})).value_or("none"), "");
+    EXPECT_FALSE(spreadsheet_text(write({cell("A1"), "<row></wrong>"})));
+}
+
+} // namespace
+} // namespace zizo
