@@ -1,10 +1,14 @@
 #include "app/services.h"
 
+#include "agent/run/sub_agents.h"
+#include "agent/state/app_status.h"
+#include "agent/tools/desktop_tools.h"
 #include "agent/tools/download.h"
 #include "agent/tools/file_search.h"
 #include "agent/tools/files.h"
 #include "agent/tools/inspect_workspace.h"
 #include "agent/tools/notify.h"
+#include "agent/tools/open_target.h"
 #include "agent/tools/run_command.h"
 #include "agent/tools/web.h"
 
@@ -20,8 +24,17 @@ Services::Services(Shell& shell) : shell(shell) {
     add_web_tools(tools, backend, shell);
     add_download_tool(tools, http);
     add_notify_tool(tools, *notifications);
+    add_open_tools(tools, {open_externally, start_application});
+    add_clipboard_tools(tools, *clipboard);
+    const AgentDesktop desktop{
+        *windows, agent_window, capture, screen_context, elements, mouse, keyboard, confirmations};
+    add_screen_tools(tools, desktop);
+    add_element_tools(tools, desktop);
+    add_input_tools(tools, desktop);
     add_pause_tools(tools, confirmations);
     add_memory_tools(tools, memory, run_files);
+    add_sub_agent_tool(tools, run_services);
+    add_status_tool(tools, {backend, connection, guard_settings, memory, jobs, ZIZO_VERSION});
 }
 
 } // namespace zizo

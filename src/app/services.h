@@ -13,6 +13,7 @@
 #include "backend/usage_events.h"
 #include "base/workers.h"
 #include "chat/open_conversation.h"
+#include "desktop/elements.h"
 #include "desktop/screen_capture.h"
 #include "overlay/glass_regions.h"
 #include "overlay/working_banner.h"
@@ -45,6 +46,8 @@ struct Services {
     std::unique_ptr<Screen> screen = desktop_screen();
     std::unique_ptr<DesktopWindows> windows = desktop_windows();
     std::unique_ptr<UserActivity> activity = desktop_user_activity();
+    std::unique_ptr<Input> input = desktop_input(*activity);
+    std::unique_ptr<Clipboard> clipboard = desktop_clipboard();
     std::unique_ptr<GlobalShortcuts> global_shortcuts = desktop_shortcuts();
     std::unique_ptr<Notifications> notifications = desktop_notifications();
     std::unique_ptr<Accessibility> accessibility = desktop_accessibility(*windows);
@@ -68,6 +71,9 @@ struct Services {
     ScreenCapture capture{*screen, *windows};
     ScreenContext screen_context{*screen, *windows, *accessibility, *file_managers, capture};
     AgentWindow agent_window{*windows};
+    Keyboard keyboard{*input, *clipboard, *windows, workers};
+    Mouse mouse{*input};
+    Elements elements{*windows, *accessibility, agent_window, keyboard, mouse};
 
     RunRegistries runs;
     RunFiles run_files;
