@@ -139,12 +139,12 @@ void prepare_form(Transfer& transfer, const std::vector<FormPart>& parts) {
 
 void prepare_body(Transfer& transfer, const HttpRequest& request) {
     CURL* easy = transfer.easy;
+    const std::string_view body = request.long_body.empty() ? request.body : request.long_body;
     if (!request.form.empty()) {
         prepare_form(transfer, request.form);
-    } else if (!request.body.empty() || request.method == "POST" || request.method == "PUT") {
-        curl_easy_setopt(easy, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.body.size()));
-        curl_easy_setopt(easy, CURLOPT_POSTFIELDS,
-                         request.body.c_str()); // not copied: `request` outlives the transfer
+    } else if (!body.empty() || request.method == "POST" || request.method == "PUT") {
+        curl_easy_setopt(easy, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(body.size()));
+        curl_easy_setopt(easy, CURLOPT_POSTFIELDS, body.data()); // not copied: `request` outlives the transfer
         const auto is_type = [](const HttpHeader& header) {
             return equal_ignoring_ascii_case(header.name, "content-type");
         };
@@ -169,7 +169,8 @@ void prepare(Transfer& transfer, const HttpRequest& request, const Url& url) {
     curl_easy_setopt(easy, CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
     curl_easy_setopt(easy, CURLOPT_CONNECTTIMEOUT_MS,
                      static_cast<long>(std::max<std::int64_t>(1, request.connect_limit.count())));
-    if (url.is_this_machine()) curl_easy_setopt(easy, CURLOPT_NOPROXY, "*");
+    // Who names a proxy seldom thinks of his own machine. Who also lists what shall go past it has.
+    if (url.is_this_machine() && !std::getenv("no_proxy")) curl_easy_setopt(easy, CURLOPT_NOPROXY, "*");
     if (const char* file = std::getenv("SSL_CERT_FILE")) curl_easy_setopt(easy, CURLOPT_CAINFO, file);
     if (const char* folder = std::getenv("SSL_CERT_DIR")) curl_easy_setopt(easy, CURLOPT_CAPATH, folder);
 
@@ -212,6 +213,7 @@ HttpRequest redirected(const HttpRequest& request, const Url& from, const Url& t
     if ((status == 303 && request.method != "HEAD") || (status < 303 && request.method == "POST")) {
         next.method = "GET";
         next.body.clear();
+        next.long_body = {};
         next.form.clear();
         std::erase_if(next.headers, [](const HttpHeader& header) {
             return equal_ignoring_ascii_case(header.name, "content-type");

@@ -104,6 +104,7 @@ void ProgramShell::open(const WindowSpec& spec) {
             [this, label](Point place) {
                 if (hooks_.moved) hooks_.moved(label, place);
             },
+        .files_dropped = [this, label](const auto& paths) { emit_to(label, "files-dropped", paths); },
     };
     auto page =
         std::make_unique<Page>(*profile_, queue_, links_, label, spec.page,

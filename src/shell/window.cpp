@@ -5,7 +5,9 @@
 #include <QApplication>
 #include <QCloseEvent>
 #include <QContextMenuEvent>
+#include <QDropEvent>
 #include <QMenu>
+#include <QMimeData>
 #include <QScreen>
 #include <QWebEngineContextMenuRequest>
 #include <QWindow>
@@ -211,6 +213,15 @@ void Window::closeEvent(QCloseEvent* event) {
     event->ignore();
     hide();
     if (told_.closing) told_.closing();
+}
+
+// The engine gives a page the content of files, but not their places.
+void Window::dropEvent(QDropEvent* event) {
+    std::vector<std::string> paths;
+    for (const QUrl& url : event->mimeData()->urls())
+        if (url.isLocalFile()) paths.push_back(from_qt(url.toLocalFile()));
+    if (!paths.empty()) told_.files_dropped(paths);
+    QWebEngineView::dropEvent(event);
 }
 
 void Window::contextMenuEvent(QContextMenuEvent* event) {

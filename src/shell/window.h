@@ -17,6 +17,7 @@ public:
         std::function<void(const OwnWindow&)> changed;
         std::function<void()> closing, focused;
         std::function<void(Point)> moved; // by the user
+        std::function<void(const std::vector<std::string>& paths)> files_dropped;
     };
     Window(const WindowSpec& spec, WindowHints& hints, Told told);
 
@@ -38,6 +39,7 @@ private:
     bool event(QEvent* event) override;
     void closeEvent(QCloseEvent* event) override;
     void contextMenuEvent(QContextMenuEvent* event) override;
+    void dropEvent(QDropEvent* event) override;
     bool eventFilter(QObject* target, QEvent* event) override;
 
     void publish();

@@ -14,9 +14,7 @@ function Source({ language, text }: CodeProps) {
     return (
         <pre tabIndex={0}>
             <code>
-                {parts.map((part, index) =>
-                    part.comment ? <i key={index}>{part.text}</i> : <span key={index}>{part.text}</span>,
-                )}
+                {parts.map(({ text, comment }, index) => (comment ? <i key={index}>{text}</i> : text))}
             </code>
         </pre>
     );

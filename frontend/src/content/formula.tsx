@@ -5,8 +5,8 @@ type Typeset = (tex: string, display: boolean) => string;
 let typeset: Typeset | undefined;
 let loading: Promise<void> | undefined;
 
-// With the first formula only: most answers have none.
-function load(): Promise<void> {
+// Called when the first formula is found: most answers have none.
+export function loadTypesetting(): Promise<void> {
     return (loading ??= Promise.all([import("katex"), import("katex/dist/katex.min.css")]).then(([katex]) => {
         typeset = (tex, displayMode) =>
             katex.default.renderToString(tex, { displayMode, maxSize: 40, maxExpand: 200, strict: "ignore" });
@@ -25,7 +25,7 @@ function markup(tex: string, display: boolean): string | undefined {
 export function Formula({ tex, display }: { tex: string; display: boolean }) {
     const [ready, setReady] = useState(typeset !== undefined);
     useEffect(() => {
-        if (!ready) void load().then(() => setReady(true));
+        if (!ready) void loadTypesetting().then(() => setReady(true));
     }, [ready]);
     const html = markup(tex, display);
     const className = display ? "formula" : undefined;

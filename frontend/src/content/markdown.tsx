@@ -30,38 +30,51 @@ function withoutEntities(text: string): string {
     );
 }
 
+// Functions, not components: an answer has hundreds of pieces.
 function inline(tokens: readonly Token[] | undefined): ReactNode {
-    return tokens?.map((token, index) => <Inline key={index} token={token} />);
+    return tokens?.map(piece);
 }
 
-function Inline({ token }: { token: Token }): ReactNode {
+function piece(token: Token, key: number): ReactNode {
     switch (token.type) {
         case "text":
             return "tokens" in token && token.tokens
-                ? inline(token.tokens)
+                ? token.tokens.map(piece)
                 : withoutEntities((token as Tokens.Text).text);
         case "escape":
             return (token as Tokens.Escape).text;
         case "strong":
-            return <strong>{inline((token as Tokens.Strong).tokens)}</strong>;
+            return <strong key={key}>{inline((token as Tokens.Strong).tokens)}</strong>;
         case "em":
-            return <em>{inline((token as Tokens.Em).tokens)}</em>;
+            return <em key={key}>{inline((token as Tokens.Em).tokens)}</em>;
         case "del":
-            return <s>{inline((token as Tokens.Del).tokens)}</s>;
+            return <s key={key}>{inline((token as Tokens.Del).tokens)}</s>;
         case "codespan":
-            return <code>{(token as Tokens.Codespan).text}</code>;
+            return <code key={key}>{(token as Tokens.Codespan).text}</code>;
         case "br":
-            return <br />;
-        case "link":
-            return <Link href={(token as Tokens.Link).href}>{inline((token as Tokens.Link).tokens)}</Link>;
-        case "image":
+            return <br key={key} />;
+        case "link": {
+            const { href, tokens } = token as Tokens.Link;
             return (
-                <Link href={(token as Tokens.Image).href}>{(token as Tokens.Image).text || "Picture"}</Link>
+                <Link key={key} href={href}>
+                    {inline(tokens)}
+                </Link>
             );
-        case "formula":
-            return <Formula tex={(token as FormulaToken).tex} display={(token as FormulaToken).display} />;
+        }
+        case "image": {
+            const { href, text } = token as Tokens.Image;
+            return (
+                <Link key={key} href={href}>
+                    {text || "Picture"}
+                </Link>
+            );
+        }
+        case "formula": {
+            const { tex, display } = token as FormulaToken;
+            return <Formula key={key} {...{ tex, display }} />;
+        }
         default:
-            return /^<br\s*\/?>$/i.test(token.raw) ? <br /> : token.raw;
+            return /^<br\s*\/?>$/i.test(token.raw) ? <br key={key} /> : token.raw;
     }
 }
 
@@ -111,39 +124,39 @@ function FencedCode({ code }: { code: Tokens.Code }) {
     return <Code language={language} text={code.text} />;
 }
 
-function Block({ token }: { token: Token }): ReactNode {
+function blocks(tokens: readonly Token[]): ReactNode {
+    return tokens.map(block);
+}
+
+function block(token: Token, key: number): ReactNode {
     switch (token.type) {
         case "paragraph":
-            return <p>{inline((token as Tokens.Paragraph).tokens)}</p>;
+            return <p key={key}>{inline((token as Tokens.Paragraph).tokens)}</p>;
         case "heading": {
             const { depth, tokens } = token as Tokens.Heading;
             const Heading = `h${Math.min(depth + 1, 5)}` as keyof JSX.IntrinsicElements; // below the request
-            return <Heading>{inline(tokens)}</Heading>;
+            return <Heading key={key}>{inline(tokens)}</Heading>;
         }
         case "list":
-            return <List list={token as Tokens.List} />;
+            return <List key={key} list={token as Tokens.List} />;
         case "code":
-            return <FencedCode code={token as Tokens.Code} />;
+            return <FencedCode key={key} code={token as Tokens.Code} />;
         case "table":
-            return <Table table={token as Tokens.Table} />;
+            return <Table key={key} table={token as Tokens.Table} />;
         case "blockquote":
-            return <blockquote>{blocks((token as Tokens.Blockquote).tokens)}</blockquote>;
+            return <blockquote key={key}>{blocks((token as Tokens.Blockquote).tokens)}</blockquote>;
         case "hr":
-            return <hr />;
+            return <hr key={key} />;
         case "formula":
-            return <Formula tex={(token as FormulaToken).tex} display />;
+            return <Formula key={key} tex={(token as FormulaToken).tex} display />;
         case "html":
-            return <p>{token.raw.trim()}</p>;
+            return <p key={key}>{token.raw.trim()}</p>;
         case "space":
         case "def":
             return null;
         default:
-            return <Inline token={token} />;
+            return piece(token, key);
     }
-}
-
-function blocks(tokens: readonly Token[]): ReactNode {
-    return tokens.map((token, index) => <Block key={index} token={token} />);
 }
 
 // The program puts them before sentences of its own, and few fonts have them.

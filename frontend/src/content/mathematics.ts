@@ -1,17 +1,17 @@
 import type { MarkedExtension, Tokens } from "marked";
 
+import { loadTypesetting } from "./formula";
+
 export interface FormulaToken extends Tokens.Generic {
     type: "formula";
     tex: string;
     display: boolean; // on a line of its own
 }
 
-const found = (raw: string, tex: string, display: boolean): FormulaToken => ({
-    type: "formula",
-    raw,
-    tex: tex.trim(),
-    display,
-});
+function found(raw: string, tex: string, display: boolean): FormulaToken {
+    void loadTypesetting();
+    return { type: "formula", raw, tex: tex.trim(), display };
+}
 
 // Formulas as models write them: $…$ and \(…\) in a line, $$…$$ and \[…\] on their own. "$5 and $10" is none.
 const onItsOwn = /^ {0,3}(?:\$\$([\s\S]+?)\$\$|\\\[([\s\S]+?)\\\])[ \t]*(?:\n|$)/;

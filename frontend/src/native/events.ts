@@ -11,6 +11,7 @@ export interface Events {
     "capture-analyze": null;
     "copilot-assist": "screen" | "suggest";
     "copilot-context": unknown;
+    "files-dropped": string[]; // paths
     "hover-dwell": unknown;
     "meeting-answer-delta": unknown;
     "meeting-hotkey": null;

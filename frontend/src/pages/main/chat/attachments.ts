@@ -61,13 +61,10 @@ export async function attachPath(path: string): Promise<Attachment> {
     return { name, text: await invoke("fs_extract_text", { path }) };
 }
 
-// Pasted or dropped: the page gets the content, not the place.
-export async function attachFile(file: File): Promise<Attachment> {
-    if (file.type.startsWith("image/")) return fromPicture(file.name || "Picture", file);
-    const text = await file.text();
-    if (/[\0\ufffd]/.test(text.slice(0, 8192)))
-        throw `Attach ${file.name} with the paper clip: only then it can be read.`;
-    return { name: file.name, text };
+// Pasted: a picture without a file, in all but rare cases.
+export async function attachPasted(file: File): Promise<Attachment> {
+    if (!file.type.startsWith("image/")) throw `Attach ${file.name} with the paper clip, or drop it here.`;
+    return fromPicture(file.name || "Picture", file);
 }
 
 // A message takes one picture: a second one takes the place of the first.

@@ -12,7 +12,7 @@ import { invoke } from "../../../native/shell";
 import { Button, IconButton } from "../../../ui/button";
 import { Chip } from "../../../ui/controls";
 import { tellFailure } from "../../../ui/notices";
-import { attachFile, attachPath } from "./attachments";
+import { attachPasted, attachPath } from "./attachments";
 import type { Conversation } from "./conversation";
 
 interface ComposerProps {
@@ -54,7 +54,7 @@ export function Composer({ conversation, placeholder, shown, busy, onSend, onSto
         // A table from a spreadsheet brings its picture along.
         if (files.length === 0 || types.includes("text/plain")) return;
         event.preventDefault();
-        void conversation.attach([...files].map(attachFile));
+        void conversation.attach([...files].map(attachPasted));
     };
     const onKeyDown = (event: KeyboardEvent) => {
         if (event.key === "Escape") onStop?.();

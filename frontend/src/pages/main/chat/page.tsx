@@ -2,6 +2,7 @@ import "./chat.css";
 
 import { type KeyboardEvent, useEffect, useLayoutEffect, useRef } from "react";
 
+import { useEvent } from "../../../native/use-event";
 import { Button } from "../../../ui/button";
 import { Lamp } from "../../../ui/marks";
 import { SignIn } from "../account/sign-in";
@@ -9,12 +10,10 @@ import { useSession } from "../account/session";
 import { type Tab, useTabs } from "../tabs";
 import { useFollow } from "../run/follow";
 import { TaskComposer } from "../run/task-composer";
-import { attachFile } from "./attachments";
+import { attachPath } from "./attachments";
 import { type Conversation, conversationOf } from "./conversation";
 import { Starts } from "./starts";
-import { TurnView } from "./turn";
-
-const seenAtOnce = 3;
+import { turnsAtTheEnd, TurnView } from "./turn";
 
 function Loading({ conversation }: { conversation: Conversation }) {
     const loading = conversation.loading.use();
@@ -42,6 +41,7 @@ function Loading({ conversation }: { conversation: Conversation }) {
 export function ChatPage({ tab }: { tab: Tab }) {
     const conversation = conversationOf(tab.id);
     const turns = conversation.turns.use();
+    const inSight = turnsAtTheEnd(turns);
     const list = useRef<HTMLDivElement>(null);
     const shown = useTabs().shown?.id === tab.id;
     const signedIn = useSession()?.signed_in;
@@ -54,6 +54,10 @@ export function ChatPage({ tab }: { tab: Tab }) {
     useEffect(() => {
         if (shown && signedIn && conversation.loading.get() === "not yet") void conversation.load();
     }, [shown, signedIn, conversation]);
+
+    useEvent("files-dropped", (paths) => {
+        if (shown) void conversation.attach(paths.map(attachPath));
+    });
 
     // What is new comes into view, a long answer with its beginning.
     const seen = useRef(last);
@@ -79,10 +83,7 @@ export function ChatPage({ tab }: { tab: Tab }) {
             className="talk"
             onKeyDown={onKeyDown}
             onDragOver={(event) => event.preventDefault()}
-            onDrop={(event) => {
-                event.preventDefault();
-                void conversation.attach([...event.dataTransfer.files].map(attachFile));
-            }}
+            onDrop={(event) => event.preventDefault()}
         >
             <div className="scroll">
                 <div className="measure" ref={list} aria-live="polite">
@@ -93,7 +94,7 @@ export function ChatPage({ tab }: { tab: Tab }) {
                             turn={turn}
                             tab={tab.id}
                             last={index === turns.length - 1}
-                            atOnce={index >= turns.length - seenAtOnce}
+                            atOnce={inSight.includes(turn)}
                         />
                     ))}
                     {signedIn === false && <SignIn />}

@@ -1,5 +1,5 @@
 import { FileText } from "lucide-react";
-import { memo, useEffect, useRef, useState } from "react";
+import { memo, startTransition, useEffect, useRef, useState } from "react";
 
 import { asked } from "../../../content/asked";
 import { Markdown } from "../../../content/markdown";
@@ -57,16 +57,31 @@ function Working() {
     );
 }
 
-// A long conversation is there at once because what lies far away is neither laid out nor formatted. Until one comes
+function likelyHeight({ request, answer }: Turn): number {
+    const lines = `${request ?? ""}\n${answer ?? ""}`.split("\n");
+    return 100 + 24 * lines.reduce((sum, line) => sum + Math.ceil((line.length + 1) / 90), 0);
+}
+
+// Those that fill the window when one looks at the end.
+export function turnsAtTheEnd(turns: readonly Turn[]): readonly Turn[] {
+    let first = turns.length;
+    for (let height = 0; first > 0 && height < innerHeight;) height += likelyHeight(turns[--first]!);
+    return turns.slice(first);
+}
+
+// A long conversation is there at once because what lies far away is neither formatted nor laid out. Until one comes
 // near, its plain text keeps the place, of about the right height.
 function useNear(atOnce: boolean) {
     const place = useRef<HTMLElement>(null);
     const [near, setNear] = useState(atOnce);
     useEffect(() => {
         if (near) return;
-        const observer = new IntersectionObserver((seen) => seen.at(-1)!.isIntersecting && setNear(true), {
+        // In small steps, so that what scrolls does not halt.
+        const comesNear = (seen: readonly IntersectionObserverEntry[]) =>
+            seen.at(-1)!.isIntersecting && startTransition(() => setNear(true));
+        const observer = new IntersectionObserver(comesNear, {
             root: place.current!.closest(".scroll"),
-            rootMargin: "1200px 0px",
+            rootMargin: "2000px 0px",
         });
         observer.observe(place.current!);
         return () => observer.disconnect();
@@ -74,31 +89,30 @@ function useNear(atOnce: boolean) {
     return [place, near] as const;
 }
 
-function likelyHeight(text: string): number {
-    const lines = text.split("\n").reduce((sum, line) => sum + Math.ceil((line.length + 1) / 90), 0);
-    return 100 + 24 * lines;
-}
-
 interface TurnProps {
     turn: Turn;
     tab: number;
     last: boolean;
-    atOnce: boolean; // formatted from the start, because it will be seen
+    atOnce: boolean; // it will be seen
 }
 
 export const TurnView = memo(function TurnView({ turn, tab, last, atOnce }: TurnProps) {
     const { request, answer, failure, run } = turn;
     const [place, near] = useNear(atOnce);
+    if (!near)
+        return (
+            <article className="turn far" ref={place} style={{ containIntrinsicHeight: likelyHeight(turn) }}>
+                {request}
+                {"\n\n"}
+                {answer}
+            </article>
+        );
     const over = answer !== undefined || failure !== undefined;
     return (
-        <article
-            className="turn"
-            ref={place}
-            style={{ containIntrinsicHeight: `auto ${likelyHeight((request ?? "") + (answer ?? ""))}px` }}
-        >
+        <article className="turn" ref={place}>
             {request !== null && <Request turn={turn} />}
             {run ? <TurnRun run={run} tab={tab} last={last} /> : !over && <Working />}
-            {answer && (near ? <Markdown text={answer} /> : <p className="answer">{answer}</p>)}
+            {answer && <Markdown text={answer} />}
             {answer === "" && (
                 <p className="state">
                     <span>No answer</span>
