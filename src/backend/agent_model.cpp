@@ -64,17 +64,36 @@ private:
 
 } // namespace
 
+namespace {
+
+std::string body_of(const AgentStepRequest& request) {
+    Json others = {{"system", request.system}, {"model", chat_model_name()}};
+    if (request.profile) others["profile"] = *request.profile;
+    if (request.prompt_context) others["promptContext"] = *request.prompt_context;
+    if (request.thinking_budget) others["thinkingBudget"] = *request.thinking_budget;
+    std::vector<std::string_view> pieces = request.contents;
+    pieces.insert(pieces.begin(), R"({"contents":)");
+    const std::string middle = write_json(others);
+    pieces.insert(pieces.end(), {",", std::string_view(middle).substr(1, middle.size() - 2), R"(,"tools":)",
+                                 request.tools, "}"});
+
+    std::size_t size = 0;
+    for (const std::string_view piece : pieces)
+        size += piece.size();
+    std::string body;
+    body.reserve(size);
+    for (const std::string_view piece : pieces)
+        body += piece;
+    return body;
+}
+
+} // namespace
+
 Result<Json> backend_agent_step(BackendClient& client, const AgentStepRequest& request,
                                 std::stop_token stop) {
-    Json rest = {{"system", request.system}, {"tools", request.tools}, {"model", chat_model_name()}};
-    if (request.profile) rest["profile"] = *request.profile;
-    if (request.prompt_context) rest["promptContext"] = *request.prompt_context;
-    if (request.thinking_budget) rest["thinkingBudget"] = *request.thinking_budget;
-    const BackendRequest message{.path = "/api/agent/step",
-                                 .written_body = "{\"contents\":" + request.contents + "," +
-                                                 write_json(rest).substr(1),
-                                 .signed_out = signed_out,
-                                 .expired = expired};
+    const std::string body = body_of(request);
+    const BackendRequest message{
+        .path = "/api/agent/step", .written_body = body, .signed_out = signed_out, .expired = expired};
 
     auto response = client.send(message, stop);
     if (!response && response.error().kind == FailureKind::unreachable) {

@@ -8,14 +8,16 @@
 #include <stop_token>
 #include <string>
 #include <string_view>
+#include <vector>
 
 // The backend's model as the agent and the meeting assistant use it.
 namespace zizo {
 
 struct AgentStepRequest {
     std::string system;
-    std::string contents = "[]"; // the conversation, as JSON text: only its owner knows what of it is new
-    Json tools = Json::array();    // their declarations
+    // The conversation: a JSON array as text, in pieces. It is long, and most of it is as it was before.
+    std::vector<std::string_view> contents = {"[]"};
+    std::string_view tools = "[]"; // their declarations, as JSON text too
     std::optional<std::string> profile{};
     std::optional<Json> prompt_context{};
     std::optional<std::uint32_t> thinking_budget{};

@@ -164,8 +164,10 @@ Result<HttpResponse> BackendClient::exchange(const BackendRequest& request, cons
     message.headers = request.headers;
     message.total_limit = request.limit;
     if (token) message.headers.push_back({"Authorization", "Bearer " + *token});
-    message.body = request.body ? write_json(*request.body) : request.written_body;
-    if (!message.body.empty()) message.headers.push_back({"Content-Type", "application/json"});
+    if (request.body) message.body = write_json(*request.body);
+    message.long_body = request.written_body;
+    if (!message.body.empty() || !message.long_body.empty())
+        message.headers.push_back({"Content-Type", "application/json"});
     auto response = exchange(message);
     if (!response) {
         response.error().sentence = backend_network_error_text(response.error());

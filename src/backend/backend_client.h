@@ -33,7 +33,7 @@ struct BackendRequest {
     std::string method = "POST";
     std::string path; // appended to the base address as it stands
     std::optional<Json> body{};
-    std::string written_body{}; // instead: JSON text
+    std::string_view written_body{}; // instead: JSON text, which is not copied
     Milliseconds limit = 65s;
     std::vector<HttpHeader> headers{};
     Session session = Session::required;

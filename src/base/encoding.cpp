@@ -46,11 +46,21 @@ std::string escape(std::string_view text, bool plus_for_blank) {
 
 } // namespace
 
+// By hand: libsodium's way hides from an onlooker what is written, which takes a millisecond for each
+// picture.
 std::string base64_encode(std::string_view bytes) {
-    constexpr int variant = sodium_base64_VARIANT_ORIGINAL;
-    std::string text(sodium_base64_ENCODED_LEN(bytes.size(), variant), '\0');
-    sodium_bin2base64(text.data(), text.size(), raw(bytes), bytes.size(), variant);
-    text.pop_back(); // the zero byte at its end
+    constexpr std::string_view digits = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+    std::string text((bytes.size() + 2) / 3 * 4, '=');
+    char* next = text.data();
+    const auto write = [&](std::uint32_t three_bytes, int count) {
+        for (int shift = 18; count-- > 0; shift -= 6)
+            *next++ = digits[three_bytes >> shift & 63];
+    };
+    const unsigned char* left = raw(bytes);
+    for (std::size_t i = bytes.size() / 3; i > 0; --i, left += 3)
+        write(std::uint32_t(left[0] << 16 | left[1] << 8 | left[2]), 4);
+    if (bytes.size() % 3 == 1) write(std::uint32_t(left[0] << 16), 2);
+    if (bytes.size() % 3 == 2) write(std::uint32_t(left[0] << 16 | left[1] << 8), 3);
     return text;
 }
 

@@ -57,9 +57,10 @@ Result<std::string> encode_png(const Pixels& pixels) {
 std::string Picture::data_url() const { return "data:image/jpeg;base64," + base64_encode(jpeg); }
 
 Result<Picture> jpeg_picture(const Pixels& pixels, std::int32_t longest_side, int quality) {
-    Picture picture{fit_longest_side(pixels, longest_side), {}};
-    picture.jpeg = TRY(encode_jpeg(picture.pixels, quality));
-    return picture;
+    Pixels shown = fit_longest_side(pixels, longest_side);
+    std::string jpeg = TRY(encode_jpeg(shown, quality));
+    const PixelSignature signature = signature_of(shown);
+    return Picture{std::move(shown), std::move(jpeg), signature};
 }
 
 Pixels fit_longest_side(const Pixels& pixels, std::int32_t longest_side) {

@@ -10,10 +10,17 @@
 
 namespace zizo {
 
+// What a picture looks like from afar: 48 × 32 grey values. Enough to see whether something on the screen has
+// changed.
+using PixelSignature = std::array<std::uint8_t, 48 * 32>;
+PixelSignature signature_of(const Pixels& pixels);
+bool screen_changed(const PixelSignature& before, const PixelSignature& after);
+
 // A picture on its way to a model. It becomes a data URL only where it leaves the program.
 struct Picture {
     Pixels pixels; // as the JPEG shows them
     std::string jpeg;
+    PixelSignature signature;
 
     std::string data_url() const;
 };
@@ -24,11 +31,5 @@ Result<Picture> jpeg_picture(const Pixels& pixels, std::int32_t longest_side, in
 // Smaller, with its proportions, when a side is longer than that; else the same pixels.
 Pixels fit_longest_side(const Pixels& pixels, std::int32_t longest_side);
 Result<std::string> png_data_url(const Pixels& pixels);
-
-// What a picture looks like from afar: 48 × 32 grey values. Enough to see whether something on the screen has
-// changed.
-using PixelSignature = std::array<std::uint8_t, 48 * 32>;
-PixelSignature signature_of(const Pixels& pixels);
-bool screen_changed(const PixelSignature& before, const PixelSignature& after);
 
 } // namespace zizo

@@ -56,14 +56,10 @@ std::shared_ptr<const Picture> capture_after_settle(ScreenCapture& capture, Mill
     const auto start = clock.steady_now();
     if (!clock.sleep(std::min(settle, first_look), stop)) return {};
     auto screenshot = capture.capture_screen();
-    auto signature = screenshot ? signature_of(screenshot->picture->pixels) : PixelSignature{};
-
     while (screenshot && clock.steady_now() - start + between_looks < settle) {
         if (!clock.sleep(between_looks, stop)) return {};
-        screenshot = capture.capture_screen();
-        if (!screenshot) break;
-        const auto before = std::exchange(signature, signature_of(screenshot->picture->pixels));
-        if (!screen_changed(before, signature)) break;
+        const auto before = std::exchange(screenshot, capture.capture_screen());
+        if (screenshot && !screen_changed(before->picture->signature, screenshot->picture->signature)) break;
     }
     if (!screenshot) return {};
     last.shown = screenshot->shows;
@@ -79,18 +75,6 @@ std::optional<Json> data_url_to_inline_data(std::string_view data_url) {
             return inline_part(media_type, std::string(data_url.substr(start.size())));
     }
     return {};
-}
-
-void drop_old_screenshots(std::span<Json> history, std::size_t keep) {
-    std::vector<Json*> screenshots;
-    for (auto& turn : history) {
-        const auto parts = turn.is_object() ? turn.find("parts") : turn.end();
-        if (parts == turn.end() || !parts->is_array()) continue;
-        for (auto& part : *parts)
-            if (part.is_object() && part.contains("inlineData")) screenshots.push_back(&part);
-    }
-    for (std::size_t i = 0; i + keep < screenshots.size(); ++i)
-        *screenshots[i] = {{"text", "[earlier screenshot omitted to keep the request small]"}};
 }
 
 } // namespace zizo

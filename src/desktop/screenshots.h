@@ -5,7 +5,6 @@
 #include "desktop/screen_capture.h"
 
 #include <optional>
-#include <span>
 #include <stop_token>
 #include <string_view>
 
@@ -34,7 +33,5 @@ std::shared_ptr<const Picture> capture_after_settle(ScreenCapture& capture, Mill
 // A picture as a part of the conversation with the model. From a data URL only when it is a PNG or a JPEG.
 Json inline_data(const Picture& picture);
 std::optional<Json> data_url_to_inline_data(std::string_view data_url);
-// Keeps the newest ones; a short text takes the place of each earlier one.
-void drop_old_screenshots(std::span<Json> history, std::size_t keep);
 
 } // namespace zizo

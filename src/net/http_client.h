@@ -27,6 +27,7 @@ struct HttpRequest {
     std::string url; // sent as it stands: dot segments are not folded
     std::vector<HttpHeader> headers;
     std::string body;
+    std::string_view long_body; // instead, and not copied: it outlives the exchange
     std::vector<FormPart> form; // instead of a body
     Milliseconds connect_limit = 15s;
     Milliseconds total_limit = 65s; // of the whole exchange; with stream(), of the wait for the next piece

@@ -148,7 +148,8 @@ TEST_F(AnAgentsRun, CopesWithWhatAModelShouldNotSay) {
                  ScriptedModel::call("fly_away", {{"height", 3}}),
                  ScriptedModel::call("read_file", {{"file", file("gone")}, {"limit", "all"}}),
                  ScriptedModel::call("update_plan", {{"plan", "think"}, {"completed", -2}})});
-    model.says("There is nothing to read.").says("There is nothing to read."); // asked whether that is all
+    for (int i = 0; i < 3; ++i) // it is asked twice whether that is all
+        model.says("There is nothing to read.");
     EXPECT_EQ(agent.run("Read it").text, "There is nothing to read.");
     const auto results = model.results_in(4);
     ASSERT_EQ(results.size(), 5u);

@@ -216,7 +216,7 @@ TEST_F(TheBackend, TakesAnAgentStepAsTheCallerHoldsIt) {
     backend.on("POST /api/agent/step", R"({"parts":[{"text":"ok"}]})");
     AgentStepRequest step;
     step.system = "s";
-    step.contents = R"([{"role":"user"}])";
+    step.contents = {"[", R"({"role":"user"})", "]"};
     EXPECT_EQ(write_json(backend_agent_step(client, step, {}).value()), R"({"parts":[{"text":"ok"}]})");
     EXPECT_EQ(backend.last_request().body,
               R"({"contents":[{"role":"user"}],"model":"gemini-flash-latest","system":"s","tools":[]})");

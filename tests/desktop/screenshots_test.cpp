@@ -90,25 +90,6 @@ TEST(Screenshots, follow_the_tools_that_change_the_screen) {
     EXPECT_FALSE(action_settle_ms("read_file"));
 }
 
-TEST(Screenshots, leave_the_conversation_when_newer_ones_come) {
-    const auto screenshot = [](const char* data) {
-        return *data_url_to_inline_data("data:image/png;base64," + std::string(data));
-    };
-    const Json omitted = {{"text", "[earlier screenshot omitted to keep the request small]"}};
-    const Json text = {{"text", "Here it is"}};
-    std::vector<Json> history = {{{"role", "user"}, {"parts", {text, screenshot("one")}}},
-                                 "no turn",
-                                 {{"parts", "no list"}},
-                                 {{"parts", {screenshot("two"), text, screenshot("three")}}}};
-    drop_old_screenshots(history, 3);
-    EXPECT_EQ(history[0]["parts"], Json({text, screenshot("one")}));
-    drop_old_screenshots(history, 2);
-    EXPECT_EQ(history[0]["parts"], Json({text, omitted}));
-    EXPECT_EQ(history[3]["parts"], Json({screenshot("two"), text, screenshot("three")}));
-    drop_old_screenshots(history, 0);
-    EXPECT_EQ(history[3]["parts"], Json({omitted, text, omitted}));
-}
-
 TEST(Screenshots, of_the_user_go_along_as_png_or_jpeg) {
     EXPECT_EQ(data_url_to_inline_data("data:image/jpeg;base64,AAAA"),
               Json({{"inlineData", {{"mimeType", "image/jpeg"}, {"data", "AAAA"}}}}));

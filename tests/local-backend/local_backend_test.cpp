@@ -405,8 +405,9 @@ TEST_F(ConnectedToAModel, MendsTheCallsOfSmallModels) {
     };
     for (const Case& each : cases) {
         answers(each.deltas);
-        const auto step = backend_agent_step(
-            *client, {.system = "Be good", .contents = write_json(task), .tools = tools}, {});
+        const std::string contents = write_json(task), declarations = write_json(tools);
+        const auto step =
+            backend_agent_step(*client, {.system = "Be good", .contents = {contents}, .tools = declarations}, {});
         ASSERT_TRUE(step) << step.error().sentence;
         EXPECT_EQ((*step)["parts"],
                   Json::array(

@@ -47,6 +47,7 @@ public:
         on(request, [=](const ServedRequest&) { return reply(body, status); });
     }
 
+    bool keeps_requests = true;
     std::vector<ServedRequest> requests() const {
         const std::lock_guard held(lock_);
         return requests_;
@@ -62,7 +63,7 @@ private:
         Answer found;
         {
             const std::lock_guard held(lock_);
-            requests_.push_back(request);
+            if (keeps_requests) requests_.push_back(request);
             if (const auto answer = answers_.find(request.method + " " + request.path);
                 answer != answers_.end())
                 found = answer->second;

@@ -61,16 +61,18 @@ public:
 private:
     void carry_out(const ToolCall& call, bool more_on_desktop) {
         ++run_.ledger.tool_calls;
-        if (!run_.prompt.offers(call.name)) run_.offer_all_tools();
+        if (!run_.offered.has(call.name)) run_.offer_all_tools();
         const std::string label = step_label(call.name, call.args);
         run_.tell("tool", label);
         run_.watch.begin_call(call);
         if (const auto reason = reason_to_skip(call)) return skip(call, label, *reason);
 
         run_.ledger.under_way = label;
-        run_.write_checkpoint("running");
+        // A call that only looks can be repeated without harm, and need not be marked.
+        if (any_finished_ || is_state_changing_tool(call.name)) run_.write_checkpoint("running");
         ToolOutcome outcome = perform(call, more_on_desktop);
         run_.ledger.under_way.reset();
+        any_finished_ = true;
 
         judge(call, label, outcome);
         report(call, std::move(outcome));
@@ -265,7 +267,7 @@ private:
 
     std::vector<Json> answers_;
     std::size_t last_answer_ = 0;
-    bool call_failed_ = false, failed_on_desktop_ = false, window_changed_ = false;
+    bool any_finished_ = false, call_failed_ = false, failed_on_desktop_ = false, window_changed_ = false;
 };
 
 } // namespace

@@ -163,24 +163,19 @@ std::size_t Conversation::size_without_images() const {
     return size;
 }
 
-std::string Conversation::text() const {
-    std::size_t size = 2;
-    for (const Turn& turn : turns_)
-        for (const Part& part : turn.parts)
-            size += part.text.size() + 32;
-
-    std::string text = "[";
-    text.reserve(size);
+std::vector<std::string_view> Conversation::pieces() const {
+    std::vector<std::string_view> pieces = {"["};
     for (const Turn& turn : turns_) {
-        text += R"({"parts":[)";
+        pieces.push_back(R"({"parts":[)");
         for (const Part& part : turn.parts) {
-            if (&part != &turn.parts.front()) text += ',';
-            text += part.text;
+            if (&part != &turn.parts.front()) pieces.push_back(",");
+            pieces.push_back(part.text);
         }
-        text += turn.of_model ? R"(],"role":"model"})" : R"(],"role":"user"})";
-        if (&turn != &turns_.back()) text += ',';
+        pieces.push_back(turn.of_model ? R"(],"role":"model"})" : R"(],"role":"user"})");
+        if (&turn != &turns_.back()) pieces.push_back(",");
     }
-    return text += ']';
+    pieces.push_back("]");
+    return pieces;
 }
 
 } // namespace zizo

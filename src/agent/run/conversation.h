@@ -33,7 +33,8 @@ public:
     // when there are few. False: nothing has changed.
     bool compact(std::string_view summary, bool force = false);
 
-    std::string text() const; // a JSON array, as requests have it
+    // A JSON array as text, as requests have it. The pieces last until the next change.
+    std::vector<std::string_view> pieces() const;
 
 private:
     struct Part {

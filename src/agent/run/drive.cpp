@@ -123,18 +123,6 @@ void add_file_lines(std::string& answer, const std::vector<std::string>& lines) 
 
 } // namespace
 
-std::vector<std::string> RunPromptContext::tool_names() const {
-    std::vector<std::string> names;
-    for (const Json& tool : tools)
-        if (auto name = text_member(tool, "name")) names.push_back(std::move(*name));
-    return names;
-}
-
-bool RunPromptContext::offers(std::string_view tool) const {
-    return std::ranges::any_of(tools,
-                               [&](const Json& declared) { return text_member(declared, "name") == tool; });
-}
-
 RunEnd drive_run(const RunServices& services, DriveRunInput input) {
     Run run(services, std::move(input));
     services.files.begin(run.id, run.project_folder);

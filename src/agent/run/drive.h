@@ -17,9 +17,6 @@ struct RunPromptContext {
     std::string environment;        // environment_block(), ibid.
     Json tools = Json::array();     // their declarations
     bool autonomous = true;
-
-    std::vector<std::string> tool_names() const;
-    bool offers(std::string_view tool) const;
 };
 
 struct DriveRunInput {

@@ -170,7 +170,7 @@ RunEnd wrap_up(Run& run, const std::string& reason) {
                     "specific and brief.",
                     reason));
     run.history.drop_old_screenshots(1);
-    run.prompt.tools = Json::array();
+    run.offered = OfferedTools(Json::array());
     const auto reply = agent_step_with_retry(run, Thinking::usual);
     if (run.is_stopped()) return stopped_by_user(run);
     const std::string report = reply ? text_of_reply(*reply) : "";

@@ -68,11 +68,11 @@ std::string_view reason_to_wait(const Failure& failure) {
 AgentStepRequest request_for(const Run& run, Thinking thinking) {
     const RunPromptContext& prompt = run.prompt;
     AgentStepRequest request{.system = prompt.system_instruction,
-                             .contents = run.history.text(),
-                             .tools = prompt.tools,
+                             .contents = run.history.pieces(),
+                             .tools = run.offered.text,
                              .profile = "desktop"};
     request.prompt_context = {{"autonomous", prompt.autonomous},
-                              {"toolNames", prompt.tool_names()},
+                              {"toolNames", run.offered.names},
                               {"capabilities", capabilities},
                               {"environment", prompt.environment},
                               {"clientVersion", run.services.version}};

@@ -36,8 +36,7 @@ void PhaseCounters::add(const ToolOutcome::ChangedLines& lines) {
 std::optional<std::string> PhaseCounters::take_summary() {
     const PhaseCounters phase = std::exchange(*this, {});
     std::string summary;
-    const auto tell = [&](std::string_view text, std::uint64_t count,
-                          std::string_view plural = "s") {
+    const auto tell = [&](std::string_view text, std::uint64_t count, std::string_view plural = "s") {
         if (count == 0) return;
         if (!summary.empty()) summary += ", ";
         summary += fmt::format(fmt::runtime(text), count, count == 1 ? "" : plural);

@@ -60,12 +60,11 @@ void ProgressWatch::begin_call(const ToolCall& call) {
 }
 
 void ProgressWatch::see_screen(const Picture& picture) {
-    const PixelSignature screen = signature_of(picture.pixels);
-    if (!last_screen_ || screen_changed(*last_screen_, screen)) {
+    if (!last_screen_ || screen_changed(*last_screen_, picture.signature)) {
         progressed_ = true;
         ++changes_;
     }
-    last_screen_ = screen;
+    last_screen_ = picture.signature;
 }
 
 void ProgressWatch::call_succeeded(const Json& result) {

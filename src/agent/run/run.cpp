@@ -4,18 +4,24 @@
 #include "agent/run/tool_focus.h"
 #include "agent/state/checkpoint.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace zizo {
 
+OfferedTools::OfferedTools(const Json& declarations) : text(write_json(declarations)) {
+    for (const Json& declaration : declarations)
+        if (auto name = text_member(declaration, "name")) names.push_back(std::move(*name));
+}
+
+bool OfferedTools::has(std::string_view tool) const { return std::ranges::find(names, tool) != names.end(); }
+
 Run::Run(const RunServices& services, DriveRunInput input)
     : services(services), id(std::move(input.run_id)), task(std::move(input.task)),
       stop(std::move(input.stop)), project_folder(project_folder_from_task(task)),
-      all_tools(input.prompt.tools), prompt(std::move(input.prompt)), history(std::move(input.history)),
-      ledger(std::move(input.ledger)), watch(task.contains("[GOAL MODE]"), services.clock),
-      screenshot(input.capture_area) {
-    prompt.tools = focused_tools(task, all_tools);
-}
+      prompt(std::move(input.prompt)), offered(focused_tools(task, prompt.tools)),
+      history(std::move(input.history)), ledger(std::move(input.ledger)),
+      watch(task.contains("[GOAL MODE]"), services.clock), screenshot(input.capture_area) {}
 
 void Run::tell(std::string_view kind, std::string_view message) const {
     emit_agent_progress(services.events, id, kind, message);
@@ -26,7 +32,7 @@ void Run::tell_phase_summary() {
 }
 
 void Run::offer_all_tools() {
-    if (prompt.tools.size() < all_tools.size()) prompt.tools = all_tools;
+    if (offered.names.size() < prompt.tools.size()) offered = OfferedTools(prompt.tools);
 }
 
 void Run::write_checkpoint(std::string_view status) const {

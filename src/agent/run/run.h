@@ -8,8 +8,18 @@
 #include <set>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace zizo {
+
+// The tools that the model is told of: their declarations go with every step, and seldom change.
+struct OfferedTools {
+    explicit OfferedTools(const Json& declarations);
+    bool has(std::string_view tool) const;
+
+    std::vector<std::string> names;
+    std::string text; // the declarations as JSON
+};
 
 // A run at work, as the parts of its loop share it: model_step.h, tool_calls.h, ending.h.
 struct Run {
@@ -26,8 +36,8 @@ struct Run {
     const std::stop_token stop;
     const std::optional<std::string> project_folder;
 
-    const Json all_tools;
-    RunPromptContext prompt; // its tools are those that the model is offered now
+    const RunPromptContext prompt;
+    OfferedTools offered;
     Conversation history;
     RunLedger ledger;
     ProgressWatch watch;
