@@ -24,7 +24,7 @@ Services::Services(Shell& shell) : shell(shell) {
     add_web_tools(tools, backend, shell);
     add_download_tool(tools, http);
     add_notify_tool(tools, *notifications);
-    add_open_tools(tools, {open_externally, start_application});
+    add_open_tools(tools, {open_externally, start_application}, *windows, agent_window);
     add_clipboard_tools(tools, *clipboard);
     const AgentDesktop desktop{
         *windows, agent_window, capture, screen_context, elements, mouse, keyboard, confirmations};

@@ -139,9 +139,16 @@ ElementRecord record_of(const AccessibleNode& node, std::size_t place) {
     return record;
 }
 
+// Labels end in a colon, and what opens a dialog in dots: nobody calls them so.
+std::string_view without_last_signs(std::string_view name) {
+    for (const std::string_view sign : {":", "…", "..."})
+        if (name.ends_with(sign)) name.remove_suffix(sign.size());
+    return trim_end(name);
+}
+
 int match_score(const std::string& lower_query, const ElementRecord& record) {
     int score = 0;
-    const std::string name = lower_case(record.name);
+    const std::string name = lower_case(without_last_signs(record.name));
     if (!lower_query.empty() && name == lower_query) score -= 40;
     if (!lower_query.empty() && name.starts_with(lower_query)) score -= 15;
     if (record.offscreen) score += 20;
@@ -202,7 +209,7 @@ std::string_view word_for(ControlType type) {
 Result<std::vector<ElementRecord>> Elements::find_elements(const ElementQuery& query, std::stop_token stop) {
     const std::size_t limit = std::max<std::size_t>(query.limit, 1);
     auto candidates = TRY(collect(query, limit * 3, stop));
-    const std::string wanted = lower_case(trim(query.query));
+    const std::string wanted = lower_case(without_last_signs(trim(query.query)));
     std::ranges::stable_sort(candidates, {},
                              [&](const Candidate& each) { return match_score(wanted, each.record); });
 
@@ -313,7 +320,7 @@ Result<Elements::Candidate> Elements::find_best(const ElementTarget& target, std
             fmt::format("no element named \"{}\" in the foreground window (it may have changed - call "
                         "find_elements again)",
                         target.name));
-    const std::string wanted = lower_case(trim(target.name));
+    const std::string wanted = lower_case(without_last_signs(trim(target.name)));
     const auto rank = [&](const Candidate& each) {
         return std::pair(target.point ? distance(each.record, *target.point) : 0,
                          match_score(wanted, each.record));

@@ -55,4 +55,25 @@ Result<std::string> focus_window_by_title(DesktopWindows& windows, AgentWindow& 
     return match->title;
 }
 
+WindowToCome::WindowToCome(DesktopWindows& windows)
+    : windows_(windows), before_(windows.list()), in_front_before_(windows.foreground()) {}
+
+void WindowToCome::bring_up(AgentWindow& agent_window, std::stop_token stop, Clock& clock) {
+    constexpr Milliseconds longest_wait = 3s, between_looks = 50ms;
+    const auto is_new = [&](const DesktopWindow& window) {
+        return !window.ours && std::ranges::find(before_, window.id, &DesktopWindow::id) == before_.end();
+    };
+    for (Milliseconds waited = 0ms; waited < longest_wait; waited += between_looks) {
+        const auto now = windows_with_titles(windows_);
+        auto window = std::ranges::find_if(now, is_new);
+        if (window == now.end() && windows_.foreground() != in_front_before_)
+            window = std::ranges::find(now, windows_.foreground(), &DesktopWindow::id);
+        if (window != now.end() && !window->ours) {
+            (void)windows_.activate(window->id);
+            return agent_window.set_agent_target_window(window->id, window->title);
+        }
+        if (!clock.sleep(between_looks, stop)) return;
+    }
+}
+
 } // namespace zizo

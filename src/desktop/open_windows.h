@@ -1,11 +1,13 @@
 #pragma once
 
+#include "base/clock.h"
 #include "base/record.h"
 #include "base/result.h"
 #include "desktop/agent_window.h"
 #include "platform/desktop_windows.h"
 
 #include <cstdint>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -39,5 +41,21 @@ WindowList list_windows(DesktopWindows& windows);
 // makes it the agent's. Returns its title.
 Result<std::string> focus_window_by_title(DesktopWindows& windows, AgentWindow& agent_window,
                                           std::string_view text);
+
+// What somebody is about to open gets a window, mostly. A desktop may put it behind the one in use, which is
+// ours when the user has just spoken with us.
+class WindowToCome {
+public:
+    explicit WindowToCome(DesktopWindows& windows);
+
+    // Waits a moment for it, brings it to the front and makes it the agent's. Nothing else happens when a
+    // program shows what it was given in a window that it already has.
+    void bring_up(AgentWindow& agent_window, std::stop_token stop, Clock& clock = system_clock());
+
+private:
+    DesktopWindows& windows_;
+    std::vector<DesktopWindow> before_;
+    WindowId in_front_before_;
+};
 
 } // namespace zizo

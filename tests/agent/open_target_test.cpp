@@ -1,7 +1,7 @@
 #include "agent/tools/open_target.h"
 #include "base/files.h"
 #include "base/text.h"
-#include "support/test_home.h"
+#include "support/agent_at_work.h"
 #include "support/tool_calls.h"
 
 #include <gtest/gtest.h>
@@ -15,6 +15,9 @@ TEST(OpenTools, OpenAddressesFilesAndApplicationsButNoCommands) {
     ASSERT_TRUE(replace_file(letter, "Dear Ann"));
     std::string opened;
     ToolCalls run;
+    HurriedClock clock;
+    PretendedWindows windows;
+    AgentWindow agent_window(windows);
     add_open_tools(run.tools,
                    {.open = [&](const std::string& what) -> Result<> {
                         opened = what;
@@ -25,7 +28,8 @@ TEST(OpenTools, OpenAddressesFilesAndApplicationsButNoCommands) {
                             return fail("no application of this name is installed");
                         opened = name + " <- " + what;
                         return {};
-                    }});
+                    }},
+                   windows, agent_window, clock);
     const std::string no_network =
                           "error: network (UNC) paths are not opened automatically - open the folder "
                           "yourself or use a local path",
@@ -71,6 +75,25 @@ TEST(OpenTools, OpenAddressesFilesAndApplicationsButNoCommands) {
         EXPECT_EQ(run.call(each.tool, {{argument, each.target}}).text, each.answer);
         EXPECT_EQ(opened, each.opened) << each.target;
     }
+}
+
+TEST(OpenTools, BringWhatOpensBeforeOurOwnWindow) {
+    HurriedClock clock;
+    PretendedWindows windows;
+    windows.windows = {{.id = 1, .title = "Zuze Vuvurar", .ours = true}, {.id = 2, .title = "Film"}};
+    AgentWindow agent_window(windows);
+    ToolCalls run;
+    const auto open = [&](const std::string&) -> Result<> {
+        windows.windows.push_back({.id = 3, .title = "Weather"});
+        return {};
+    };
+    add_open_tools(run.tools, {open, {}}, windows, agent_window, clock);
+    run.call("open_url", {{"url", "https://example.org"}});
+    EXPECT_EQ(windows.foreground(), 3u);
+
+    std::ranges::rotate(windows.windows, windows.windows.begin() + 1);
+    EXPECT_TRUE(agent_window.ensure_focus_off_own_window());
+    EXPECT_EQ(windows.foreground(), 3u) << "the agent works there from now on";
 }
 
 } // namespace

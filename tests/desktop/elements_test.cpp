@@ -57,6 +57,11 @@ TEST_F(ElementsTest, are_found_by_text_the_best_first) {
                        control(ControlType::button, "Cancel")};
     EXPECT_EQ(names({.query = " ok "}), (Names{"OK", "OK", "Search", "Accept"}));
     EXPECT_FALSE(elements_.find_elements({.query = "ok"})->front().offscreen);
+
+    auto closed = control(ControlType::edit, "Name");
+    closed.offscreen = true;
+    controls_.nodes = {closed, control(ControlType::edit, "Name:")};
+    EXPECT_EQ(elements_.locate_element({"name", "edit", {}})->name, "Name:");
 }
 
 TEST_F(ElementsTest, are_listed_when_somebody_can_use_them) {

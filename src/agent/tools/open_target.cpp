@@ -3,6 +3,7 @@
 #include "agent/state/paths.h"
 #include "base/files.h"
 #include "base/text.h"
+#include "desktop/open_windows.h"
 
 #include <fmt/format.h>
 
@@ -90,14 +91,19 @@ Result<std::string> open_target(const ProgramOpener& opener, const ToolArguments
 
 } // namespace
 
-void add_open_tools(ToolSet& tools, ProgramOpener opener) {
-    tools.add("open_url", [opener](const ToolCallContext&, const ToolArguments& arguments) {
-        return tool_outcome(open_target(opener, arguments, "url"));
-    });
-    tools.add("open_app",
-              [opener = std::move(opener)](const ToolCallContext&, const ToolArguments& arguments) {
-                  return tool_outcome(open_target(opener, arguments, "target"));
-              });
+void add_open_tools(ToolSet& tools, ProgramOpener opener, DesktopWindows& windows, AgentWindow& agent_window,
+                    Clock& clock) {
+    const auto opening = [=, &windows, &agent_window, &clock](std::string_view key) {
+        return [=, &windows, &agent_window, &clock](const ToolCallContext& context,
+                                                    const ToolArguments& arguments) {
+            WindowToCome window(windows);
+            const auto opened = open_target(opener, arguments, key);
+            if (opened) window.bring_up(agent_window, context.stop, clock);
+            return tool_outcome(opened);
+        };
+    };
+    tools.add("open_url", opening("url"));
+    tools.add("open_app", opening("target"));
 }
 
 } // namespace zizo

@@ -1,7 +1,9 @@
 #pragma once
 
 #include "agent/tools/tool.h"
+#include "base/clock.h"
 #include "base/result.h"
+#include "desktop/agent_window.h"
 
 #include <functional>
 #include <string>
@@ -14,7 +16,9 @@ struct ProgramOpener {
     std::function<Result<>(const std::string& application, const std::string& address_or_path)> open_with;
 };
 
-// open_url and open_app: addresses, files, folders and installed applications, and never a command.
-void add_open_tools(ToolSet& tools, ProgramOpener opener);
+// open_url and open_app: addresses, files, folders and installed applications, and never a command. What
+// opens comes to the front.
+void add_open_tools(ToolSet& tools, ProgramOpener opener, DesktopWindows& windows, AgentWindow& agent_window,
+                    Clock& clock = system_clock());
 
 } // namespace zizo

@@ -1,0 +1,120 @@
+#include "end-to-end/running_program.h"
+#include "support/accessible_desktop.h"
+#include "support/scripted_backend.h"
+#include "support/test_keyboard.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <deque>
+
+namespace zizo {
+namespace {
+
+using testing::AnyOf;
+using testing::HasSubstr;
+
+Json call(std::string_view tool, Json arguments) {
+    return {{"functionCall", {{"name", tool}, {"args", std::move(arguments)}}}};
+}
+
+// The program with a signed-in user who lets it control what it asks for, and a model that does for each task
+// what the test says.
+class AgentOnTheDesktop : public testing::Test {
+protected:
+    AgentOnTheDesktop() {
+        const std::string user = R"("user":{"id":"ana","name":"Ana"})";
+        backend.on("POST /api/auth/google", R"({"success":true,"sessionToken":"token",)" + user + "}");
+        backend.on("GET /api/auth/me", R"({"success":true,)" + user + "}");
+        backend.on("POST /api/agent/step", [this](const ServedRequest& request) {
+            return ScriptedBackend::reply(
+                write_json({{"parts", {next_part(parse_json(request.body).value())}}}));
+        });
+        program.emplace(RunningProgram::Options{.backend_port = backend.port(), .home = &home});
+        page = &program->page("main");
+        page->run("shell.invoke('sign_in_with_token', { accessToken: 'google-token' })");
+        page->run("(window.answers = {}, window.feed = [], shell.listen('agent-progress', event => {"
+                  "  feed.push(event.kind + ' ' + event.message);"
+                  "  if (event.kind === 'confirm')"
+                  "    shell.invoke('agent_confirm', { requestId: event.request_id, approved: true });"
+                  "}), true)");
+    }
+
+    void start(std::string_view task, std::vector<Json> calls) {
+        {
+            const std::lock_guard held(lock);
+            script[std::string(task)] = {calls.begin(), calls.end()};
+        }
+        page->run(
+            fmt::format("void shell.invoke('agent_run', {{ task: '{0}', source: '{0}' }})"
+                        ".then(reply => answers['{0}'] = reply.text, failure => answers['{0}'] = failure)",
+                        task));
+    }
+    std::string answer(std::string_view task) {
+        page->wait_until(fmt::format("answers['{}']", task));
+        return page->run(fmt::format("answers['{}']", task)).get<std::string>();
+    }
+    std::string feed() { return page->run("feed.join('\\n')").get<std::string>(); }
+
+    Json next_part(const Json& request) {
+        const std::string task_text = write_json(request["contents"][0]);
+        const std::lock_guard held(lock);
+        results.push_back(request["contents"].back());
+        for (auto& [task, calls] : script) {
+            if (!task_text.contains(task) || calls.empty()) continue;
+            Json next = std::move(calls.front());
+            calls.pop_front();
+            return next;
+        }
+        return {{"text", "All is done."}};
+    }
+
+    AccessibleDesktop desktop;
+    TestFolder home;
+    std::mutex lock;
+    std::map<std::string, std::deque<Json>> script;
+    std::vector<Json> results; // what the model was told last, at each step
+    ScriptedBackend backend;
+    std::optional<RunningProgram> program;
+    DrivenPage* page = nullptr;
+};
+
+TEST_F(AgentOnTheDesktop, WritesALetterAndSavesItUnderANameOfItsOwn) {
+    const std::string letter =
+        "Dear Ann,\n\nthe Käse arrived at 7 o'clock - thank you! 🧀\n\tYours, Zoë\n";
+    start("letter", {call("open_app", {{"target", "mousepad"}}), call("type_text", {{"text", letter}}),
+                     call("press_key", {{"keys", "ctrl+s"}}),
+                     call("set_value", {{"name", "Name"}, {"role", "edit"}, {"text", "For Ann.txt"}}),
+                     call("press_key", {{"keys", "enter"}})});
+    EXPECT_EQ(answer("letter"), "All is done.");
+    const auto file = home / "For Ann.txt";
+    EXPECT_TRUE(eventually([&] { return is_there(file); })) << feed() << write_json(results.back());
+    EXPECT_EQ(read_file(file).value_or("(nothing)"), letter);
+}
+
+TEST_F(AgentOnTheDesktop, LetsOneRunTypeAfterTheOther) {
+    const OrderForm form(home);
+    const std::string first(700, 'a'), second(700, 'b');
+    start("first", {call("type_text", {{"text", first}, {"mode", "type"}})});
+    start("second", {call("type_text", {{"text", second}, {"mode", "type"}})});
+    EXPECT_EQ(answer("first"), "All is done.");
+    EXPECT_EQ(answer("second"), "All is done.");
+    EXPECT_TRUE(eventually([&] { return form.content().contains('b') && form.content().contains('a'); }));
+    EXPECT_THAT(form.content(),
+                AnyOf(HasSubstr("notes=" + first + second), HasSubstr("notes=" + second + first)));
+}
+
+TEST_F(AgentOnTheDesktop, StopsTheRunThatTypesWhenTheUserPressesEscape) {
+    const OrderForm form(home);
+    const std::string endless(20'000, 'a');
+    start("reader", {call("wait", {{"seconds", 3}})});
+    start("writer", {call("type_text", {{"text", endless}, {"mode", "type"}})});
+    ASSERT_TRUE(eventually([&] { return form.content().contains("notes=aaaa"); })) << feed();
+    TestKeyboard().press({XKB_KEY_Escape});
+    EXPECT_THAT(answer("writer"), HasSubstr("topped"));
+    EXPECT_EQ(answer("reader"), "All is done.");
+    EXPECT_FALSE(form.content().contains(endless));
+}
+
+} // namespace
+} // namespace zizo
