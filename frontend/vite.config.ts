@@ -13,7 +13,7 @@ const standIn: Plugin = {
 export default defineConfig({
     plugins: [standIn],
     esbuild: { jsx: "automatic" },
-    test: { testTimeout: 60_000 }, // many tests may share a busy machine
+    test: { testTimeout: 60_000, hookTimeout: 60_000 }, // many tests may share a busy machine
     build: {
         target: "chrome102",
         modulePreload: { polyfill: false },

@@ -106,7 +106,7 @@ test("questions of runs without a tab are asked here, unless their own window do
     tell("sub:copilot:1.1:worker", "confirm", "Go on?", "q4");
     Reflect.deleteProperty(document, "visibilityState");
     expect(screen.getAllByRole("heading", { level: 3 }).map((heading) => heading.textContent)).toEqual([
-        "Open app?",
+        "Open this program?",
         "Go on?",
     ]);
     expect(program.called("show_main_window")).toHaveLength(2);

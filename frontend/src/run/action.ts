@@ -79,6 +79,7 @@ export function clockText(milliseconds: number): string {
         .join(":");
 }
 
+// The same, but exact for what takes no time: "0.3 s"
 export function secondsText(milliseconds: number): string {
-    return milliseconds < 60_000 ? `${(milliseconds / 1000).toFixed(1)} s` : clockText(milliseconds);
+    return milliseconds < 10_000 ? `${(milliseconds / 1000).toFixed(1)} s` : clockText(milliseconds);
 }

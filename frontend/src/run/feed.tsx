@@ -228,7 +228,7 @@ export function RunFeed({ run, questions, children }: RunFeedProps) {
                 {children}
             </Plan>
             <ToldTexts told={run.told} />
-            {isLong && run.log.some(isAction) && <Log run={run} />}
+            {isLong && run.log.some(({ result }) => result !== undefined) && <Log run={run} />}
         </section>
     );
 }
@@ -245,7 +245,7 @@ function summary(run: Run): string {
     const { length } = run.steps;
     const done = run.steps.filter(({ ended }) => ended !== undefined).length;
     return [
-        `${endings[run.end!]} ${clockText(run.ended! - run.began)}`,
+        `${endings[run.end!]} ${secondsText(run.ended! - run.began)}`,
         length > 0 && (done < length ? `${done} of ${count(length, "step")}` : count(length, "step")),
         count(run.log.filter(isAction).length, "action"),
     ]

@@ -12,6 +12,23 @@ interface Wording {
     what?: string; // exactly what would be done
 }
 
+const titles: Record<string, string> = {
+    click: "Click here?",
+    create_document: "Create this document?",
+    delegate_to_browser: "Hand this to the browser?",
+    delete_file: "Delete this file?",
+    download_file: "Download this file?",
+    edit_file: "Change this file?",
+    job_start: "Start this in the background?",
+    job_write: "Type this into a running program?",
+    open_app: "Open this program?",
+    open_url: "Open this page?",
+    press_key: "Press these keys?",
+    type_text: "Type this?",
+    web_fetch: "Read this page?",
+    write_file: "Write this file?",
+};
+
 function programOf(command: string): string | undefined {
     if (/[;&|<>`\n]|\$\(/.test(command)) return undefined;
     const first = command.split(/\s+/).find((word) => word !== "sudo" && !word.includes("="));
@@ -26,8 +43,11 @@ export function wording({ text, doing }: Question): Wording {
     const [, risk, tool, subject] = parts;
     const why = risk && `Risky: ${risk}.`;
     if (tool !== "run_command") {
-        const words = tool!.replaceAll("_", " ");
-        return { title: `${words[0]!.toUpperCase()}${words.slice(1)}?`, why, what: subject };
+        return {
+            title: titles[tool!] ?? `Allow ${tool!.replaceAll("_", " ")}?`,
+            why,
+            what: subject ?? doing,
+        };
     }
     // A question is cut short, the name of the action isn't.
     const command = subject?.endsWith("…") && doing.startsWith("$ ") ? withoutSign(doing) : subject;

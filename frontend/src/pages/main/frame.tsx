@@ -50,6 +50,7 @@ function SideBar({ shown }: { shown: View }) {
                             key={view.id}
                             mark={<view.icon />}
                             current={view === shown}
+                            end={view.End && <view.End />}
                             onClick={() => openView(view)}
                         >
                             {view.name}

@@ -3,6 +3,7 @@ import { type ComponentType, lazy } from "react";
 
 import { ChatPage } from "./chat/page";
 import { ChatSide } from "./chat/side";
+import { WorkingCount } from "./run/working-count";
 import type { Tab } from "./tabs";
 
 export interface View {
@@ -12,6 +13,7 @@ export interface View {
     Page: ComponentType<{ tab: Tab }>;
     // Takes the whole side bar while the view is shown. Without it the side bar keeps the chats.
     Side?: ComponentType;
+    End?: ComponentType; // in the side bar, at the end of its row
 }
 
 // Every view of the main window, in the order of the side bar. What is not here cannot be seen anywhere. Only the chat
@@ -30,6 +32,7 @@ export const views: readonly View[] = [
         name: "Agents",
         icon: Bot,
         Page: lazy(() => import("./agents/page")),
+        End: WorkingCount,
     },
     {
         id: "settings",

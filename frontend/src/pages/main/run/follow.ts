@@ -14,10 +14,13 @@ function useEndInSight(list: RefObject<HTMLElement | null>, run: Store<Run> | un
         let atEnd = true;
         const look = () => (atEnd = scroll.scrollHeight - scroll.scrollTop - scroll.clientHeight < 40);
         const observer = new ResizeObserver(() => atEnd && scroll.scrollTo({ top: scroll.scrollHeight }));
+        const stay = () => (atEnd = false); // what the user unfolds stands where it was
         scroll.addEventListener("scroll", look);
+        scroll.addEventListener("toggle", stay, true);
         observer.observe(list.current!);
         return () => {
             scroll.removeEventListener("scroll", look);
+            scroll.removeEventListener("toggle", stay, true);
             observer.disconnect();
         };
     }, [run, list]);
@@ -29,7 +32,7 @@ function useQuestionFirst(list: RefObject<HTMLElement | null>, tab: number, show
     useEffect(() => {
         if (!shown) return;
         if (asked) focusQuestion(list.current!);
-        else if (document.activeElement === document.body)
+        if (document.activeElement === document.body)
             list.current!.closest(".talk")!.querySelector("textarea")!.focus();
     }, [list, asked, shown]);
 }

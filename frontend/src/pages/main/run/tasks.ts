@@ -22,8 +22,13 @@ export function chooseMode(wanted: Mode) {
 
 export const runOf = (tab: number): string => `main:${tab}`;
 
-const working = new Set<number>();
-export const isWorking = (tab: number): boolean => working.has(tab);
+// Tabs in which the agent is at work.
+export const working = new Store<readonly number[]>([]);
+export const isWorking = (tab: number): boolean => working.get().includes(tab);
+
+function stopsWorking(tab: number) {
+    working.set(working.get().filter((other) => other !== tab));
+}
 
 type Ask = (message: Message, source: string) => Promise<ChatReply>;
 
@@ -39,7 +44,7 @@ export async function giveTask(
 ): Promise<void> {
     const run = startRun(runOf(tab));
     const finish = (end: "done" | "failed") => run.set(ended(run.get(), end, Date.now()));
-    working.add(tab);
+    working.set([...working.get(), tab]);
     await conversation.send(
         {
             run,
@@ -56,7 +61,7 @@ export async function giveTask(
         },
         text,
     );
-    working.delete(tab);
+    stopsWorking(tab);
 
     const { end } = run.get();
     if (end === "unfinished") changeTab(tab, { lamp: "failed" });
@@ -77,9 +82,9 @@ export async function pickUpRuns() {
 
 // Nobody could see, answer or stop a run whose tab is gone.
 watchTabs(() => {
-    for (const tab of working) {
+    for (const tab of working.get()) {
         if (openTabs().some(({ id }) => id === tab)) continue;
-        working.delete(tab);
+        stopsWorking(tab);
         invoke("agent_cancel", { source: runOf(tab) }).catch(tellFailure);
     }
 });

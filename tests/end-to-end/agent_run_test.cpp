@@ -1,0 +1,75 @@
+#include "end-to-end/running_program.h"
+#include "support/agent_at_work.h"
+
+#include <gtest/gtest.h>
+
+namespace zizo {
+namespace {
+
+class AgentInItsTab : public testing::Test {
+protected:
+    AgentInItsTab() {
+        const std::string user = R"("user":{"id":"ana","name":"Ana"})";
+        backend.on("POST /api/auth/google", R"({"success":true,"sessionToken":"token",)" + user + "}");
+        backend.on("GET /api/auth/me", R"({"success":true,)" + user + "}");
+    }
+
+    static void give_task(DrivenPage& page, std::string_view task) {
+        page.run("window.shell.invoke('sign_in_with_token', { accessToken: 'token' })");
+        page.run("location.reload()");
+        page.wait_until("!document.querySelector('.sign-in') && !!document.querySelector('.composer')");
+        page.run("document.querySelector('.composer input[type=radio]:not(:checked)').click()"); // Agent
+        page.click(".composer textarea");
+        page.type(task);
+        page.wait_until("!!document.querySelector('.composer .button.solid')"); // the session is known
+        page.press("Enter");
+    }
+
+    VirtualDesktop desktop;
+    ScriptedBackend backend;
+    ScriptedModel model{backend};
+};
+
+TEST_F(AgentInItsTab, AsksBeforeWhatIsRiskyAndGoesOnAfterTheAnswer) {
+    model.calls("update_plan", {{"plan", {"Take the old folder away", "Write a note"}}})
+        .calls("run_command", {{"command", "rm -r \"$HOME/old\""}})
+        .calls("update_plan", {{"completed", 1}})
+        .calls("write_file", {{"path", "Desktop/note.txt"}, {"content", "gone"}})
+        .calls("update_plan", {{"completed", 2}})
+        .says("The old folder is **gone**.");
+    RunningProgram program({.backend_port = backend.port()});
+    std::filesystem::create_directories(program.home() / "old" / "deep");
+    auto& page = program.page("main");
+    give_task(page, "Tidy up");
+
+    EXPECT_EQ(page.text(".question code"), "rm -r \"$HOME/old\"");
+    EXPECT_EQ(page.text(".tab .lamp[data-state=asks] + .clip"), "Tidy up");
+    page.picture("agent-asks");
+    page.run("window.shell.invoke('plugin:window|close')"); // the question is for later, and stays
+    page.run("window.shell.invoke('show_main_window')");
+    EXPECT_TRUE(std::filesystem::exists(program.home() / "old"));
+    page.run("new Promise(ready => setTimeout(ready, 600))"); // until then it takes no answer
+    page.click(".question .lit");
+    EXPECT_EQ(page.text(".turn .answer strong"), "gone");
+    EXPECT_FALSE(std::filesystem::exists(program.home() / "old"));
+    EXPECT_TRUE(page.text(".run-done").contains("2 steps, 2 actions"));
+    page.picture("agent-done");
+}
+
+TEST_F(AgentInItsTab, IsToldSomethingAndStopped) {
+    model.calls("run_command", {{"command", "sleep 1"}}).calls("run_command", {{"command", "sleep 60"}});
+    RunningProgram program({.backend_port = backend.port()});
+    auto& page = program.page("main");
+    give_task(page, "Wait for me");
+    page.wait_until("document.querySelector('.step')?.innerText.includes('sleep 1')");
+    page.type("and be quick");
+    page.press("Enter");
+    page.wait_until("document.querySelector('.told')?.innerText.trim() === 'and be quick'"); // has been read
+    page.wait_until("document.querySelector('.step[data-state=now]')?.innerText.includes('sleep 60')");
+    page.press("Escape");
+    page.wait_until("document.querySelector('.run-done')?.innerText.startsWith('Stopped after')");
+    page.picture("agent-stopped");
+}
+
+} // namespace
+} // namespace zizo
