@@ -227,16 +227,17 @@ struct ChildProcess::State {
     Result<std::string> read(Descriptor& stream, Milliseconds limit, std::stop_token stop) {
         if (!stream) return std::string();
         const TimePoint deadline = time_after(limit);
-        const StopDescriptor stopped(std::move(stop));
-        std::string piece(64 * 1024, '\0');
+        std::string piece;
+        ssize_t count = 0;
+        const auto read_into = [&](char* place, std::size_t size) {
+            count = ::read(stream.get(), place, size);
+            return std::max<ssize_t>(count, 0);
+        };
         while (true) {
-            const auto count = ::read(stream.get(), piece.data(), piece.size());
-            if (count >= 0) {
-                piece.resize(count);
-                return piece;
-            }
+            piece.resize_and_overwrite(64 * 1024, read_into);
+            if (count >= 0) return piece;
             if (errno == EAGAIN)
-                TRY(wait_for(stream.get(), POLLIN, deadline, stopped));
+                TRY(wait_for(stream.get(), POLLIN, deadline, StopDescriptor(stop)));
             else if (errno != EINTR)
                 return system_failure();
         }

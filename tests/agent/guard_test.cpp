@@ -62,7 +62,8 @@ protected:
     RecordedEvents events;
     std::unique_ptr<GuardSettings> settings = std::make_unique<GuardSettings>(home / ".config" / "vedid-av");
     Confirmations confirmations{events};
-    Guard guard{*settings, confirmations, events};
+    std::string job_folder = "~";
+    Guard guard{*settings, confirmations, events, [this](std::string_view) { return job_folder; }};
 
     std::string run_id = "main";
     std::stop_source stop;
@@ -234,6 +235,11 @@ TEST_F(AgentGuard, JudgesWhatIsTypedIntoAJob) {
     EXPECT_EQ(type("rm -rf *"), "");
     EXPECT_EQ(type("cd .."), "");
     EXPECT_THAT(type("rm -rf *"), HasSubstr("Refused"));
+
+    job_folder = "/";
+    EXPECT_THAT(check("job_write", {{"job_id", "j2"}, {"input", "rm -rf *"}}), HasSubstr("Refused"));
+    job_folder = home / "project";
+    EXPECT_EQ(check("job_write", {{"job_id", "j3"}, {"input", "rm -rf *"}}), "");
 }
 
 TEST_F(AgentGuard, OpensProgramsButRunsNoCommands) {

@@ -43,6 +43,8 @@ void BackgroundJob::follow(std::stop_token stop) {
         left -= std::min(left, count);
     {
         const std::lock_guard held(lock_);
+        drop_old_output();
+        newest_output_.shrink_to_fit(); // it is remembered for a while
         exit_code_ = stopped_ ? -1 : process_.exit_code().value_or(-1);
         ended_ = true;
     }
@@ -58,13 +60,16 @@ std::size_t BackgroundJob::read_piece(Milliseconds limit, std::stop_token stop) 
     {
         const std::lock_guard held(lock_);
         newest_output_ += *piece;
-        if (newest_output_.size() > 2 * kept_output)
-            newest_output_.erase(0, newest_output_.size() - kept_output);
+        if (newest_output_.size() > 2 * kept_output) drop_old_output();
         output_end_ += piece->size();
         last_output_ = std::chrono::steady_clock::now();
     }
     changed_.notify_all();
     return piece->size();
+}
+
+void BackgroundJob::drop_old_output() {
+    if (newest_output_.size() > kept_output) newest_output_.erase(0, newest_output_.size() - kept_output);
 }
 
 bool BackgroundJob::note_state() {

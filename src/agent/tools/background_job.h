@@ -78,7 +78,8 @@ public:
 private:
     void follow(std::stop_token stop);
     std::size_t read_piece(Milliseconds limit, std::stop_token stop = {});
-    bool note_state(); // under the lock; whether it runs
+    void drop_old_output(); // these two under the lock
+    bool note_state();      // whether it runs
 
     const Clock& clock_;
     const Time started_;

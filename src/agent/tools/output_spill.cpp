@@ -56,7 +56,7 @@ std::optional<fs::path> spill_output(std::string_view name, std::string_view tex
     const auto folder = spill_folder();
     if (!folder) return std::nullopt;
     fs::path file = *folder / file_name(name);
-    if (!replace_file(file, text, Access::only_the_owner)) return std::nullopt;
+    if (!replace_file(file, text, Access::only_the_owner, SafeFrom::crashes)) return std::nullopt;
     return file;
 }
 
