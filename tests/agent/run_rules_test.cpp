@@ -164,6 +164,8 @@ TEST_F(TheWatchOverARun, LetsItGoOnForAsLongAsItGetsSomewhere) {
     EXPECT_FALSE(watch.can_grow());
     steps(5, true);
     EXPECT_EQ(watch.check_limits().reason_to_stop, "it reached the maximum of 120 steps");
+    watch.grant_a_step();
+    EXPECT_EQ(watch.check_limits().reason_to_stop, std::nullopt) << "the user has just said something";
 }
 
 TEST_F(TheWatchOverARun, EndsWhatLeadsNowhere) {

@@ -230,6 +230,83 @@ TEST_F(AnAgentsRun, StopsWhenItGoesInCircles) {
     EXPECT_EQ(agent.checkpoints.read_run_ledger("main:1")->status, "incomplete");
 }
 
+TEST_F(AnAgentsRun, IsFiledInTheUsersHistory) {
+    agent.backend.on("POST /api/agent/log", R"({"conversationId":"c7"})");
+    model.says("It is sunny.").fails(400, R"({"error":"no"})");
+    OpenConversation open;
+    const AgentRunRequest request{.source = "main:1", .task = " /goal  Know the weather "};
+    const auto reply = agent_run(agent.services, open, open.begin_turn(), request, {});
+    ASSERT_TRUE(reply);
+    EXPECT_EQ(reply->text, "It is sunny.");
+    EXPECT_EQ(reply->conversation_id, "c7");
+    EXPECT_EQ(open.current_conversation(), "c7");
+    EXPECT_THAT(write_json(model.requests()[0]),
+                HasSubstr("[GOAL MODE] Know the weather\\n\\nGOAL MODE: this is"));
+
+    const auto refusal = agent_run(agent.services, open, open.begin_turn(), request, {});
+    EXPECT_EQ(refusal.error().sentence, "Agent step failed (400): no");
+    EXPECT_THAT(agent.feed(), Contains("error Agent step failed (400): no"));
+    EXPECT_TRUE(
+        eventually([&] { return agent.backend.last_request().body.contains(R"("status":"failed")"); }));
+    EXPECT_EQ(agent_run(agent.services, open, {}, {.source = "main:1", .task = " "}, {}).error().sentence,
+              "Empty task.");
+}
+
+// ---- One mouse and one keyboard
+
+TEST_F(AnAgentsRun, ActsOnTheDesktopOnlyWhenNobodyElseDoes) {
+    agent.tools.add("type_text", [&](const ToolCallContext&, const ToolArguments&) {
+        EXPECT_FALSE(agent.input.try_acquire_input("copilot")) << "it could type in between";
+        return tool_ok("typed");
+    });
+    agent.runs.register_active_run("copilot");
+    std::optional typing_of_the_pilot = agent.input.try_acquire_input("copilot");
+    const auto type_after = [&](std::function<void()> change) {
+        model.does([change = std::move(change)] {
+            change();
+            return ScriptedBackend::reply(write_json({{"parts", {ScriptedModel::call("type_text", {})}}}));
+        });
+    };
+    type_after([] {});
+    type_after([&] {
+        typing_of_the_pilot.reset();
+        agent.notice.user_is_idle = false;
+    });
+    type_after([&] { agent.notice.user_is_idle = true; });
+    model.says("It stands there.");
+    EXPECT_EQ(agent.run("Look at the form").kind, RunEnd::Kind::done);
+
+    EXPECT_THAT(agent.feed(),
+                Contains("thinking Waiting for the Pilot to finish with the mouse and keyboard…"));
+    EXPECT_THAT(write_json(model.results_in(1)), HasSubstr("Another task kept the mouse and keyboard busy"));
+    EXPECT_THAT(write_json(model.results_in(2)),
+                HasSubstr("The user is actively using the mouse and keyboard"));
+    EXPECT_THAT(write_json(model.results_in(3)), HasSubstr("A fresh screenshot"));
+}
+
+TEST_F(AnAgentsRun, SkipsWhatBuildsOnAFailedOrUnseenStep) {
+    for (const char* tool : {"focus_window", "click", "type_text"})
+        agent.tools.add(tool, [](const ToolCallContext&, const ToolArguments& arguments) {
+            return arguments.flag("fails") ? tool_error("no") : tool_ok("yes");
+        });
+    const auto call = [](const char* tool, bool fails = false) {
+        return ScriptedModel::call(tool, {{"fails", fails}});
+    };
+    model.gives({call("focus_window"), call("click"), call("type_text")});
+    model.gives({call("click", true), call("type_text")});
+    for (int i = 0; i < 3; ++i)
+        model.says("That is how far I got.");
+    agent.run("Look at the form");
+
+    const auto first = model.results_in(1), second = model.results_in(2);
+    EXPECT_TRUE(first[0].contains("batched"));
+    EXPECT_THAT(write_json(first[1]), HasSubstr("a screen you have not seen"));
+    EXPECT_TRUE(first[2].contains("verification"));
+    EXPECT_THAT(write_json(second[1]), HasSubstr("an earlier action in this same turn failed"));
+    const Json last_turn = model.requests()[2]["contents"].back()["parts"];
+    EXPECT_EQ(last_turn[1]["text"], "Screenshot after the action:") << "what the failure looks like";
+}
+
 // ---- Stopping
 
 class AStoppedRun : public testing::Test {

@@ -1,5 +1,7 @@
+#include "agent/run/input_lease.h"
 #include "agent/run/progress.h"
 #include "agent/run/registries.h"
+#include "support/test_clock.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -54,6 +56,33 @@ TEST(RunRegistries, HandOnWhatTheUserAdds) {
     runs.unregister_run("main");
     runs.register_active_run("main");
     EXPECT_THAT(runs.take_user_updates("main"), ElementsAre());
+}
+
+TEST(TheLeaseOfMouseAndKeyboard, GoesToOneRunAtATime) {
+    TestClock clock;
+    RunRegistries runs;
+    InputLease lease(runs, clock);
+    runs.register_active_run("main:1");
+    EXPECT_EQ(lease.current_input_holder(), std::nullopt);
+    {
+        const auto hold = lease.try_acquire_input("main:1");
+        clock.advance(60s);
+        EXPECT_FALSE(lease.try_acquire_input("copilot")) << "taken from a run in the middle of its action";
+        EXPECT_TRUE(lease.try_acquire_input("main:1"));
+    }
+    EXPECT_EQ(lease.current_input_holder(), "main:1");
+    clock.advance(3999ms);
+    EXPECT_FALSE(lease.try_acquire_input("copilot"));
+    clock.advance(1ms);
+    EXPECT_EQ(lease.current_input_holder(), std::nullopt);
+    EXPECT_TRUE(lease.try_acquire_input("copilot"));
+    EXPECT_TRUE(lease.try_acquire_input("main:1")) << "its last holder has ended";
+    lease.release("main:1");
+    {
+        const InputLease::Waiting waiting(lease, "main:1"), browser_waits(lease, "browser:2");
+        EXPECT_FALSE(lease.try_acquire_input("browser:1")) << "it has to stand back";
+    }
+    EXPECT_TRUE(lease.try_acquire_input("browser:1"));
 }
 
 TEST(Progress, MasksCredentials) {

@@ -2,8 +2,29 @@
 
 #include "agent/run/progress.h"
 #include "base/text.h"
+#include "base/waiting.h"
 
 namespace zizo {
+
+namespace {
+
+// The conversation in which the run was filed. A backend that takes its time keeps nobody from the answer.
+std::optional<std::string> file_run(const RunServices& services, OpenConversation& open,
+                                    const OpenConversation::Turn& turn, AgentLogRequest log) {
+    constexpr Milliseconds patience = 5s;
+    OneAnswer<std::string> filed;
+    services.workers.run([&backend = services.backend, &open, turn, log = std::move(log),
+                          answer = filed.sender()](std::stop_token stop) {
+        const auto conversation = backend_log_agent_run(backend, log, std::move(stop));
+        if (!conversation) return;
+        open.end_turn(turn, *conversation);
+        answer.send(*conversation);
+    });
+    const auto conversation = filed.wait(patience);
+    return conversation ? std::optional(*conversation) : std::nullopt;
+}
+
+} // namespace
 
 bool asks_for_live_session(std::string_view task) {
     const std::string start = lower_case(first_characters(trim_start(task), 6));
@@ -15,7 +36,7 @@ Result<ChatReply> agent_run(const RunServices& services, OpenConversation& open,
                             std::stop_token stop) {
     if (is_blank(request.task)) return fail("Empty task.");
     request.conversation_id = turn.conversation;
-    RunEnd end = run_agent_task(services, request, stop);
+    RunEnd end = run_agent_task(services, request, std::move(stop));
 
     AgentLogRequest log{turn.conversation, request.task, end.text};
     if (end.kind == RunEnd::Kind::failed) {
@@ -26,10 +47,8 @@ Result<ChatReply> agent_run(const RunServices& services, OpenConversation& open,
         return fail(std::move(end.text));
     }
     if (end.kind == RunEnd::Kind::cancelled) log.status = "cancelled";
-    const auto filed_in = backend_log_agent_run(services.backend, log, stop);
-    if (!filed_in) return ChatReply{std::move(end.text), std::nullopt};
-    open.end_turn(turn, *filed_in);
-    return ChatReply{std::move(end.text), *filed_in};
+    auto conversation = file_run(services, open, turn, std::move(log));
+    return ChatReply{std::move(end.text), std::move(conversation)};
 }
 
 } // namespace zizo
