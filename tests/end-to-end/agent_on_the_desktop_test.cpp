@@ -11,7 +11,6 @@
 namespace zizo {
 namespace {
 
-using testing::AnyOf;
 using testing::HasSubstr;
 
 Json call(std::string_view tool, Json arguments) {
@@ -99,9 +98,25 @@ TEST_F(AgentOnTheDesktop, LetsOneRunTypeAfterTheOther) {
     start("second", {call("type_text", {{"text", second}, {"mode", "type"}})});
     EXPECT_EQ(answer("first"), "All is done.");
     EXPECT_EQ(answer("second"), "All is done.");
-    EXPECT_TRUE(eventually([&] { return form.content().contains('b') && form.content().contains('a'); }));
-    EXPECT_THAT(form.content(),
-                AnyOf(HasSubstr("notes=" + first + second), HasSubstr("notes=" + second + first)));
+    EXPECT_TRUE(eventually([&] {
+        const std::string content = form.content();
+        return content.contains("notes=" + first + second) || content.contains("notes=" + second + first);
+    })) << form.content();
+}
+
+TEST_F(AgentOnTheDesktop, WaitsUntilTheUserHasFinishedTyping) {
+    const OrderForm form(home);
+    std::jthread user([](std::stop_token stop) {
+        for (TestKeyboard keyboard; !stop.stop_requested(); system_clock().sleep(20ms))
+            keyboard.press({XKB_KEY_u});
+    });
+    ASSERT_TRUE(eventually([&] { return form.content().contains("notes=uuu"); }));
+    start("writer", {call("type_text", {{"text", "hello"}})});
+    page->wait_until("feed.some(line => line.includes('you are using the mouse or keyboard'))");
+    user = {};
+    EXPECT_EQ(answer("writer"), "All is done.");
+    EXPECT_TRUE(eventually([&] { return form.content().contains("hello"); })) << feed();
+    EXPECT_THAT(form.content(), testing::ContainsRegex("notes=u+hello$"));
 }
 
 TEST_F(AgentOnTheDesktop, StopsTheRunThatTypesWhenTheUserPressesEscape) {

@@ -16,25 +16,28 @@ namespace {
 
 std::string text_or_nothing(const char* text) { return text ? text : ""; }
 
-// "org.xfce.mousepad.desktop" is "mousepad" too.
+// "org.xfce.mousepad.desktop" is called "mousepad" too.
 bool is_called(GAppInfo* application, const std::string& lower_name) {
-    const fs::path id = fs::path(text_or_nothing(g_app_info_get_id(application))).stem();
-    const fs::path program = fs::path(text_or_nothing(g_app_info_get_executable(application))).filename();
-    const std::string package = id.string(), last_part = package.substr(package.rfind('.') + 1);
-    for (const std::string& name :
-         {package, last_part, program.string(), text_or_nothing(g_app_info_get_display_name(application))})
-        if (lower_case(name) == lower_name) return true;
-    return false;
+    const std::string id = fs::path(text_or_nothing(g_app_info_get_id(application))).stem();
+    return lower_case(id) == lower_name || lower_case(id.substr(id.rfind('.') + 1)) == lower_name ||
+           lower_case(text_or_nothing(g_app_info_get_display_name(application))) == lower_name;
+}
+
+// Several entries may start one program: itself and its settings.
+bool is_program(GAppInfo* application, const std::string& lower_name) {
+    const fs::path program = text_or_nothing(g_app_info_get_executable(application));
+    return lower_case(program.filename().string()) == lower_name;
 }
 
 Object<GAppInfo> installed_application(const std::string& name) {
-    const std::string lower_name = lower_case(name);
     Object<GAppInfo> found;
     GList* const all = g_app_info_get_all();
-    for (GList* each = all; each && !found; each = each->next) {
-        auto* application = static_cast<GAppInfo*>(each->data);
-        if (g_app_info_should_show(application) && is_called(application, lower_name))
-            found.reset(static_cast<GAppInfo*>(g_object_ref(application)));
+    for (const auto fits : {is_called, is_program}) {
+        for (GList* each = all; each && !found; each = each->next) {
+            auto* application = static_cast<GAppInfo*>(each->data);
+            if (g_app_info_should_show(application) && fits(application, lower_case(name)))
+                found.reset(static_cast<GAppInfo*>(g_object_ref(application)));
+        }
     }
     g_list_free_full(all, g_object_unref);
     return found;
