@@ -5,6 +5,7 @@
 #include "base/files.h"
 #include "support/test_home.h"
 #include "support/tool_calls.h"
+#include "workspace/zip_archive.h"
 
 #include <gmock/gmock.h>
 #include <sys/stat.h>
@@ -66,6 +67,13 @@ TEST_F(FileTools, ReadTextInWhateverEncodingAndNothingElse) {
     };
     for (const auto& [bytes, text] : readable)
         EXPECT_EQ(call("read_file", {{"path", put("a.txt", bytes)}}).data.at("content"), text);
+
+    const auto document = write_zip(
+        std::vector<ZipContent>{{"word/document.xml", "<w:p><w:r><w:t>Dear Sir</w:t></w:r></w:p>"}});
+    EXPECT_EQ(call("read_file", {{"path", put("Letter.DOCX", *document)}}).data.at("content"), "Dear Sir\n");
+    EXPECT_THAT(
+        error_of("read_file", {{"path", put("a.xls", "text")}}),
+        testing::AllOf(StartsWith("could not read "), HasSubstr("Could not open this spreadsheet: ")));
 
     EXPECT_THAT(error_of("read_file", {{"path", put("a.bin", std::string("a\0b\1c", 5))}}),
                 EndsWith("is a binary file (no text to read)."));

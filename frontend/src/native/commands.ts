@@ -4,6 +4,7 @@ import type {
     ChatReply,
     ConfigUpdate,
     DirEntryInfo,
+    DocxPreview,
     FileInfo,
     GlassRect,
     GuardConfig,
@@ -13,8 +14,10 @@ import type {
     JobSummary,
     MeetingProfile,
     MemoryEntry,
+    SheetWindow,
     ShortcutInfo,
     ShownGuardConfig,
+    SlideInfo,
     WindowPrefs,
 } from "./records";
 
@@ -199,9 +202,9 @@ export interface Commands {
     research_test(): unknown;
 
     // Workspace
-    doc_read_docx(args: { path: string }): unknown;
-    doc_read_pptx(args: { path: string }): unknown;
-    doc_read_sheet(args: { path: string; sheet?: string }): unknown;
+    doc_read_docx(args: { path: string }): DocxPreview;
+    doc_read_pptx(args: { path: string }): SlideInfo[];
+    doc_read_sheet(args: { path: string; sheet?: string }): SheetWindow;
     fs_create_dir(args: { path: string }): unknown;
     fs_create_file(args: { path: string }): unknown;
     fs_delete(args: { path: string }): unknown;

@@ -117,6 +117,36 @@ export interface FileInfo {
     crlf: boolean;
 }
 
+export interface DocxPreview {
+    html: string; // a fragment with the classes docx-table, docx-link and docx-missing
+    words: number;
+    truncated: boolean;
+}
+
+export interface SlideLine {
+    text: string;
+    level: number;
+}
+
+export interface SlideInfo {
+    number: number;
+    title: string | null;
+    lines: SlideLine[];
+    notes: string | null;
+    images: number;
+}
+
+export interface SheetWindow {
+    sheets: string[];
+    sheet: string;
+    rows: string[][];
+    first_row: number;
+    first_col: number;
+    total_rows: number;
+    total_cols: number;
+    truncated: boolean;
+}
+
 export interface ChatReply {
     text: string;
     conversation_id: string | null;

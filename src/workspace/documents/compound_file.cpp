@@ -83,7 +83,9 @@ private:
     std::string chain(std::uint32_t number, std::size_t size) const {
         std::string content;
         while (number < table_.size() && content.size() < std::min(size, file_.size())) {
-            content += sector(number);
+            const std::string_view piece = sector(number);
+            if (piece.empty()) break;
+            content += piece;
             number = table_[number];
         }
         content.resize(std::min(content.size(), size));
@@ -91,13 +93,14 @@ private:
     }
     std::string small_chain(std::string_view all, const Entry& entry) const {
         constexpr std::size_t small_size = 64;
+        const std::size_t size = std::min<std::size_t>(entry.size, all.size());
         std::string content;
         std::uint32_t number = entry.first_sector;
-        while (std::uint64_t(number) * small_size < all.size() && content.size() < entry.size) {
+        while (std::uint64_t(number) * small_size < all.size() && content.size() < size) {
             content += all.substr(number * small_size, small_size);
             number = u32_at(small_table_, std::size_t(number) * 4);
         }
-        content.resize(std::min<std::size_t>(content.size(), entry.size));
+        content.resize(std::min(content.size(), size));
         return content;
     }
 

@@ -96,6 +96,12 @@ TEST_F(AnAttachedFile, IsTooMuchForTheReaderAlone) {
     EXPECT_EQ(text_of(folder / "a.docx"), "This document could not be read (it may be damaged).");
 }
 
+// Files that readers once hung on or died of.
+TEST_F(AnAttachedFile, GetsAnAnswerHoweverDamaged) {
+    for (const auto& entry : fs::directory_iterator(files / "damaged"))
+        EXPECT_THAT(text_of(entry.path()), testing::Not(HasSubstr("(it may be damaged)"))) << entry.path();
+}
+
 TEST_F(AnAttachedFile, IsNotWaitedForAfterAStop) {
     ASSERT_TRUE(replace_file(folder / "a.docx", ""));
     std::stop_source stop;
