@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cstdlib>
 #include <limits.h>
 #include <limits>
@@ -104,16 +105,25 @@ private:
     Reply<xcb_get_property_reply_t> answer(xcb_get_property_cookie_t question) {
         return Reply<xcb_get_property_reply_t>(xcb_get_property_reply(x_, question, nullptr));
     }
-    xcb_window_t window_property(xcb_window_t window, std::string_view name) {
-        const auto value = numbers_of(answer(ask(window, name)));
+    xcb_window_t window_named_by(xcb_get_property_cookie_t question) {
+        const auto value = numbers_of(answer(question));
         return value.empty() ? XCB_NONE : value.front();
     }
-
-    bool is_managed() { return is_manager(window_property(x_.root(), "_NET_SUPPORTING_WM_CHECK")); }
+    xcb_window_t window_property(xcb_window_t window, std::string_view name) {
+        return window_named_by(ask(window, name));
+    }
 
     // A manager that has left may leave its properties behind; its own window then no longer names itself.
-    bool is_manager(xcb_window_t window) {
-        return window != XCB_NONE && window_property(window, "_NET_SUPPORTING_WM_CHECK") == window;
+    // Mostly it is the one that was there before, so that one is asked at the same time.
+    bool is_managed() {
+        constexpr std::string_view name = "_NET_SUPPORTING_WM_CHECK";
+        const xcb_window_t known = manager_;
+        const auto named_by_desktop = ask(x_.root(), name), named_by_known = ask(known, name);
+        const xcb_window_t manager = window_named_by(named_by_desktop);
+        const xcb_window_t known_names = window_named_by(named_by_known);
+        if (manager == XCB_NONE) return false;
+        manager_ = manager;
+        return (manager == known ? known_names : window_property(manager, name)) == manager;
     }
 
     std::vector<xcb_window_t> open_windows() { // the topmost first
@@ -269,6 +279,7 @@ private:
     }
 
     XConnection x_;
+    std::atomic<xcb_window_t> manager_ = x_.root(); // the window manager's own window; at first unknown
     std::mutex programs_lock_;
     std::shared_ptr<const Programs> programs_ = std::make_shared<Programs>();
 };
