@@ -218,7 +218,7 @@ const std::vector<Job>& jobs() {
 }
 
 // The task follows a mark in the first turn, where a run of the agent says much else; the project's folder
-// may stand before it.
+// may stand before it, and what an earlier attempt has done behind it.
 std::string task_in(const Json& contents) {
     if (contents.empty()) return "";
     const Json& parts = list_member(contents[0], "parts");
@@ -227,6 +227,7 @@ std::string task_in(const Json& contents) {
     const std::size_t begin = text.rfind(mark);
     std::string_view task =
         begin == std::string::npos ? "" : trim(std::string_view(text).substr(begin + mark.size()));
+    task = task.substr(0, task.find("\n\n[RESUMING]"));
     if (task.starts_with(project)) task = trim(task.substr(std::min(task.size(), task.find("]\n") + 1)));
     return std::string(task);
 }

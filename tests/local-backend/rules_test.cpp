@@ -63,7 +63,10 @@ TEST(WithoutAModel, DoesAFewRealJobs) {
          {R"(run_command {"command":"find . -type f -printf '%s\\t%P\\n' | sort -rn | head -n 10","cwd":"Downloads"})",
           R"(write_file {"content":"# Largest files in Downloads\n\n| Size | File |\n| ---: | --- |\n| 2.5 MB | film.mkv |\n","path":"Documents/Largest files.md"})"},
          "The report is in `/d/Largest files.md`."},
-        {"Run `df -h`", {{{"stdout", "/ 50%\n"}}}, {R"(run_command {"command":"df -h"})"}, "```\n/ 50%\n```"},
+        {"Run `df -h`\n\n[RESUMING] An earlier attempt was interrupted.",
+         {{{"stdout", "/ 50%\n"}}},
+         {R"(run_command {"command":"df -h"})"},
+         "```\n/ 50%\n```"},
         {"Run `df`", {{{"error", "Refused"}}}, {R"(run_command {"command":"df"})"}, "It went wrong: Refused"},
         {"Write a poem", {}, {}, "No model is connected"},
     };
