@@ -32,17 +32,14 @@ constexpr Phrase phrases[] = {
     // How the agent is instructed.
     {"running on the user's Windows PC.", "running on the user's Linux PC."},
     {"(or Desktop\\x, Documents\\x, Downloads\\x,\n  ~\\x - they resolve to the real folders, OneDrive "
-     "included). "
-     "Never guess C:\\Users\\<name>\\...",
+     "included). Never guess C:\\Users\\<name>\\...",
      "(or Desktop/x, Documents/x, Downloads/x,\n  ~/x - they resolve to the real folders, renamed ones "
      "included). Never guess /home/<name>/..."},
     {"Shell for run_command: Windows PowerShell 5.1 - no && or ||; separate commands with ';' and test "
-     "native "
-     "commands with $LASTEXITCODE. Paths with spaces must be quoted; run a quoted exe with & "
+     "native commands with $LASTEXITCODE. Paths with spaces must be quoted; run a quoted exe with & "
      "\"C:\\path\\tool.exe\". 5.1 lacks newer parameters (Test-Connection -TimeoutSeconds, ConvertFrom-Json "
      "-AsHashtable, ??, ternary): for a ping use `ping -n 1 -w 800 host`, for a port `Test-NetConnection "
-     "host "
-     "-Port N`, or use shell=pwsh / wsl when [ENVIRONMENT] lists them.",
+     "host -Port N`, or use shell=pwsh / wsl when [ENVIRONMENT] lists them.",
      "Shell for run_command: bash. Paths with spaces must be quoted. Nobody can type a password: sudo works "
      "only where it asks for none."},
     {"WSL: not installed or no distro (shell=wsl will fail; `wsl --install -d Ubuntu` needs the user, admin "
@@ -54,39 +51,29 @@ constexpr Phrase phrases[] = {
 
     // What helps when a tool fails.
     {"Check with `Get-Command <name>` / `where.exe <name>`, call it by its full path, or use an alternative "
-     "(npx "
-     "<tool>, py -m <module>, a winget install if the user wants it).",
+     "(npx <tool>, py -m <module>, a winget install if the user wants it).",
      "Check with `command -v <name>`, call it by its full path, or use an alternative (npx <tool>, python3 "
-     "-m "
-     "<module>, a package if the user wants it installed)."},
+     "-m <module>, a package if the user wants it installed)."},
     {"This is Windows PowerShell 5.1, which lacks that parameter (newer cmdlet options exist only in "
-     "PowerShell 7). "
-     "Do not retry it: use the 5.1 form (`ping -n 1 -w 800 host`, `Test-NetConnection host -Port N`, "
-     "`Get-Help "
-     "<cmdlet> -Parameter *`), or run it with shell=pwsh / shell=wsl if [ENVIRONMENT] lists them.",
+     "PowerShell 7). Do not retry it: use the 5.1 form (`ping -n 1 -w 800 host`, `Test-NetConnection host "
+     "-Port N`, `Get-Help <cmdlet> -Parameter *`), or run it with shell=pwsh / shell=wsl if [ENVIRONMENT] "
+     "lists them.",
      "PowerShell has no such parameter here. Do not retry it: look with `Get-Help <cmdlet> -Parameter *`, or "
-     "do it "
-     "with bash."},
+     "do it with bash."},
     {"WSL is not set up on this PC. Say so; do not loop. Offer the Windows equivalent (PowerShell/pwsh, Git "
-     "for "
-     "Windows' bash if present) or ask the user to run `wsl --install -d Ubuntu` (admin + reboot).",
+     "for Windows' bash if present) or ask the user to run `wsl --install -d Ubuntu` (admin + reboot).",
      "This PC runs Linux itself: run the command directly, without wsl."},
     {"This is Windows PowerShell 5.1: '&&' and '||' don't exist. Use ';' between commands, and check a "
-     "native "
-     "command with `if ($LASTEXITCODE -ne 0) { ... }`.",
+     "native command with `if ($LASTEXITCODE -ne 0) { ... }`.",
      "bash needs a whole command on each side of '&&' and '||', and ';' or a new line after others."},
     {"PowerShell syntax error. Quote paths with spaces, run an exe at a quoted path with the call operator "
-     "(& "
-     "\"C:\\path with spaces\\tool.exe\" args), escape $ inside double quotes (or use single quotes), and "
-     "use "
-     "PowerShell - not cmd or bash - syntax.",
+     "(& \"C:\\path with spaces\\tool.exe\" args), escape $ inside double quotes (or use single quotes), and "
+     "use PowerShell - not cmd or bash - syntax.",
      "Shell syntax error. Quote paths with spaces, close every quote and bracket, escape $ inside double "
-     "quotes (or "
-     "use single quotes), and use bash - not PowerShell or cmd - syntax."},
+     "quotes (or use single quotes), and use bash - not PowerShell or cmd - syntax."},
     {"write_file the content (or a .ps1 script) first", "write_file the content (or a .sh script) first"},
     {"find the owner with `Get-NetTCPConnection -LocalPort <port> | Select-Object OwningProcess` then "
-     "`Get-Process "
-     "-Id <pid>`",
+     "`Get-Process -Id <pid>`",
      "find the owner with `ss -ltnp 'sport = :<port>'`"},
     {"(job_list, Get-Process git)", "(job_list, pgrep -a git)"},
     {"wrong folder, PowerShell vs. bash syntax, bad arguments", "wrong folder, bad syntax or arguments"},

@@ -62,9 +62,9 @@ TEST(AConversation, ShortensOldResults) {
     struct Case {
         Json before, after;
     };
-    const std::string long_text(2000, 'x'), kept = std::string(1499, 'x') + "…",
-                                            note = "older result shortened to save "
-                                                   "space - re-run the tool if you need it in full";
+    const std::string long_text(2000, 'x'),
+        kept = std::string(1499, 'x') + "…",
+        note = "older result shortened to save space - re-run the tool if you need it in full";
     const Case cases[] = {
         {{{"result", "short"}, {"verification", "v"}, {"run_status", 1}}, {{"result", "short"}}},
         {{{"error", long_text}, {"path", "a"}}, {{"error", std::string(599, 'x') + "…"}, {"trimmed", true}}},

@@ -52,7 +52,10 @@ TEST(RunRegistries, HandOnWhatTheUserAdds) {
     EXPECT_TRUE(runs.agent_steer("main", "second"));
     EXPECT_THAT(runs.take_user_updates("main"), ElementsAre("first", "second"));
     EXPECT_THAT(runs.take_user_updates("main"), ElementsAre());
-    runs.agent_steer("main", "never taken");
+    runs.agent_steer("main", "at the last moment");
+    EXPECT_THAT(runs.take_last_updates("main"), ElementsAre("at the last moment"));
+    EXPECT_THAT(runs.take_last_updates("main"), ElementsAre());
+    EXPECT_FALSE(runs.agent_steer("main", "too late"));
     runs.unregister_run("main");
     runs.register_active_run("main");
     EXPECT_THAT(runs.take_user_updates("main"), ElementsAre());

@@ -3,6 +3,7 @@
 #include "agent/run/desktop_gate.h"
 #include "agent/run/ending.h"
 #include "agent/run/hints.h"
+#include "agent/run/notes.h"
 #include "agent/run/plan.h"
 #include "agent/run/remembered_commands.h"
 #include "agent/run/tool_kinds.h"
@@ -73,6 +74,7 @@ private:
         ToolOutcome outcome = perform(call, more_on_desktop);
         run_.ledger.under_way.reset();
         any_finished_ = true;
+        if (more_on_desktop && outcome.failed()) failed_on_desktop_ = true;
 
         judge(call, label, outcome);
         report(call, std::move(outcome));
@@ -82,21 +84,14 @@ private:
 
     std::optional<std::string> reason_to_skip(const ToolCall& call) const {
         if (!is_gui_tool(call.name)) return std::nullopt;
-        if (failed_on_desktop_) return "an earlier action in this same turn failed";
-        if (window_changed_ && is_one_of(call.name, pointing_tools))
-            return "a window was opened or switched earlier in this turn, so these coordinates point at a "
-                   "screen "
-                   "you have not seen";
+        if (failed_on_desktop_) return notes::failed_before;
+        if (window_changed_ && is_one_of(call.name, pointing_tools)) return notes::unseen_screen;
         return std::nullopt;
     }
 
     void skip(const ToolCall& call, std::string_view label, std::string_view reason) {
         run_.ledger.push_recent_action(label, false, "skipped (batched)");
-        answer(call,
-               {{"error", fmt::format("Not performed: {}. Look at the latest screenshot and send this step "
-                                      "again if it is still needed.",
-                                      reason)},
-                {"skipped", true}});
+        answer(call, {{"error", fmt::format(notes::not_performed, reason)}, {"skipped", true}});
     }
 
     // ---- The call itself
@@ -125,7 +120,6 @@ private:
             input ? services_.tools.execute_tool(context, call) : tool_error(input.error().sentence);
         if (!more_on_desktop) return with_screenshot(call, std::move(outcome));
         if (outcome.failed()) {
-            failed_on_desktop_ = true;
             if (!outcome.image) outcome.image = look(0ms, run_.screenshot);
         } else {
             let_screen_settle(call, outcome);
@@ -138,13 +132,7 @@ private:
         const auto settle = action_settle_ms(call.name);
         if (!settle || outcome.image || outcome.failed()) return outcome;
         outcome.image = look(*settle, run_.screenshot);
-        if (outcome.image && outcome.data.is_object())
-            outcome.data["verification"] =
-                "A fresh screenshot of the screen AFTER this action is attached. Inspect it to confirm the "
-                "action "
-                "actually had the intended effect before moving on - if the expected change isn't visible, "
-                "the "
-                "action did NOT work. Base any next click/scroll coordinates on this screenshot.";
+        if (outcome.image && outcome.data.is_object()) outcome.data["verification"] = notes::fresh_screenshot;
         return outcome;
     }
 
@@ -160,10 +148,7 @@ private:
         } else {
             services_.clock.sleep(between_actions, run_.stop);
         }
-        if (outcome.data.is_object())
-            outcome.data["batched"] =
-                "No screenshot for this step: more actions followed in the same turn. The "
-                "last one's screenshot shows the result.";
+        if (outcome.data.is_object()) outcome.data["batched"] = notes::no_screenshot;
     }
 
     std::shared_ptr<const Picture> look(Milliseconds settle, LastScreenshotRect& shown) const {
@@ -232,7 +217,7 @@ private:
     // ---- The turn as a whole
 
     void finish_turn() {
-        run_.last_call_failed = call_failed_;
+        run_.last_turn_failed = call_failed_;
         run_.watch.end_step();
         answers_[last_answer_]["functionResponse"]["response"]["run_status"] = run_status(run_);
         run_.history.add_user_turn(std::move(answers_));
@@ -243,18 +228,10 @@ private:
         if (run_.watch.is_struggling()) run_.offer_all_tools();
         if (run_.watch.must_rethink()) {
             run_.tell("thinking", "Several steps failed in a row - rethinking the approach…");
-            run_.history.add_note(
-                "[SYSTEM NOTE] Several tool calls in a row failed. Stop retrying this approach: "
-                "re-check the current state, reconsider the plan, and try a genuinely different "
-                "route. If the task truly can't be done, finish now with a plain-text explanation "
-                "of what's blocking it.");
+            run_.history.add_note(notes::rethink);
         }
         if (const auto reason = run_.watch.reason_to_stop()) return wrap_up(run_, *reason);
-        if (run_.watch.is_nearly_over())
-            run_.history.add_note(
-                "[SYSTEM NOTE] You're almost out of steps. Do at most one more essential action, "
-                "then verify the outcome and give your final plain-text answer - state clearly "
-                "what you completed and what is left.");
+        if (run_.watch.is_nearly_over()) run_.history.add_note(notes::nearly_over);
         run_.history.trim_results(3);
         if (run_.history.compact(ledger_progress_summary(run_.ledger, 30)))
             run_.tell("thinking", "Compacting older steps to keep the context small…");

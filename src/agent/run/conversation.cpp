@@ -149,8 +149,8 @@ bool Conversation::compact(std::string_view summary, bool force) {
         return text_member(part.value, "text").value_or("").starts_with(compaction_note);
     });
     task.emplace_back(text_part(std::string(compaction_note) +
-                                " to save space. This is the authoritative record of what already "
-                                "happened; do not redo completed steps.]\n" +
+                                " to save space. This is the authoritative record of what already happened; "
+                                "do not redo completed steps.]\n" +
                                 std::string(summary)));
     return true;
 }

@@ -23,9 +23,8 @@ Result<InputLease::Hold> wait_for_other_runs(const RunServices& services, std::s
         if (!services.clock.sleep(between_looks, stop)) return fail("Stopped.", FailureKind::stopped);
         if (auto hold = services.input.try_acquire_input(run_id)) return std::move(*hold);
     }
-    return fail(
-        "Another task kept the mouse and keyboard busy, so this screen action was not performed. Do the "
-        "parts that need no mouse or keyboard (files, commands, web), then try this step again.");
+    return fail("Another task kept the mouse and keyboard busy, so this screen action was not performed. Do "
+                "the parts that need no mouse or keyboard (files, commands, web), then try this step again.");
 }
 
 } // namespace
@@ -36,11 +35,10 @@ Result<InputLease::Hold> wait_for_input(const RunServices& services, std::string
     InputLease::Hold hold = TRY(wait_for_other_runs(services, run_id, stop));
     if (services.notice.wait_for_user_idle(run_id, quiet, patience_with_user, stop)) return hold;
     if (stop.stop_requested()) return fail("Stopped.", FailureKind::stopped);
-    return fail(
-        "The user is actively using the mouse and keyboard right now, so this GUI action was NOT performed. "
-        "Do the parts of the task that need no mouse or keyboard (files, commands, reading, web), then try "
-        "this step again later - it goes through as soon as they pause. If nothing else can be done without "
-        "the GUI, say what you did and what remains, and stop.");
+    return fail("The user is actively using the mouse and keyboard right now, so this GUI action was NOT "
+                "performed. Do the parts of the task that need no mouse or keyboard (files, commands, "
+                "reading, web), then try this step again later - it goes through as soon as they pause. If "
+                "nothing else can be done without the GUI, say what you did and what remains, and stop.");
 }
 
 } // namespace zizo

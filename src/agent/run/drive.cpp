@@ -3,6 +3,7 @@
 #include "agent/run/calls.h"
 #include "agent/run/ending.h"
 #include "agent/run/model_step.h"
+#include "agent/run/notes.h"
 #include "agent/run/phrases.h"
 #include "agent/run/tool_arguments.h"
 #include "base/text.h"
@@ -43,20 +44,7 @@ Reply read_reply(const Json& step) {
 
 void take_user_updates(Run& run) {
     const auto updates = run.services.runs.take_user_updates(run.id);
-    if (updates.empty()) return;
-    tell_of_updates(run, updates);
-    run.history.add_note(fmt::format("[USER UPDATE - sent while you were working; it takes priority over "
-                                     "earlier instructions.]\n{}\n\nHow to "
-                                     "treat it: a CORRECTION (wrong thing / different way) -> drop the "
-                                     "conflicting plan now; an ADDITION (also do "
-                                     "X) -> add it to the plan and finish the current step first; a QUESTION "
-                                     "or clarification request -> answer "
-                                     "it in one short line in your next reply, then keep working; extra "
-                                     "DETAIL or an explanation -> fold it into "
-                                     "what you are doing; STOP or PAUSE -> stop, say where you are and what "
-                                     "is left. Say in one line what you "
-                                     "changed.",
-                                     join(updates, "\n")));
+    if (!updates.empty()) run.hear(updates, fmt::format(notes::user_update, join(updates, "\n")));
 }
 
 std::optional<std::string> reason_to_stop(Run& run) {
@@ -81,10 +69,7 @@ std::optional<RunEnd> ask_again(Run& run) {
     if (++run.empty_turns > most_empty_turns) return model_fell_silent(run);
     run.tell("thinking", fmt::format("The model returned an empty response - retrying ({}/{})…",
                                      run.empty_turns, most_empty_turns));
-    run.history.add_note(
-        "[SYSTEM NOTE] Your last turn had no content (no text, no tool call). Please continue: call "
-        "a tool if you need more information, or give a plain-text final answer if the task is "
-        "already done.");
+    run.history.add_note(notes::empty_turn);
     return std::nullopt;
 }
 

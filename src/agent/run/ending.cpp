@@ -1,6 +1,7 @@
 #include "agent/run/ending.h"
 
 #include "agent/run/model_step.h"
+#include "agent/run/notes.h"
 #include "agent/run/phrases.h"
 #include "agent/state/checkpoint.h"
 #include "base/text.h"
@@ -39,10 +40,7 @@ std::string unfinished_steps(const RunLedger& ledger) {
     std::vector<std::string> steps;
     for (std::size_t i = ledger.plan_done; i < ledger.plan.size(); ++i)
         steps.push_back("\"" + truncate_ellipsis(ledger.plan[i], 80) + "\"");
-    return fmt::format(
-        "Your own plan still has {} unfinished step(s): {}. If they're actually done, verify and call "
-        "update_plan with completed={}.",
-        steps.size(), join(steps, ", "), ledger.plan.size());
+    return fmt::format(notes::plan_unfinished, steps.size(), join(steps, ", "), ledger.plan.size());
 }
 
 // What speaks against an answer, seen against what the run really did.
@@ -52,26 +50,15 @@ std::vector<std::string> concerns(const Run& run, std::string_view answer) {
     const std::string key = text_match_key(first_characters(answer, 400));
     if (contains_any_phrase(key, giving_up)) {
         if (ledger.steps > early || ledger.errors == 0) return {};
-        return {"You're giving up fairly early. Before reporting failure, make sure you tried a genuinely "
-                "different "
-                "route: a different command or tool, checking the path/prerequisites, the terminal instead "
-                "of the "
-                "GUI, a direct URL, or web_search for how it's normally done."};
+        return {notes::gives_up_early};
     }
 
     std::vector<std::string> found;
-    if (run.last_call_failed)
-        found.push_back(
-            "Your most recent tool call FAILED (error or non-zero exit code) and nothing since shows it "
-            "was fixed - the last thing you tried did not work.");
+    if (run.last_turn_failed) found.push_back(notes::last_call_failed);
     if (!contains_any_phrase(key, done_claims)) return found;
     const bool asks_for_action =
         contains_any_phrase(text_match_key(strip_project_folder_tag(run.task)), action_verbs);
-    if (asks_for_action && ledger.effects == 0)
-        found.push_back(
-            "You're reporting the task as done, but no state-changing action (write/edit a file, a "
-            "successful command, a click/typing, a browser task…) has succeeded in this run. If the task "
-            "genuinely needed no change, say so explicitly; otherwise do the work.");
+    if (asks_for_action && ledger.effects == 0) found.push_back(notes::nothing_changed);
     if (ledger.plan.size() > ledger.plan_done) found.push_back(unfinished_steps(ledger));
     return found;
 }
@@ -82,14 +69,10 @@ void hold_completion_check(Run& run, const std::vector<std::string>& concerns) {
     run.offer_all_tools();
     run.tell_phase_summary();
     run.tell("thinking", "Checking the result before finishing…");
-    std::string note = "[SYSTEM] Completion check before you finish.\n";
-    if (!run.ledger.done_when.empty()) note += fmt::format("Definition of done: {}\n", run.ledger.done_when);
-    note += fmt::format("Concerns:\n- {}\n\n", join(concerns, "\n- "));
-    run.history.add_note(note +
-                         "If the goal really is met, confirm it with a fresh observation (re-run the check, "
-                         "read_file the result, capture_screen) and then give your final answer. If it isn't "
-                         "met, keep working now - you still have steps left. If it truly can't be done, say "
-                         "exactly what blocks it.");
+    const std::string& done_when = run.ledger.done_when;
+    run.history.add_note(fmt::format(
+        notes::completion_check, done_when.empty() ? "" : fmt::format("Definition of done: {}\n", done_when),
+        join(concerns, "\n- ")));
 }
 
 std::string stopped_early_answer(const RunLedger& ledger, std::string_view reason) {
@@ -130,25 +113,15 @@ std::optional<RunEnd> consider_answer(Run& run, const std::string& answer) {
             return std::nullopt;
         }
     }
-    if (const auto updates = run.services.runs.take_user_updates(run.id); !updates.empty()) {
+    if (const auto updates = run.services.runs.take_last_updates(run.id); !updates.empty()) {
         run.watch.grant_a_step();
-        tell_of_updates(run, updates);
-        run.history.add_note(
-            fmt::format("[USER UPDATE - sent just as you finished. Treat it as the next instruction "
-                        "and continue; your previous answer was:]\n{}\n\n[UPDATE]\n{}",
-                        truncate_chars_note(answer, 1500), join(updates, "\n")));
+        run.hear(updates, fmt::format(notes::update_after_answer, truncate_chars_note(answer, 1500),
+                                      join(updates, "\n")));
         return std::nullopt;
     }
     RunEnd accepted = end(run, RunEnd::Kind::done, "Done", answer);
     run.services.checkpoints.delete_run_ledger(run.id);
     return accepted;
-}
-
-void tell_of_updates(Run& run, const std::vector<std::string>& updates) {
-    run.tell_phase_summary();
-    for (const std::string& update : updates)
-        run.tell("thinking", "You said: " + truncate_chars_note(update, 200));
-    run.think_next = true;
 }
 
 RunEnd stopped_by_user(Run& run, LaterSteps later_steps) {
@@ -163,12 +136,11 @@ RunEnd wrap_up(Run& run, const std::string& reason) {
     run.tell_phase_summary();
     run.write_checkpoint("incomplete");
     run.tell("thinking", "Wrapping up: " + reason);
-    run.history.add_note(
-        fmt::format("[SYSTEM] The run is stopping now: {}. Do NOT call any tools. Reply in plain "
-                    "text (Markdown) with: (1) what you completed, with the evidence you saw; (2) "
-                    "what is still left to do; (3) any data or answers the user asked for. Be "
-                    "specific and brief.",
-                    reason));
+    // Whoever has more to say from now on is told that it comes too late.
+    for (auto updates = run.services.runs.take_last_updates(run.id); !updates.empty();
+         updates = run.services.runs.take_last_updates(run.id))
+        run.hear(updates, fmt::format(notes::user_update, join(updates, "\n")));
+    run.history.add_note(fmt::format(notes::wrap_up, reason));
     run.history.drop_old_screenshots(1);
     run.offered = OfferedTools(Json::array());
     const auto reply = agent_step_with_retry(run, Thinking::usual);
@@ -190,8 +162,8 @@ RunEnd model_failed(Run& run, const Failure& failure) {
 RunEnd model_fell_silent(Run& run) {
     if (run.ledger.tool_calls == 0)
         return {RunEnd::Kind::failed,
-                "The model kept returning empty responses. This can happen under heavy load - "
-                "wait a moment and try again, or try a smaller/more specific task."};
+                "The model kept returning empty responses. This can happen under heavy load - wait a moment "
+                "and try again, or try a smaller/more specific task."};
     return stopped_early(run, "the AI kept returning empty responses");
 }
 

@@ -24,7 +24,4 @@ RunEnd wrap_up(Run& run, const std::string& reason);
 RunEnd model_failed(Run& run, const Failure& failure);
 RunEnd model_fell_silent(Run& run);
 
-// What the user said while the run worked, for the model.
-void tell_of_updates(Run& run, const std::vector<std::string>& updates);
-
 } // namespace zizo

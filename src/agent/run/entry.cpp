@@ -13,17 +13,13 @@ namespace zizo {
 
 namespace {
 
-constexpr std::string_view goal_instructions = "GOAL MODE: this is a long, autonomous job. Work toward the "
-                                               "goal until its done_when is VERIFIED, not just "
-                                               "attempted. Start with update_plan: concrete steps plus a "
-                                               "checkable done_when. Verify by running things (tests, "
-                                               "the build, the page) and reading the results, then fix and "
-                                               "re-verify. Use job_start for servers and watchers, "
-                                               "spawn_agents when pieces are independent, and update_plan "
-                                               "notes to keep facts that must survive a long run. Do "
-                                               "not stop to ask unless you are truly blocked (missing "
-                                               "credentials, an irreversible choice only the user can "
-                                               "make); decide sensibly and say what you assumed.";
+constexpr std::string_view goal_instructions =
+    "GOAL MODE: this is a long, autonomous job. Work toward the goal until its done_when is VERIFIED, not "
+    "just attempted. Start with update_plan: concrete steps plus a checkable done_when. Verify by running "
+    "things (tests, the build, the page) and reading the results, then fix and re-verify. Use job_start for "
+    "servers and watchers, spawn_agents when pieces are independent, and update_plan notes to keep facts "
+    "that must survive a long run. Do not stop to ask unless you are truly blocked (missing credentials, an "
+    "irreversible choice only the user can make); decide sensibly and say what you assumed.";
 
 // "/goal make the tests pass", at the start of the task or of a line.
 std::string with_goal(const std::string& task) {

@@ -51,13 +51,11 @@ std::string recent_conversation(const RunServices& services, const AgentRunReque
 std::string abilities(const ToolSet& tools) {
     std::string lines;
     if (tools.has("open_app"))
-        lines +=
-            wording(
-                "[YOU CAN] Use this computer directly: open_app launches any installed application, then "
-                "drive it with find_elements/click_element/set_value/type_text/press_key (prefer element "
-                "tools over raw coordinates; capture_screen to verify). run_command shell=wsl reaches Linux "
-                "when [ENVIRONMENT] lists WSL.") +
-            "\n";
+        lines += wording("[YOU CAN] Use this computer directly: open_app launches any installed application, "
+                         "then drive it with find_elements/click_element/set_value/type_text/press_key "
+                         "(prefer element tools over raw coordinates; capture_screen to verify). run_command "
+                         "shell=wsl reaches Linux when [ENVIRONMENT] lists WSL.") +
+                 "\n";
     if (tools.has("open_url"))
         lines += "[YOU CAN] Open pages with open_url. The Vere Dedovaz extension is not linked right now, so "
                  "logged-in browser work needs it connected (Settings).\n";
@@ -86,8 +84,8 @@ std::string connection_trouble(const RunServices& services) {
     if (link.consecutive_failures == 0 && link.last_ok_ms && *link.last_error_ms <= *link.last_ok_ms)
         return {};
     return fmt::format(
-        "[CONNECTION] Rudi Ruru ({}) had a problem {}: {}. If a step fails with a connection error, it "
-        "is the link to the backend, not your task - app_status shows the live state.",
+        "[CONNECTION] Rudi Ruru ({}) had a problem {}: {}. If a step fails with a connection error, it is "
+        "the link to the backend, not your task - app_status shows the live state.",
         link.backend_url, format_ago(link.last_error_ms, services.clock), link.last_error.value_or(""));
 }
 

@@ -35,16 +35,13 @@ constexpr const char* unrestricted_commands =
     "Command safety: UNRESTRICTED by the user's choice (research mode) - the blocklist and the risky-command "
     "prompts are off, so any command you run is run. That is trust, not a licence: only do what the task "
     "needs, use the narrowest command, say before anything destructive, and never touch what the task did "
-    "not "
-    "ask for. Their own deny rules still apply. Pick the shell with run_command's `shell` (powershell, cmd "
-    "or "
-    "wsl).";
+    "not ask for. Their own deny rules still apply. Pick the shell with run_command's `shell` (powershell, "
+    "cmd or wsl).";
 constexpr const char* standard_commands =
     "Command safety: standard - catastrophic commands (disk formatting, deleting backups, rm -rf /) are "
     "refused and risky ones (force-push, piping a download into a shell, deleting a folder tree by path, "
     "registry or firewall edits, publishing, uninstalling) ask the user first. If one is refused, do not "
-    "look "
-    "for a way around it. Pick the shell with run_command's `shell` (powershell, cmd or wsl).";
+    "look for a way around it. Pick the shell with run_command's `shell` (powershell, cmd or wsl).";
 
 std::string user_name() {
     for (const char* variable : {"USERNAME", "USER"})
@@ -77,16 +74,15 @@ std::string base_system_instruction(bool autonomous) {
 
 std::string environment_block(const GuardSettings& settings, Clock& clock) {
     const bool unrestricted = settings.load_guard_config().unrestricted;
-    return fmt::format(
-        "[ENVIRONMENT]\nUser: {}\nHome: {}\nDesktop: {}\nDocuments: {}\nDownloads: {}\nToday: {}\nOS: "
-        "{}\n{}\n{}\n{}\n{}",
-        user_name(), folder_name(UserFolder::home), folder_name(UserFolder::desktop),
-        folder_name(UserFolder::documents), folder_name(UserFolder::downloads),
-        local_time_text(clock.now(), "%A %Y-%m-%d %H:%M"), system_name(), wording(shell_rules),
-        wording(no_wsl),
-        wording(find_program("pwsh") ? "PowerShell 7: installed (shell=pwsh)"
-                                     : "PowerShell 7: not installed (only 5.1)"),
-        wording(unrestricted ? unrestricted_commands : standard_commands));
+    return fmt::format("[ENVIRONMENT]\nUser: {}\nHome: {}\nDesktop: {}\nDocuments: {}\nDownloads: {}\nToday: "
+                       "{}\nOS: {}\n{}\n{}\n{}\n{}",
+                       user_name(), folder_name(UserFolder::home), folder_name(UserFolder::desktop),
+                       folder_name(UserFolder::documents), folder_name(UserFolder::downloads),
+                       local_time_text(clock.now(), "%A %Y-%m-%d %H:%M"), system_name(), wording(shell_rules),
+                       wording(no_wsl),
+                       wording(find_program("pwsh") ? "PowerShell 7: installed (shell=pwsh)"
+                                                    : "PowerShell 7: not installed (only 5.1)"),
+                       wording(unrestricted ? unrestricted_commands : standard_commands));
 }
 
 } // namespace zizo

@@ -7,6 +7,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <array>
 
 namespace zizo {
 
@@ -16,19 +17,19 @@ constexpr int most_retries = 4;
 constexpr std::uint32_t deeper_thinking = 1024;
 
 // What this program can do, for the server, which adds its own instructions to ours.
-const Json capabilities = {"structured_run_command",
-                           "type_text_modes",
-                           "checkpoint_resume",
-                           "element_tools",
-                           "background_jobs",
-                           "sub_agents",
-                           "edit_diagnostics",
-                           "output_spill",
-                           "guard",
-                           "goal_mode",
-                           "workspace_tools",
-                           "research_model",
-                           "batched_actions"};
+constexpr std::array<std::string_view, 13> capabilities = {"structured_run_command",
+                                                           "type_text_modes",
+                                                           "checkpoint_resume",
+                                                           "element_tools",
+                                                           "background_jobs",
+                                                           "sub_agents",
+                                                           "edit_diagnostics",
+                                                           "output_spill",
+                                                           "guard",
+                                                           "goal_mode",
+                                                           "workspace_tools",
+                                                           "research_model",
+                                                           "batched_actions"};
 
 // Refusals are told apart by what the server writes in them where their number does not say it.
 constexpr std::string_view quota_phrases[] = {"exceeded your current quota", "check your plan and billing",

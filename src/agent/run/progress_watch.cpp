@@ -86,17 +86,16 @@ std::optional<std::string> ProgressWatch::call_failed() {
         return std::nullopt;
     }
     ++repeated_failures_;
-    return fmt::format(
-        "You've now called {} with exactly these arguments {} times and it failed the same way. "
-        "Repeating it won't work - change something real or take a different route.",
-        call_.tool, repeated_failures_ + 1);
+    return fmt::format("You've now called {} with exactly these arguments {} times and it failed the same "
+                       "way. Repeating it won't work - change something real or take a different route.",
+                       call_.tool, repeated_failures_ + 1);
 }
 
 std::optional<std::string> ProgressWatch::loop_warning() {
     if (call_.times < 3) return std::nullopt;
     loop_warning_ =
-        fmt::format("You've done {} with the same arguments {} times without anything changing in "
-                    "between. It isn't working - stop repeating it and take a different route.",
+        fmt::format("You've done {} with the same arguments {} times without anything changing in between. "
+                    "It isn't working - stop repeating it and take a different route.",
                     call_.tool, call_.times);
     return loop_warning_;
 }
@@ -108,10 +107,9 @@ void ProgressWatch::end_step() {
 
 std::optional<std::string> ProgressWatch::warning() const {
     if (stale_steps_ < stale) return loop_warning_;
-    return fmt::format(
-        "No progress in the last {} steps (no new data, no visible change). Re-think: re-check the "
-        "state, re-plan, and try a genuinely different route.",
-        stale_steps_);
+    return fmt::format("No progress in the last {} steps (no new data, no visible change). Re-think: "
+                       "re-check the state, re-plan, and try a genuinely different route.",
+                       stale_steps_);
 }
 
 bool ProgressWatch::is_struggling() const { return failures_in_a_row_ >= 2 || stale_steps_ >= stale; }

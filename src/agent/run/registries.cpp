@@ -15,6 +15,7 @@ std::stop_token RunRegistries::register_active_run(std::string_view run_id) {
     Run& run = runs_[std::string(run_id)];
     if (run.stop.stop_requested()) run.stop = std::stop_source();
     ++run.registered;
+    run.takes_updates = true;
     return run.stop.get_token();
 }
 
@@ -66,7 +67,7 @@ bool RunRegistries::agent_steer(std::string_view run_id, std::string_view text) 
     const bool taken_in_the_browser = browser_tasks_.steer && browser_tasks_.steer(run_id, update);
     const std::lock_guard held(lock_);
     const auto run = runs_.find(run_id);
-    if (run == runs_.end()) return taken_in_the_browser;
+    if (run == runs_.end() || !run->second.takes_updates) return taken_in_the_browser;
     run->second.updates.emplace_back(update);
     return true;
 }
@@ -75,6 +76,14 @@ std::vector<std::string> RunRegistries::take_user_updates(std::string_view run_i
     const std::lock_guard held(lock_);
     const auto run = runs_.find(run_id);
     return run == runs_.end() ? std::vector<std::string>() : std::exchange(run->second.updates, {});
+}
+
+std::vector<std::string> RunRegistries::take_last_updates(std::string_view run_id) {
+    const std::lock_guard held(lock_);
+    const auto run = runs_.find(run_id);
+    if (run == runs_.end()) return {};
+    run->second.takes_updates = !run->second.updates.empty();
+    return std::exchange(run->second.updates, {});
 }
 
 } // namespace zizo

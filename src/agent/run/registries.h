@@ -35,12 +35,15 @@ public:
 
     bool agent_steer(std::string_view run_id, std::string_view text); // false: nobody took it
     std::vector<std::string> take_user_updates(std::string_view run_id);
+    // Before the run ends. When there are none, agent_steer() takes no more for it.
+    std::vector<std::string> take_last_updates(std::string_view run_id);
 
 private:
     struct Run {
         std::stop_source stop;
         std::size_t registered = 0;
         std::vector<std::string> updates;
+        bool takes_updates = true;
     };
     mutable std::mutex lock_;
     std::map<std::string, Run, std::less<>> runs_;

@@ -38,10 +38,10 @@ std::optional<Fact> learned_from_command(std::string_view command, std::string_v
                                          const Json& result) {
     if (!is_known(command) || folder.empty()) return std::nullopt;
     if (bool_member(result, "timed_out") == true)
-        return Fact{"gotcha",
-                    fmt::format("`{}` (cwd {}) timed out - give it a bigger timeout_seconds or run it "
-                                "with job_start",
-                                command, folder)};
+        return Fact{
+            "gotcha",
+            fmt::format("`{}` (cwd {}) timed out - give it a bigger timeout_seconds or run it with job_start",
+                        command, folder)};
     if (bool_member(result, "ok") != true) return std::nullopt;
 
     const std::int64_t seconds = integer_member(result, "duration_ms").value_or(0) / 1000;
@@ -54,10 +54,9 @@ std::optional<Fact> learned_from_command(std::string_view command, std::string_v
 std::optional<Fact> learned_from_job(std::string_view command, std::string_view folder,
                                      const ToolArguments& args, const Json& result) {
     if (bool_member(result, "matched") != true) return std::nullopt;
-    return Fact{"command",
-                fmt::format("`{}` (cwd {}) starts a long-running process; it is ready when the output "
-                            "shows \"{}\" - use job_start with ready_when",
-                            command, folder, truncate_ellipsis(args.text("ready_when"), 60))};
+    return Fact{"command", fmt::format("`{}` (cwd {}) starts a long-running process; it is ready when the "
+                                       "output shows \"{}\" - use job_start with ready_when",
+                                       command, folder, truncate_ellipsis(args.text("ready_when"), 60))};
 }
 
 } // namespace

@@ -44,12 +44,12 @@ std::optional<ResumedRun> resume_run(const Checkpoints& checkpoints, std::string
 
     ResumedRun resumed{checkpoint->task, checkpoint->ledger.resumed(), {}};
     if (!added->empty()) resumed.task += fmt::format("\n\n[Added when resuming] {}", *added);
-    resumed.note = fmt::format(
-        "\n\n[RESUMING] An earlier attempt at this task was interrupted after {} steps. Its record "
-        "is below. The screen and files may have changed since: re-observe first (capture_screen "
-        "/ read_file / list_directory), then continue from where it left off - do not redo steps "
-        "that are already complete.\n\n{}",
-        checkpoint->ledger.steps, ledger_progress_summary(resumed.ledger, 30));
+    resumed.note =
+        fmt::format("\n\n[RESUMING] An earlier attempt at this task was interrupted after {} steps. Its "
+                    "record is below. The screen and files may have changed since: re-observe first "
+                    "(capture_screen / read_file / list_directory), then continue from where it left off - "
+                    "do not redo steps that are already complete.\n\n{}",
+                    checkpoint->ledger.steps, ledger_progress_summary(resumed.ledger, 30));
     return resumed;
 }
 

@@ -3,6 +3,7 @@
 #include "agent/run/progress.h"
 #include "agent/run/tool_focus.h"
 #include "agent/state/checkpoint.h"
+#include "base/text.h"
 
 #include <algorithm>
 #include <utility>
@@ -25,6 +26,14 @@ Run::Run(const RunServices& services, DriveRunInput input)
 
 void Run::tell(std::string_view kind, std::string_view message) const {
     emit_agent_progress(services.events, id, kind, message);
+}
+
+void Run::hear(const std::vector<std::string>& updates, std::string_view note) {
+    tell_phase_summary();
+    for (const std::string& update : updates)
+        tell("thinking", "You said: " + truncate_chars_note(update, 200));
+    history.add_note(note);
+    think_next = true;
 }
 
 void Run::tell_phase_summary() {

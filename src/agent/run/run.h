@@ -21,13 +21,16 @@ struct OfferedTools {
     std::string text; // the declarations as JSON
 };
 
-// A run at work, as the parts of its loop share it: model_step.h, tool_calls.h, ending.h.
+// A run at work, as the parts of its loop share it: drive.cpp tells it, with model_step.h, calls.h and
+// ending.h.
 struct Run {
     Run(const RunServices& services, DriveRunInput input);
 
     void tell(std::string_view kind, std::string_view message) const; // to whoever watches
-    void tell_phase_summary();                                        // what was done since the last one
-    void offer_all_tools(); // no longer those alone that seem to fit
+    // What the user adds while it works; the note tells the model.
+    void hear(const std::vector<std::string>& updates, std::string_view note);
+    void tell_phase_summary(); // what was done since the last one
+    void offer_all_tools();    // no longer those alone that seem to fit
     void write_checkpoint(std::string_view status) const;
     bool is_stopped() const { return stop.stop_requested(); }
 
@@ -47,7 +50,7 @@ struct Run {
     std::set<std::string> consent; // programs that the user lets this run control
 
     bool think_next = false; // the next step needs more thought
-    bool last_call_failed = false;
+    bool last_turn_failed = false;
     int completion_checks = 0, empty_turns = 0;
 };
 

@@ -50,24 +50,20 @@ std::string video_hint(std::string_view task, std::string_view context) {
         std::ranges::any_of(video_words, [&](std::string_view word) { return lower_task.contains(word); });
 
     if (url && !is_about_video)
-        return fmt::format(
-            "[VIDEO] The browser tab is a YouTube video: {}. If the task needs what the video says or "
-            "shows, call watch_video with this URL.",
-            *url);
+        return fmt::format("[VIDEO] The browser tab is a YouTube video: {}. If the task needs what the video "
+                           "says or shows, call watch_video with this URL.",
+                           *url);
     if (url)
         return fmt::format(
-            "[VIDEO] This task is about a video: {}\nCall watch_video with this URL FIRST (mode "
-            "\"notes\" for a report or summary, \"transcript\" for the words, \"answer\" for a "
-            "question). One call returns everything in the video with MM:SS timestamps. Do NOT scrape "
-            "the page, search for a transcript, open a transcript panel, write yt-dlp or python "
-            "scripts, or call any API yourself.",
+            "[VIDEO] This task is about a video: {}\nCall watch_video with this URL FIRST (mode \"notes\" "
+            "for a report or summary, \"transcript\" for the words, \"answer\" for a question). One call "
+            "returns everything in the video with MM:SS timestamps. Do NOT scrape the page, search for a "
+            "transcript, open a transcript panel, write yt-dlp or python scripts, or call any API yourself.",
             *url);
     if (is_about_video && (context.contains("Browser tab URL:") || lower_case(context).contains("youtube")))
         return "[VIDEO] The user means the video in their browser. Take its URL from the 'Browser tab URL' "
-               "line "
-               "above (or read_app_content on the browser window) and call watch_video with it FIRST. Never "
-               "scrape, "
-               "download or screenshot the video.";
+               "line above (or read_app_content on the browser window) and call watch_video with it FIRST. "
+               "Never scrape, download or screenshot the video.";
     return {};
 }
 

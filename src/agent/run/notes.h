@@ -1,0 +1,65 @@
+#pragma once
+
+// What the loop says to the model between its turns, letter by letter. Places in braces are filled in.
+namespace zizo::notes {
+
+inline constexpr char user_update[] =
+    "[USER UPDATE - sent while you were working; it takes priority over earlier instructions.]\n{}\n\nHow to "
+    "treat it: a CORRECTION (wrong thing / different way) -> drop the conflicting plan now; an ADDITION "
+    "(also do X) -> add it to the plan and finish the current step first; a QUESTION or clarification "
+    "request -> answer it in one short line in your next reply, then keep working; extra DETAIL or an "
+    "explanation -> fold it into what you are doing; STOP or PAUSE -> stop, say where you are and what is "
+    "left. Say in one line what you changed.";
+inline constexpr char update_after_answer[] =
+    "[USER UPDATE - sent just as you finished. Treat it as the next instruction and continue; your previous "
+    "answer was:]\n{}\n\n[UPDATE]\n{}";
+
+inline constexpr char empty_turn[] =
+    "[SYSTEM NOTE] Your last turn had no content (no text, no tool call). Please continue: call a tool if "
+    "you need more information, or give a plain-text final answer if the task is already done.";
+inline constexpr char rethink[] =
+    "[SYSTEM NOTE] Several tool calls in a row failed. Stop retrying this approach: re-check the current "
+    "state, reconsider the plan, and try a genuinely different route. If the task truly can't be done, "
+    "finish now with a plain-text explanation of what's blocking it.";
+inline constexpr char nearly_over[] =
+    "[SYSTEM NOTE] You're almost out of steps. Do at most one more essential action, then verify the outcome "
+    "and give your final plain-text answer - state clearly what you completed and what is left.";
+inline constexpr char wrap_up[] =
+    "[SYSTEM] The run is stopping now: {}. Do NOT call any tools. Reply in plain text (Markdown) with: (1) "
+    "what you completed, with the evidence you saw; (2) what is still left to do; (3) any data or answers "
+    "the user asked for. Be specific and brief.";
+
+// With the result of a call.
+inline constexpr char fresh_screenshot[] =
+    "A fresh screenshot of the screen AFTER this action is attached. Inspect it to confirm the action "
+    "actually had the intended effect before moving on - if the expected change isn't visible, the action "
+    "did NOT work. Base any next click/scroll coordinates on this screenshot.";
+inline constexpr char no_screenshot[] = "No screenshot for this step: more actions followed in the same "
+                                        "turn. The last one's screenshot shows the result.";
+inline constexpr char not_performed[] =
+    "Not performed: {}. Look at the latest screenshot and send this step again if it is still needed.";
+inline constexpr char failed_before[] = "an earlier action in this same turn failed";
+inline constexpr char unseen_screen[] = "a window was opened or switched earlier in this turn, so these "
+                                        "coordinates point at a screen you have not seen";
+
+// Before an answer is accepted.
+inline constexpr char completion_check[] =
+    "[SYSTEM] Completion check before you finish.\n{}Concerns:\n- {}\n\nIf the goal really is met, confirm "
+    "it with a fresh observation (re-run the check, read_file the result, capture_screen) and then give your "
+    "final answer. If it isn't met, keep working now - you still have steps left. If it truly can't be done, "
+    "say exactly what blocks it.";
+inline constexpr char gives_up_early[] =
+    "You're giving up fairly early. Before reporting failure, make sure you tried a genuinely different "
+    "route: a different command or tool, checking the path/prerequisites, the terminal instead of the GUI, a "
+    "direct URL, or web_search for how it's normally done.";
+inline constexpr char last_call_failed[] =
+    "Your most recent tool call FAILED (error or non-zero exit code) and nothing since shows it was fixed - "
+    "the last thing you tried did not work.";
+inline constexpr char nothing_changed[] =
+    "You're reporting the task as done, but no state-changing action (write/edit a file, a successful "
+    "command, a click/typing, a browser task…) has succeeded in this run. If the task genuinely needed no "
+    "change, say so explicitly; otherwise do the work.";
+inline constexpr char plan_unfinished[] = "Your own plan still has {} unfinished step(s): {}. If they're "
+                                          "actually done, verify and call update_plan with completed={}.";
+
+} // namespace zizo::notes
