@@ -25,8 +25,9 @@ install_packages() {
     done
     if [ ${#missing[@]} -gt 0 ]; then
         say "Installing ${#missing[@]} packages"
-        as_root apt-get update -qq
-        as_root env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends "${missing[@]}" >&2
+        as_root apt-get update -qq >&2
+        as_root env DEBIAN_FRONTEND=noninteractive \
+            apt-get install -y -qq --no-install-recommends -o Dpkg::Use-Pty=0 "${missing[@]}" >/dev/null
     fi
     mkdir -p "$build_folder"
     touch "$stamp"
@@ -54,8 +55,10 @@ build_pages() {
 
 # build_program TARGETS...: a release, with the pages inside.
 build_program() {
-    if [ ! -e "$build_folder/build.ninja" ]; then
+    local stamp=$build_folder/.installed-debian-packages
+    if [ ! "$build_folder/build.ninja" -nt "$stamp" ]; then
         cmake -S . -B "$build_folder" -G Ninja -DCMAKE_BUILD_TYPE=Release >&2
+        touch "$build_folder/build.ninja"
     fi
     cmake --build "$build_folder" --target "$@" -- --quiet >&2
 }

@@ -77,10 +77,13 @@ void set_up_shortcuts(Services& services) {
 Result<> set_up(Services& services) {
     show_tray(services);
     services.preferences.apply_window_prefs();
-    if (!services.preferences.load_window_prefs().start_in_background) services.shell.bring_up("main");
+    const bool in_background = services.preferences.load_window_prefs().start_in_background;
+    if (!in_background) services.shell.bring_up("main");
+    services.usage_events.analytics_queue_event("app_open", {{"start_in_background", in_background}});
     services.workers.run([&](std::stop_token) {
         set_up_shortcuts(services);
         remember_version();
+        if (const auto folder = app_data_dir()) remove_unfinished_files(*folder);
     });
     // The shell may take seconds to tell it, and the agent's first command should not wait for that.
     services.workers.run([](std::stop_token stop) { login_environment(stop); });

@@ -16,6 +16,7 @@ namespace zizo {
 namespace {
 
 constexpr mode_t private_folder_mode = 0700, private_file_mode = 0600;
+constexpr std::string_view unfinished_mark = ".zizo-"; // in front of a file that is still being written
 
 std::unexpected<Failure> system_failure(int error_number = errno) {
     return fail(system_error_text(error_number));
@@ -95,7 +96,8 @@ private:
     Result<> open(const fs::path& folder, mode_t mode) {
         std::random_device random;
         while (true) {
-            const fs::path path = folder / fmt::format(".zizo-{:08x}{:08x}", random(), random());
+            const fs::path path =
+                folder / fmt::format("{}{:08x}{:08x}", unfinished_mark, random(), random());
             file_ = Descriptor(::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
             if (file_) {
                 path_ = path;
@@ -254,6 +256,18 @@ Result<> make_private_folder(const fs::path& path) {
     if ((found.st_mode & 0777) != private_folder_mode && ::fchmod(opened.get(), private_folder_mode) != 0)
         return system_failure();
     return {};
+}
+
+void remove_unfinished_files(const fs::path& folder) {
+    const auto youngest = fs::file_time_type::clock::now() - std::chrono::hours(1);
+    std::error_code unreadable;
+    fs::recursive_directory_iterator entry(folder, fs::directory_options::skip_permission_denied, unreadable);
+    for (; entry != fs::recursive_directory_iterator(); entry.increment(unreadable)) {
+        std::error_code gone;
+        if (entry->path().filename().string().starts_with(unfinished_mark) &&
+            entry->is_regular_file(gone) && entry->last_write_time(gone) < youngest && !gone)
+            fs::remove(entry->path(), gone);
+    }
 }
 
 } // namespace zizo

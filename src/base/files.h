@@ -57,6 +57,9 @@ Result<> create_folder(const fs::path& path);
 Result<> rename_without_replacing(const fs::path& from, const fs::path& to);
 
 Result<> make_private_folder(const fs::path& path); // 0700, ours, no link; with missing parents
+// In the folder and below it: what a program that was killed while it wrote left beside the file. What is
+// younger than an hour may still become one.
+void remove_unfinished_files(const fs::path& folder);
 std::string system_error_text(int error_number);    // "Permission denied", in English whatever the locale
 
 // A state file: one JSON record (or a vector of them), replaced whole, under one lock that covers load,

@@ -107,6 +107,15 @@ TEST(ReplacingAFile, NeverLeavesHalfOfItWhenKilled) {
         const auto found = read_file(file);
         ASSERT_TRUE(found == one || found == other);
     }
+
+    remove_unfinished_files(folder.path()); // they may still be written
+    const std::size_t left = count_entries(folder.path());
+    EXPECT_GT(left, 1u);
+    for (const auto& entry : fs::directory_iterator(folder.path()))
+        fs::last_write_time(entry, fs::file_time_type::clock::now() - std::chrono::hours(2));
+    remove_unfinished_files(folder.path());
+    EXPECT_EQ(count_entries(folder.path()), 1u);
+    EXPECT_TRUE(is_there(file));
 }
 
 TEST(ANewName, NeverReplacesWhatIsThere) {

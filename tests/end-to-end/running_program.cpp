@@ -5,10 +5,10 @@
 #include "net/http_client.h"
 
 #include <fmt/format.h>
-
-#include <fstream>
 #include <netinet/in.h>
 #include <sys/socket.h>
+
+#include <fstream>
 #include <unistd.h>
 
 namespace zizo {
@@ -52,9 +52,9 @@ Json DrivenPage::run(std::string_view script) {
     if (answer.contains("exceptionDetails")) {
         const Json& details = answer["exceptionDetails"];
         const Json thrown = details.value("exception", Json::object());
-        throw std::runtime_error(fmt::format("{}\nthrows: {}", script,
-                                             thrown.contains("description") ? thrown["description"].dump()
-                                                                            : thrown.dump()));
+        throw std::runtime_error(
+            fmt::format("{}\nthrows: {}", script,
+                        thrown.contains("description") ? thrown["description"].dump() : thrown.dump()));
     }
     return answer.value("result", Json::object()).value("value", Json());
 }
@@ -83,18 +83,15 @@ void DrivenPage::click(std::string_view selector) {
                                         "(document.querySelector({}))",
                                         quoted(selector)));
     for (const char* type : {"mouseMoved", "mousePressed", "mouseReleased"})
-        ask("Input.dispatchMouseEvent", {{"type", type},
-                                         {"x", middle[0]},
-                                         {"y", middle[1]},
-                                         {"button", "left"},
-                                         {"clickCount", 1}});
+        ask("Input.dispatchMouseEvent",
+            {{"type", type}, {"x", middle[0]}, {"y", middle[1]}, {"button", "left"}, {"clickCount", 1}});
 }
 
 void DrivenPage::type(std::string_view text) { ask("Input.insertText", {{"text", text}}); }
 
 void DrivenPage::press(std::string_view key) {
-    static const std::map<std::string_view, int> codes = {{"Enter", 13}, {"Escape", 27}, {"Tab", 9},
-                                                          {"ArrowUp", 38}, {"ArrowDown", 40}};
+    static const std::map<std::string_view, int> codes = {
+        {"Enter", 13}, {"Escape", 27}, {"Tab", 9}, {"ArrowUp", 38}, {"ArrowDown", 40}};
     Json event = {{"type", "keyDown"}, {"key", key}, {"code", key}, {"windowsVirtualKeyCode", codes.at(key)}};
     if (key == "Enter") event["text"] = "\r";
     ask("Input.dispatchKeyEvent", event);
@@ -160,7 +157,12 @@ DrivenPage& RunningProgram::page(std::string_view window) {
 std::string RunningProgram::log() const { return read_file(home() / "program.log").value_or(""); }
 
 int RunningProgram::quit() {
-    page("main").run("void shell.invoke('quit_app')");
+    auto& main = page("main");
+    try {
+        main.run("void shell.invoke('quit_app')");
+    } catch (const std::runtime_error&) {
+        // It may be gone before it can answer. Whether it has ended well its exit code tells.
+    }
     const auto code = process_->wait(20s, {});
     pages_.clear();
     return code.value_or(-1);

@@ -43,8 +43,8 @@ class RunningProgram {
 public:
     struct Options {
         Environment environment;
-        std::uint16_t backend_port = 9; // of the test's own backend on this machine; nobody answers at 9
-        const TestFolder* home = nullptr;               // to start again where another run has ended
+        std::uint16_t backend_port = 9;   // of the test's own backend on this machine; nobody answers at 9
+        const TestFolder* home = nullptr; // to start again where another run has ended
     };
     RunningProgram();
     explicit RunningProgram(const Options& options);
@@ -54,8 +54,9 @@ public:
     std::filesystem::path home() const { return home_->path(); }
     const ProcessSpec& spec() const { return spec_; } // how it was started, to start it a second time
 
-    std::string log() const; // what it wrote on its standard error stream
-    int quit();              // as from the tray; the exit code
+    std::string log() const;                   // what it wrote on its standard error stream
+    void let_go_of_pages() { pages_.clear(); } // they are as without us until page() is called again
+    int quit();                                // as from the tray; the exit code
     void kill();
     ChildProcess& process() { return *process_; }
 
