@@ -1,29 +1,13 @@
 // What a run costs beside its model and its tools: the time from a reply of the model to the next request, in
 // a run of 400 steps whose conversation is as long as it may get, with a screenshot in every step.
 
+#include "measure.h"
 #include "support/agent_at_work.h"
-
-#include <fmt/format.h>
-
-#include <algorithm>
 
 namespace zizo {
 namespace {
 
-using SteadyClock = std::chrono::steady_clock;
-using Times = std::vector<double>; // in milliseconds
-
 constexpr std::size_t steps = 395;
-
-double since(SteadyClock::time_point start) {
-    return std::chrono::duration<double, std::milli>(SteadyClock::now() - start).count();
-}
-
-double median(std::span<const double> times) {
-    Times sorted(times.begin(), times.end());
-    std::ranges::sort(sorted);
-    return sorted[sorted.size() / 2];
-}
 
 std::shared_ptr<const Picture> screenshot() {
     Pixels pixels({1280, 720});
@@ -45,46 +29,48 @@ public:
     void measure() {
         const RunEnd end = agent_.run("/goal read everything");
         const double sending = time_to_send();
-        const std::span<const double> times(between_);
-        fmt::print("from the model's reply to the next request, steps 1 to 50 of {} | {:.1f} ms, {:.1f} ms "
-                   "of them for "
-                   "sending {} KB | 3 ms and sending | -\n",
-                   times.size(), median(times.first(50)), sending, largest_request_ / 1024);
-        fmt::print("the same, the last 50 steps ({}) | {:.1f} ms | as the first | -\n",
-                   end.kind == RunEnd::Kind::done ? "it came to its end" : end.text, median(times.last(50)));
+        const auto row = [&](std::string_view which, auto first, auto last) {
+            print_row(fmt::format("from the model's reply to the next request, {} steps of {}", which, steps),
+                      fmt::format("{:.1f} ms, and {:.1f} ms to send {} KB", median({first, last}) - sending,
+                                  sending, largest_request_ / 1024),
+                      "3 ms, and sending");
+        };
+        if (end.kind != RunEnd::Kind::done) return print_row("a run of 395 steps", end.text, "its end");
+        row("the first 50", between_.begin(), between_.begin() + 50);
+        row("the last 50", between_.end() - 50, between_.end());
     }
 
 private:
     ToolOutcome read() {
-        const auto start = SteadyClock::now();
+        const Stopwatch watch;
         ToolOutcome outcome = tool_ok(fmt::format("{} {}", reads_++, std::string(19'900, 'x')));
         outcome.image = picture_;
-        in_tool_ = since(start);
+        in_tool_ = watch.milliseconds();
         return outcome;
     }
 
     ServedResponse answer(const ServedRequest& request) {
-        if (reads_ > 0) between_.push_back(since(replied_) - in_tool_);
+        if (reads_ > 0) between_.push_back(since_reply_.milliseconds() - in_tool_);
         largest_request_ = std::max(largest_request_, request.body.size());
         const Json part = reads_ < steps
                               ? ScriptedModel::call("read_file", {{"path", fmt::format("/{}", reads_)}})
                               : Json{{"text", "They say x."}};
         const auto reply = ScriptedBackend::reply(write_json({{"parts", {part}}}));
-        replied_ = SteadyClock::now();
+        since_reply_ = Stopwatch();
         return reply;
     }
 
-    // What the way to the server on this machine and its reading take.
+    // The way to the server on this machine, and its reading.
     double time_to_send() {
-        SteadyClock::time_point start;
-        Times times;
+        Stopwatch watch;
+        std::vector<double> times;
         agent_.backend.on("POST /api/nothing", [&](const ServedRequest&) {
-            times.push_back(since(start));
+            times.push_back(watch.milliseconds());
             return ScriptedBackend::reply("{}");
         });
         const std::string body(largest_request_, 'x');
         for (int i = 0; i < 50; ++i) {
-            start = SteadyClock::now();
+            watch = Stopwatch();
             (void)agent_.backend.client.send({.path = "/api/nothing", .written_body = body}, {});
         }
         return median(times);
@@ -96,8 +82,8 @@ private:
 
     std::size_t reads_ = 0, largest_request_ = 0;
     double in_tool_ = 0;
-    SteadyClock::time_point replied_;
-    Times between_;
+    Stopwatch since_reply_;
+    std::vector<double> between_;
 };
 
 } // namespace
