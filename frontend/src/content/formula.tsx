@@ -9,7 +9,7 @@ let loading: Promise<void> | undefined;
 export function loadTypesetting(): Promise<void> {
     return (loading ??= Promise.all([import("katex"), import("katex/dist/katex.min.css")]).then(([katex]) => {
         typeset = (tex, displayMode) =>
-            katex.default.renderToString(tex, { displayMode, maxSize: 40, maxExpand: 200, strict: "ignore" });
+            katex.default.renderToString(tex, { displayMode, maxSize: 10, maxExpand: 200, strict: "ignore" });
     }));
 }
 
