@@ -69,8 +69,13 @@ export function turnsAtTheEnd(turns: readonly Turn[]): readonly Turn[] {
     return turns.slice(first);
 }
 
-// A long conversation is there at once because what lies far away is neither formatted nor laid out. Until one comes
-// near, its plain text keeps the place, of about the right height.
+// A long conversation is there at once because what lies far away is not formatted, and nothing out of sight is laid
+// out: it takes the height that it had when it was seen, and before that one that is about right. The engine watches
+// those heights as a page could, and then complains to the page that it never gets to an end.
+addEventListener("error", (event) => {
+    if (event.message.startsWith("ResizeObserver loop")) event.preventDefault();
+});
+
 function useNear(atOnce: boolean) {
     const place = useRef<HTMLElement>(null);
     const [near, setNear] = useState(atOnce);
@@ -99,9 +104,10 @@ interface TurnProps {
 export const TurnView = memo(function TurnView({ turn, tab, last, atOnce }: TurnProps) {
     const { request, answer, failure, run } = turn;
     const [place, near] = useNear(atOnce);
+    const style = { containIntrinsicHeight: `auto ${likelyHeight(turn)}px` };
     if (!near)
         return (
-            <article className="turn far" ref={place} style={{ containIntrinsicHeight: likelyHeight(turn) }}>
+            <article className="turn far" ref={place} style={style}>
                 {request}
                 {"\n\n"}
                 {answer}
@@ -109,7 +115,7 @@ export const TurnView = memo(function TurnView({ turn, tab, last, atOnce }: Turn
         );
     const over = answer !== undefined || failure !== undefined;
     return (
-        <article className="turn" ref={place}>
+        <article className="turn" ref={place} style={style}>
             {request !== null && <Request turn={turn} />}
             {run ? <TurnRun run={run} tab={tab} last={last} /> : !over && <Working />}
             {answer && <Markdown text={answer} />}
