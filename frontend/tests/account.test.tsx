@@ -1,0 +1,74 @@
+// @vitest-environment jsdom
+import { act, cleanup, render, screen } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { afterEach, beforeEach, expect, test } from "vitest";
+
+import { prepareWindow, Program, signedIn } from "./program";
+
+prepareWindow();
+
+let program: Program;
+let kept: { profile: object; memories: { id: string; text: string }[] };
+const user = userEvent.setup();
+
+beforeEach(async () => {
+    kept = {
+        profile: { about: "Baker", from: "another device" },
+        memories: [
+            { id: "a/1", text: "Has a cat" },
+            { id: "b", text: "Likes tea" },
+        ],
+    };
+    program = new Program();
+    program.answers = {
+        ...signedIn(),
+        memory_api: ({ method, path, body }) => {
+            if (path === "/api/profile" && method === "PUT") Object.assign(kept, body);
+            if (path === "/api/memory" && method === "POST")
+                kept.memories = [{ id: "new", ...(body as { text: string }) }, ...kept.memories];
+            if (method === "DELETE")
+                kept.memories = kept.memories.filter(
+                    ({ id }) => path !== `/api/memory/${encodeURIComponent(id)}`,
+                );
+            return { ...kept, enabled: true };
+        },
+    };
+    const { startSession } = await import("../src/pages/main/account/session");
+    const { useAccount } = await import("../src/pages/main/settings/account");
+    const { Setting } = await import("../src/ui/setting");
+    const { Notices } = await import("../src/ui/notices");
+    const Rows = () => useAccount().map((row) => <Setting key={row.name} {...row} />);
+    render(
+        <>
+            <Rows />
+            <Notices />
+        </>,
+    );
+    await act(startSession);
+    await screen.findByText("What Zizo remembers");
+});
+afterEach(cleanup);
+
+const notes = () => screen.getAllByLabelText<HTMLInputElement>("Note").map(({ value }) => value);
+
+test("what the user says about himself is kept beside what other devices know", async () => {
+    await user.type(screen.getByLabelText("What Zizo calls you"), "Ana{Enter}");
+    await expect.poll(() => kept.profile).toEqual({ name: "Ana", about: "Baker", from: "another device" });
+});
+
+test("notes are added, and go one by one", async () => {
+    await user.type(screen.getByLabelText("New note"), "Runs far{Enter}");
+    await expect.poll(notes).toEqual(["Runs far", "Has a cat", "Likes tea"]);
+    await user.click(screen.getAllByRole("button", { name: "Remove" })[1]!);
+    expect(notes()).toEqual(["Runs far", "Likes tea"]);
+    await expect.poll(() => kept.memories.map(({ id }) => id)).toEqual(["new", "b"]);
+});
+
+test("a note that could not be deleted shows again, with the reason", async () => {
+    const works = program.answers.memory_api!;
+    program.answers.memory_api = (args) =>
+        args.method === "DELETE" ? Promise.reject("Account sync failed (500)") : works(args);
+    await user.click(screen.getAllByRole("button", { name: "Remove" })[0]!);
+    expect((await screen.findByRole("alert")).textContent).toBe("Account sync failed (500)");
+    await expect.poll(notes).toEqual(["Has a cat", "Likes tea"]);
+});
