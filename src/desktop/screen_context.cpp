@@ -121,11 +121,14 @@ std::vector<AccessibleElement> ScreenContext::texts_shown_in(WindowId window, st
     Rect outer;
     for (const AccessibleNode& node : *nodes) {
         if (node.offscreen) continue;
-        // A button and the label within it say the same.
-        const bool is_said = !items.empty() && node.type == ControlType::text &&
-                             node.name == items.back().name && outer.contains({node.box.x, node.box.y});
+        // A button and the label within it say the same, as do a paragraph and its text.
+        const std::string& text = node.name.empty() ? node.value : node.name;
+        const bool is_said = node.type == ControlType::text && !items.empty() &&
+                             (text == items.back().name || text == items.back().value) &&
+                             outer.contains({node.box.x, node.box.y});
+        if (is_said) continue;
+        items.push_back({node.name, node.value, std::string(word_for(node.type)), {}});
         outer = node.box;
-        if (!is_said) items.push_back({node.name, node.value, std::string(word_for(node.type)), {}});
     }
     return items;
 }

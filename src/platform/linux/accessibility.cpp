@@ -187,8 +187,8 @@ private:
                accepted(bus, parent, table, "AddRowSelection", std::int32_t(row)).has_value();
     }
 
-    // Programs give their actions names of their own. What none of the words fits is the element's first
-    // action.
+    // Programs give their actions names of their own. To invoke what none of the words fits is to do the
+    // element's first one.
     static Result<> press(BusConversation& bus, const ElementReference& element, ElementAction wanted) {
         std::vector<std::string> names;
         bus.ask(element, action, "GetActions", [&names](DBusMessage* answer) {
@@ -203,7 +203,9 @@ private:
             if (named != names.end())
                 return accepted(bus, element, action, "DoAction", std::int32_t(named - names.begin()));
         }
-        if (wanted != ElementAction::invoke) return fail("the element has no such action");
+        // Browsers leave the names out; the first one is then what a click does.
+        if (wanted != ElementAction::invoke && !names.front().empty())
+            return fail("the element has no such action");
         return accepted(bus, element, action, "DoAction", std::int32_t{0});
     }
 
