@@ -3,6 +3,7 @@
 #include "agent/run/phrases.h"
 #include "agent/run/project.h"
 #include "agent/run/tool_kinds.h"
+#include "agent/tools/catalogue.h"
 
 #include <algorithm>
 #include <iterator>

@@ -40,58 +40,6 @@ constexpr std::string_view observing_tools[] = {"read_file",          "web_fetch
                                                 "job_read",           "job_list",
                                                 "inspect_workspace",  "recall"};
 
-constexpr std::string_view built_in_tools[] = {"create_skill",
-                                               "run_command",
-                                               "read_file",
-                                               "write_file",
-                                               "edit_file",
-                                               "delete_file",
-                                               "list_directory",
-                                               "find_files",
-                                               "search_in_files",
-                                               "download_file",
-                                               "web_search",
-                                               "web_fetch",
-                                               "watch_video",
-                                               "capture_screen",
-                                               "get_screen_context",
-                                               "list_windows",
-                                               "read_app_content",
-                                               "focus_window",
-                                               "find_elements",
-                                               "click_element",
-                                               "set_value",
-                                               "click",
-                                               "double_click",
-                                               "scroll",
-                                               "type_text",
-                                               "press_key",
-                                               "open_url",
-                                               "open_app",
-                                               "wait",
-                                               "get_clipboard",
-                                               "set_clipboard",
-                                               "notify",
-                                               "request_confirmation",
-                                               "delegate_to_browser",
-                                               "check_browser_task",
-                                               "update_plan",
-                                               "job_start",
-                                               "job_read",
-                                               "job_write",
-                                               "job_stop",
-                                               "job_list",
-                                               "spawn_agents",
-                                               "web_search_many",
-                                               "web_fetch_many",
-                                               "inspect_workspace",
-                                               "remember",
-                                               "recall",
-                                               "forget",
-                                               "app_status",
-                                               "undo_edit",
-                                               "ask_research_model"};
-
 // How the value of an argument gets into a label.
 enum class As { text, whole_number, number, count };
 
@@ -184,7 +132,6 @@ std::string shown(const LabelArgument& argument, const Json& args) {
 bool is_gui_tool(std::string_view tool) { return is_one_of(tool, gui_tools); }
 bool is_state_changing_tool(std::string_view tool) { return is_one_of(tool, state_changing_tools); }
 bool is_observing_tool(std::string_view tool) { return is_one_of(tool, observing_tools); }
-bool is_built_in_tool(std::string_view tool) { return is_one_of(tool, built_in_tools); }
 
 std::string step_label(std::string_view tool, const Json& args) {
     const auto label = std::ranges::find(labels(), tool, &Label::tool);

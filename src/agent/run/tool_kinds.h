@@ -11,8 +11,6 @@ namespace zizo {
 bool is_gui_tool(std::string_view tool);            // it acts on the desktop
 bool is_state_changing_tool(std::string_view tool); // it changes something, somewhere
 bool is_observing_tool(std::string_view tool);      // it brings new data
-bool is_built_in_tool(
-    std::string_view tool); // narrowed to the task, as against those that always are offered
 
 std::string step_label(std::string_view tool, const Json& args); // "Reading /home/ann/a.txt"
 

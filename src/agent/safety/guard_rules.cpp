@@ -1,5 +1,6 @@
 #include "agent/safety/guard_rules.h"
 
+#include "agent/tools/catalogue.h"
 #include "base/text.h"
 #include "platform/folders.h"
 
@@ -7,69 +8,12 @@
 
 namespace zizo {
 
-namespace {
-
-// Those that a rule can name; all others are patterns.
-constexpr std::string_view tools[] = {"create_skill",
-                                      "run_command",
-                                      "read_file",
-                                      "write_file",
-                                      "edit_file",
-                                      "delete_file",
-                                      "list_directory",
-                                      "find_files",
-                                      "search_in_files",
-                                      "download_file",
-                                      "web_search",
-                                      "web_fetch",
-                                      "watch_video",
-                                      "capture_screen",
-                                      "get_screen_context",
-                                      "list_windows",
-                                      "read_app_content",
-                                      "focus_window",
-                                      "find_elements",
-                                      "click_element",
-                                      "set_value",
-                                      "click",
-                                      "double_click",
-                                      "scroll",
-                                      "type_text",
-                                      "press_key",
-                                      "open_url",
-                                      "open_app",
-                                      "wait",
-                                      "get_clipboard",
-                                      "set_clipboard",
-                                      "notify",
-                                      "request_confirmation",
-                                      "delegate_to_browser",
-                                      "check_browser_task",
-                                      "update_plan",
-                                      "job_start",
-                                      "job_read",
-                                      "job_write",
-                                      "job_stop",
-                                      "job_list",
-                                      "spawn_agents",
-                                      "web_search_many",
-                                      "web_fetch_many",
-                                      "inspect_workspace",
-                                      "remember",
-                                      "recall",
-                                      "forget",
-                                      "app_status",
-                                      "undo_edit",
-                                      "ask_research_model"};
-
-} // namespace
-
 bool guard_rule_matches(std::string_view rule, std::string_view tool, std::string_view subject) {
     const std::size_t colon = rule.find(':');
     if (colon != std::string_view::npos) {
         const std::string_view scope = trim(rule.substr(0, colon)), pattern = rule.substr(colon + 1);
         if (scope == "*") return glob_match(pattern, subject);
-        if (is_one_of(scope, tools)) return scope == tool && glob_match(pattern, subject);
+        if (is_built_in_tool(scope)) return scope == tool && glob_match(pattern, subject);
     }
     return glob_match(rule, subject);
 }

@@ -3,6 +3,8 @@
 #include "base/embedded_file.h"
 #include "platform/wording.h"
 
+#include <set>
+
 EMBED_FILE(catalogue, "agent/tools/catalogue.json")
 
 namespace zizo {
@@ -31,6 +33,16 @@ Json builtin_tool_declarations(const ToolSet& tools) {
         if (tools.has(name) || name == "update_plan") offered.push_back(declaration);
     }
     return offered;
+}
+
+bool is_built_in_tool(std::string_view tool) {
+    static const std::set<std::string, std::less<>> names = [] {
+        std::set<std::string, std::less<>> found{"create_skill"};
+        for (const Json& declaration : declarations())
+            found.insert(declaration.at("name").get<std::string>());
+        return found;
+    }();
+    return names.contains(tool);
 }
 
 std::string_view tool_param_type(std::string_view tool, std::string_view argument) {

@@ -12,6 +12,10 @@ namespace zizo {
 // those that would be untrue on this desktop go through platform/wording.
 Json builtin_tool_declarations(const ToolSet& tools);
 
+// Whether it is one of them, offered or not: a guard rule can name it, and a run leaves it out where the task
+// does not need it. A skill's tools are none, but for the one that makes skills.
+bool is_built_in_tool(std::string_view tool);
+
 // The JSON type that a built-in tool's argument is declared with, like "integer"; empty when there is none.
 std::string_view tool_param_type(std::string_view tool, std::string_view argument);
 
