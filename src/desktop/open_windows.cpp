@@ -60,20 +60,35 @@ WindowToCome::WindowToCome(DesktopWindows& windows)
 
 void WindowToCome::bring_up(AgentWindow& agent_window, std::stop_token stop, Clock& clock) {
     constexpr Milliseconds longest_wait = 3s, between_looks = 50ms;
-    const auto is_new = [&](const DesktopWindow& window) {
-        return !window.ours && std::ranges::find(before_, window.id, &DesktopWindow::id) == before_.end();
-    };
     for (Milliseconds waited = 0ms; waited < longest_wait; waited += between_looks) {
-        const auto now = windows_with_titles(windows_);
-        auto window = std::ranges::find_if(now, is_new);
-        if (window == now.end() && windows_.foreground() != in_front_before_)
-            window = std::ranges::find(now, windows_.foreground(), &DesktopWindow::id);
-        if (window != now.end() && !window->ours) {
+        if (const auto window = find()) {
             (void)windows_.activate(window->id);
             return agent_window.set_agent_target_window(window->id, window->title);
         }
         if (!clock.sleep(between_looks, stop)) return;
     }
+}
+
+std::optional<DesktopWindow> WindowToCome::find() {
+    auto now = windows_with_titles(windows_);
+    std::erase_if(now, [](const DesktopWindow& window) { return window.ours; });
+    const WindowId in_front = windows_.foreground();
+    const auto before = [&](const DesktopWindow& window) {
+        return std::ranges::find(before_, window.id, &DesktopWindow::id);
+    };
+    const auto is_new = [&](const DesktopWindow& window) { return before(window) == before_.end(); };
+    const auto has_come_forward = [&](const DesktopWindow& window) {
+        return window.id == in_front && in_front != in_front_before_;
+    };
+    // Many a title changes by itself, so a window further back must be one that shows pages.
+    const auto shows_something_else = [&](const DesktopWindow& window) {
+        return before(window)->title != window.title &&
+               (window.id == in_front || app_kind_for_exe(window.program) == AppKind::browser);
+    };
+    auto found = std::ranges::find_if(now, is_new);
+    if (found == now.end()) found = std::ranges::find_if(now, has_come_forward);
+    if (found == now.end()) found = std::ranges::find_if(now, shows_something_else);
+    return found == now.end() ? std::nullopt : std::optional(std::move(*found));
 }
 
 } // namespace zizo

@@ -7,6 +7,7 @@
 #include "platform/desktop_windows.h"
 
 #include <cstdint>
+#include <optional>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -42,17 +43,18 @@ WindowList list_windows(DesktopWindows& windows);
 Result<std::string> focus_window_by_title(DesktopWindows& windows, AgentWindow& agent_window,
                                           std::string_view text);
 
-// What somebody is about to open gets a window, mostly. A desktop may put it behind the one in use, which is
-// ours when the user has just spoken with us.
+// What somebody is about to open gets a new window, or one that its program already has. The desktop may
+// leave it behind the one in use, which is ours when the user has just spoken with us.
 class WindowToCome {
 public:
-    explicit WindowToCome(DesktopWindows& windows);
+    explicit WindowToCome(DesktopWindows& windows); // before it is opened
 
-    // Waits a moment for it, brings it to the front and makes it the agent's. Nothing else happens when a
-    // program shows what it was given in a window that it already has.
+    // Waits a moment for it, brings it to the front and makes it the agent's.
     void bring_up(AgentWindow& agent_window, std::stop_token stop, Clock& clock = system_clock());
 
 private:
+    std::optional<DesktopWindow> find();
+
     DesktopWindows& windows_;
     std::vector<DesktopWindow> before_;
     WindowId in_front_before_;

@@ -94,6 +94,19 @@ TEST(OpenTools, BringWhatOpensBeforeOurOwnWindow) {
     std::ranges::rotate(windows.windows, windows.windows.begin() + 1);
     EXPECT_TRUE(agent_window.ensure_focus_off_own_window());
     EXPECT_EQ(windows.foreground(), 3u) << "the agent works there from now on";
+
+    windows.windows = {{.id = 1, .title = "Zuze Vuvurar", .ours = true},
+                       {.id = 2, .title = "Film 0:01", .program = "vlc"},
+                       {.id = 3, .title = "Weather", .program = "firefox"}};
+    ToolCalls next_run;
+    const auto open_tab = [&](const std::string&) -> Result<> {
+        windows.windows[1].title = "Film 0:02";
+        windows.windows[2].title = "News";
+        return {};
+    };
+    add_open_tools(next_run.tools, {open_tab, {}}, windows, agent_window, clock);
+    next_run.call("open_url", {{"url", "https://example.org"}});
+    EXPECT_EQ(windows.foreground(), 3u) << "a new tab in a window that was there";
 }
 
 } // namespace
