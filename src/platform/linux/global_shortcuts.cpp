@@ -206,7 +206,8 @@ private:
     }
 
     // An open menu, for one, takes the whole keyboard, and our keys with it. Presses are still told to
-    // whoever watches them all, which we do only for a key that must never be missed.
+    // whoever watches them all, which we do only for a key that must never be missed. When this returns, the
+    // next press is told.
     void watch_all_presses() {
         if (!tells_all_presses_) return;
         watched_modifiers_ = 0; // one may have been let go while nobody watched
@@ -218,8 +219,8 @@ private:
         } mask{.events = wanted
                              ? XCB_INPUT_XI_EVENT_MASK_RAW_KEY_PRESS | XCB_INPUT_XI_EVENT_MASK_RAW_KEY_RELEASE
                              : 0u};
-        xcb_input_xi_select_events(connection_, connection_.root(), 1, &mask.head);
-        xcb_flush(connection_);
+        const auto asked = xcb_input_xi_select_events_checked(connection_, connection_.root(), 1, &mask.head);
+        Reply<xcb_generic_error_t>(xcb_request_check(connection_, asked));
     }
 
     void take_events() {
