@@ -419,6 +419,7 @@ struct Exchange {
 
 Result<FinishedProcess> run_process(const ProcessSpec& spec, const RunLimits& limits, std::stop_token stop) {
     using enum ChildProcess::Stream;
+    if (stop.stop_requested()) return FinishedProcess{.end = FinishedProcess::End::stopped};
     const TimePoint deadline = time_after(limits.limit);
     ChildProcess child = TRY(ChildProcess::start(spec, {limits.input.empty() ? nothing : pipe, pipe, pipe}));
     ChildProcess::State& state = *child.state_;
