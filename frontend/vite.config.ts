@@ -18,6 +18,8 @@ export default defineConfig({
         target: "chrome102",
         modulePreload: { polyfill: false },
         assetsInlineLimit: 0,
+        chunkSizeWarningLimit: 1000, // the pages come out of the program, not over a network
+        reportCompressedSize: false,
         rollupOptions: { input: ["index.html", "overlay.html", "copilot.html", "quill.html", "shield.html"] },
     },
 });

@@ -49,7 +49,7 @@ build_pages() {
         return
     fi
     say "Building the pages"
-    (cd frontend && npm run --silent build >&2)
+    (cd frontend && npm run --silent build -- --logLevel warn >&2)
     touch "$built"
 }
 
