@@ -3,42 +3,16 @@
 #include "agent/tools/background_jobs.h"
 #include "agent/tools/run_command.h"
 #include "base/files.h"
+#include "measure.h"
 #include "support/tool_calls.h"
 
-#include <fmt/format.h>
 #include <sys/wait.h>
 
-#include <algorithm>
 #include <spawn.h>
 #include <unistd.h>
-#include <vector>
 
 namespace zizo {
 namespace {
-
-template<class Work>
-double milliseconds(Work work) {
-    const auto start = std::chrono::steady_clock::now();
-    work();
-    return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
-}
-
-struct Medians {
-    double ours, theirs;
-};
-
-// In turns, so that both see the same machine.
-template<class Ours, class Theirs>
-Medians compare(int rounds, Ours ours, Theirs theirs) {
-    std::vector<double> our_times, their_times;
-    for (int round = 0; round < rounds; ++round) {
-        our_times.push_back(milliseconds(ours));
-        their_times.push_back(milliseconds(theirs));
-    }
-    std::ranges::sort(our_times);
-    std::ranges::sort(their_times);
-    return {our_times[rounds / 2], their_times[rounds / 2]};
-}
 
 void run_bash_and_read_it(const char* line) {
     int ends[2];
@@ -78,11 +52,11 @@ void measure() {
             agent.call("run_command", {{"command", "true"}});
         },
         [] { run_bash_and_read_it("true"); });
-    fmt::print("run_command, true | {:.1f} ms, {:+.1f} ms | +5 ms | bash -c true: {:.1f} ms\n", command.ours,
-               command.ours - command.theirs, command.theirs);
+    const double alone = median(command.theirs), with_agent = median(command.ours);
+    print_row("run_command, true", fmt::format("{:.1f} ms, {:+.1f} ms", with_agent, with_agent - alone),
+              "+5 ms", fmt::format("bash -c true: {:.1f} ms", alone));
 
     const char* line = "head -c 100000000 /dev/zero | tr '\\0' x";
-    const double before = peak_memory_in_mb();
     const auto follow_a_job = [&] {
         Json read = agent.call("job_start", {{"command", line}, {"wait_ms", 0}}).data;
         while (read["running"] == true)
@@ -91,12 +65,14 @@ void measure() {
                     .call("job_read", {{"job_id", read["job_id"]}, {"until", "the end"}, {"wait_ms", 60'000}})
                     .data;
     };
+    const double before = peak_memory_in_mb();
     follow_a_job();
     const double memory = peak_memory_in_mb() - before;
     const auto job = compare(20, follow_a_job, [&] { run_bash_and_read_it(line); });
-    fmt::print("job_read, following 100 MB | {:.0f} ms, {:.2f} | 1.5 | reading the pipe: {:.0f} ms\n",
-               job.ours, job.ours / job.theirs, job.theirs);
-    fmt::print("  memory that one such job takes | {:.1f} MB | 10 MB |\n", memory);
+    const double pipe = median(job.theirs), followed = median(job.ours);
+    print_row("job_read, following 100 MB", fmt::format("{:.0f} ms, {:.2f}", followed, followed / pipe),
+              "1.5", fmt::format("reading the pipe: {:.0f} ms", pipe));
+    print_row("memory that this takes", fmt::format("{:.1f} MB", memory), "10 MB");
 }
 
 } // namespace

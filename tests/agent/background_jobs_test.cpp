@@ -33,11 +33,6 @@ struct Jobs : testing::Test {
         arguments["command"] = command;
         return call("job_start", std::move(arguments));
     }
-    // With a limit that no test reaches.
-    Json read_until(const Json& job, const char* text) {
-        return call("job_read", {{"job_id", job["job_id"]}, {"until", text}, {"wait_ms", 60'000}});
-    }
-    Json read_to_the_end(const Json& job) { return read_until(job, ""); }
 };
 
 TEST_F(Jobs, AreFollowedTypedIntoAndStopped) {
@@ -60,8 +55,10 @@ TEST_F(Jobs, AreFollowedTypedIntoAndStopped) {
         call("job_write", {{"job_id", job["job_id"]}, {"input", "cof"}, {"newline", false}, {"wait_ms", 0}})
             .contains("error"));
     call("job_write", {{"job_id", job["job_id"]}, {"input", "fee"}, {"newline", "no"}, {"wait_ms", 0}});
-    EXPECT_EQ(read_until(job, "coffee")["output"], "got coffee\n");
-    EXPECT_EQ(call("job_read", {{"job_id", job["job_id"]}, {"from_start", true}})["output"],
+    EXPECT_EQ(call("job_read", {{"job_id", job["job_id"]},
+                                {"from_start", true},
+                                {"until", "coffee\n"},
+                                {"wait_ms", 60'000}})["output"],
               "ready\ngot tea\ngot coffee\n");
 
     const Json stopped = call("job_stop", id);

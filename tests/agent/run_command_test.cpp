@@ -102,9 +102,12 @@ TEST_F(Commands, KeepHeadAndTailOfALongOutputAndSpillItToAFile) {
 }
 
 TEST_F(Commands, LeaveTheirServersRunning) {
-    const ToolOutcome outcome = run("sleep 1000 & echo $! >&2; exit 4");
+    const ToolOutcome outcome = run({{"command", "sleep 1000 & echo $! > server; exit 4"}, {"cwd", "~"}});
     EXPECT_EQ(outcome.data["stdout"], "(output stream still held open by a background child process)");
     EXPECT_EQ(outcome.data["exit_code"], 4);
+    const pid_t server = std::stoi(read_file(home / "server").value_or("0"));
+    ASSERT_TRUE(server > 0 && is_running(server));
+    ::kill(server, SIGKILL);
 }
 
 TEST_F(Commands, InTheBackgroundWriteALogAndLiveOn) {
