@@ -8,7 +8,7 @@ export function SignIn() {
     const waits = now.state === "in the browser";
     return (
         <section className="sign-in" aria-label="Sign in">
-            <h2>{waits ? "Finish on the sign-in page" : "Sign in to begin"}</h2>
+            <h2>{waits ? "Finish on the sign-in page" : "Sign in to talk with Zizo"}</h2>
             <p>{waits ? "Zizo waits for you here." : "A page opens for it."}</p>
             {now.state === "failed" && (
                 <p className="state" role="alert">
