@@ -64,6 +64,7 @@ export function signedIn(): Answers {
 export function prepareWindow() {
     beforeEach(() => {
         localStorage.clear();
+        sessionStorage.clear();
         document.body.innerHTML = '<div id="page"></div>';
         window.matchMedia = vi.fn((media) =>
             Object.assign(new EventTarget(), { media, matches: false }),

@@ -150,6 +150,7 @@ test("closing the tab of a run asks first, and stops it", async () => {
 
 test("a page that is loaded anew goes on with its run and finds the answer", async () => {
     await say("Write letters");
+    tell("main:1", "confirm", "Send them now?", "q1");
     cleanup();
     vi.resetModules();
     let active = ["main:1"];
@@ -163,7 +164,7 @@ test("a page that is loaded anew goes on with its run and finds the answer", asy
     ];
     const { Frame } = await import("../src/pages/main/frame");
     await act(async () => void render(<Frame />));
-    await screen.findByRole("button", { name: "Stop" });
+    expect(await screen.findByRole("heading", { name: "Send them now?" })).toBeTruthy();
     expect(program.called("agent_run")).toHaveLength(1);
     active = [];
     expect(await screen.findByText("They are written", {}, { timeout: 5000 })).toBeTruthy();

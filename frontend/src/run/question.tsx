@@ -3,7 +3,7 @@ import "./question.css";
 import { useId, useLayoutEffect, useRef } from "react";
 
 import { Button } from "../ui/button";
-import { withoutSign } from "./action";
+import { withoutSign } from "./action-text";
 import { answer, type Question } from "./runs";
 
 interface Wording {
@@ -64,7 +64,7 @@ interface QuestionCardProps {
 
 export function QuestionCard({ question, first, from }: QuestionCardProps) {
     const { title, why, what } = wording(question);
-    const heading = useId();
+    const id = useId();
     const came = useRef(0);
     const answered = useRef(false);
     // Whoever was typing or clicking when it came, or came to lie under the pointer, meant something else.
@@ -78,7 +78,8 @@ export function QuestionCard({ question, first, from }: QuestionCardProps) {
         <section
             className="question"
             role="alertdialog"
-            aria-labelledby={heading}
+            aria-labelledby={`${id}title`}
+            aria-describedby={`${id}why ${id}what`}
             onKeyDown={(event) => {
                 if (event.key !== "Escape") return;
                 event.stopPropagation();
@@ -86,9 +87,13 @@ export function QuestionCard({ question, first, from }: QuestionCardProps) {
             }}
         >
             {from && <p className="note">{from}</p>}
-            <h3 id={heading}>{title}</h3>
-            {why && <p>{why}</p>}
-            {what && <code tabIndex={what.length > 400 ? 0 : undefined}>{what}</code>}
+            <h3 id={`${id}title`}>{title}</h3>
+            {why && <p id={`${id}why`}>{why}</p>}
+            {what && (
+                <code id={`${id}what`} tabIndex={what.length > 400 ? 0 : undefined}>
+                    {what}
+                </code>
+            )}
             <div className="answers">
                 <Button kind={first ? "lit" : "line"} onClick={() => decide(true)}>
                     Allow

@@ -69,7 +69,7 @@ export function after(run: Run, progress: AgentProgress, time: number): Run {
             const said: Entry = { kind: "said", text: message, began: time };
             const log = [...run.log, said];
             if (message.startsWith("You said: ")) return { ...run, log, told: toldAfter(run.told) };
-            return { ...run, reason, doing: message, log };
+            return { ...run, reason, doing: withoutMarkup(message), log };
         }
         case "tool": {
             const action: Entry = { kind: "action", text: message, began: time };
@@ -92,6 +92,11 @@ export function after(run: Run, progress: AgentProgress, time: number): Run {
     }
 }
 
+// Models write Markdown also where there is one line for it.
+function withoutMarkup(text: string): string {
+    return text.replace(/(\*{1,3}|`|\b_)(\S|\S.*?\S)\1/g, "$2");
+}
+
 export function ended(run: Run, end: RunEnd, time: number): Run {
     return run.end ? run : { ...run, end, ended: time, log: lastEnded(run.log, time), helpers: [] };
 }
@@ -108,7 +113,7 @@ function helpersAfter(
     const others = helpers.filter(({ id }) => id !== source);
     if (kind === "done" || kind === "error") return others;
     if (kind !== "tool" && kind !== "thinking") return helpers;
-    const changed = { id: source, doing: message };
+    const changed = { id: source, doing: kind === "tool" ? message : withoutMarkup(message) };
     return others.length < helpers.length
         ? helpers.map((helper) => (helper.id === source ? changed : helper))
         : [...helpers, changed];

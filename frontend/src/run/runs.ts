@@ -14,7 +14,11 @@ export interface Question {
     doing: string; // the action that needs the answer
 }
 
-export const questions = new Store<readonly Question[]>([]); // that wait for the user, the oldest first
+const key = "vedid-av-questions";
+
+// That wait for the user, the oldest first. They are told only once, and wait also while the page is loaded anew.
+export const questions = new Store<readonly Question[]>(JSON.parse(sessionStorage.getItem(key) ?? "[]"));
+questions.watch(() => sessionStorage.setItem(key, JSON.stringify(questions.get())));
 
 const runs = new Map<string, Store<Run>>();
 
@@ -30,7 +34,7 @@ function ownerOf(source: string): string {
     return [...runs.keys()].find((id) => source.startsWith(`sub:${id.replaceAll(":", "-")}:`)) ?? source;
 }
 
-function closeQuestion(over: (question: Question) => boolean) {
+export function closeQuestion(over: (question: Question) => boolean) {
     if (questions.get().some(over)) questions.set(questions.get().filter((question) => !over(question)));
 }
 

@@ -7,7 +7,7 @@ import { QuestionCard } from "../../../run/question";
 import { followRuns, type Question, questions } from "../../../run/runs";
 import { tellFailure } from "../../../ui/notices";
 import { changeTab, openTabs, showTab, type Tab, useTabs } from "../tabs";
-import { pickUpRuns, runOf } from "./tasks";
+import { pickUpRuns, runOf, working } from "./tasks";
 
 // The Lens and the Pilot bar answer for their own runs, and for no others.
 const answersItself = ({ source }: Question) => /^(overlay\b|copilot$)/.test(source);
@@ -40,6 +40,7 @@ const origins: [RegExp, string][] = [
 // Questions of runs that are to be seen in no tab.
 export function LooseQuestions() {
     const waiting = questions.use().filter((question) => !answersItself(question));
+    const atWork = working.use();
     useTabs();
     useEffect(() => {
         const following = followRuns();
@@ -47,10 +48,10 @@ export function LooseQuestions() {
         return () => void following.then((stop) => stop());
     }, []);
     const newest = waiting.at(-1);
+    useEffect(showLamps, [waiting.length, atWork]);
     useEffect(() => {
-        showLamps();
         if (newest) comeUp(newest);
-    }, [newest?.id, waiting.length]);
+    }, [newest?.id]);
 
     const loose = waiting.filter((question) => !tabOf(question));
     if (loose.length === 0) return null;

@@ -1,8 +1,15 @@
 import { asked } from "../../../content/asked";
 import type { ChatReply } from "../../../native/records";
 import { invoke } from "../../../native/shell";
+import { openTabs } from "../tabs";
 
 const aSecond = () => new Promise((done) => setTimeout(done, 1000));
+
+// Where the answer to a new conversation can be: not in one that another tab shows.
+async function unopened(): Promise<string[]> {
+    const newest = await invoke("get_conversations", { limit: 10 });
+    return newest.map(({ id }) => id).filter((id) => !openTabs().some(({ subject }) => subject === id));
+}
 
 // The answer to a task whose caller is gone: the program puts it into the user's history.
 export async function savedAnswer(
@@ -12,10 +19,7 @@ export async function savedAnswer(
 ): Promise<ChatReply> {
     while ((await invoke("agent_active_runs")).includes(source)) await aSecond();
     for (let attempt = 0; attempt < 10; ++attempt) {
-        const newest = conversation
-            ? [{ id: conversation }]
-            : await invoke("get_conversations", { limit: 3 });
-        for (const { id } of newest) {
+        for (const id of conversation ? [conversation] : await unopened()) {
             const messages = await invoke("get_conversation_messages", { id, limit: 10 });
             const at = messages
                 .map(({ role, content }) => role === "user" && task.startsWith(asked(content).text.trim()))

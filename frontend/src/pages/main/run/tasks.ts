@@ -1,7 +1,7 @@
 import type { ChatReply } from "../../../native/records";
 import { invoke } from "../../../native/shell";
 import { ended } from "../../../run/run";
-import { startRun, unread } from "../../../run/runs";
+import { closeQuestion, startRun, unread } from "../../../run/runs";
 import { tellFailure } from "../../../ui/notices";
 import { Store } from "../../../ui/store";
 import { type Conversation, conversationOf, type Message } from "../chat/conversation";
@@ -73,8 +73,10 @@ export async function giveTask(
 // When the page is loaded anew, runs go on. What they were asked to do is typed there again, as after a failure.
 export async function pickUpRuns() {
     const active = await invoke("agent_active_runs").catch(tellFailure);
+    if (!active) return;
+    closeQuestion(({ source }) => !active.includes(source));
     for (const { id, view, subject } of openTabs())
-        if (view === "chat" && active?.includes(runOf(id)))
+        if (view === "chat" && active.includes(runOf(id)))
             void giveTask(conversationOf(id), id, undefined, ({ text }, source) =>
                 savedAnswer(source, subject, text),
             );

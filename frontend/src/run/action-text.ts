@@ -57,9 +57,11 @@ export const hasFailed = ({ result }: Entry): boolean =>
 
 export function finishedText(action: Entry): string {
     const text = withoutSign(action.text);
-    if (hasFailed(action) || action.result === undefined) return text;
+    if (isCommand(action) || hasFailed(action) || action.result === undefined) return text;
     return text.replace(/^\S+ing\b/, (word) => irregular[word] ?? word.replace(/ing$/, "ed"));
 }
+
+export const firstLine = (text: string): string => withoutSign(text.trim().split("\n")[0]!);
 
 // What the text of the action doesn't say already: the output, the failure, an amount, or something else.
 export function whatCame(action: Entry): string {
@@ -83,3 +85,5 @@ export function clockText(milliseconds: number): string {
 export function secondsText(milliseconds: number): string {
     return milliseconds < 10_000 ? `${(milliseconds / 1000).toFixed(1)} s` : clockText(milliseconds);
 }
+
+export const countText = (count: number, what: string): string => `${count} ${what}${count === 1 ? "" : "s"}`;
