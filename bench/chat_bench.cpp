@@ -94,7 +94,6 @@ void measure() {
 } // namespace zizo
 
 int main() {
-    setvbuf(stdout, nullptr, _IOLBF, 0);
     zizo::VirtualDesktop desktop;
     zizo::measure();
 }

@@ -1,28 +1,14 @@
 // Finding a control by its name among 2,000, against walking the tree with the accessibility library.
 
 #include "desktop/elements.h"
+#include "measure.h"
 #include "platform/user_activity.h"
 #include "support/accessible_desktop.h"
 
 #include <atspi/atspi.h>
-#include <fmt/format.h>
-
-#include <algorithm>
 
 namespace zizo {
 namespace {
-
-template<class Work>
-double best_milliseconds(Work work) {
-    double best = 1e9;
-    for (int round = 0; round < 5; ++round) {
-        const auto start = std::chrono::steady_clock::now();
-        work();
-        const std::chrono::duration<double, std::milli> taken = std::chrono::steady_clock::now() - start;
-        best = std::min(best, taken.count());
-    }
-    return best;
-}
 
 // Asks for what an ElementRecord holds, no more.
 int walk(AtspiAccessible* element) {
@@ -72,14 +58,14 @@ void measure() {
     atspi_init();
     AtspiAccessible* all = atspi_get_desktop(0);
     int seen = 0;
-    const double walked = best_milliseconds([&] {
+    const double walked = std::ranges::min(times_of(5, [&] {
         atspi_accessible_clear_cache(all);
         seen = walk(all);
-    });
+    }));
     const auto report = [&](const char* name, const ElementQuery& query) {
-        const double found = best_milliseconds([&] { finds(query); });
-        fmt::print("{} | {:.0f} ms, {:.2f} | 0.33 | walking {} elements with libatspi: {:.0f} ms\n", name,
-                   found, found / walked, seen, walked);
+        const double found = std::ranges::min(times_of(5, [&] { finds(query); }));
+        print_row(name, fmt::format("{:.0f} ms, {:.2f}", found, found / walked), "0.33",
+                  fmt::format("walking {} elements with libatspi: {:.0f} ms", seen, walked));
     };
     report("find_elements by name among 2,000", by_name);
     report("find_elements without a name among 2,000", everything);

@@ -3,34 +3,22 @@
 #include "agent/tools/file_search.h"
 #include "base/files.h"
 #include "base/process.h"
+#include "measure.h"
 #include "support/test_folder.h"
 #include "support/tool_calls.h"
 
-#include <fmt/format.h>
-
-#include <algorithm>
 #include <random>
 
 namespace zizo {
 namespace {
 
-template<class Work>
-double milliseconds(Work work) {
-    const auto start = std::chrono::steady_clock::now();
-    work();
-    return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
-}
-
-// In turns, so that both see the same machine.
 template<class Ours, class Theirs>
-void compare(std::string_view name, double bound, std::string_view with, Ours ours, Theirs theirs) {
-    double our_best = 1e9, their_best = 1e9;
-    for (int round = 0; round < 20; ++round) {
-        our_best = std::min(our_best, milliseconds(ours));
-        their_best = std::min(their_best, milliseconds(theirs));
-    }
-    fmt::print("{} | {:.1f} ms, {:.2f} | {} | {}: {:.1f} ms\n", name, our_best, our_best / their_best, bound,
-               with, their_best);
+void measure_against(std::string_view what, std::string_view reach, std::string_view with, Ours ours,
+                     Theirs theirs) {
+    const SideBySide times = compare(20, ours, theirs);
+    const double our_best = std::ranges::min(times.ours), their_best = std::ranges::min(times.theirs);
+    print_row(what, fmt::format("{:.1f} ms, {:.2f}", our_best, our_best / their_best), reach,
+              fmt::format("{}: {:.1f} ms", with, their_best));
 }
 
 // 20,000 sources of some kilobytes in 2,000 folders, three deep.
@@ -78,14 +66,14 @@ void measure() {
     };
 
     const std::string sources = folder / "sources", names = folder / "names";
-    compare(
-        "search_in_files, a text that does not occur in 20,000 sources", 1, "ripgrep",
+    measure_against(
+        "search_in_files, a text that does not occur in 20,000 sources", "1", "ripgrep",
         [&] {
             calls.call("search_in_files", {{"folder", sources}, {"query", "Absent Text"}});
         },
         run({"rg", "-i", "-F", "--no-ignore", "--hidden", "Absent Text", sources}));
-    compare(
-        "find_files, 40,000 entries", 0.5, "fd",
+    measure_against(
+        "find_files, 40,000 entries", "0.5", "fd",
         [&] {
             calls.call("find_files", {{"root", names}, {"name_contains", "absent"}});
         },

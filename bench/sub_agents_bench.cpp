@@ -2,11 +2,9 @@
 
 #include "agent/run/sub_agents.h"
 #include "agent/tools/files.h"
+#include "measure.h"
 #include "support/agent_at_work.h"
 
-#include <fmt/format.h>
-
-#include <algorithm>
 #include <thread>
 
 namespace zizo {
@@ -44,13 +42,13 @@ double milliseconds_for(int agents) {
     const std::string run_id = "main:1";
     LastScreenshotRect screenshot;
     std::set<std::string> consent;
-    const auto start = std::chrono::steady_clock::now();
+    const Stopwatch watch;
     const auto outcome =
         agent.tools.execute_tool({run_id, {}, screenshot, consent}, {"spawn_agents", {{"tasks", tasks}}});
-    const std::chrono::duration<double, std::milli> taken = std::chrono::steady_clock::now() - start;
+    const double taken = watch.milliseconds();
     for (const Json& each : outcome.data.value("agents", Json::array()))
         if (each.value("report", "") != "I read it all.") fmt::print(stderr, "{}\n", write_json(each));
-    return taken.count();
+    return taken;
 }
 
 double best_of_three(int agents) {
@@ -62,6 +60,6 @@ double best_of_three(int agents) {
 
 int main() {
     const double one = zizo::best_of_three(1), four = zizo::best_of_three(4);
-    fmt::print("four sub-agents with equal jobs | {:.2f} times one | 1.2 times one | one: {:.0f} ms\n",
-               four / one, one);
+    zizo::print_row("four sub-agents with equal jobs", fmt::format("{:.2f} times one", four / one),
+                    "1.2 times one", fmt::format("one: {:.0f} ms", one));
 }

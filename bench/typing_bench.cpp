@@ -2,10 +2,9 @@
 
 #include "base/text.h"
 #include "desktop/keyboard.h"
+#include "measure.h"
 #include "platform/user_activity.h"
 #include "support/accessible_desktop.h"
-
-#include <fmt/format.h>
 
 #include <functional>
 
@@ -28,12 +27,12 @@ std::string mixed_text() {
 class TypingBench {
 public:
     void type_into(std::string_view name, const std::function<std::string()>& content) {
-        const auto start = std::chrono::steady_clock::now();
+        const Stopwatch watch;
         const auto typed = input_->type_text(text_);
-        const std::chrono::duration<double> taken = std::chrono::steady_clock::now() - start;
+        const double seconds = watch.milliseconds() / 1000;
         const bool whole = typed && eventually([&] { return content() == text_; });
-        fmt::print("{} characters typed into {} | {:.2f} s, {} | 1 s, whole | -\n", count_characters(text_),
-                   name, taken.count(), whole ? "whole" : "CHANGED");
+        print_row(fmt::format("{} characters typed into {}", count_characters(text_), name),
+                  fmt::format("{:.2f} s, {}", seconds, whole ? "whole" : "CHANGED"), "1 s, whole");
     }
 
     std::string copied() {
