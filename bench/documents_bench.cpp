@@ -2,6 +2,7 @@
 
 #include "base/files.h"
 #include "base/process.h"
+#include "measure.h"
 #include "support/test_folder.h"
 #include "workspace/documents/documents.h"
 
@@ -30,24 +31,12 @@ void convert(const fs::path& file, const std::string& format) {
          "--convert-to", format, "--outdir", folder.path(), file});
 }
 
-template<class Work>
-double milliseconds(Work work) {
-    const auto start = std::chrono::steady_clock::now();
-    work();
-    return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
-}
-
-void compare(std::string_view name, double bound, std::string_view with, const std::function<void()>& ours,
-             const std::function<void()>& theirs) {
-    double our_best = 1e9, their_best = 1e9;
-    for (int round = 0; round < 3; ++round) { // in turns, so that both see the same machine
-        for (int again = 0; again < 3; ++again)
-            our_best = std::min(our_best, milliseconds(ours));
-        their_best = std::min(their_best, milliseconds(theirs));
-    }
-    fmt::print("{} | {:.0f} ms, {:.3f} | {} | {}: {:.0f} ms\n", name, our_best, our_best / their_best, bound,
-               with, their_best);
-    std::fflush(stdout);
+void measure_against(std::string_view what, double reach, std::string_view with,
+                     const std::function<void()>& ours, const std::function<void()>& theirs) {
+    const SideBySide times = compare(5, ours, theirs);
+    const double our_best = std::ranges::min(times.ours), their_best = std::ranges::min(times.theirs);
+    print_row(what, fmt::format("{:.0f} ms, {:.3f} of its time", our_best, our_best / their_best),
+              fmt::format("{}", reach), fmt::format("{}: {:.0f} ms", with, their_best));
 }
 
 void must_work(const auto& result) {
@@ -56,7 +45,7 @@ void must_work(const auto& result) {
     std::exit(1);
 }
 
-// So many chapters of two and a half pages.
+// So many chapters of two pages.
 fs::path write_book(std::string_view name, int chapters) {
     static constexpr const char* words[] = {"whoever", "reads", "long",   "documents", "wants",
                                             "to",      "know",  "what",   "they",      "say",
@@ -96,20 +85,20 @@ void measure_memory(const std::string& format) {
         run({"/usr/bin/time", "-f", "%M", reader, "sheet", folder / ("cells." + format)});
     int kilobytes = 0;
     std::from_chars(used.data(), used.data() + used.size(), kilobytes);
-    fmt::print("its memory (.{}) | {} MB | 100 | \n", format, kilobytes / 1024);
+    print_row(fmt::format("its memory (.{})", format), fmt::format("{} MB", kilobytes / 1024), "100 MB");
 }
 
 void measure() {
-    convert(write_book("book", 80), "docx:Office Open XML Text");
-    compare(
+    convert(write_book("book", 100), "docx:Office Open XML Text");
+    measure_against(
         "text of a 200-page .docx", 0.1, "pandoc",
         [] { must_work(extract_document_text(folder / "book.docx")); },
         [] {
             run({"pandoc", folder / "book.docx", "-t", "plain", "-o", folder / "book.txt"});
         });
 
-    convert(write_book("long", 205), "pdf");
-    compare(
+    convert(write_book("long", 250), "pdf");
+    measure_against(
         "text of a 500-page PDF", 1.2, "pdftotext",
         [] { must_work(extract_document_text(folder / "long.pdf")); },
         [] {
@@ -120,7 +109,7 @@ void measure() {
     for (const std::string format : {"xlsx", "ods", "xls"}) {
         convert(cells, format);
         const std::string file = folder / ("cells." + format);
-        compare(
+        measure_against(
             fmt::format("first window of 1,000,000 cells (.{})", format), 0.05, "LibreOffice to CSV",
             [&] { must_work(doc_read_sheet(file, std::nullopt, {})); }, [&] { convert(file, "csv"); });
         measure_memory(format);

@@ -13,8 +13,6 @@ namespace zizo {
 
 namespace {
 
-constexpr std::uint32_t most_rows = 1'048'576, most_columns = 16'384;
-
 std::uint32_t repeated(const XmlEvent& event, std::string_view attribute) {
     return std::max(attr_u32(xml_raw_attribute(event, attribute)).value_or(1), 1u);
 }
@@ -93,7 +91,7 @@ public:
             if (!event.opens("table:table-row")) continue;
             const std::uint32_t rows = repeated(event, "table:number-rows-repeated");
             if (event.kind == XmlEvent::Kind::start) read_row(*cells, row, rows);
-            row = std::min(std::uint64_t(row) + rows, std::uint64_t(most_rows));
+            row = std::min(std::uint64_t(row) + rows, std::uint64_t(largest_sheet.rows));
         }
     }
 
@@ -112,7 +110,7 @@ private:
                 text_ = event.kind == XmlEvent::Kind::start ? read_paragraphs(std::string(event.name)) : "";
             }
             if (start.value || !text_.empty()) add(cells, start, row, rows, column);
-            column = std::min(std::uint64_t(column) + start.columns, std::uint64_t(most_columns));
+            column = std::min(std::uint64_t(column) + start.columns, std::uint64_t(largest_sheet.columns));
         }
     }
 
@@ -146,9 +144,9 @@ private:
     // A cell may stand for a million of its like: all count, and those that are shown get the text.
     void add(SheetCells& cells, const CellStart& start, std::uint32_t row, std::uint32_t rows,
              std::uint32_t column) const {
-        if (row >= most_rows || column >= most_columns) return;
-        const std::uint32_t end_row = row + std::min(rows, most_rows - row);
-        const std::uint32_t end_column = column + std::min(start.columns, most_columns - column);
+        if (row >= largest_sheet.rows || column >= largest_sheet.columns) return;
+        const std::uint32_t end_row = row + std::min(rows, largest_sheet.rows - row);
+        const std::uint32_t end_column = column + std::min(start.columns, largest_sheet.columns - column);
         if (rows > 1 || start.columns > 1) cells.extend(end_row - 1, end_column - 1);
         for (std::uint32_t r = row; r < end_row; ++r)
             for (std::uint32_t c = column; c < end_column; ++c) {

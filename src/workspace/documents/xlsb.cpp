@@ -8,8 +8,6 @@ namespace zizo {
 
 namespace {
 
-constexpr std::uint32_t most_rows = 1'048'576, most_columns = 16'384;
-
 // The kinds of records that we read, by their published numbers.
 enum Record : std::uint32_t {
     row_header = 0,
@@ -159,7 +157,8 @@ public:
             if (!is_cell) continue;
             column = is_next ? column + 1 : bytes.u32();
             const std::uint32_t style = bytes.u32() & 0xFFFFFF;
-            if (kind == cell_without_value || row >= most_rows || column >= most_columns) continue;
+            if (kind == cell_without_value || row >= largest_sheet.rows || column >= largest_sheet.columns)
+                continue;
             if (SheetCell* cell = cells.add(row, column)) set_value(*cell, kind, style, bytes, styles_);
         }
         TRY(part.ended());

@@ -12,17 +12,16 @@ namespace zizo {
 
 namespace {
 
-constexpr std::uint32_t most_rows = 1'048'576, most_columns = 16'384;
-
 // "B3" is row 2, column 1, both from 0. False for anything else.
 bool read_position(std::string_view text, std::uint32_t& row, std::uint32_t& column) {
     std::uint32_t letters = 0, digits = 0;
     std::size_t at = 0;
-    for (; at < text.size() && text[at] >= 'A' && text[at] <= 'Z' && letters <= most_columns; ++at)
+    for (; at < text.size() && text[at] >= 'A' && text[at] <= 'Z' && letters <= largest_sheet.columns; ++at)
         letters = letters * 26 + (text[at] - 'A' + 1);
-    for (; at < text.size() && text[at] >= '0' && text[at] <= '9' && digits <= most_rows; ++at)
+    for (; at < text.size() && text[at] >= '0' && text[at] <= '9' && digits <= largest_sheet.rows; ++at)
         digits = digits * 10 + (text[at] - '0');
-    if (at != text.size() || letters == 0 || letters > most_columns || digits == 0 || digits > most_rows)
+    if (at != text.size() || letters == 0 || letters > largest_sheet.columns || digits == 0 ||
+        digits > largest_sheet.rows)
         return false;
     row = digits - 1;
     column = letters - 1;
@@ -87,7 +86,7 @@ CellStart read_cell_start(const XmlEvent& event, std::uint32_t row, std::uint32_
     CellStart start{row, column};
     for (XmlAttributes attributes(event); attributes.next();) {
         if (attributes.name == "r" && !read_position(attributes.value, start.row, start.column))
-            start.row = most_rows; // it stands nowhere
+            start.row = largest_sheet.rows; // it stands nowhere
         if (attributes.name == "t") start.type = cell_type(attributes.value);
         if (attributes.name == "s") start.style = attr_u32(attributes.value).value_or(0);
     }
@@ -166,7 +165,7 @@ private:
             collector.take(inner, value_);
         }
         const bool has_value = !value_.empty() || start.type == CellType::text;
-        if (!has_value || start.row >= most_rows || start.column >= most_columns) return;
+        if (!has_value || start.row >= largest_sheet.rows || start.column >= largest_sheet.columns) return;
         if (SheetCell* cell = cells_.add(start.row, start.column)) set_value(*cell, start, value_, styles_);
     }
 
