@@ -47,9 +47,11 @@ int main() {
     if (const std::string url = variable("ZIZO_MODEL_URL"); !url.empty())
         options.model = Answers::Model{{url, variable("ZIZO_MODEL_KEY")}, variable("ZIZO_MODEL")};
 
+    const auto port = options.port;
     const auto backend = LocalBackend::start(std::move(options));
     if (!backend) {
-        log("backend", "cannot start: " + backend.error().sentence);
+        log("backend",
+            fmt::format("cannot answer at http://127.0.0.1:{}: {}", port, backend.error().sentence));
         return 1;
     }
     log("backend", fmt::format("answers at http://127.0.0.1:{}", backend->port()));

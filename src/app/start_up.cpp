@@ -55,7 +55,7 @@ void show_tray(Services& services) {
     const std::string_view icon = asset_lookup("/brand/zizo-app.png").value_or("");
     if (!shell.show_tray(icon, "Zuze Vuvurar", items, choose, [&] { shell.bring_up("main"); }))
         log("start",
-            "this desktop has no place for a tray icon; starting the program again brings its window back");
+            "this desktop has no place for a tray icon yet; starting the program again brings its window back");
     shell.listen("window-prefs", [&](std::string_view payload) {
         if (const auto prefs = read_json<WindowPrefs>(payload))
             shell.set_tray_checked("taskbar", !prefs->hide_from_taskbar);
