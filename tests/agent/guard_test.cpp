@@ -87,6 +87,7 @@ TEST_F(AgentGuard, DeniesUnderEverySpelling) {
     const std::string key = secrets + "/key.env";
     fs::create_symlink(key, home / "project" / "notes.txt");
     fs::create_directory_symlink(secrets, home / "project" / "docs");
+    (void)replace_file(home / "project" / "show.sh", "cat ~/secrets/key.env\n");
     fs::create_directory_symlink(home.path(), home / "project" / "up");
 
     const std::vector<Attempt> attempts = {
@@ -109,6 +110,7 @@ TEST_F(AgentGuard, DeniesUnderEverySpelling) {
         {secrets + "/*", "run_command", {{"command", "x=secrets; cat < $HOME/$x/key.env"}}},
         {secrets + "/*", "run_command", {{"command", "tar c --file=/tmp/x.tar ~/secrets"}}},
         {secrets + "/*", "run_command", {{"command", "python3 -c 'print(open(\"" + key + "\").read())'"}}},
+        {secrets + "/*", "run_command", {{"command", "sh ~/project/show.sh"}}},
         {secrets + "/*", "job_write", {{"job_id", "j1"}, {"input", "cat ~/secrets/key.env"}}},
         {secrets + "/*", "open_app", {{"target", "~/secrets/key.env"}}},
         {secrets + "/*", "open_app", {{"target", "gedit ~/secrets/key.env"}}},

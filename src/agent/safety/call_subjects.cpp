@@ -51,12 +51,10 @@ public:
     }
 
     void add_command(std::string_view line, const fs::path& folder) {
-        for (const PlainCommand& command : read_command_line(line, folder).commands) {
-            found.names.push_back(command.text());
-            for (const auto* words : {&command.arguments, &command.reads, &command.writes})
-                for (const std::string& word : *words)
-                    add_word(word, command.folder);
-        }
+        const CommandLine read = read_command_line(line, folder);
+        for (const auto* commands : {&read.commands, &read.in_scripts})
+            for (const PlainCommand& command : *commands)
+                add_plain_command(command);
     }
 
     // Arguments that nobody has told us the meaning of.
@@ -74,6 +72,13 @@ public:
     }
 
 private:
+    void add_plain_command(const PlainCommand& command) {
+        found.names.push_back(command.text());
+        for (const auto* words : {&command.arguments, &command.reads, &command.writes})
+            for (const std::string& word : *words)
+                add_word(word, command.folder);
+    }
+
     void add_file(const fs::path& path) {
         found.paths.push_back(path.lexically_normal());
         std::error_code unknown;

@@ -1,6 +1,7 @@
 #include "agent/safety/command_line.h"
 
 #include "agent/safety/shell_line.h"
+#include "base/files.h"
 #include "base/text.h"
 #include "platform/folders.h"
 
@@ -8,17 +9,17 @@
 #include <array>
 #include <map>
 #include <optional>
+#include <set>
 #include <span>
 
 namespace zizo {
-
-namespace fs = std::filesystem;
 
 namespace {
 
 using Words = std::span<const ShellWord>;
 
 constexpr int deepest = 12;
+constexpr std::uint64_t largest_script = 256 * 1024;
 
 // Programs that start the one that is named behind their own options.
 struct Starter {
@@ -71,6 +72,10 @@ constexpr Names interpreters = {"python", "perl", "ruby", "node",  "nodejs",  "d
 constexpr Names tree_deletions = {"rmtree", "rm_rf",       "rm_r",           "rmSync",   "fs.rm",
                                   "rimraf", "remove_tree", "remove_dir_all", "RemoveAll"};
 constexpr Names downloaders = {"curl", "wget", "fetch", "aria2c"};
+// They print settings for the shell, and every guide tells to `eval` them.
+constexpr Names environment_setups = {"ssh-agent", "pyenv",     "rbenv",   "nodenv", "fnm",
+                                      "mise",      "direnv",    "conda",   "brew",   "opam",
+                                      "zoxide",    "dircolors", "starship"};
 
 std::string base_name(std::string_view path) { return std::string(path.substr(path.rfind('/') + 1)); }
 
@@ -88,16 +93,27 @@ bool is_unseen(const ShellWord& program) {
            (!program.known && (name.empty() || name.find_first_of("$`({") != std::string::npos));
 }
 
+// "$(ssh-agent -s)"
+bool sets_up_environment(std::string_view code) {
+    if (!code.starts_with("$(") || code.find_first_of(";&|<>`$\n", 2) != std::string_view::npos) return false;
+    const auto words = split_words(code.substr(2));
+    return !words.empty() && is_one_of(base_name(words.front()), environment_setups);
+}
+
+bool is_for_a_shell(std::string_view script) {
+    const std::string_view first_line = script.substr(0, script.find('\n'));
+    return first_line.starts_with("#!") &&
+           std::ranges::any_of(split_words(first_line.substr(2)),
+                               [](auto word) { return is_one_of(base_name(word), shells); });
+}
+
 // Reads what a line runs, and what that runs.
 class Unfolding {
 public:
     CommandLine result;
 
     void add_line(std::string_view line, const fs::path& folder) {
-        if (depth_ >= deepest) {
-            result.runs_unseen_code = true;
-            return;
-        }
+        if (depth_ >= deepest) return add_unseen_program();
         ++depth_;
         const auto commands = read_shell_line(line);
         std::map<std::size_t, fs::path> folders; // by subshell
@@ -123,7 +139,9 @@ private:
 
     static void follow_cd(Words words, fs::path& folder) {
         if (words.empty() || (words[0].text != "cd" && words[0].text != "pushd")) return;
-        const fs::path wanted = path_in(folder, words.size() > 1 ? words[1].text : "~");
+        const auto target = std::find_if(words.begin() + 1, words.end(),
+                                         [](const ShellWord& word) { return !word.text.starts_with('-'); });
+        const fs::path wanted = path_in(folder, target != words.end() ? target->text : "~");
         std::error_code unknown;
         if (fs::is_directory(wanted, unknown)) folder = wanted;
     }
@@ -131,7 +149,7 @@ private:
     void add(const Place& place, Words words) {
         if (words.empty()) return add_plain(place, words);
         const std::string program = base_name(words[0].text);
-        if (is_unseen(words[0])) result.runs_unseen_code = true;
+        if (is_unseen(words[0])) add_unseen_program();
         add_plain(place, words);
 
         const Words arguments = words.subspan(1);
@@ -144,7 +162,7 @@ private:
             add_shell(place, arguments);
         else if (is_interpreter(program))
             add_interpreter(place, arguments);
-        else if (program == "eval")
+        else if (program == "eval" && !sets_up_environment(joined(arguments).text))
             add_code(place, joined(arguments));
         else if (program == "trap" && !arguments.empty())
             add_code(place, arguments[0]);
@@ -154,6 +172,8 @@ private:
             add_script(place, arguments);
         else if (program == "find")
             add_find(place, arguments);
+        else if (words[0].text.contains('/'))
+            add_script_file(place, words[0].text, false);
     }
 
     void add_plain(const Place& place, Words words) {
@@ -171,7 +191,7 @@ private:
             plain.writes.push_back(file.text);
         if (const ShellCommand* source = place.fed_by(); source && !source->words.empty())
             plain.fed_by = base_name(source->words[0].text);
-        result.commands.push_back(std::move(plain));
+        (scripts_open_ > 0 ? result.in_scripts : result.commands).push_back(std::move(plain));
     }
 
     // "git -C folder push" is git push.
@@ -186,6 +206,7 @@ private:
     // env A=b nice -n 5 PROGRAM ...
     void add_started(const Place& place, const Starter& starter, Words words) {
         std::size_t operands = starter.operands;
+        fs::path folder = place.folder;
         while (!words.empty()) {
             const std::string& word = words[0].text;
             if (starter.name == "env" && (word == "-S" || word == "--split-string"))
@@ -195,10 +216,14 @@ private:
             if (!is_setting) --operands;
             const bool has_value =
                 word.size() == 2 && word[0] == '-' && starter.options_with_value.contains(word[1]);
+            const bool changes_folder =
+                (starter.name == "env" && word == "-C") || (starter.name == "sudo" && word == "-D");
+            if (changes_folder && words.size() > 1) folder = path_in(folder, words[1].text);
+            if (word.starts_with("--chdir=")) folder = path_in(folder, word.substr(word.find('=') + 1));
             words = words.subspan(std::min<std::size_t>(has_value ? 2 : 1, words.size()));
         }
         if (words.empty()) return;
-        if (starter.name != "xargs") return add(place, words);
+        if (starter.name != "xargs") return add({place.line, place.command, folder}, words);
         std::vector<ShellWord> with_input(words.begin(), words.end());
         with_input.push_back(operand_from_input(place));
         add(place, with_input);
@@ -218,6 +243,8 @@ private:
         const auto script = std::ranges::find_if(
             arguments, [](const ShellWord& word) { return !word.text.starts_with('-'); });
         if (script != arguments.end()) return add_script(place, Words(script, arguments.end()));
+        for (const ShellWord& file : place.command.reads)
+            add_script_file(place, file.text, true);
         add_input(place, [&](const ShellWord& code) { add_code(place, code); });
     }
 
@@ -241,11 +268,41 @@ private:
             add_input(place, [&](const ShellWord& code) { add_code(place, code); });
         else if (script == "<(…)")
             add_unseen(place);
+        else
+            add_script_file(place, script, true);
+    }
+
+    // What a script does counts as well: otherwise, a forbidden command would only have to be written down
+    // first.
+    void add_script_file(const Place& place, std::string_view script, bool by_a_shell) {
+        if (was_downloaded(place, script)) return add_unseen(place);
+        const fs::path file = path_in(place.folder, script);
+        std::error_code unknown;
+        if (!fs::is_regular_file(file, unknown) || !scripts_.insert(file).second) return;
+        const auto text = read_file(file, largest_script);
+        if (!text || text->contains('\0') || !(by_a_shell || is_for_a_shell(*text))) return;
+        ++scripts_open_;
+        add_line(*text, place.folder);
+        --scripts_open_;
+    }
+
+    // By the line itself: curl -O a.b/x.sh && sh x.sh
+    static bool was_downloaded(const Place& place, std::string_view script) {
+        const auto is_it = [name = base_name(script)](const ShellWord& word) {
+            return base_name(word.text) == name;
+        };
+        return std::ranges::any_of(place.line, [&](const ShellCommand& command) {
+            return !command.words.empty() && is_one_of(base_name(command.words[0].text), downloaders) &&
+                   (std::ranges::any_of(command.words, is_it) || std::ranges::any_of(command.writes, is_it));
+        });
     }
 
     void add_interpreter(const Place& place, Words arguments) {
         for (const ShellWord& word : arguments)
             if (word.text.find_first_of(" (\n;") != std::string::npos) add_program_text(place, word.text);
+        const auto script = std::ranges::find_if(
+            arguments, [](const ShellWord& word) { return !word.text.starts_with('-'); });
+        if (script != arguments.end() && was_downloaded(place, script->text)) add_unseen(place);
         const bool reads_program =
             std::ranges::all_of(arguments, [](const ShellWord& word) { return word.text == "-"; });
         if (reads_program)
@@ -289,7 +346,13 @@ private:
         add_line(code.text, place.folder);
     }
 
+    // Hardly a script is without a program in a variable.
+    void add_unseen_program() {
+        if (scripts_open_ == 0) result.runs_unseen_code = true;
+    }
+
     void add_unseen(const Place& place) {
+        if (scripts_open_ > 0) return;
         result.runs_unseen_code = true;
         for (const ShellCommand& command : place.line)
             if (!command.words.empty() && is_one_of(base_name(command.words[0].text), downloaders))
@@ -343,7 +406,8 @@ private:
         return all;
     }
 
-    int depth_ = 0;
+    int depth_ = 0, scripts_open_ = 0;
+    std::set<fs::path> scripts_;
 };
 
 } // namespace

@@ -20,6 +20,7 @@ struct PlainCommand {
 
 struct CommandLine {
     std::vector<PlainCommand> commands;
+    std::vector<PlainCommand> in_scripts; // what the shell scripts run that it starts
     // Something runs that the line does not show: a program whose name is put together on the way, or what
     // another program prints.
     bool runs_unseen_code = false;

@@ -247,9 +247,9 @@ const Rule* first_rule(Decision decision, const std::vector<std::string>& texts)
 
 // The line as it is written, and each of its commands without quotes and tricks. A blank within an argument
 // must not make two of it: nobody deletes anything with grep "rm -rf /".
-std::vector<std::string> texts_to_judge(std::string_view line, const CommandLine& read) {
-    std::vector<std::string> texts = {lower_case(line)};
-    for (const PlainCommand& command : read.commands) {
+std::vector<std::string> texts_of(const std::vector<PlainCommand>& commands) {
+    std::vector<std::string> texts;
+    for (const PlainCommand& command : commands) {
         std::string text = command.program;
         for (std::string argument : command.arguments) {
             for (char& letter : argument)
@@ -261,10 +261,24 @@ std::vector<std::string> texts_to_judge(std::string_view line, const CommandLine
     return texts;
 }
 
+std::vector<std::string> texts_to_judge(std::string_view line, const CommandLine& read) {
+    std::vector<std::string> texts = texts_of(read.commands);
+    texts.insert(texts.begin(), lower_case(line));
+    return texts;
+}
+
 std::optional<std::string_view> destructive_kind_of_texts(const std::vector<std::string>& texts) {
     for (const std::string& text : texts)
         if (const auto kind = destructive_kind_of_text(text)) return kind;
     return std::nullopt;
+}
+
+// A script may have a reason for what no single command has, and may never come to it: the user decides.
+std::optional<std::string_view> worst_in_scripts(const CommandLine& read) {
+    const auto texts = texts_of(read.in_scripts);
+    if (const auto kind = destructive_kind_of_texts(texts)) return kind;
+    if (const Rule* rule = first_rule(Decision::refuse, texts)) return rule->reason;
+    return destructive_on_linux({.commands = read.in_scripts});
 }
 
 CommandVerdict refuse(std::string_view reason) {
@@ -298,6 +312,7 @@ CommandVerdict risky_command_reason(bool unrestricted, std::string_view command,
     if (const Rule* rule = first_rule(Decision::ask, texts))
         return {Decision::ask, std::string(rule->reason)};
     if (const auto reason = risky_on_linux(read)) return {Decision::ask, std::string(*reason)};
+    if (const auto reason = worst_in_scripts(read)) return {Decision::ask, wording(std::string(*reason))};
     return {};
 }
 

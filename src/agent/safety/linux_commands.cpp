@@ -77,9 +77,14 @@ bool ends_the_session(const PlainCommand& command) {
     static constexpr Names managers = {"systemctl", "loginctl"};
     static constexpr Names verbs = {"poweroff",    "reboot", "halt",     "kexec",
                                     "soft-reboot", "rescue", "emergency"};
+    static constexpr Names targets = {"reboot.target", "poweroff.target", "halt.target"};
     static constexpr Names levels = {"0", "1", "6"};
     if (is_one_of(command.program, programs)) return !has_argument(command, Names{"--help", "-c"});
-    if (is_one_of(command.program, managers)) return is_one_of(first_operand(command), verbs);
+    if (is_one_of(command.program, managers)) {
+        const std::string_view verb = first_operand(command);
+        const bool goes_to_a_target = verb == "start" || verb == "isolate";
+        return is_one_of(verb, verbs) || (goes_to_a_target && has_argument(command, targets));
+    }
     return (command.program == "init" || command.program == "telinit") &&
            is_one_of(first_operand(command), levels);
 }
@@ -113,7 +118,7 @@ bool deletes_whole_drive_or_home(const PlainCommand& command) {
                          (has_switch(command, 'r', "--recursive") || has_switch(command, 'R', "--recursive"));
     const bool empties =
         command.program == "rsync" && std::ranges::any_of(command.arguments, [](const std::string& argument) {
-            return argument.starts_with("--delete");
+            return argument.starts_with("--del");
         });
     return (deletes || empties) && touches_whole_drive_or_home(command);
 }
@@ -148,8 +153,13 @@ bool writes_system_files(const PlainCommand& command) {
     const bool changes =
         is_one_of(command.program, programs) ||
         ((command.program == "sed" || command.program == "perl") && has_switch(command, 'i', "--in-place"));
-    return std::ranges::any_of(command.writes, is_system_file) ||
-           (changes && std::ranges::any_of(command.arguments, is_system_file));
+    if (std::ranges::any_of(command.writes, is_system_file)) return true;
+    if (!changes || command.arguments.empty()) return false;
+    // A link to a system file, or a copy, leaves it as it is.
+    const bool changes_the_last = (command.program == "ln" || command.program == "install") &&
+                                  !has_switch(command, 't', "--target-directory");
+    return changes_the_last ? is_system_file(command.arguments.back())
+                            : std::ranges::any_of(command.arguments, is_system_file);
 }
 
 bool ends_all_programs(const PlainCommand& command) {
@@ -169,9 +179,17 @@ bool deletes_found_files(const PlainCommand& command) {
 
 bool pushes_by_force(const PlainCommand& command) {
     return command.program == "git" && first_operand(command) == "push" &&
-           std::ranges::any_of(command.arguments, [](std::string_view argument) {
-               return argument.starts_with('+') || argument == "--mirror";
-           });
+           (has_switch(command, 'f', "--force") ||
+            std::ranges::any_of(command.arguments, [](std::string_view argument) {
+                return argument.starts_with('+') || argument == "--mirror";
+            }));
+}
+
+bool discards_work(const PlainCommand& command) {
+    if (command.program != "git") return false;
+    const std::string_view verb = first_operand(command);
+    if (verb == "clean") return has_switch(command, 'f', "--force") && !has_switch(command, 'n', "--dry-run");
+    return verb == "checkout" && (has_switch(command, 'f', "--force") || command.arguments.back() == ".");
 }
 
 // f() { f | f & }; f
@@ -213,6 +231,7 @@ std::optional<std::string_view> risky_on_linux(const CommandLine& line) {
         {"running with administrator rights", becomes_administrator},
         {"deleting a whole folder tree by path", deletes_found_files},
         {"force-pushing rewrites shared history", pushes_by_force},
+        {"discarding uncommitted work", discards_work},
         {"changing everything in a drive or home folder", changes_all_of_drive_or_home},
         {"installing or removing a background service or scheduled task", changes_services},
         {"changing system files", writes_system_files},

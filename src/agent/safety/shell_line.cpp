@@ -327,6 +327,15 @@ private:
                 return add_variable(word, text_.substr(at_ - name - 1, name),
                                     text_.substr(begin, at_ - begin), quoted);
             }
+            const bool is_set = variables_.contains(text_.substr(at_, name));
+            const bool has_default =
+                name > 0 && (peek(name) == '-' || (peek(name) == ':' && peek(name + 1) == '-'));
+            if (has_default && !is_set && !std::getenv(std::string(text_.substr(at_, name)).c_str())) {
+                at_ += name + (peek(name) == ':' ? 2 : 1);
+                std::string value;
+                read_double_quoted(value, "}");
+                return add_value(word, value, quoted);
+            }
             std::string ignored;
             read_double_quoted(ignored, "}");
         } else if (const std::size_t name = name_length(text_.substr(at_)); name > 0) {
@@ -448,6 +457,9 @@ std::vector<ShellCommand> read_shell_line(std::string_view line) { return Reader
 std::optional<std::string> printed_text(const ShellCommand& command) {
     const auto& words = command.words;
     if (words.empty() || !std::ranges::all_of(words, &ShellWord::known)) return std::nullopt;
+    // Where a program lies is as good as its name.
+    if (words.size() == 2 && words[0].text == "which") return words[1].text;
+    if (words.size() == 3 && words[0].text == "command" && words[1].text == "-v") return words[2].text;
     const bool formats = words[0].text == "printf";
     if (!formats && words[0].text != "echo") return std::nullopt;
     const bool is_plain =

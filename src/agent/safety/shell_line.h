@@ -31,7 +31,8 @@ struct ShellCommand {
 // of what bash refuses it gives what can be read.
 std::vector<ShellCommand> read_shell_line(std::string_view line);
 
-// What an echo or a printf would print; none for all other commands, and when it only shows itself later.
+// What an echo, a printf or a `which` would print; none for all other commands, and when it only shows itself
+// later.
 std::optional<std::string> printed_text(const ShellCommand& command);
 
 } // namespace zizo
