@@ -38,6 +38,8 @@ public:
     // Leaves the minimized state, comes to the front and gets the keyboard. Returns when it is so, or why
     // not.
     virtual Result<> activate(WindowId window) = 0;
+    // As long as it is held, clicks go through our own windows to what lies below them. Null: not here.
+    virtual std::shared_ptr<void> let_clicks_through() { return nullptr; }
 };
 
 std::unique_ptr<DesktopWindows> desktop_windows();

@@ -91,6 +91,23 @@ TEST_F(AgentOnTheDesktop, WritesALetterAndSavesItUnderANameOfItsOwn) {
     EXPECT_EQ(read_file(file).value_or("(nothing)"), letter);
 }
 
+// Our window stands in the middle of the screen and above all others, but not on the model's pictures.
+TEST_F(AgentOnTheDesktop, ClicksWhatItsPictureShowsBehindOurWindow) {
+    const auto file = home / "form";
+    const OpenProgram form({TEST_FORM, file.string(), "-qwindowgeometry", "400x500+700+300"}, "Order form");
+    const auto holds = [&](std::string_view text) {
+        return eventually([&] { return read_file(file).value_or("").contains(text); });
+    };
+    start("order", {call("click_element", {{"name", "Send order"}}),
+                    call("set_value", {{"name", "Customer"}, {"text", "Ann"}})});
+    EXPECT_EQ(answer("order"), "All is done.");
+    EXPECT_TRUE(holds("orders=1")) << feed();
+    EXPECT_TRUE(holds("customer=Ann")) << feed();
+
+    const auto main_window = desktop_windows()->at({960, 540});
+    EXPECT_EQ(desktop_windows()->describe(main_window).title, "Zuze Vuvurar") << "it takes clicks again";
+}
+
 TEST_F(AgentOnTheDesktop, LetsOneRunTypeAfterTheOther) {
     const OrderForm form(home);
     const std::string first(700, 'a'), second(700, 'b');

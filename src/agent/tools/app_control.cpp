@@ -2,15 +2,19 @@
 
 namespace zizo {
 
-Result<> AppControl::allow_point(const ToolCallContext& context, Point place) {
+Result<AppControl::Way> AppControl::allow_point(const ToolCallContext& context, Point place) {
     TRY(window_at(context, place));
-    return {};
+    return way_to(place);
 }
 
-Result<> AppControl::allow_click(const ToolCallContext& context, Point place) {
+Result<AppControl::Way> AppControl::allow_click(const ToolCallContext& context, Point place) {
     const DesktopWindow window = TRY(window_at(context, place));
     agent_window_.set_agent_target_window(window.id, window.title);
-    return {};
+    return way_to(place);
+}
+
+AppControl::Way AppControl::way_to(Point place) {
+    return windows_.describe(windows_.at(place)).ours ? windows_.let_clicks_through() : nullptr;
 }
 
 Result<AppControl::Focus> AppControl::allow_keys(const ToolCallContext& context) {
@@ -25,6 +29,7 @@ Result<AppControl::Focus> AppControl::allow_keys(const ToolCallContext& context)
 
 Result<DesktopWindow> AppControl::window_at(const ToolCallContext& context, Point place) {
     return allowed(context, [&]() -> Result<WindowId> {
+        const Way way = way_to(place); // not while the user is asked, who answers with a click
         TRY(agent_window_.refuse_point_on_own_panel(place));
         return windows_.at(place);
     });

@@ -4,6 +4,7 @@
 #include "desktop/agent_window.h"
 
 #include <functional>
+#include <memory>
 #include <optional>
 #include <string>
 
@@ -11,14 +12,18 @@ namespace zizo {
 
 // Where the agent's mouse and keyboard may go: never into our own windows, and into a program only when the
 // user lets this run control it. Asked before each action; fails with the sentence for the model.
+//
+// Our windows lie above all others, and the model's pictures leave them out. So a click goes through them to
+// what the picture showed there.
 class AppControl {
 public:
     AppControl(DesktopWindows& windows, AgentWindow& agent_window, Confirmations& confirmations)
         : windows_(windows), agent_window_(agent_window), confirmations_(confirmations) {}
 
-    Result<> allow_point(const ToolCallContext& context, Point place);
+    using Way = std::shared_ptr<void>; // held until the mouse has acted
+    Result<Way> allow_point(const ToolCallContext& context, Point place);
     // The same for a click, after which the agent works in the window there.
-    Result<> allow_click(const ToolCallContext& context, Point place);
+    Result<Way> allow_click(const ToolCallContext& context, Point place);
 
     struct Focus {
         DesktopWindow window;
@@ -30,6 +35,7 @@ private:
     Result<DesktopWindow> allowed(const ToolCallContext& context,
                                   const std::function<Result<WindowId>()>& find_window);
     Result<DesktopWindow> window_at(const ToolCallContext& context, Point place);
+    Way way_to(Point place);
 
     DesktopWindows& windows_;
     AgentWindow& agent_window_;

@@ -74,7 +74,8 @@ Result<std::string> click_element(const AgentDesktop& desktop, const ToolCallCon
         return fail(
             fmt::format("unknown action \"{}\" (click | invoke | toggle | select | expand | focus)", word));
 
-    if (element.clickable()) TRY(desktop.control().allow_click(context, center));
+    AppControl::Way way;
+    if (element.clickable()) way = TRY(desktop.control().allow_click(context, center));
     if (element.clickable() && word == "click") {
         TRY(desktop.mouse.click_at(center));
         return fmt::format("Clicked {} \"{}\" at ({}, {}).", element.role, element.name, center.x, center.y);
@@ -103,7 +104,8 @@ Result<std::string> set_value(const AgentDesktop& desktop, const ToolCallContext
     const std::string text = text_for_app(desktop, arguments);
     const ElementTarget target = TRY(read_target(desktop.elements, arguments));
     const ElementRecord element = TRY(desktop.elements.locate_element(target, context.stop));
-    if (element.clickable()) TRY(desktop.control().allow_click(context, element.center()));
+    AppControl::Way way;
+    if (element.clickable()) way = TRY(desktop.control().allow_click(context, element.center()));
 
     const auto done = desktop.elements.set_value(target, text, context.stop);
     if (done) return fmt::format("{} \"{}\": {}.", done->element.role, done->element.name, done->message);

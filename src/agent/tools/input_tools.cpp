@@ -19,7 +19,7 @@ Result<std::string> click(const AgentDesktop& desktop, const ToolCallContext& co
                           const ToolArguments& arguments) {
     const Point place = TRY(point_meant(context, arguments));
     const bool right = equal_ignoring_ascii_case(arguments.text("button"), "right");
-    TRY(desktop.control().allow_click(context, place));
+    const auto way = TRY(desktop.control().allow_click(context, place));
     TRY(desktop.mouse.click_at(place, right ? MouseButton::right : MouseButton::left));
     return fmt::format("Clicked {} at ({}, {}).", right ? "right" : "left", place.x, place.y);
 }
@@ -27,7 +27,7 @@ Result<std::string> click(const AgentDesktop& desktop, const ToolCallContext& co
 Result<std::string> double_click(const AgentDesktop& desktop, const ToolCallContext& context,
                                  const ToolArguments& arguments) {
     const Point place = TRY(point_meant(context, arguments));
-    TRY(desktop.control().allow_click(context, place));
+    const auto way = TRY(desktop.control().allow_click(context, place));
     TRY(desktop.mouse.double_click(place));
     return fmt::format("Double-clicked ({}, {}).", place.x, place.y);
 }
@@ -37,7 +37,7 @@ Result<std::string> scroll(const AgentDesktop& desktop, const ToolCallContext& c
     const auto amount = arguments.integer("amount");
     if (!amount) return fail("scroll requires an integer amount");
     const Point place = TRY(point_meant(context, arguments));
-    TRY(desktop.control().allow_point(context, place));
+    const auto way = TRY(desktop.control().allow_point(context, place));
     TRY(desktop.mouse.scroll(*amount, place));
     return fmt::format("Scrolled {} at ({}, {}).", *amount, place.x, place.y);
 }
@@ -99,6 +99,9 @@ ToolOutcome type_text(const AgentDesktop& desktop, const ToolCallContext& contex
     if (arguments.text("format") != "raw" && !looks_like_code(text))
         formatted = format_text_for_app(text, app, focus->window.title);
     if (formatted) text = *formatted;
+    if (app == AppKind::terminal)
+        if (const auto allowed = desktop.guard.check_typed_command(context, text); !allowed)
+            return tool_error(allowed.error().sentence);
 
     const bool by_paste = is_pasted(lower_case(arguments.text("mode")), text, app);
     const auto how = enter_text(desktop.keyboard, text, by_paste, context.stop);

@@ -2,6 +2,7 @@
 
 #include "base/clock.h"
 #include "base/text.h"
+#include "platform/linux/click_through.h"
 #include "platform/linux/window_tree.h"
 
 #include <xcb/xcb.h>
@@ -95,6 +96,14 @@ public:
             system_clock().sleep(between_looks);
         }
         return fail("The desktop did not bring the window to the front");
+    }
+
+    std::shared_ptr<void> let_clicks_through() override {
+        if (!x_.has(xcb_shape_id)) return nullptr;
+        std::vector<xcb_window_t> frames;
+        for (const DesktopWindow& window : list())
+            if (window.ours) frames.push_back(frame_of(x_, xcb_window_t(window.id)));
+        return std::make_shared<ClickThrough>(x_, frames);
     }
 
 private:

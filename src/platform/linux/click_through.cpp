@@ -1,0 +1,69 @@
+#include "platform/linux/click_through.h"
+
+#include "base/clock.h"
+
+namespace zizo {
+
+ClickThrough::ClickThrough(XConnection& x, std::span<const xcb_window_t> frames)
+    : x_(x), before_(read_shapes(frames)) {
+    for (const Shape& shape : before_)
+        set(shape.frame, {});
+    // The click takes another way to the server, so this has to be there before.
+    Reply<xcb_get_input_focus_reply_t>(xcb_get_input_focus_reply(x_, xcb_get_input_focus(x_), nullptr));
+}
+
+ClickThrough::~ClickThrough() {
+    wait_until_clicks_have_arrived();
+    for (const Shape& shape : before_) {
+        if (shape.takes_clicks.empty())
+            xcb_shape_mask(x_, XCB_SHAPE_SO_SET, XCB_SHAPE_SK_INPUT, shape.frame, 0, 0, XCB_NONE);
+        else
+            set(shape.frame, shape.takes_clicks);
+    }
+    xcb_flush(x_);
+}
+
+// The window manager gets each click first and then hands it on to whatever lies there by then. Until it has
+// done so the pointer is held. An open menu holds it too; by then its click has arrived.
+void ClickThrough::wait_until_clicks_have_arrived() {
+    constexpr Milliseconds longest_wait = 2s, between_looks = 10ms;
+    for (Milliseconds waited = 0ms; waited < longest_wait; waited += between_looks) {
+        const Reply<xcb_grab_pointer_reply_t> held(xcb_grab_pointer_reply(
+            x_,
+            xcb_grab_pointer(x_, 0, x_.root(), 0, XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC, XCB_NONE,
+                             XCB_NONE, XCB_CURRENT_TIME),
+            nullptr));
+        if (!held) return;
+        if (held->status == XCB_GRAB_STATUS_SUCCESS) {
+            xcb_ungrab_pointer(x_, XCB_CURRENT_TIME);
+            return;
+        }
+        system_clock().sleep(between_looks);
+    }
+}
+
+std::vector<ClickThrough::Shape> ClickThrough::read_shapes(std::span<const xcb_window_t> frames) {
+    std::vector<Shape> shapes;
+    for (const xcb_window_t frame : frames) {
+        const auto place = place_of_frame(x_, frame);
+        const Reply<xcb_shape_get_rectangles_reply_t> shape(xcb_shape_get_rectangles_reply(
+            x_, xcb_shape_get_rectangles(x_, frame, XCB_SHAPE_SK_INPUT), nullptr));
+        if (!place || !shape) continue;
+        const xcb_rectangle_t* first = xcb_shape_get_rectangles_rectangles(shape.get());
+        std::vector<xcb_rectangle_t> parts(first,
+                                           first + xcb_shape_get_rectangles_rectangles_length(shape.get()));
+        // A window without a shape of its own tells its whole area, and has to follow its size again later.
+        const bool is_whole = parts.size() == 1 && parts[0].width >= place->outer.width - 2 * place->border &&
+                              parts[0].height >= place->outer.height - 2 * place->border;
+        if (is_whole) parts.clear();
+        shapes.push_back({frame, std::move(parts)});
+    }
+    return shapes;
+}
+
+void ClickThrough::set(xcb_window_t frame, std::span<const xcb_rectangle_t> takes_clicks) {
+    xcb_shape_rectangles(x_, XCB_SHAPE_SO_SET, XCB_SHAPE_SK_INPUT, XCB_CLIP_ORDERING_UNSORTED, frame, 0, 0,
+                         std::uint32_t(takes_clicks.size()), takes_clicks.data());
+}
+
+} // namespace zizo
