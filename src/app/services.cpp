@@ -17,7 +17,7 @@ namespace zizo {
 Services::Services(Shell& shell) : shell(shell) {
     add_file_tools(tools);
     add_file_search_tools(tools, guard_settings);
-    add_undo_tool(tools, file_history);
+    add_undo_tool(tools, file_history, guard_settings);
     add_command_tool(tools, guard_settings);
     add_job_tools(tools, jobs, guard_settings);
     add_workspace_tool(tools);
@@ -27,7 +27,7 @@ Services::Services(Shell& shell) : shell(shell) {
     add_open_tools(tools, {open_externally, start_application}, *windows, agent_window);
     add_clipboard_tools(tools, *clipboard);
     const AgentDesktop desktop{
-        *windows, agent_window, capture, screen_context, elements, mouse, keyboard, confirmations};
+        *windows, agent_window, capture, screen_context, elements, mouse, keyboard, confirmations, guard};
     add_screen_tools(tools, desktop);
     add_element_tools(tools, desktop);
     add_input_tools(tools, desktop);

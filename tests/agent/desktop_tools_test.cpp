@@ -74,8 +74,10 @@ protected:
     Keyboard keyboard{input, clipboard, windows, workers};
     Mouse mouse{input};
     Elements elements{windows, controls, agent_window, keyboard, mouse};
-    const AgentDesktop desktop{windows, agent_window, capture,       context, elements,
-                               mouse,   keyboard,     confirmations, clock};
+    GuardSettings guard_settings{std::nullopt};
+    Guard guard{guard_settings, confirmations, events};
+    const AgentDesktop desktop{windows,  agent_window,  capture, context, elements, mouse,
+                               keyboard, confirmations, guard,   clock};
     ToolCalls run;
 };
 
@@ -158,6 +160,18 @@ TEST_F(DesktopTools, EnterATextInTheWayThatSuitsTheProgram) {
     clipboard.broken = true;
     EXPECT_EQ(call("type_text", {{"text", "ls"}, {"mode", "paste"}})["mode"],
               "keystrokes (clipboard unavailable)");
+}
+
+// Otherwise, command safety would end where a terminal is open.
+TEST_F(DesktopTools, TypeNoForbiddenCommandIntoATerminal) {
+    windows.windows[0].program = "xterm";
+    EXPECT_THAT(result("type_text", {{"text", "rm -rf ~\n"}}), HasSubstr("Refused: this looks like"));
+    EXPECT_THAT(input.done, IsEmpty());
+    const std::size_t before = questions;
+    EXPECT_THAT(result("type_text", {{"text", "sudo ls"}}), HasSubstr("Typed 7 characters"));
+    EXPECT_EQ(questions, before + 1);
+    windows.windows[0].program = "mousepad";
+    EXPECT_THAT(result("type_text", {{"text", "rm -rf ~"}}), HasSubstr("Typed 8 characters"));
 }
 
 TEST_F(DesktopTools, SayWhetherATypedTextArrived) {

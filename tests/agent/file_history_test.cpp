@@ -22,7 +22,7 @@ protected:
 
     void start_program() {
         history.emplace(home / "undo", clock);
-        add_undo_tool(tools, *history);
+        add_undo_tool(tools, *history, guard_settings);
     }
     std::optional<std::string> change(const std::string& tool, Json arguments,
                                       const std::string& run = "main") {
@@ -38,6 +38,7 @@ protected:
 
     TestHome home;
     TestClock clock;
+    GuardSettings guard_settings{home / "settings"};
     std::optional<FileHistory> history;
 };
 
@@ -68,6 +69,14 @@ TEST_F(FileHistoryOfAgent, WalksBackChangeByChangeAlsoAfterARestart) {
     EXPECT_EQ(content("a.txt"), "(none)");
     EXPECT_THAT(undo(a).at("error").get<std::string>(), StartsWith("Nothing to undo"));
     EXPECT_EQ(content("b.txt"), "other");
+}
+
+TEST_F(FileHistoryOfAgent, LeavesAloneWhatTheUserHasForbiddenSince) {
+    write("a.txt", "one");
+    write("a.txt", "two");
+    ASSERT_TRUE(guard_settings.guard_set({.deny = {"~/a.txt"}}));
+    EXPECT_THAT(undo().at("error").get<std::string>(), StartsWith("A deny rule of the user's covers"));
+    EXPECT_EQ(content("a.txt"), "two");
 }
 
 TEST_F(FileHistoryOfAgent, UndoesTheNewestChangeWhenNoFileIsNamed) {

@@ -244,6 +244,15 @@ TEST_F(AgentGuard, JudgesWhatIsTypedIntoAJob) {
     EXPECT_EQ(check("job_write", {{"job_id", "j3"}, {"input", "rm -rf *"}}), "");
 }
 
+TEST_F(AgentGuard, JudgesWhatIsTypedIntoATerminal) {
+    const ToolCallContext context{run_id, stop.get_token(), screenshot, consent};
+    set({.deny = {"~/secrets/*", "type_text:*git push*"}});
+    for (const char* text :
+         {"cat secrets/key.env\n", "git  push", "rm -rf .", "rm .config/vedid-av/guard.json"})
+        EXPECT_FALSE(guard.check_typed_command(context, text)) << text;
+    EXPECT_TRUE(guard.check_typed_command(context, "ls project\n"));
+}
+
 TEST_F(AgentGuard, OpensProgramsButRunsNoCommands) {
     for (const char* target :
          {"bash -c 'touch x'", "python3 -c x", "/usr/bin/env touch x", "xterm -e touch x"})

@@ -179,6 +179,18 @@ GuardVerdict Guard::guard_check_call(const ToolCallContext& context, const ToolC
     return {};
 }
 
+GuardVerdict Guard::check_typed_command(const ToolCallContext& context, const std::string& text) {
+    const GuardConfig config = settings_.load_guard_config();
+    const ToolCall call{"type_text", {{"text", text}}},
+        as_command{"job_write", {{"input", text}, {"cwd", "~"}}};
+    const OtherNames others = other_names(as_command, ToolOrigin::built_in);
+    TRY(check_deny_rules(config, call, text, others));
+    TRY(check_own_settings(settings_.path(), as_command, ToolOrigin::built_in, others));
+    const std::string risk = TRY(find_risk(config, as_command));
+    if (!risk.empty() && !is_allowed(config, call, text)) TRY(ask_the_user(context, call, text, risk));
+    return {};
+}
+
 void Guard::tell_of_lost_settings(const ToolCallContext& context) {
     const auto file = settings_.guard_get().unreadable_file;
     if (!file || told_of_lost_settings_.exchange(true)) return;

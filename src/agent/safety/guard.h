@@ -31,6 +31,8 @@ public:
 
     // May wait for the user and for hooks.
     GuardVerdict guard_check_call(const ToolCallContext& context, const ToolCall& call, ToolOrigin origin);
+    // The same for a text that `type_text` is about to type into a terminal, where it is a command.
+    GuardVerdict check_typed_command(const ToolCallContext& context, const std::string& text);
 
 private:
     // What a background job's shell remembers of what was typed into it.

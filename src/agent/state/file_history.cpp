@@ -1,5 +1,6 @@
 #include "agent/state/file_history.h"
 
+#include "agent/safety/guard_rules.h"
 #include "agent/state/paths.h"
 #include "base/json.h"
 #include "base/text.h"
@@ -183,7 +184,8 @@ ToolOutcome FileHistory::undo(const Found& found) {
             {"undone", true}, {"path", snap.path}, {"detail", detail}, {"older_versions_available", older}}};
 }
 
-ToolOutcome FileHistory::undo_edit_restore(std::string_view run_id, const ToolArguments& arguments) {
+ToolOutcome FileHistory::undo_edit_restore(std::string_view run_id, const ToolArguments& arguments,
+                                           const GuardConfig& config) {
     const std::lock_guard held(lock_);
     if (arguments.flag("list")) return list_changes(run_id);
     std::optional<fs::path> path;
@@ -192,12 +194,18 @@ ToolOutcome FileHistory::undo_edit_restore(std::string_view run_id, const ToolAr
     if (!found)
         return tool_error("Nothing to undo: no snapshot exists for that file. (Only changes made with "
                           "write_file / edit_file / delete_file in the last 3 days are kept.)");
+    // Which file it is may only be known here.
+    if (is_path_denied(config, "undo_edit", found->snap.path))
+        return tool_error(
+            fmt::format("A deny rule of the user's covers {}, so it stays as it is. Do not try to "
+                        "get around it - tell the user what you wanted to do.",
+                        found->snap.path));
     return undo(*found);
 }
 
-void add_undo_tool(ToolSet& tools, FileHistory& history) {
-    tools.add("undo_edit", [&history](const ToolCallContext& context, const ToolArguments& arguments) {
-        return history.undo_edit_restore(context.run_id, arguments);
+void add_undo_tool(ToolSet& tools, FileHistory& history, const GuardSettings& settings) {
+    tools.add("undo_edit", [&](const ToolCallContext& context, const ToolArguments& arguments) {
+        return history.undo_edit_restore(context.run_id, arguments, settings.load_guard_config());
     });
 }
 

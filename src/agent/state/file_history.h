@@ -1,5 +1,6 @@
 #pragma once
 
+#include "agent/safety/guard_settings.h"
 #include "agent/tools/tool.h"
 #include "base/clock.h"
 #include "base/files.h"
@@ -38,7 +39,9 @@ public:
     // trace. What comes back is for the model: this change cannot be undone, and why.
     std::optional<std::string> snapshot_before_change(std::string_view run_id, const ToolCall& call);
 
-    ToolOutcome undo_edit_restore(std::string_view run_id, const ToolArguments& arguments);
+    // Leaves alone what the user's rules deny.
+    ToolOutcome undo_edit_restore(std::string_view run_id, const ToolArguments& arguments,
+                                  const GuardConfig& config);
 
 private:
     struct Found {
@@ -61,6 +64,6 @@ private:
     std::uint64_t last_seq_ = 0;
 };
 
-void add_undo_tool(ToolSet& tools, FileHistory& history); // undo_edit
+void add_undo_tool(ToolSet& tools, FileHistory& history, const GuardSettings& settings); // undo_edit
 
 } // namespace zizo

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "agent/safety/guard.h"
 #include "agent/tools/app_control.h"
 #include "agent/tools/tool.h"
 #include "base/clock.h"
@@ -18,6 +19,7 @@ struct AgentDesktop {
     Mouse& mouse;
     Keyboard& keyboard;
     Confirmations& confirmations;
+    Guard& guard;
     Clock& clock = system_clock();
 
     AppControl control() const { return {windows, agent_window, confirmations}; }
