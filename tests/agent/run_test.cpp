@@ -147,16 +147,18 @@ TEST_F(AnAgentsRun, CopesWithWhatAModelShouldNotSay) {
     model.gives({Json{{"functionCall", Json::object()}}, Json{{"functionCall", {{"name", 5}, {"args", "x"}}}},
                  ScriptedModel::call("fly_away", {{"height", 3}}),
                  ScriptedModel::call("read_file", {{"file", file("gone")}, {"limit", "all"}}),
-                 ScriptedModel::call("update_plan", {{"plan", "think"}, {"completed", -2}})});
+                 ScriptedModel::call("update_plan", {{"plan", "think"}, {"completed", -2}}),
+                 ScriptedModel::call("undo_edit", {{"_unparsed_arguments", R"({"path": "a)"}})});
     for (int i = 0; i < 3; ++i) // it is asked twice whether that is all
         model.says("There is nothing to read.");
     EXPECT_EQ(agent.run("Read it").text, "There is nothing to read.");
     const auto results = model.results_in(4);
-    ASSERT_EQ(results.size(), 5u);
+    ASSERT_EQ(results.size(), 6u);
     EXPECT_EQ(results[2]["error"], "Unknown tool: fly_away");
     EXPECT_EQ(results[2]["hint"], "Use only the tools you were given.");
     EXPECT_THAT(results[3]["hint"].get<std::string>(), StartsWith("That path doesn't exist."));
     EXPECT_EQ(results[4]["ok"], true);
+    EXPECT_THAT(results[5]["error"].get<std::string>(), HasSubstr("Send the call again with valid JSON"));
 
     for (int i = 0; i < 4; ++i)
         model.gives({});
@@ -210,6 +212,20 @@ TEST_F(AnAgentsRun, HearsTheUserWhileItWorks) {
                 HasSubstr("takes priority over earlier instructions.]\\nin blue"));
     EXPECT_THAT(last_note(), AllOf(HasSubstr("Painted it."), HasSubstr("[UPDATE]\nand larger")));
     EXPECT_THAT(agent.feed(), Contains("thinking You said: and larger"));
+}
+
+TEST_F(AnAgentsRun, StillKnowsWhatTheUserAddedWhenItIsContinued) {
+    model.does([&] {
+        agent.runs.agent_steer("main:1", "in blue");
+        return ScriptedBackend::reply(
+            write_json({{"parts", {ScriptedModel::call("run_command", {{"command", "a"}})}}}));
+    });
+    model.calls("run_command", {{"command", "b"}}).fails(400);
+    EXPECT_EQ(agent.run("Paint the fence").kind, RunEnd::Kind::incomplete);
+    model.says("The fence is blue.");
+    agent.run("continue");
+    EXPECT_THAT(model.requests().back()["contents"][0]["parts"][0]["text"].get<std::string>(),
+                HasSubstr("Notes: The user added: in blue"));
 }
 
 TEST_F(AnAgentsRun, StopsWhenItGoesInCircles) {

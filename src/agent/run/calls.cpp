@@ -97,6 +97,8 @@ private:
     // ---- The call itself
 
     ToolOutcome perform(const ToolCall& call, bool more_on_desktop) {
+        // Without them a tool would do something else than was meant, or say that they are missing.
+        if (member(call.args, "_unparsed_arguments")) return tool_error(notes::unreadable_arguments);
         const ToolCallContext context{run_.id, run_.stop, run_.screenshot, run_.consent};
         if (const auto allowed = services_.guard.guard_check_call(context, call, ToolOrigin::built_in);
             !allowed)

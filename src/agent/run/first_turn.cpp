@@ -48,6 +48,17 @@ std::string recent_conversation(const RunServices& services, const AgentRunReque
     return section + "\n\n";
 }
 
+// The instructions are the same for every version of the program, and speak of these too.
+std::string missing_tools(const ToolSet& tools) {
+    std::string lines;
+    if (!tools.has("create_document"))
+        lines += "[NOT AVAILABLE] create_document: write documents with write_file, as Markdown or HTML, or "
+                 "convert them with a program that is installed.\n";
+    if (!tools.has("delegate_to_browser"))
+        lines += "[NOT AVAILABLE] delegate_to_browser, check_browser_task: do the web part yourself.\n";
+    return lines;
+}
+
 std::string abilities(const ToolSet& tools) {
     std::string lines;
     if (tools.has("open_app"))
@@ -60,7 +71,7 @@ std::string abilities(const ToolSet& tools) {
         lines += "[YOU CAN] Open pages with open_url. The Vere Dedovaz extension is not linked right now, so "
                  "logged-in browser work needs it connected (Settings).\n";
     if (tools.has("spawn_agents")) lines += "[YOU CAN] Split big independent work with spawn_agents.\n";
-    return lines;
+    return lines + missing_tools(tools);
 }
 
 std::string project_notes(const std::optional<std::string>& folder) {

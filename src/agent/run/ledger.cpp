@@ -42,6 +42,14 @@ void RunLedger::push_fact(std::string fact) {
         facts.pop_front();
 }
 
+void RunLedger::add_note(const std::string& note) {
+    constexpr std::size_t most = 3000;
+    if (notes.contains(note)) return;
+    if (!notes.empty()) notes += '\n';
+    notes += note;
+    notes = last_characters(notes, most);
+}
+
 std::vector<std::string> format_plan_checklist(const RunLedger& ledger) {
     std::vector<std::string> lines;
     for (std::size_t i = 0; i < ledger.plan.size(); ++i)

@@ -47,6 +47,7 @@ struct RunLedger {
 
     void push_recent_action(std::string_view what, bool ok, std::optional<std::string> note = {});
     void push_fact(std::string fact);
+    void add_note(const std::string& note);
 };
 
 std::string_view plan_mark(const RunLedger& ledger, std::size_t step); // done "✓", current "→" or later "·"

@@ -38,6 +38,9 @@ inline constexpr char no_screenshot[] = "No screenshot for this step: more actio
                                         "turn. The last one's screenshot shows the result.";
 inline constexpr char not_performed[] =
     "Not performed: {}. Look at the latest screenshot and send this step again if it is still needed.";
+inline constexpr char unreadable_arguments[] =
+    "Not performed: the arguments are not one complete JSON object. Send the call again with valid JSON; "
+    "long content goes into several calls.";
 inline constexpr char failed_before[] = "an earlier action in this same turn failed";
 inline constexpr char unseen_screen[] = "a window was opened or switched earlier in this turn, so these "
                                         "coordinates point at a screen you have not seen";

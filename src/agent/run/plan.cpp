@@ -22,14 +22,6 @@ std::vector<std::string> plan_steps(const Json& list) {
     return steps;
 }
 
-void add_notes(std::string& notes, const std::string& more) {
-    constexpr std::size_t most = 3000;
-    if (notes.contains(more)) return;
-    if (!notes.empty()) notes += '\n';
-    notes += more;
-    notes = last_characters(notes, most);
-}
-
 // "Plan: ✓ Read the file → Change it · Run the tests"
 std::string plan_line(const RunLedger& ledger) {
     std::string line = "Plan:";
@@ -50,7 +42,7 @@ Json update_plan(Run& run, const Json& args) {
         ledger.done_when = truncate_ellipsis(*done_when, 300);
     if (const auto completed = given.number("completed"))
         ledger.plan_done = std::uint64_t(std::clamp(*completed, 0.0, double(ledger.plan.size())));
-    if (const auto notes = given.trimmed("notes")) add_notes(ledger.notes, *notes);
+    if (const auto notes = given.trimmed("notes")) ledger.add_note(*notes);
     ledger.plan_done = std::min<std::uint64_t>(ledger.plan_done, ledger.plan.size());
 
     if (ledger.plan_done > done_before) run.watch.plan_advanced();

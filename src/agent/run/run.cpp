@@ -30,8 +30,11 @@ void Run::tell(std::string_view kind, std::string_view message) const {
 
 void Run::hear(const std::vector<std::string>& updates, std::string_view note) {
     tell_phase_summary();
-    for (const std::string& update : updates)
+    for (const std::string& update : updates) {
         tell("thinking", "You said: " + truncate_chars_note(update, 200));
+        // The turn that says it may be dropped, or the run interrupted, before it is done.
+        ledger.add_note("The user added: " + truncate_ellipsis(update, 300));
+    }
     history.add_note(note);
     think_next = true;
 }
