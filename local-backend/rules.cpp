@@ -264,9 +264,12 @@ Json agent_turn_by_rules(const Json& contents, const Json& tools) {
     const std::string task = task_in(contents);
     const Progress progress{results_in(contents), tools};
     if (!progress.results.empty()) {
-        if (const Json* error = member(progress.last(), "error"))
-            return say("It went wrong: " +
-                       (error->is_string() ? error->get<std::string>() : write_json(*error)));
+        if (const Json* error = member(progress.last(), "error")) {
+            const std::string reason = error->is_string() ? error->get<std::string>() : write_json(*error);
+            // That one is written for a model.
+            if (reason.starts_with("The user declined")) return say("You said no, so nothing was done.");
+            return say("It went wrong: " + reason);
+        }
     }
     for (const Job& job : jobs()) {
         if (const auto match = job.task.find(task)) return job.next(match->groups, progress);

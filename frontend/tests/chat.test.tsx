@@ -99,6 +99,20 @@ test("a program that ends before the answer has lost nothing typed", async () =>
     expect(field().value).toBe("Why?\n\nhalf");
 });
 
+test("whoever does not want to sign in now is back at once", async () => {
+    let fail!: (sentence: string) => void;
+    program.answers = {
+        ensure_session: () => ({ signed_in: false, user: null }),
+        start_google_signin: () => new Promise((_, reject) => (fail = reject)),
+        cancel_google_signin: () => fail("Stopped."),
+    };
+    await start();
+    await user.click(await screen.findByRole("button", { name: "Sign in" }));
+    await user.click(await screen.findByRole("button", { name: "Not now" }));
+    await screen.findByRole("button", { name: "Sign in" });
+    expect(screen.queryByRole("alert")).toBeNull();
+});
+
 test("an expired session asks to sign in and keeps the talk", async () => {
     const signedOut = { signed_in: false, user: null };
     program.answers.send_chat = () => {

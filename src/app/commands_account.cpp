@@ -17,6 +17,8 @@ void add_account_commands(CommandTable& table, Services& services) {
                   command("sign_out", Runs::on_workers, {}, session, &Session::sign_out),
                   command("start_google_signin", Runs::on_workers, {}, services.google_sign_in,
                           &GoogleSignIn::start_google_signin),
+                  command("cancel_google_signin", Runs::at_once, {}, services.google_sign_in,
+                          &GoogleSignIn::cancel_google_signin),
                   command("verify_session", Runs::on_workers, {}, session, &Session::verify_session),
                   command("memory_api", Runs::on_workers, {"method", "path", "body"}, backend, &memory_api),
                   command("writing_api", Runs::on_workers, {"method", "path", "body"}, backend, &writing_api),

@@ -62,10 +62,12 @@ struct Services {
                                 {.sign_in_page = ZIZO_SIGN_IN_URL,
                                  .client_id = ZIZO_SIGN_IN_CLIENT,
                                  .open_in_browser = [this](const std::string& page) -> Result<> {
-                                     if (!open_externally(page)) shell.show_web_page(page);
+                                     if (!open_externally(page))
+                                         shell.show_web_page(
+                                             page, [this] { google_sign_in.cancel_google_signin(); });
                                      return {};
                                  },
-                                 .signed_in = [this] { shell.close_web_page(); }}};
+                                 .browser_done = [this] { shell.close_web_page(); }}};
     UsageEvents usage_events{backend, preferences, workers, ZIZO_VERSION, app_data_dir()};
 
     ScreenCapture capture{*screen, *windows};

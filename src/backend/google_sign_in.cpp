@@ -83,13 +83,32 @@ GoogleSignIn::GoogleSignIn(Session& session, Options options)
     : session_(session), options_(std::move(options)) {}
 
 Result<AuthState> GoogleSignIn::start_google_signin(std::stop_token stop) {
-    if (in_progress_.exchange(true))
-        return fail("A Google sign-in is already in progress - finish it in your browser or wait a moment.");
-    const auto access_token = access_token_from_browser(stop);
-    in_progress_ = false;
-    const AuthState state = TRY(session_.sign_in_with_token(TRY(access_token), stop));
-    options_.signed_in();
-    return state;
+    std::stop_source given_up;
+    {
+        const std::lock_guard held(lock_);
+        if (waiting_) {
+            return fail(
+                "A Google sign-in is already in progress - finish it in your browser or wait a moment.");
+        }
+        waiting_ = given_up;
+    }
+    const std::stop_callback at_the_end(stop, [&] { given_up.request_stop(); });
+    const auto access_token = access_token_from_browser(given_up.get_token());
+    {
+        const std::lock_guard held(lock_);
+        waiting_.reset();
+    }
+    options_.browser_done();
+    return session_.sign_in_with_token(TRY(access_token), stop);
+}
+
+void GoogleSignIn::cancel_google_signin() {
+    std::optional<std::stop_source> waiting;
+    {
+        const std::lock_guard held(lock_);
+        waiting = waiting_;
+    }
+    if (waiting) waiting->request_stop();
 }
 
 Result<std::string> GoogleSignIn::access_token_from_browser(std::stop_token stop) {

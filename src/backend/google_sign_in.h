@@ -2,9 +2,10 @@
 
 #include "backend/session.h"
 
-#include <atomic>
 #include <cstdint>
 #include <functional>
+#include <mutex>
+#include <optional>
 #include <stop_token>
 #include <string>
 
@@ -18,21 +19,23 @@ public:
         std::string sign_in_page; // an OAuth 2.0 authorization endpoint
         std::string client_id;    // PELKO_AI_GOOGLE_CLIENT_ID in the environment names another one
         std::function<Result<>(const std::string& url)> open_in_browser;
-        std::function<void()> signed_in = [] {}; // after the backend has answered, whatever it said
-        std::uint16_t port = 8917;               // known to the sign-in service
+        std::function<void()> browser_done = [] {}; // the page is not needed any more, whatever came of it
+        std::uint16_t port = 8917;                  // known to the sign-in service
     };
 
     GoogleSignIn(Session& session, Options options);
 
     // Waits for the user, up to four minutes.
     Result<AuthState> start_google_signin(std::stop_token stop);
+    void cancel_google_signin(); // the user does not want to sign in now
 
 private:
     Result<std::string> access_token_from_browser(std::stop_token stop);
 
     Session& session_;
     Options options_;
-    std::atomic<bool> in_progress_ = false;
+    std::mutex lock_;
+    std::optional<std::stop_source> waiting_; // for the user, in the browser
 };
 
 } // namespace zizo

@@ -172,8 +172,10 @@ void ProgramShell::close_everything() {
 
 void ProgramShell::on_window_thread(std::function<void()> work) { queue_.post(std::move(work)); }
 
-void ProgramShell::show_web_page(const std::string& url) {
-    queue_.post([this, url] { web_window_ = std::make_unique<WebWindow>(QUrl(to_qt(url))); });
+void ProgramShell::show_web_page(const std::string& url, std::function<void()> closed) {
+    queue_.post([this, url, closed = std::move(closed)] mutable {
+        web_window_ = std::make_unique<WebWindow>(QUrl(to_qt(url)), std::move(closed));
+    });
 }
 
 void ProgramShell::close_web_page() {

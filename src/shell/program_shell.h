@@ -26,7 +26,7 @@ public:
     int run(ShellHooks hooks) override;
     void quit(int exit_code) override;
     void on_window_thread(std::function<void()> work) override;
-    void show_web_page(const std::string& url) override;
+    void show_web_page(const std::string& url, std::function<void()> closed) override;
     void close_web_page() override;
 
     bool show_tray(std::string_view icon_png, std::string_view tooltip, std::vector<TrayItem> items,

@@ -69,8 +69,9 @@ public:
     virtual void quit(int exit_code) = 0;
     virtual void on_window_thread(std::function<void()> work) = 0;
 
-    // For when the user has no browser. There is one such window; closing it is the program's part too.
-    virtual void show_web_page(const std::string& url) = 0;
+    // For when the user has no browser. There is one such window, over the one that is in use. The program
+    // closes it when it has served; `closed` tells that the user did.
+    virtual void show_web_page(const std::string& url, std::function<void()> closed) = 0;
     virtual void close_web_page() = 0;
 
     // False when the desktop has no place for one now. It appears when there is one.

@@ -26,7 +26,7 @@ public:
     int run(ShellHooks) override { return 0; }
     void quit(int) override {}
     void on_window_thread(std::function<void()> work) override { work(); }
-    void show_web_page(const std::string&) override {}
+    void show_web_page(const std::string&, std::function<void()>) override {}
     void close_web_page() override {}
     bool show_tray(std::string_view, std::string_view, std::vector<TrayItem>,
                    std::function<void(std::string_view)>, std::function<void()>) override {

@@ -30,7 +30,7 @@ protected:
                                                   std::jthread(browser, url.substr(url.rfind('=') + 1));
                                               return Result<>();
                                           },
-                                      .signed_in = [&] { ++told; },
+                                      .browser_done = [&] { ++told; },
                                       .port = port});
         return google.start_google_signin({});
     }
@@ -79,7 +79,22 @@ TEST_F(SigningIn, TellsWhyItWasRefusedAndCanBeTriedAgainAtOnce) {
         });
         EXPECT_EQ(state.error().sentence, "Google sign-in failed: no <b>é!");
     }
+    EXPECT_EQ(told, 2);
     EXPECT_TRUE(backend.requests().empty());
+}
+
+TEST_F(SigningIn, CanBeGivenUpAndBegunAgain) {
+    GoogleSignIn* google = nullptr;
+    GoogleSignIn::Options options;
+    options.port = port;
+    options.open_in_browser = [&](const std::string&) {
+        google->cancel_google_signin();
+        return Result<>();
+    };
+    GoogleSignIn signing_in(session, options);
+    google = &signing_in;
+    for (int attempt = 0; attempt < 2; ++attempt)
+        EXPECT_EQ(signing_in.start_google_signin({}).error().kind, FailureKind::stopped);
 }
 
 TEST_F(SigningIn, HappensOnceAtATimeAndEndsWithTheProgram) {

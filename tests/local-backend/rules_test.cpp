@@ -68,6 +68,10 @@ TEST(WithoutAModel, DoesAFewRealJobs) {
          {R"(run_command {"command":"df -h"})"},
          "```\n/ 50%\n```"},
         {"Run `df`", {{{"error", "Refused"}}}, {R"(run_command {"command":"df"})"}, "It went wrong: Refused"},
+        {"Run `df`",
+         {{{"error", "The user declined this risky command. Do not retry it - ask, or stop."}}},
+         {R"(run_command {"command":"df"})"},
+         "You said no, so nothing was done."},
         {"Write a poem", {}, {}, "No model is connected"},
     };
     for (const Case& each : cases) {

@@ -57,6 +57,7 @@ export interface Commands {
         targetHwnd?: number;
     }): unknown;
     ask_at_cursor(): unknown;
+    cancel_google_signin(): void;
     capture_at_cursor(args: { radius?: number }): unknown;
     capture_region(args: { x: number; y: number; width: number; height: number }): unknown;
     capture_screen(): unknown;

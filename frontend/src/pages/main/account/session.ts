@@ -45,6 +45,9 @@ export async function lookAtSession() {
     accept(await invoke("get_auth_state"));
 }
 
+// Here, or on the page of the sign-in service.
+const changedHisMind = /^Stopped\.$|: access_denied$/;
+
 async function signInBy(ask: () => Promise<AuthState>) {
     signingIn.set({ state: "in the browser" });
     try {
@@ -54,7 +57,8 @@ async function signInBy(ask: () => Promise<AuthState>) {
         signingIn.set({ state: "no" });
         await invoke("show_main_window");
     } catch (failure) {
-        signingIn.set({ state: "failed", why: sentence(failure) });
+        const why = sentence(failure);
+        signingIn.set(changedHisMind.test(why) ? { state: "no" } : { state: "failed", why });
     }
 }
 
@@ -63,6 +67,7 @@ export const signIn = () =>
         await invoke("test_backend"); // before a browser opens for nothing
         return invoke("start_google_signin");
     });
+export const cancelSignIn = () => invoke("cancel_google_signin");
 export const signInWithToken = (accessToken: string) =>
     signInBy(() => invoke("sign_in_with_token", { accessToken }));
 

@@ -1,6 +1,6 @@
 import { Button } from "../../../ui/button";
 import { Lamp } from "../../../ui/marks";
-import { signIn, useSigningIn } from "./session";
+import { cancelSignIn, signIn, useSigningIn } from "./session";
 
 // Stands where the next answer would.
 export function SignIn() {
@@ -16,7 +16,11 @@ export function SignIn() {
                     {now.why}
                 </p>
             )}
-            {!waits && (
+            {waits ? (
+                <Button kind="line" onClick={() => void cancelSignIn()}>
+                    Not now
+                </Button>
+            ) : (
                 <Button kind="solid" onClick={() => void signIn()}>
                     {now.state === "failed" ? "Try again" : "Sign in"}
                 </Button>

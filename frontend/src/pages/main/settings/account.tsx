@@ -5,7 +5,7 @@ import { Badge, Lamp } from "../../../ui/marks";
 import { tellFailure } from "../../../ui/notices";
 import type { SettingRow } from "../../../ui/setting";
 import { TextList } from "../../../ui/text-list";
-import { signIn, signInWithToken, signOut, useSession, useSigningIn } from "../account/session";
+import { cancelSignIn, signIn, signInWithToken, signOut, useSession, useSigningIn } from "../account/session";
 import { ForgetAll } from "./forget-all";
 import { addMemory, changeMemory, changeProfile, forgetAll, setRemembers, usePersonal } from "./personal";
 
@@ -20,8 +20,8 @@ function useSignedOut(): readonly SettingRow[] {
                 <>
                     {now.state === "failed" && <Lamp state="failed" />}
                     {waits && <Badge mark={<Lamp state="works" label="" />}>Finish on the sign-in page</Badge>}
-                    <Button kind="line" disabled={waits} onClick={() => void signIn()}>
-                        Sign in
+                    <Button kind="line" onClick={() => void (waits ? cancelSignIn() : signIn())}>
+                        {waits ? "Not now" : "Sign in"}
                     </Button>
                 </>
             ),
@@ -65,7 +65,13 @@ export function useAccount(): readonly SettingRow[] {
         account,
         {
             name: "What Zizo calls you",
-            control: <DraftField value={profile.name ?? ""} onFinish={(name) => changeProfile({ name })} />,
+            control: (
+                <DraftField
+                    placeholder={user?.name ?? undefined}
+                    value={profile.name ?? ""}
+                    onFinish={(name) => changeProfile({ name })}
+                />
+            ),
         },
         {
             name: "About you",
