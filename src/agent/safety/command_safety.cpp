@@ -84,9 +84,10 @@ std::optional<std::string_view> destructive_kind_of_text(std::string_view line) 
     return std::nullopt;
 }
 
-// A line in lower case, with what the rules ask of it.
+// A command in lower case, with what the rules ask of it.
 struct Line {
     std::string text;
+    std::string_view whole; // all that was written, of which the command is a part
     Tokens tokens = split_at(text, "\"&'(),;{|}");
 
     bool has(std::string_view part) const { return text.contains(part); }
@@ -113,7 +114,8 @@ bool runs_a_download(const Line& line) {
     static constexpr Names sources = {"http", "curl", "wget", "iwr", "invoke-webrequest", "downloadstring"};
     static constexpr Names runs = {"| sh",  "|sh",  "| bash",           "|bash", "| iex", "|iex",
                                    "iex (", "iex(", "invoke-expression"};
-    return line.has_any(sources) && line.has_any(runs);
+    const auto written = [&](std::string_view part) { return line.whole.contains(part); };
+    return std::ranges::any_of(sources, written) && std::ranges::any_of(runs, written);
 }
 
 bool deletes_recursively(std::string_view program, std::string_view token) {
@@ -235,9 +237,10 @@ constexpr Rule rules[] = {
     {Decision::ask, "changing system files", changes_system_files},
 };
 
-const Rule* first_rule(Decision decision, const std::vector<std::string>& texts) {
+const Rule* first_rule(Decision decision, const std::vector<std::string>& texts,
+                       std::string_view whole = {}) {
     for (const std::string& text : texts) {
-        const Line line{text};
+        const Line line{text, whole};
         const auto found = std::ranges::find_if(
             rules, [&](const Rule& rule) { return rule.decision == decision && rule.matches(line); });
         if (found != std::end(rules)) return found;
@@ -245,7 +248,17 @@ const Rule* first_rule(Decision decision, const std::vector<std::string>& texts)
     return nullptr;
 }
 
-// The line as it is written, and each of its commands without quotes and tricks. A blank within an argument
+// The commands as they are written: in "rm a.txt; cd ~" nobody deletes his home. The end of `find -exec` is
+// none of a command.
+std::vector<std::string> written_commands(const std::string& line) {
+    std::string separated = replace_all(line, "\\;", " ");
+    std::ranges::replace_if(
+        separated, [](char letter) { return letter == ';' || letter == '&'; }, '\n');
+    const auto commands = split(separated, "\n");
+    return {commands.begin(), commands.end()};
+}
+
+// Each command as it is written, and without quotes and tricks. A blank within an argument
 // must not make two of it: nobody deletes anything with grep "rm -rf /".
 std::vector<std::string> texts_of(const std::vector<PlainCommand>& commands) {
     std::vector<std::string> texts;
@@ -262,8 +275,8 @@ std::vector<std::string> texts_of(const std::vector<PlainCommand>& commands) {
 }
 
 std::vector<std::string> texts_to_judge(std::string_view line, const CommandLine& read) {
-    std::vector<std::string> texts = texts_of(read.commands);
-    texts.insert(texts.begin(), lower_case(line));
+    std::vector<std::string> texts = written_commands(lower_case(line));
+    std::ranges::move(texts_of(read.commands), std::back_inserter(texts));
     return texts;
 }
 
@@ -309,7 +322,7 @@ CommandVerdict risky_command_reason(bool unrestricted, std::string_view command,
     if (const auto kind = destructive_kind_of_texts(texts)) return refuse(*kind);
     if (const Rule* rule = first_rule(Decision::refuse, texts)) return refuse(rule->reason);
     if (const auto kind = destructive_on_linux(read)) return refuse(*kind);
-    if (const Rule* rule = first_rule(Decision::ask, texts))
+    if (const Rule* rule = first_rule(Decision::ask, texts, lower_case(command)))
         return {Decision::ask, std::string(rule->reason)};
     if (const auto reason = risky_on_linux(read)) return {Decision::ask, std::string(*reason)};
     if (const auto reason = worst_in_scripts(read)) return {Decision::ask, wording(std::string(*reason))};

@@ -120,13 +120,19 @@ bool deletes_whole_drive_or_home(const PlainCommand& command) {
         command.program == "rsync" && std::ranges::any_of(command.arguments, [](const std::string& argument) {
             return argument.starts_with("--del");
         });
-    return (deletes || empties) && touches_whole_drive_or_home(command);
+    return (deletes && touches_whole_drive_or_home(command)) ||
+           (empties &&
+            means_whole_drive_or_home(command, command.arguments.back())); // not where it copies from
 }
 
 bool changes_all_of_drive_or_home(const PlainCommand& command) {
     static constexpr Names programs = {"chmod", "chown", "chgrp"};
     const bool changes = is_one_of(command.program, programs) && has_switch(command, 'R', "--recursive");
-    return (changes || command.program == "mv") && touches_whole_drive_or_home(command);
+    if (command.program != "mv" || command.arguments.empty())
+        return changes && touches_whole_drive_or_home(command);
+    PlainCommand moved = command; // into the home folder is no harm
+    if (!has_switch(command, 't', "--target-directory")) moved.arguments.pop_back();
+    return touches_whole_drive_or_home(moved);
 }
 
 bool becomes_administrator(const PlainCommand& command) {

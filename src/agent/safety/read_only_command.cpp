@@ -122,7 +122,10 @@ constexpr Exception exceptions[] = {
     {"git", git_changes},
     {"date", date_changes},
     {"hostname",
-     [](Arguments arguments) { return !any_begins(arguments, Names{"-"}) && !arguments.empty(); }},
+     [](Arguments arguments) {
+         return !arguments.empty() && (!any_begins(arguments, Names{"-"}) ||
+                                       any_begins(arguments, Names{"-F", "--fil", "-b", "--b"}));
+     }},
     {"tree", [](Arguments arguments) { return has_switch(arguments, "o"); }},
     {"less",
      [](Arguments arguments) {
