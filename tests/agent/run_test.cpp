@@ -17,6 +17,7 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::IsSupersetOf;
 using testing::Not;
 using testing::SizeIs;
 using testing::StartsWith;
@@ -188,7 +189,8 @@ TEST_F(AnAgentsRun, GoesOnWhereItWasInterrupted) {
 
     model.says("The shop is built.");
     EXPECT_EQ(agent.run("Continue, and also test it!").kind, RunEnd::Kind::done);
-    EXPECT_THAT(agent.feed(), Contains("thinking Resuming the earlier run from its checkpoint"));
+    EXPECT_THAT(agent.feed(), IsSupersetOf({"thinking Resuming the earlier run from its checkpoint",
+                                            "plan Plan: ✓ Build → Test"}));
     const std::string task = model.requests().back()["contents"][0]["parts"][0]["text"];
     EXPECT_THAT(task, AllOf(HasSubstr("[TASK]\nBuild the shop\n\n[Added when resuming] and also test it"),
                             HasSubstr("interrupted after 1 steps"), HasSubstr("✓ 1. Build"),

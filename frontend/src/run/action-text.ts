@@ -67,7 +67,7 @@ export const firstLine = (text: string): string => withoutSign(text.trim().split
 export function whatCame(action: Entry): string {
     const { text, result = "" } = action;
     if (isCommand(action) || hasFailed(action)) return result.replace(/^error: /, "");
-    const amount = /\(([^()]+)\)\.?$/.exec(result)?.[1] ?? /^\d+ [\w()]+/.exec(result)?.[0];
+    const amount = /\(([^()]+)\)\.?$/.exec(result)?.[1] ?? /^\d+ (?!of )[\w()]+/.exec(result)?.[0];
     return amount ?? (result.includes(text.split(/[\s/]/).at(-1)!) ? "" : result);
 }
 

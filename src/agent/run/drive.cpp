@@ -5,6 +5,7 @@
 #include "agent/run/model_step.h"
 #include "agent/run/notes.h"
 #include "agent/run/phrases.h"
+#include "agent/run/plan.h"
 #include "agent/run/tool_arguments.h"
 #include "base/text.h"
 
@@ -111,6 +112,7 @@ void add_file_lines(std::string& answer, const std::vector<std::string>& lines) 
 RunEnd drive_run(const RunServices& services, DriveRunInput input) {
     Run run(services, std::move(input));
     services.files.begin(run.id, run.project_folder);
+    tell_plan(run); // that of an earlier run, which this one resumes
     RunEnd end = work(run);
     const auto file_lines = services.files.end(run.id);
     if (end.kind != RunEnd::Kind::failed) add_file_lines(end.text, file_lines);

@@ -46,12 +46,16 @@ Json update_plan(Run& run, const Json& args) {
     ledger.plan_done = std::min<std::uint64_t>(ledger.plan_done, ledger.plan.size());
 
     if (ledger.plan_done > done_before) run.watch.plan_advanced();
-    if (!ledger.plan.empty()) run.tell("plan", plan_line(ledger));
+    tell_plan(run);
     ledger.push_recent_action("updated plan", true);
 
     Json answer = {{"ok", true}, {"plan", format_plan_checklist(ledger)}};
     if (!ledger.done_when.empty()) answer["done_when"] = ledger.done_when;
     return answer;
+}
+
+void tell_plan(const Run& run) {
+    if (!run.ledger.plan.empty()) run.tell("plan", plan_line(run.ledger));
 }
 
 Json run_status(const Run& run) {
