@@ -40,6 +40,16 @@ std::string address_in(std::string_view typed) {
     return typed.contains('.') ? fmt::format("https://{}", typed) : std::string();
 }
 
+// Who asks in one of our windows means what stood there before it.
+WindowId window_behind_ours(DesktopWindows& windows, Point point) {
+    for (const DesktopWindow& window : windows.list()) {
+        if (window.ours || window.minimized || window.part_of_desktop) continue;
+        const auto rect = windows.rect(window.id);
+        if (rect && rect->contains(point)) return window.id;
+    }
+    return 0;
+}
+
 } // namespace
 
 std::string app_content_text(const AppContent& content) {
@@ -64,6 +74,7 @@ Result<Screenshot> ScreenContext::capture_target_window(WindowId target, Point p
 std::string ScreenContext::screen_context_block(WindowId target, Point point,
                                                 std::string_view environment_block) {
     const bool on_own_window = windows_.describe(windows_.at(point)).ours;
+    if (target == 0 && on_own_window) target = window_behind_ours(windows_, point);
     const auto focused = foreground_window_context(windows_);
     CursorContext under_cursor = focused;
     if (target != 0)

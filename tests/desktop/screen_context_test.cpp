@@ -70,6 +70,14 @@ TEST_F(ScreenContextTest, looks_past_our_own_panels) {
               "[CURRENT SCREEN CONTEXT]\nApp under cursor: zizo\nWindow under cursor: Zizo Lens\nCursor at: "
               "(1, 2)\n\n"
               "[ENVIRONMENT]");
+
+    windows.windows.push_back({.id = 2, .title = "Hidden", .program = "mousepad", .minimized = true});
+    windows.windows.push_back({.id = 3, .title = "Weather", .program = "firefox-esr"});
+    show_field("Search with Zoo or enter address", "example.org/weather");
+    EXPECT_EQ(context.screen_context_block(0, {1, 2}, "[ENVIRONMENT]"),
+              "[CURRENT SCREEN CONTEXT]\nApp under cursor: firefox-esr\nWindow under cursor: Weather\n"
+              "Cursor at: (1, 2)\nActually-focused app: zizo\nActually-focused window: Zizo Lens\n"
+              "Browser tab URL: https://example.org/weather\n\n[ENVIRONMENT]");
 }
 
 TEST_F(ScreenContextTest, says_which_part_of_the_screen_the_first_picture_shows) {
