@@ -49,7 +49,7 @@ export async function lookAtSession() {
 const changedHisMind = /^Stopped\.$|: access_denied$/;
 
 async function signInBy(ask: () => Promise<AuthState>) {
-    signingIn.set({ state: "in the browser" });
+    signingIn.set({ state: "no" });
     try {
         const state = await ask();
         if (!state.signed_in) throw "The server did not let you in.";
@@ -64,10 +64,15 @@ async function signInBy(ask: () => Promise<AuthState>) {
 
 export const signIn = () =>
     signInBy(async () => {
+        signingIn.set({ state: "in the browser" });
         await invoke("test_backend"); // before a browser opens for nothing
+        if (signingIn.get().state === "no") throw "Stopped.";
         return invoke("start_google_signin");
     });
-export const cancelSignIn = () => invoke("cancel_google_signin");
+export async function cancelSignIn() {
+    signingIn.set({ state: "no" });
+    await invoke("cancel_google_signin");
+}
 export const signInWithToken = (accessToken: string) =>
     signInBy(() => invoke("sign_in_with_token", { accessToken }));
 
