@@ -4,6 +4,7 @@ import userEvent from "@testing-library/user-event";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import type { ChatReply } from "../src/native/records";
+import { whatCame } from "../src/run/action-text";
 import { wording } from "../src/run/question";
 import { after, newRun } from "../src/run/run";
 import { prepareWindow, Program, signedIn } from "./program";
@@ -183,6 +184,19 @@ test("steps are read from a plan also when they hold its marks", () => {
         expect(run.steps.map(({ title }) => title)).toEqual(titles);
         expect(run.steps.filter(({ ended }) => ended !== undefined)).toHaveLength(done);
     }
+});
+
+test("a finished action tells what came of it", () => {
+    const cases: [text: string, result: string, shown: string][] = [
+        ["Listing background jobs", "1 background job(s)", "1 background job"],
+        ["Searching for milk", "12 match(es)", "12 matches"],
+        ["Finding controls", "5 element(s) in Editor", "5 elements"],
+        ["Running 3 sub-agent(s) in parallel", "2 of 3 sub-agent(s) finished", "2 of 3 sub-agents finished"],
+        ["Reading notes.md", "Read notes.md (1 lines)", "1 lines"],
+        ["Reading the clipboard", "The clipboard is empty (or holds an image/files, not text).", ""],
+    ];
+    for (const [text, result, shown] of cases)
+        expect(whatCame({ kind: "action", text, result, began: 0 })).toBe(shown);
 });
 
 test("a question shows exactly what would be done", () => {

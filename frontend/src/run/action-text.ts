@@ -67,9 +67,14 @@ export const firstLine = (text: string): string => withoutSign(text.trim().split
 export function whatCame(action: Entry): string {
     const { text, result = "" } = action;
     if (isCommand(action) || hasFailed(action)) return result.replace(/^error: /, "");
-    const amount = /\(([^()]+)\)\.?$/.exec(result)?.[1] ?? /^\d+ (?!of )[\w()]+/.exec(result)?.[0];
-    return amount ?? (result.includes(text.split(/[\s/]/).at(-1)!) ? "" : result);
+    const amount = /\((\d[^()]*)\)\.?$/.exec(result)?.[1] ?? /^\d+ .*?(?= in |\n|$)/.exec(result)?.[0];
+    if (amount) return withPlural(amount);
+    return result.includes(text.split(/[\s/]/).at(-1)!) ? "" : result;
 }
+
+// "1 match(es)" is one match.
+const withPlural = (amount: string): string =>
+    amount.replace(/\((e?s)\)/, (_, ending: string) => (amount.startsWith("1 ") ? "" : ending));
 
 // "0:52", "1:12:03"
 export function clockText(milliseconds: number): string {
