@@ -6,6 +6,9 @@
 #include "base/text.h"
 
 #include <algorithm>
+#include <fnmatch.h>
+#include <iterator>
+#include <span>
 
 namespace zizo {
 
@@ -31,6 +34,24 @@ fs::path file_of_address(const std::string& address) {
     return path == std::string::npos ? fs::path() : fs::path(address.substr(path));
 }
 
+// Whether the command takes the whole of a folder that it is given.
+bool works_on_trees(const PlainCommand& command) {
+    static constexpr Names always = {"mv", "rsync", "zip", "rg"};
+    static constexpr Names with_switch = {"rm", "cp", "grep", "scp", "chmod", "chown", "chgrp"};
+    const auto has_switch = [&](std::string_view letters) {
+        return std::ranges::any_of(command.arguments, [&](std::string_view argument) {
+            return argument == "--recursive" || argument == "--archive" ||
+                   (argument.starts_with('-') && !argument.starts_with("--") &&
+                    argument.find_first_of(letters) != std::string_view::npos);
+        });
+    };
+    if (command.program == "tar")
+        return !command.arguments.empty() &&
+               (command.arguments[0] == "--create" || command.arguments[0].substr(0, 6).contains('c'));
+    return is_one_of(command.program, always) ||
+           (is_one_of(command.program, with_switch) && has_switch("rRa"));
+}
+
 class Collector {
 public:
     OtherNames found;
@@ -53,8 +74,10 @@ public:
     void add_command(std::string_view line, const fs::path& folder) {
         const CommandLine read = read_command_line(line, folder);
         for (const auto* commands : {&read.commands, &read.in_scripts})
-            for (const PlainCommand& command : *commands)
+            for (const PlainCommand& command : *commands) {
+                if (command.folder != folder) add_path(command.folder);
                 add_plain_command(command);
+            }
     }
 
     // Arguments that nobody has told us the meaning of.
@@ -77,6 +100,36 @@ private:
         for (const auto* words : {&command.arguments, &command.reads, &command.writes})
             for (const std::string& word : *words)
                 add_word(word, command.folder);
+        add_trees(command);
+    }
+
+    void add_trees(const PlainCommand& command) {
+        static constexpr Names with_destination = {"mv", "cp", "rsync", "scp"};
+        static constexpr std::string_view some_of_it = "/…"; // what `find` hands on
+        std::vector<std::string> operands;
+        std::ranges::copy_if(command.arguments, std::back_inserter(operands),
+                             [](const std::string& argument) { return !argument.starts_with('-'); });
+        if (is_one_of(command.program, with_destination) && operands.size() > 1) operands.pop_back();
+        const bool takes_all = works_on_trees(command);
+        for (std::string_view operand : operands) {
+            if (operand.ends_with(some_of_it))
+                operand.remove_suffix(some_of_it.size());
+            else if (!takes_all)
+                continue;
+            found.trees.push_back(path_in(command.folder, operand.empty() ? "/" : operand) / "");
+        }
+    }
+
+    // What the shell would make of "~/sec*/key.env".
+    void add_matches(const fs::path& folder, std::span<const std::string> names, int& left) {
+        if (names.empty()) return add_path(folder);
+        if (names[0].find_first_of("*?[") == std::string::npos)
+            return add_matches(folder / names[0], names.subspan(1), left);
+        std::error_code unreadable;
+        for (fs::directory_iterator entry(folder, unreadable), end; !unreadable && entry != end && left > 0;
+             entry.increment(unreadable), --left)
+            if (fnmatch(names[0].c_str(), entry->path().filename().c_str(), FNM_PERIOD) == 0)
+                add_matches(entry->path(), names.subspan(1), left);
     }
 
     void add_file(const fs::path& path) {
@@ -96,7 +149,19 @@ private:
             word.remove_prefix(value + 1);
         }
         if (word.starts_with('@')) word.remove_prefix(1);
-        if (!word.empty() && word.size() < 4096) add_path(path_in(folder, word));
+        if (word.empty() || word.size() >= 4096) return;
+        const fs::path path = path_in(folder, word);
+        add_path(path);
+        if (word.find_first_of("*?[") != std::string_view::npos) {
+            const std::vector<std::string> names(std::next(path.begin()), path.end());
+            int most_looked_at = 2000;
+            add_matches(path.root_path(), names, most_looked_at);
+        }
+        // "f=@FILE" and "FOLDER:/data"
+        if (const std::size_t part = word.find_first_of("=:,"); part != std::string_view::npos) {
+            if (part > 0) add_path(path_in(folder, word.substr(0, part)));
+            add_word(word.substr(part + 1), folder);
+        }
     }
 };
 

@@ -22,6 +22,7 @@ std::filesystem::path call_folder(const ToolCall& call);
 struct OtherNames {
     std::vector<std::string> names{};
     std::vector<std::filesystem::path> paths{}; // absolute
+    std::vector<std::filesystem::path> trees{}; // folders of which a command takes all that lies in them
 };
 OtherNames other_names(const ToolCall& call, ToolOrigin origin);
 

@@ -182,7 +182,11 @@ private:
             plain.program = base_name(words[0].text);
             words = words.subspan(1);
         }
-        if (plain.program == "git") words = without_git_options(words);
+        if (plain.program == "git") {
+            if (words.size() > 1 && words[0].text == "-C")
+                plain.folder = path_in(plain.folder, words[1].text);
+            words = without_git_options(words);
+        }
         for (const ShellWord& word : words)
             plain.arguments.push_back(word.text);
         for (const ShellWord& file : place.command.reads)

@@ -38,8 +38,12 @@ GuardVerdict check_deny_rules(const GuardConfig& config, const ToolCall& call, s
                                                 [&](const std::string& name) {
                                                     return guard_rule_matches(rule, call.name, name);
                                                 }) ||
-                            std::ranges::any_of(others.paths, [&](const fs::path& path) {
-                                return guard_rule_matches_path(rule, call.name, path);
+                            std::ranges::any_of(others.paths,
+                                                [&](const fs::path& path) {
+                                                    return guard_rule_matches_path(rule, call.name, path);
+                                                }) ||
+                            std::ranges::any_of(others.trees, [&](const fs::path& folder) {
+                                return guard_rule_reaches_into(rule, call.name, folder);
                             });
         if (denies)
             return fail(

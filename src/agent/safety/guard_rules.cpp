@@ -28,6 +28,16 @@ bool guard_rule_matches_path(std::string_view rule, std::string_view tool, const
     return (!lies_at_home || rule.contains('/')) && guard_rule_matches(rule, tool, whole);
 }
 
+bool guard_rule_reaches_into(std::string_view rule, std::string_view tool, const fs::path& folder) {
+    const std::size_t path_begin = rule.find_first_of("/~");
+    if (path_begin == std::string_view::npos) return false;
+    // One of the paths that "~/secrets/*" covers.
+    std::string covered = replace_all(std::string(trim(rule.substr(path_begin))), "*", "x");
+    const auto home = user_folder(UserFolder::home);
+    if (home && covered.starts_with("~/")) covered.replace(0, 1, home->string());
+    return covered.starts_with((folder / "").string()) && guard_rule_matches_path(rule, tool, covered);
+}
+
 bool is_path_denied(const GuardConfig& config, std::string_view tool, const fs::path& path) {
     if (config.deny.empty()) return false;
     std::error_code unknown;

@@ -14,6 +14,9 @@ bool guard_rule_matches(std::string_view rule, std::string_view tool, std::strin
 
 // The same for a file, under its whole path and under "~/...".
 bool guard_rule_matches_path(std::string_view rule, std::string_view tool, const std::filesystem::path& path);
+// Whether something in the folder may be covered, as far as the rule names a whole path.
+bool guard_rule_reaches_into(std::string_view rule, std::string_view tool,
+                             const std::filesystem::path& folder);
 // For tools that come upon files by themselves. Links are followed.
 bool is_path_denied(const GuardConfig& config, std::string_view tool, const std::filesystem::path& path);
 
