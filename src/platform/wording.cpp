@@ -46,6 +46,8 @@ constexpr Phrase phrases[] = {
      "and a reboot)",
      "WSL: not installed, and not needed (this is Linux)"},
     {"PowerShell 7: not installed (only 5.1)", "PowerShell 7: not installed"},
+    {"deleting a folder tree by path, registry or firewall edits",
+     "deleting a folder tree by path, firewall edits"},
     {" Pick the shell with run_command's `shell` (powershell, cmd or wsl).", ""},
     {" run_command shell=wsl reaches Linux when [ENVIRONMENT] lists WSL.", ""},
 

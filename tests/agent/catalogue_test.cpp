@@ -67,8 +67,8 @@ TEST(Catalogue, SpeaksOfThisDesktop) {
     const std::string text = write_json(
         builtin_tool_declarations(tools_named({"run_command", "job_start", "find_elements",
                                                "read_app_content", "open_app", "notify", "remember"})));
-    for (const char* untrue :
-         {"Windows", "wsl for", "WSL", "File Explorer", "C:", "(default, 5.1)", "Ignored on"})
+    for (const char* untrue : {"Windows", "wsl for", "WSL", "File Explorer", "C:", "(default, 5.1)",
+                               "Ignored on", "\"powershell\""})
         EXPECT_EQ(text.find(untrue), std::string::npos) << untrue;
 }
 

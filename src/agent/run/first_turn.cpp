@@ -67,9 +67,14 @@ std::string abilities(const ToolSet& tools) {
                          "(prefer element tools over raw coordinates; capture_screen to verify). run_command "
                          "shell=wsl reaches Linux when [ENVIRONMENT] lists WSL.") +
                  "\n";
-    if (tools.has("open_url"))
-        lines += "[YOU CAN] Open pages with open_url. The Vere Dedovaz extension is not linked right now, so "
-                 "logged-in browser work needs it connected (Settings).\n";
+    if (tools.has("open_url")) {
+        lines += "[YOU CAN] Open pages with open_url.";
+        if (tools.has("delegate_to_browser"))
+            lines +=
+                " The Vere Dedovaz extension is not linked right now, so logged-in browser work needs it "
+                "connected (Settings).";
+        lines += "\n";
+    }
     if (tools.has("spawn_agents")) lines += "[YOU CAN] Split big independent work with spawn_agents.\n";
     return lines + missing_tools(tools);
 }

@@ -12,6 +12,8 @@ namespace zizo {
 namespace {
 
 Json worded(Json value) {
+    static const Json shells_elsewhere = {"powershell", "pwsh", "cmd", "wsl"};
+    if (value == shells_elsewhere) return {"bash", "pwsh"};
     if (value.is_string()) return wording(value.get<std::string>());
     if (value.is_structured())
         for (Json& part : value)
