@@ -1,5 +1,6 @@
 // The program as a whole: how fast it starts and answers, and what it costs while nobody uses it.
 
+#include "base/files.h"
 #include "base/text.h"
 #include "end-to-end/running_program.h"
 #include "measure.h"

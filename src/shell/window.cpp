@@ -61,6 +61,7 @@ void Window::appear(OwnWindows::Activate activate) {
     const bool quietly = activate == OwnWindows::Activate::no;
     setAttribute(Qt::WA_ShowWithoutActivating, quietly);
     const auto window = winId(); // makes the native window
+    windowHandle()->installEventFilter(this);
     windowHandle()->setProperty("_q_showWithoutActivating", quietly);
     hints_.set_in_taskbar(window, in_taskbar_, false);
     placed_by_us_ = std::chrono::steady_clock::now();
@@ -71,9 +72,13 @@ void Window::focus() {
     if (isMinimized()) setWindowState(windowState() & ~Qt::WindowMinimized);
     raise();
     activateWindow();
+    // Shown again right after it was hidden, the toolkit believes that it never lost the focus.
+    if (isVisible() && QGuiApplication::focusWindow() == windowHandle()) QApplication::setActiveWindow(this);
     setFocus(Qt::ActiveWindowFocusReason); // the page, not only its window
-    // A window manager may refuse what a program asks for itself. This is the user's wish.
+    // A window manager may refuse what a program asks for itself. This is the user's wish. What it doesn't
+    // know yet it cannot activate.
     if (isVisible()) hints_.activate(winId());
+    activate_when_it_appears_ = isVisible() && !windowHandle()->isExposed();
 }
 
 void Window::place(Point physical) {
@@ -136,6 +141,9 @@ void Window::begin_own_drag(Qt::Edges edges) {
 }
 
 bool Window::eventFilter(QObject* target, QEvent* event) {
+    if (target == windowHandle() && event->type() == QEvent::Expose && windowHandle()->isExposed() &&
+        std::exchange(activate_when_it_appears_, false))
+        hints_.activate(winId());
     if (!drag_) return QWebEngineView::eventFilter(target, event);
     if (event->type() == QEvent::MouseButtonRelease) {
         drag_.reset();

@@ -51,6 +51,7 @@ private:
     WindowHints& hints_;
     Told told_;
     bool in_taskbar_;
+    bool activate_when_it_appears_ = false;
 
     Point place_; // the last known one
     std::chrono::steady_clock::time_point

@@ -38,16 +38,19 @@ TEST_F(House, KeepsWhatAPageStoredAndWhatTheUserChose) {
     EXPECT_EQ(page.run("shell.invoke('window_prefs_get').then(prefs => prefs.working_banner)"), "never");
 }
 
+// Without a tray this is the only way back to it.
 TEST_F(House, ASecondStartBringsTheHiddenMainWindowBack) {
     RunningProgram program;
     auto& page = program.page("main");
+    EXPECT_THAT(program.log(), testing::HasSubstr("no place for a tray icon"));
     page.run("window.before = 'still here'");
     page.run("shell.invoke('plugin:window|close')");
-    page.wait_until("document.hidden || true");
+    page.wait_until("document.visibilityState === 'hidden'");
 
     const auto second = run_process(program.spec());
     ASSERT_TRUE(second) << second.error().sentence;
     EXPECT_EQ(second->exit_code, 0);
+    page.wait_until("document.visibilityState === 'visible'");
     EXPECT_EQ(page.run("window.before"), "still here");
 }
 

@@ -138,19 +138,20 @@ DrivenPage& RunningProgram::page(std::string_view window) {
     if (const auto known = pages_.find(window); known != pages_.end()) return *known->second;
     HttpClient http;
     const HttpRequest list{.url = fmt::format("http://127.0.0.1:{}/json/list", debugging_port_)};
-    std::string address;
-    const bool found = eventually([&] {
+    Result<WebSocket> connection = fail("there is none");
+    const bool connected = eventually([&] {
         const auto answer = http.send(list);
         const auto targets = answer ? parse_json(answer->body) : fail("not up yet");
         if (!targets) return false;
         for (const Json& target : *targets)
             if (target.value("url", "").find(fmt::format("/{}.html", page_file(window))) != std::string::npos)
-                address = target.value("webSocketDebuggerUrl", "");
-        return !address.empty();
+                // A page that is just being loaded may leave the first one without an answer.
+                connection =
+                    WebSocket::connect(target.value("webSocketDebuggerUrl", ""), {.connect_limit = 5s});
+        return connection.has_value();
     });
-    if (!found) throw std::runtime_error(fmt::format("The window {} has no page", window));
-    auto connection = WebSocket::connect(address, {});
-    if (!connection) throw std::runtime_error(connection.error().sentence);
+    if (!connected)
+        throw std::runtime_error(fmt::format("No page of {}: {}", window, connection.error().sentence));
     return *pages_.emplace(window, std::make_unique<DrivenPage>(std::move(*connection))).first->second;
 }
 
