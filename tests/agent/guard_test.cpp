@@ -234,6 +234,8 @@ TEST_F(AgentGuard, JudgesWhatIsTypedIntoAJob) {
         return check("job_write", {{"job_id", "j1"}, {"input", input}, {"newline", newline}});
     };
     EXPECT_THAT(type("rm -rf ~"), HasSubstr("Refused"));
+    EXPECT_THAT(type("import shutil; shutil.rmtree('/home')"), HasSubstr("Refused"));
+    EXPECT_EQ(type("[x for x in 'ab']"), "");
     EXPECT_EQ(type("rm -r", false), "");
     EXPECT_THAT(type("f ~"), HasSubstr("Refused"));
     EXPECT_EQ(type("f x"), "");

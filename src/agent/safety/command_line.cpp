@@ -88,7 +88,8 @@ bool is_interpreter(std::string_view program) {
 // "$(npm bin)/eslint" is seen well enough.
 bool is_unseen(const ShellWord& program) {
     const std::string name = base_name(program.text);
-    if (name == "[" || name == "[[") return false;
+    // A test, or what is typed into something else than a shell: [1, 2]
+    if (program.text.starts_with('[') || name == "*" || name == "?") return false;
     return name.find_first_of("*?[") != std::string::npos ||
            (!program.known && (name.empty() || name.find_first_of("$`({") != std::string::npos));
 }

@@ -155,8 +155,13 @@ GuardVerdict check_opened_program(const ToolCall& call) {
 Result<std::string> find_risk(const GuardConfig& config, const ToolCall& call) {
     if (call.name == "open_app") TRY(check_opened_program(call));
     if (!is_one_of(call.name, with_commands)) return "";
-    CommandVerdict verdict = risky_command_reason(
-        config.unrestricted, call_subject(call, ToolOrigin::built_in), call_folder(call));
+    const std::string command = call_subject(call, ToolOrigin::built_in);
+    CommandVerdict verdict = risky_command_reason(config.unrestricted, command, call_folder(call));
+    // What reads it may be no shell: shutil.rmtree("/home")
+    if (call.name == "job_write" && verdict.decision == Decision::allow)
+        verdict = risky_command_reason(config.unrestricted,
+                                       fmt::format("python -c '{}'", replace_all(command, "'", "'\\''")),
+                                       call_folder(call));
     if (verdict.decision == Decision::refuse) return fail(std::move(verdict.text));
     return std::move(verdict.text);
 }
