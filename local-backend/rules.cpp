@@ -205,7 +205,7 @@ const std::vector<Job>& jobs() {
         const auto add = [&](std::string_view task, auto next) {
             jobs.push_back({RegularExpression(task, any_case), next});
         };
-        add(R"((?s)^(?:please )?(?:create|make) an? (?:new )?folder (?:called |named )?(.+?) with an? note:? (.+)$)",
+        add(R"((?s)^(?:please )?(?:create|make) an? (?:new )?folder (?:called |named )?(.+?)(?: on (?:the|my) desktop)? with an? note:? (.+)$)",
             make_note);
         add(R"(largest files (?:in|of|on) (?:the |my )?(.+?)(?: folder)?( and write .*report.*)?[.!?]?$)",
             largest_files);

@@ -48,7 +48,7 @@ TEST(WithoutAModel, DoesAFewRealJobs) {
         std::string answer;
     };
     const Case cases[] = {
-        {"Create a folder called \"Trip\" with a note: Pack the tent.\nAnd go.",
+        {"Create a folder called \"Trip\" on my desktop with a note: Pack the tent.\nAnd go.",
          {{{"path", "/d/Trip/Note.md"}},
           {{"path", "/d/Trip/Note.md"}, {"content", "Pack the tent.\nAnd go.\n"}}},
          {R"(write_file {"content":"Pack the tent.\nAnd go.\n","path":"Desktop/Trip/Note.md"})",
