@@ -218,6 +218,7 @@ TEST_F(AgentGuard, AsksBeforeRiskyCommands) {
               "Risky command (force-pushing rewrites shared history). Allow this? "
               "run_command: git push --force");
     EXPECT_THAT(command("rm -rf /"), HasSubstr("Refused: this looks like recursive delete"));
+    EXPECT_THAT(command(std::string("rm -rf ~\0/x", 12)), HasSubstr("NUL"));
     const auto asked = questions().size();
     set({.allow = {"git push*"}});
     EXPECT_EQ(command("git push --force"), "");

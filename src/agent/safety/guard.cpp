@@ -156,6 +156,8 @@ Result<std::string> find_risk(const GuardConfig& config, const ToolCall& call) {
     if (call.name == "open_app") TRY(check_opened_program(call));
     if (!is_one_of(call.name, with_commands)) return "";
     const std::string command = call_subject(call, ToolOrigin::built_in);
+    // What runs ends there, or leaves it out: not what was judged.
+    if (command.contains('\0')) return fail("A command cannot contain NUL characters.");
     CommandVerdict verdict = risky_command_reason(config.unrestricted, command, call_folder(call));
     // What reads it may be no shell: shutil.rmtree("/home")
     if (call.name == "job_write" && verdict.decision == Decision::allow)
