@@ -171,6 +171,9 @@ TEST_F(AgentGuard, KeepsTheAgentAwayFromItsOwnRules) {
                 HasSubstr("safety settings"));
     EXPECT_THAT(command("echo '{}' > ~/.config/vedid-av/guard.json"), HasSubstr("safety settings"));
     EXPECT_THAT(command("cd ~/.config && rm -r vedid-av"), HasSubstr("safety settings"));
+    EXPECT_THAT(command("mv ~/.config ~/old"), HasSubstr("safety settings"));
+    EXPECT_EQ(command("mv ~/project/a ~/.config/"), "");
+    EXPECT_EQ(command("cp -r ~/.config /tmp/x"), "");
     EXPECT_EQ(check("read_file", {{"path", file.string()}}), "");
     EXPECT_EQ(command("cat ~/.config/vedid-av/guard.json"), "");
 }

@@ -110,13 +110,14 @@ private:
         std::ranges::copy_if(command.arguments, std::back_inserter(operands),
                              [](const std::string& argument) { return !argument.starts_with('-'); });
         if (is_one_of(command.program, with_destination) && operands.size() > 1) operands.pop_back();
-        const bool takes_all = works_on_trees(command);
+        const bool takes_all = works_on_trees(command),
+                   removes = command.program == "rm" || command.program == "mv";
         for (std::string_view operand : operands) {
-            if (operand.ends_with(some_of_it))
-                operand.remove_suffix(some_of_it.size());
-            else if (!takes_all)
-                continue;
-            found.trees.push_back(path_in(command.folder, operand.empty() ? "/" : operand) / "");
+            const bool takes_some = operand.ends_with(some_of_it);
+            if (takes_some) operand.remove_suffix(some_of_it.size());
+            const fs::path path = path_in(command.folder, operand.empty() ? "/" : operand) / "";
+            if (takes_all || takes_some) found.trees.push_back(path);
+            if (removes && !takes_some) found.removed.push_back(path);
         }
     }
 

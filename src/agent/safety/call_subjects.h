@@ -21,8 +21,9 @@ std::filesystem::path call_folder(const ToolCall& call);
 // out, quotes and escapes of a shell gone, every command and file of a command line by itself.
 struct OtherNames {
     std::vector<std::string> names{};
-    std::vector<std::filesystem::path> paths{}; // absolute
-    std::vector<std::filesystem::path> trees{}; // folders of which a command takes all that lies in them
+    std::vector<std::filesystem::path> paths{};   // absolute
+    std::vector<std::filesystem::path> removed{}; // files and folders that a command deletes or moves away
+    std::vector<std::filesystem::path> trees{};   // folders of which a command takes all that lies in them
 };
 OtherNames other_names(const ToolCall& call, ToolOrigin origin);
 

@@ -72,7 +72,10 @@ GuardVerdict check_own_settings(const fs::path& settings, const ToolCall& call, 
     const bool touches_them = std::ranges::any_of(others.paths, [&](const fs::path& path) {
         return path == settings || path == settings.parent_path() || path == settings.parent_path() / "";
     });
-    if (!touches_them) return {};
+    // With all that lies above, the home folder too, command safety deals.
+    const bool removes_them =
+        std::ranges::count(others.removed, settings.parent_path().parent_path() / "") > 0;
+    if (!touches_them && !removes_them) return {};
     return fail("These are the user's safety settings: only they change them, in Settings -> Agent safety.");
 }
 
