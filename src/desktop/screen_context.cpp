@@ -40,8 +40,9 @@ std::string address_in(std::string_view typed) {
     return typed.contains('.') ? fmt::format("https://{}", typed) : std::string();
 }
 
-// Who asks in one of our windows means what stood there before it.
-WindowId window_behind_ours(DesktopWindows& windows, Point point) {
+// What the user means by a place on the screen. Who asks in one of our windows means what stood there before.
+WindowId window_meant(DesktopWindows& windows, Point point) {
+    if (const auto window = external_window_at(windows, point)) return window;
     for (const DesktopWindow& window : windows.list()) {
         if (window.ours || window.minimized || window.part_of_desktop) continue;
         const auto rect = windows.rect(window.id);
@@ -61,7 +62,7 @@ std::string app_content_text(const AppContent& content) {
 }
 
 Result<Screenshot> ScreenContext::capture_target_window(WindowId target, Point point) {
-    const auto window = target != 0 ? target : external_window_at(windows_, point);
+    const auto window = target != 0 ? target : window_meant(windows_, point);
     if (window != 0)
         if (const auto picture = capture_.capture_window(window))
             return ScreenCapture::screenshot_of(*picture);
@@ -74,7 +75,7 @@ Result<Screenshot> ScreenContext::capture_target_window(WindowId target, Point p
 std::string ScreenContext::screen_context_block(WindowId target, Point point,
                                                 std::string_view environment_block) {
     const bool on_own_window = windows_.describe(windows_.at(point)).ours;
-    if (target == 0 && on_own_window) target = window_behind_ours(windows_, point);
+    if (target == 0 && on_own_window) target = window_meant(windows_, point);
     const auto focused = foreground_window_context(windows_);
     CursorContext under_cursor = focused;
     if (target != 0)

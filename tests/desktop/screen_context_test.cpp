@@ -86,6 +86,25 @@ TEST_F(ScreenContextTest, says_which_part_of_the_screen_the_first_picture_shows)
     EXPECT_EQ(context.capture_target_window(1, {100, 100})->shows, (Rect{0, 0, 800, 600}));
 }
 
+class PicturedWindows : public PretendedScreen {
+public:
+    using PretendedScreen::picture_of;
+    Result<ScreenPicture> picture_of(WindowId window) override {
+        pictured = window;
+        return ScreenPicture{Pixels({10, 10}), {0, 0, 10, 10}};
+    }
+    WindowId pictured = 0;
+};
+
+TEST_F(ScreenContextTest, shows_the_window_that_the_user_came_from) {
+    windows.windows = {{.id = 1, .title = "Zuze Vuvurar", .ours = true}, {.id = 2, .title = "Letter"}};
+    PicturedWindows screen;
+    ScreenCapture capture(screen, windows);
+    ScreenContext context(screen, windows, controls, file_manager, capture);
+    EXPECT_TRUE(context.capture_target_window(0, {1, 2}));
+    EXPECT_EQ(screen.pictured, 2u);
+}
+
 TEST_F(ScreenContextTest, describes_the_place_of_the_pointer) {
     windows.windows = {{.id = 1, .title = "Notes", .program = "mousepad"}};
     controls.element = {"Text", "Milk", "text", ""};
