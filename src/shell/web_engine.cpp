@@ -14,6 +14,8 @@ QStringList web_engine_arguments() {
         "--disable-background-timer-throttling",
         "--disable-renderer-backgrounding",
         "--disable-backgrounding-occluded-windows",
+        // What pages keep is on the disk within a second, not a minute: a crash must not cost what was typed.
+        "--enable-aggressive-domstorage-flushing",
         // One process for the five pages.
         "--process-per-site",
     };

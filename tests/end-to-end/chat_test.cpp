@@ -1,3 +1,4 @@
+#include "base/files.h"
 #include "end-to-end/running_program.h"
 #include "support/scripted_backend.h"
 
@@ -99,6 +100,28 @@ TEST_F(Chat, GoesOnAfterARestart) {
     say(page, "still there");
     wait_for_answer(page, "still there");
     EXPECT_THAT(conversations(), ElementsAre(Json(), Json("c1"), Json("c1")));
+}
+
+TEST_F(Chat, KeepsWhatIsTypedThroughACrash) {
+    const auto is_kept = [&](std::string_view text) {
+        const auto kept = home.path() / ".config/vedid-av/pages/storage/Local Storage/leveldb";
+        std::error_code none;
+        for (const auto& file : std::filesystem::directory_iterator(kept, none))
+            if (read_file(file.path()).value_or("").contains(text)) return true;
+        return false;
+    };
+    {
+        RunningProgram program(options());
+        auto& page = program.page("main");
+        page.wait_until("document.activeElement.matches('textarea')");
+        for (const char* text : {"Half", " a thought"}) {
+            page.type(text);
+            ASSERT_TRUE(eventually([&] { return is_kept(text); }));
+        }
+        program.kill();
+    }
+    RunningProgram program(options());
+    program.page("main").wait_until("document.querySelector('textarea')?.value === 'Half a thought'");
 }
 
 TEST_F(Chat, SaysInOneSentenceWhatWentWrongAndKeepsTheText) {
