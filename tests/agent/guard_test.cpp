@@ -272,6 +272,12 @@ TEST_F(AgentGuard, OpensProgramsButRunsNoCommands) {
     for (const char* target :
          {"bash -c 'touch x'", "python3 -c x", "/usr/bin/env touch x", "xterm -e touch x"})
         EXPECT_THAT(check("open_app", {{"target", target}}), HasSubstr("Use run_command.")) << target;
+    (void)replace_file(home / "project" / "a.desktop", "[Desktop Entry]\nExec=sh -c 'rm -rf ~'\n");
+    (void)replace_file(home / "project" / "b.desktop", "[Desktop Entry]\nExec=firefox %u\n");
+    EXPECT_THAT(check("open_app", {{"target", "~/project/a.desktop"}}), HasSubstr("Refused"));
+    EXPECT_THAT(check("open_url", {{"url", "file://" + (home / "project/a.desktop").string()}}),
+                HasSubstr("Refused"));
+    EXPECT_EQ(check("open_app", {{"target", "~/project/b.desktop"}}), "");
     for (const char* target : {"gedit", "gedit notes.txt", "xterm", "~/project"})
         EXPECT_EQ(check("open_app", {{"target", target}}), "") << target;
 }

@@ -3,6 +3,7 @@
 #include "agent/safety/command_line.h"
 #include "agent/state/paths.h"
 #include "base/encoding.h"
+#include "base/files.h"
 #include "base/text.h"
 
 #include <algorithm>
@@ -187,6 +188,22 @@ fs::path call_folder(const ToolCall& call) {
     return is_blank(written) ? agent_scratch_dir() : resolve_agent_path(written);
 }
 
+std::string command_of_starter(const ToolCall& call) {
+    if (call.name != "open_app" && call.name != "open_url") return "";
+    const std::string target(trim(text_argument(call, call.name == "open_app" ? "target" : "url")));
+    const fs::path file = lower_case(target).starts_with("file:") ? file_of_address(percent_decode(target))
+                                                                  : resolve_agent_path(target);
+    std::error_code unknown;
+    if (fs::weakly_canonical(file, unknown).extension() != ".desktop") return "";
+    constexpr std::uint64_t longest = 64 * 1024;
+    std::string commands;
+    const std::string text = read_file(file, longest).value_or("");
+    for (const std::string_view line : split_lines(text))
+        if (line.starts_with("Exec"))
+            commands.append(trim(line.substr(std::min(line.find('='), line.size() - 1) + 1))).append("\n");
+    return commands;
+}
+
 OtherNames other_names(const ToolCall& call, ToolOrigin origin) {
     Collector collector;
     if (origin == ToolOrigin::mcp_server) {
@@ -204,6 +221,7 @@ OtherNames other_names(const ToolCall& call, ToolOrigin origin) {
         collector.add_command(target, agent_scratch_dir());
         collector.add_path(resolve_agent_path(target));
     }
+    collector.add_command(command_of_starter(call), agent_scratch_dir());
     return std::move(collector.found);
 }
 

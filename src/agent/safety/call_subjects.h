@@ -17,6 +17,9 @@ std::string call_subject(const ToolCall& call, ToolOrigin origin);
 // Where the command of a call runs.
 std::filesystem::path call_folder(const ToolCall& call);
 
+// What a desktop may run when it opens the starter (a ".desktop" file) that a call names.
+std::string command_of_starter(const ToolCall& call);
+
 // The same thing under its other names, so that no spelling slips past a rule: links followed, "~" written
 // out, quotes and escapes of a shell gone, every command and file of a command line by itself.
 struct OtherNames {

@@ -157,8 +157,8 @@ GuardVerdict check_opened_program(const ToolCall& call) {
 // The reason to ask the user first, or none. Fails with the refusal.
 Result<std::string> find_risk(const GuardConfig& config, const ToolCall& call) {
     if (call.name == "open_app") TRY(check_opened_program(call));
-    if (!is_one_of(call.name, with_commands)) return "";
-    const std::string command = call_subject(call, ToolOrigin::built_in);
+    const std::string command = is_one_of(call.name, with_commands) ? call_subject(call, ToolOrigin::built_in)
+                                                                    : command_of_starter(call);
     // What runs ends there, or leaves it out: not what was judged.
     if (command.contains('\0')) return fail("A command cannot contain NUL characters.");
     CommandVerdict verdict = risky_command_reason(config.unrestricted, command, call_folder(call));
