@@ -107,7 +107,7 @@ template<class Ask>
 auto ask_all(const std::vector<std::string>& questions, const Ask& ask) {
     std::vector<std::future<decltype(ask(questions[0]))>> answers;
     for (const std::string& question : questions)
-        answers.push_back(std::async(std::launch::async, [&] { return ask(question); }));
+        answers.push_back(std::async(std::launch::async, [&question, ask] { return ask(question); }));
     return answers;
 }
 
