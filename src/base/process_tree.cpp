@@ -13,6 +13,7 @@
 #include <set>
 #include <signal.h>
 #include <sstream>
+#include <thread>
 #include <vector>
 
 namespace zizo {
@@ -59,9 +60,25 @@ std::vector<RunningProcess> running_processes() {
     return processes;
 }
 
+// A process that changes its program has no environment for some microseconds. One that was started without
+// any never gets one.
+bool may_change_its_program(pid_t id) {
+    std::error_code none;
+    fs::read_symlink(fmt::format("/proc/{}/exe", id), none); // the system's own threads have none
+    return !none;
+}
+
 bool carries_mark(pid_t id, std::string_view mark) {
-    const auto environment = read_file(fmt::format("/proc/{}/environ", id));
-    return environment && environment->find(fmt::format("{}={}", tree_variable, mark)) != std::string::npos;
+    constexpr int looks = 50;
+    for (int look = 0; look < looks; ++look) {
+        const auto environment = read_file(fmt::format("/proc/{}/environ", id));
+        if (!environment) return false;
+        if (!environment->empty())
+            return environment->find(fmt::format("{}={}", tree_variable, mark)) != std::string::npos;
+        if (!may_change_its_program(id)) return false;
+        std::this_thread::sleep_for(100us);
+    }
+    return false;
 }
 
 std::vector<RunningProcess> tree_members(pid_t root, std::string_view mark) {
