@@ -86,9 +86,9 @@ TEST_F(AgentOnTheDesktop, WritesALetterAndSavesItUnderANameOfItsOwn) {
                      call("set_value", {{"name", "Name"}, {"role", "edit"}, {"text", "For Ann.txt"}}),
                      call("press_key", {{"keys", "enter"}})});
     EXPECT_EQ(answer("letter"), "All is done.");
-    const auto file = home / "For Ann.txt";
-    EXPECT_TRUE(eventually([&] { return is_there(file); })) << feed() << write_json(results.back());
-    EXPECT_EQ(read_file(file).value_or("(nothing)"), letter);
+    const auto saved = [&] { return read_file(home / "For Ann.txt").value_or("(nothing)"); };
+    EXPECT_TRUE(eventually([&] { return saved() == letter; }))
+        << saved() << feed() << write_json(results.back());
 }
 
 // Our window stands in the middle of the screen and above all others, but not on the model's pictures.

@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <thread>
 
 namespace zizo {
 namespace {
@@ -135,7 +136,8 @@ TEST_F(AGlobalShortcut, LeavesTheKeysThatWePressOurselvesToTheOtherPrograms) {
     EXPECT_TRUE(eventually([&] { return window.count() == 2; })) << window.count();
     EXPECT_EQ(presses, 0);
 
-    keys.press({XKB_KEY_Escape}); // the user's, right after
+    std::this_thread::sleep_for(5ms); // the server tells presses of the same millisecond apart by nothing
+    keys.press({XKB_KEY_Escape});     // the user's, right after
     EXPECT_TRUE(eventually([&] { return presses == 1; }));
     keys.press({XKB_KEY_a});
     EXPECT_TRUE(eventually([&] { return window.count() == 3; })) << window.count();

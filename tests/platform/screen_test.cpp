@@ -75,11 +75,15 @@ TEST(Screen, has_no_picture_of_a_window_that_is_not_to_be_seen) {
     XConnection x;
     xcb_unmap_window(x, xcb_window_t(program.window()));
     xcb_flush(x);
-    ASSERT_TRUE(eventually([&] { return !screen->picture_of(program.window()); }));
-    EXPECT_EQ(screen->picture_of(program.window()).error().sentence, "window is minimized");
+    const auto is_refused_with = [&](std::string_view sentence) {
+        return eventually([&] {
+            const auto picture = screen->picture_of(program.window());
+            return !picture && picture.error().sentence == sentence;
+        });
+    };
+    EXPECT_TRUE(is_refused_with("window is minimized")); // once the window manager has let go of it
     program.leave();
-    ASSERT_TRUE(eventually(
-        [&] { return screen->picture_of(program.window()).error().sentence == "window is gone"; }));
+    EXPECT_TRUE(is_refused_with("window is gone"));
 }
 
 TEST(Screen, has_the_same_colours_in_every_colour_format) {
