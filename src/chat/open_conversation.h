@@ -38,7 +38,8 @@ public:
         const std::lock_guard held(lock_);
         return {id_, choice_};
     }
-    // The turn was filed there. The next one continues it, unless the user has gone to another conversation.
+    // An agent's run was filed there. The next turn continues it, unless the user has gone to another
+    // conversation.
     void end_turn(const Turn& turn, const std::string& filed_in) {
         const std::lock_guard held(lock_);
         if (choice_ == turn.choice) id_ = filed_in;

@@ -39,7 +39,16 @@ TEST_F(AConversation, GoesOnWhereTheBackendFiledIt) {
     EXPECT_EQ(open.current_conversation(), "c1");
 }
 
-TEST_F(AConversation, IsNotLeftForALateAnswerToAnother) {
+TEST_F(AConversation, IsTheOneThatWasAnsweredLast) {
+    backend.on("POST /api/chat", [&](const ServedRequest&) {
+        open.set_conversation_id("other");
+        return ScriptedBackend::reply(R"({"success":true,"text":"","conversationId":"late"})");
+    });
+    ASSERT_TRUE(say("Hi"));
+    EXPECT_EQ(open.current_conversation(), "late");
+}
+
+TEST_F(AConversation, IsNotLeftForARunThatEndsLateInAnother) {
     struct Case {
         const char* what;
         std::function<void()> meanwhile;
@@ -54,11 +63,9 @@ TEST_F(AConversation, IsNotLeftForALateAnswerToAnother) {
     };
     for (const Case& each : cases) {
         open.set_conversation_id("first");
-        backend.on("POST /api/chat", [&](const ServedRequest&) {
-            each.meanwhile();
-            return ScriptedBackend::reply(R"({"success":true,"text":"","conversationId":"late"})");
-        });
-        ASSERT_TRUE(say("Hi"));
+        const auto turn = open.begin_turn();
+        each.meanwhile();
+        open.end_turn(turn, "late");
         EXPECT_EQ(open.current_conversation(), each.afterwards) << each.what;
     }
 }
