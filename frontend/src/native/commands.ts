@@ -38,6 +38,7 @@ export interface Commands {
     window_prefs_set(args: { prefs: WindowPrefs }): WindowPrefs;
 
     // Account
+    account_picture(): string | null;
     ensure_session(): AuthState;
     get_auth_state(): AuthState;
     sign_out(): void;
