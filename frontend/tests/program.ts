@@ -77,6 +77,9 @@ export function prepareWindow() {
         HTMLDialogElement.prototype.showModal = function () {
             this.open = true;
         };
+        HTMLDialogElement.prototype.close = function () {
+            this.open = false;
+        };
     });
     afterEach(() => vi.resetModules());
 }

@@ -9,7 +9,7 @@ import { Notices } from "../../ui/notices";
 import { followTheme } from "../../ui/theme";
 import { ResizeEdges, useMaximized, WindowKeys } from "../../ui/window";
 import { accept, startSession } from "./account/session";
-import { openSaved } from "./chat/saved";
+import { openSaved, useFollowedConversations } from "./chat/saved";
 import { SearchChats } from "./chat/search";
 import { LeaveTabDialog, leaveTab } from "./run/leave-tab";
 import { LooseQuestions } from "./run/questions";
@@ -92,6 +92,7 @@ export function Frame() {
         if (!shown) newChat();
     }, [shown]);
     useEffect(() => void startSession(), []);
+    useFollowedConversations();
     useEvent("auth-changed", accept);
     useEvent("open-conversation", openSaved);
 
