@@ -43,7 +43,7 @@ export interface Commands {
     sign_out(): void;
 
     // Chat, the Lens and the screen
-    analyze_at_cursor(args: { userQuestion?: string; radius?: number }): unknown;
+    analyze_at_cursor(args: { userQuestion?: string; radius?: number }): ChatReply;
     ask_about_hover(args: {
         question?: string;
         x: number;

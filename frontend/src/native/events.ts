@@ -22,6 +22,7 @@ export interface Events {
     "meeting-transcribing": unknown;
     "meeting-transcript": unknown;
     "meeting-transcript-partial": unknown;
+    notice: string; // a sentence for the user
     "open-conversation": string;
     "open-meeting-view": unknown;
     "pty-exit": unknown;

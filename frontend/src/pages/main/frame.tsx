@@ -5,10 +5,11 @@ import { useEvent } from "../../native/use-event";
 import { Boundary } from "../../ui/boundary";
 import { Mark } from "../../ui/character";
 import { Item } from "../../ui/list";
-import { Notices } from "../../ui/notices";
+import { Notices, tell } from "../../ui/notices";
 import { followTheme } from "../../ui/theme";
 import { ResizeEdges, useMaximized, WindowKeys } from "../../ui/window";
 import { accept, startSession } from "./account/session";
+import { explainScreen } from "./chat/explain";
 import { openSaved } from "./chat/saved";
 import { SearchChats } from "./chat/search";
 import { LeaveTabDialog, leaveTab } from "./run/leave-tab";
@@ -94,6 +95,9 @@ export function Frame() {
     useEffect(() => void startSession(), []);
     useEvent("auth-changed", accept);
     useEvent("open-conversation", openSaved);
+    useEvent("capture-analyze", explainScreen);
+    useEvent("meeting-hotkey", () => tell("Zizo Pilot is not available in this version yet."));
+    useEvent("notice", tell);
 
     return (
         <div className="window" data-side={useNarrow() ? "rail" : "full"}>
