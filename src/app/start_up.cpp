@@ -4,6 +4,7 @@
 #include "base/log.h"
 #include "base/process.h"
 #include "base/text.h"
+#include "platform/appearance.h"
 
 #include <fmt/format.h>
 
@@ -106,6 +107,10 @@ Result<> set_up(Services& services) {
             services.shortcuts.set_up(id, action(services.shell, id));
         remember_version();
         if (const auto folder = app_data_dir()) remove_unfinished_files(*folder);
+    });
+    // The web engine doesn't know what the desktop prefers.
+    services.workers.run([&](std::stop_token stop) {
+        follow_dark_preference([&](bool dark) { services.shell.emit("desktop-dark", dark); }, stop);
     });
     // The shell may take seconds to tell it, and the agent's first command should not wait for that.
     services.workers.run([](std::stop_token stop) { login_environment(stop); });

@@ -11,6 +11,7 @@ export interface Events {
     "capture-analyze": null;
     "copilot-assist": "screen" | "suggest";
     "copilot-context": unknown;
+    "desktop-dark": boolean; // what the user prefers there
     "files-dropped": string[]; // paths
     "hover-dwell": unknown;
     "meeting-answer-delta": unknown;
