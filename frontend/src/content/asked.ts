@@ -13,10 +13,14 @@ export function withFile(name: string, content: string, message: string): string
 }
 
 const surroundings = /^(?:\[[A-Z][A-Z ]*\]|(?:Application|Window|Cursor position|URL|Page|Selected text):)/;
-const sentWithSurroundings = /^\[(?:DESKTOP HOVER CONTEXT|TASK|CURRENT PAGE)\]/m;
+const sentWithSurroundings = /^\[(?:DESKTOP (?:HOVER )?CONTEXT|TASK|CURRENT PAGE)\]/m;
 // A title is only a piece of it.
 const scaffolding =
     /hovering over this|\[DESKTOP HOVER CONTEXT\]|\[TASK\]|\[CURRENT PAGE\]|^(?:application|cursor position):/im;
+
+// What a picture of the screen is sent with when the user has typed nothing, and how that reads here.
+const unaskedPicture = /(?:^|\n\n)Analyze what is shown in this screenshot\./;
+export const explainRequest = "Explain what is under the cursor";
 
 // Questions from the Lens and the browser are sent with everything that lay around them.
 function withoutSurroundings(text: string): string {
@@ -25,13 +29,17 @@ function withoutSurroundings(text: string): string {
     return lines.join("\n").trim();
 }
 
+function ownWords(sent: string): string {
+    if (unaskedPicture.test(sent)) return explainRequest;
+    return sentWithSurroundings.test(sent) ? withoutSurroundings(sent) : sent;
+}
+
 export function asked(sent: string): Asked {
     const files: string[] = [];
     for (;;) {
         const name = /^\[Attached file: (.*)\]\n/.exec(sent)?.[1];
         const end = name === undefined ? -1 : sent.indexOf(fileEnds(name));
-        if (end < 0)
-            return { text: sentWithSurroundings.test(sent) ? withoutSurroundings(sent) : sent, files };
+        if (end < 0) return { text: ownWords(sent), files };
         files.push(name!);
         sent = sent.slice(end + fileEnds(name!).length);
     }
