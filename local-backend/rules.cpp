@@ -256,7 +256,9 @@ std::string answer_by_rules(std::string_view message) {
         return "What Zizo remembers about you stands in the settings, under Account.";
     std::string sum = question.replace_all(text, "");
     sum.erase(sum.find_last_not_of("?= ") + 1);
-    if (const auto value = Sum::of(sum)) return fmt::format("{} = {:.15g}", trim(sum), *value);
+    static const RegularExpression times(R"(\s*\*\s*)"); // without blanks it would set a number in italics
+    if (const auto value = Sum::of(sum))
+        return fmt::format("{} = {:.15g}", times.replace_all(trim(sum), " * "), *value);
     return help();
 }
 

@@ -10,7 +10,8 @@ namespace zizo {
 Written Written::in(std::string_view message) {
     static const RegularExpression file(R"(^\[Attached file: (.*)\]\n)");
     static const RegularExpression project(R"(^\[Project folder: .*\]\n)");
-    constexpr std::string_view question = " asks: ";
+    static const RegularExpression about_the_screen(
+        R"((?s)^\[DESKTOP [A-Z ]+\]\n(?:.*(?: asks: |\nUser question: )|.*\n\n))");
 
     Written written{trim(message), {}};
     if (const auto folder = project.find(written.words))
@@ -22,9 +23,8 @@ Written Written::in(std::string_view message) {
         if (written.first_file.empty()) written.first_file = *begin->groups[1];
         written.words = trim(written.words.substr(end + last_line.size()));
     }
-    const std::size_t asked = written.words.rfind(question);
-    if (written.words.starts_with('[') && asked != std::string_view::npos)
-        written.words = trim(written.words.substr(asked + question.size()));
+    if (const auto seen = about_the_screen.find(written.words))
+        written.words = trim(written.words.substr(seen->end));
     return written;
 }
 

@@ -158,6 +158,7 @@ TEST_F(OutOfTheBox, CallsAConversationAfterWhatTheUserWrote) {
         {"[Attached file: a.txt]\nLong\n\ntext\n[End of a.txt]\n\nFirst\n\nSecond", "First"},
         {"[Attached file: a.txt]\nLong\n\ntext\n[End of a.txt]\n\n", "a.txt"},
         {"[Project folder: /a - work inside this folder]\n\nBuild it", "Build it"},
+        {"[DESKTOP CONTEXT]\nWindow: x\n\nAnalyze what is shown.", "Analyze what is shown."},
         {"[urgent] The roof\n\nleaks", "[urgent] The roof"},
         {std::string(100, 'x'), std::string(59, 'x') + "…"},
         {" ", "New chat"},

@@ -11,6 +11,7 @@ using testing::HasSubstr;
 
 TEST(WithoutAModel, AnswersWhatNeedsNoUnderstanding) {
     EXPECT_EQ(answer_by_rules("What is 12 * (3 + 4.5)?"), "12 * (3 + 4.5) = 90");
+    EXPECT_EQ(answer_by_rules("2*3*4"), "2 * 3 * 4 = 24");
     EXPECT_EQ(answer_by_rules("1 - 2 - 3="), "1 - 2 - 3 = -4");
     EXPECT_THAT(answer_by_rules("What time is it?"),
                 HasSubstr(local_time_text(system_clock().now(), "%A, %Y-%m-%d")));
