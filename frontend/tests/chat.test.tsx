@@ -126,6 +126,13 @@ test("whoever asks before he has signed in is led there, and finds his question 
     expect(document.activeElement).toBe(field());
 });
 
+test("what is typed after a click beside the field is in the field", async () => {
+    await start();
+    await user.click(within(panel()).getByText("Agent"));
+    await user.keyboard("Tidy up");
+    expect(field().value).toBe("Tidy up");
+});
+
 test("a tab with unsent text is closed only after a question", async () => {
     await start();
     await user.type(field(), "Half a thought");
@@ -300,7 +307,7 @@ test("files go along with their text, or with why there is none", async () => {
     await start();
     await user.click(within(panel()).getByRole("button", { name: "Attach" }));
     await within(panel()).findByText("notes.odt");
-    expect((await screen.findByRole("alert")).textContent).toBe("This document is damaged.");
+    await screen.findByText("Of broken.docx only the name goes along. This document is damaged.");
     await say("search it");
     await within(panel()).findByText("Done");
     expect(program.called("send_chat")).toEqual([

@@ -65,7 +65,7 @@ function Table({ table: { inside } }: { table: Node }) {
             </Cell>
         ));
     return (
-        <div className="wide">
+        <div className="wide" tabIndex={0}>
             <table className="table">
                 <thead>
                     <tr>{cells(header!, "th")}</tr>

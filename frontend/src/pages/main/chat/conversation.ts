@@ -108,7 +108,7 @@ export class Conversation {
         try {
             const read: Attachment = { ...waiting, ...(await content) };
             if (!this.attachments.get().includes(waiting)) return;
-            if (read.refused) tellFailure(read.text);
+            if (read.refused) tell(`Of ${read.name} only the name goes along. ${read.text}`);
             if (read.picture && this.attachments.get().some(({ picture }) => picture)) {
                 tell(`A message takes one picture. Now it is ${read.name}.`);
                 this.detach(({ picture }) => picture !== undefined);

@@ -37,7 +37,9 @@ function Loading({ conversation }: { conversation: Conversation }) {
     );
 }
 
-// The keyboard stays in the field and reads on from there. When it is nowhere, what is typed goes to the field.
+const takesNoText = "body, .answer *, .turn-keys *, .tools *, .side .item, .tab";
+
+// The keyboard stays in the field and reads on from there. What is typed where it means nothing goes there.
 function useKeys(list: RefObject<HTMLElement | null>, shown: boolean, signedIn: boolean | undefined) {
     useEffect(() => {
         if (!shown) return;
@@ -49,9 +51,9 @@ function useKeys(list: RefObject<HTMLElement | null>, shown: boolean, signedIn: 
         const onKeyDown = (event: KeyboardEvent) => {
             const { key, target, ctrlKey } = event;
             const by = { PageUp: -1, PageDown: 1 }[key];
-            const isTyped = ctrlKey ? key === "v" : key.length === 1;
+            const isTyped = ctrlKey ? key === "v" : key.length === 1 && key !== " "; // that one presses keys
             const sends = target === field && key === "Enter" && !event.shiftKey && !event.isComposing;
-            if (isTyped && target === document.body) field.focus();
+            if (isTyped && (target as Element).matches(takesNoText)) field.focus();
             if (sends && signedIn === false) void signIn();
             if (by && !ctrlKey && (target === document.body || talk.contains(target as Node))) {
                 event.preventDefault();

@@ -42,6 +42,7 @@ function SearchDialog({ name, choose }: Purpose) {
     const onKeyDown = (event: KeyboardEvent) => {
         event.stopPropagation();
         walk(event);
+        if (event.key === "Escape") close(); // the field would only empty itself
         if (event.key !== "Enter" || !(event.target instanceof HTMLInputElement)) return;
         event.preventDefault();
         dialog.current!.querySelector<HTMLElement>(".item")?.click();
