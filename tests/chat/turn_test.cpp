@@ -57,6 +57,7 @@ TEST_F(AConversation, IsNotLeftForARunThatEndsLateInAnother) {
     const Case cases[] = {
         {"stayed", [] {}, "late"},
         {"went to another", [&] { open.set_conversation_id("other"); }, "other"},
+        {"came back to it", [&] { open.new_conversation(), open.set_conversation_id("first"); }, "late"},
         {"began a new one", [&] { open.new_conversation(); }, std::nullopt},
         {"deleted it", [&] { open.forget("first"); }, std::nullopt},
         {"deleted another", [&] { open.forget("third"); }, "late"},
