@@ -123,6 +123,14 @@ TEST_F(OutOfTheBox, SignsInAndKeepsConversationsOverARestart) {
     EXPECT_EQ(list[0].message_count, 4);
 }
 
+TEST_F(OutOfTheBox, TakesTheNameThatItProposesWhenNoneIsTyped) {
+    start();
+    const std::string page =
+        http.send({.url = url() + "/sign-in?redirect_uri=http://127.0.0.1:8917/callback/"}).value().body;
+    const std::string name = sign_in("").value().user->name.value();
+    EXPECT_THAT(page, HasSubstr("placeholder=\"" + name + "\""));
+}
+
 TEST_F(OutOfTheBox, TellsWhatChangedSinceTheLastLook) {
     start();
     ASSERT_TRUE(sign_in("Ann"));
