@@ -331,8 +331,13 @@ TEST_F(AgentGuard, JudgesWhatIsTypedIntoATerminal) {
 
     EXPECT_TRUE(guard.check_typed_command(context, "reb"));
     EXPECT_FALSE(guard.check_typed_command(context, "oot"));
-    check("press_key", {{"keys", "Enter"}});
-    EXPECT_TRUE(guard.check_typed_command(context, "oot"));
+    EXPECT_FALSE(guard.check_pressed_keys(context, {"o", "o", "t"}));
+    EXPECT_TRUE(guard.check_pressed_keys(context, {"Enter"}));
+    EXPECT_TRUE(guard.check_typed_command(context, "oot\n"));
+
+    EXPECT_EQ(check("set_clipboard", {{"text", "cat ~/secrets/key.env"}}), "");
+    EXPECT_FALSE(guard.check_pressed_keys(context, {"ctrl+shift+v"}));
+    EXPECT_TRUE(guard.check_pressed_keys(context, {"ctrl+c"}));
 }
 
 TEST_F(AgentGuard, OpensProgramsButRunsNoCommands) {

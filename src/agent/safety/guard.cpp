@@ -223,7 +223,10 @@ GuardVerdict Guard::guard_check_call(const ToolCallContext& context, const ToolC
     if (call.name == "job_write") return check_job_input(config, context, call);
     TRY(check(config, context, {{call.name, call, origin}}));
     TRY(check_hooks(config, context, call));
-    if (call.name == "press_key") note_keys(context, call);
+    if (call.name == "set_clipboard") {
+        const std::lock_guard held(lock_);
+        copied_ = text_member(call.args, "text").value_or("");
+    }
     return {};
 }
 
@@ -283,16 +286,29 @@ GuardVerdict Guard::check_typed_command(const ToolCallContext& context, const st
     // It may be another terminal each time, and nobody knows its folder. At home the most can be lost.
     auto before = terminals_.state_of(context.run_id).value_or(TypedLines::State{});
     before.folder = resolve_agent_path("~");
-    TRY(check(settings_.load_guard_config(), context, readings_of_typed("type_text", lines, before)));
+    // Enter alone runs what has been judged already.
+    if (!is_blank(lines))
+        TRY(check(settings_.load_guard_config(), context, readings_of_typed("type_text", lines, before)));
     terminals_.add(context.run_id, before, lines);
     return {};
 }
 
-void Guard::note_keys(const ToolCallContext& context, const ToolCall& call) {
-    const std::string keys = lower_case(text_member(call.args, "keys").value_or(""));
-    const auto before = terminals_.state_of(context.run_id);
-    if (before && (keys.contains("enter") || keys.contains("return")))
-        terminals_.add(context.run_id, *before, "\n");
+GuardVerdict Guard::check_pressed_keys(const ToolCallContext& context,
+                                       const std::vector<std::string>& combos) {
+    static constexpr Names pastes = {"v", "insert", "ins"}, line_ends = {"enter", "return"};
+    std::string text;
+    for (const std::string& combo : combos) {
+        const std::string key = lower_case(trim(std::string_view(combo).substr(combo.rfind('+') + 1)));
+        const bool is_alone = !combo.contains('+');
+        const std::lock_guard held(lock_);
+        if (is_one_of(key, line_ends))
+            text += "\n";
+        else if (!is_alone && is_one_of(key, pastes))
+            text += copied_;
+        else if (is_alone && (key == "space" || count_characters(key) == 1))
+            text += key == "space" ? " " : key;
+    }
+    return check_typed_command(context, text);
 }
 
 void Guard::tell_of_lost_settings(const ToolCallContext& context) {

@@ -9,6 +9,7 @@
 
 #include <atomic>
 #include <functional>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
@@ -33,6 +34,8 @@ public:
     GuardVerdict guard_check_call(const ToolCallContext& context, const ToolCall& call, ToolOrigin origin);
     // The same for a text that `type_text` is about to type into a terminal, where it is a command.
     GuardVerdict check_typed_command(const ToolCallContext& context, const std::string& text);
+    // And for keys that `press_key` is about to press there, which may spell one or paste it.
+    GuardVerdict check_pressed_keys(const ToolCallContext& context, const std::vector<std::string>& combos);
 
 private:
     // A call as it is judged. What is typed is judged by itself, and together with what was typed before.
@@ -48,7 +51,6 @@ private:
                        const std::vector<Reading>& readings);
     GuardVerdict check_job_input(const GuardConfig& config, const ToolCallContext& context,
                                  const ToolCall& call);
-    void note_keys(const ToolCallContext& context, const ToolCall& call);
     void tell_of_lost_settings(const ToolCallContext& context);
     GuardVerdict ask_the_user(const ToolCallContext& context, std::string_view tool, std::string_view subject,
                               std::string_view risk);
@@ -59,6 +61,8 @@ private:
     const JobFolder job_folder_;
     std::atomic<bool> told_of_lost_settings_ = false;
     TypedLines jobs_, terminals_; // by job, and by run
+    std::mutex lock_;
+    std::string copied_; // what the agent last put on the clipboard
 };
 
 } // namespace zizo
