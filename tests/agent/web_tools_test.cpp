@@ -176,6 +176,18 @@ TEST_F(WebTools, TakeNothingFromADeniedAddressThatTheyComeUpon) {
     EXPECT_FALSE(is_there(home / "a"));
 }
 
+TEST_F(WebTools, GiveUpADownloadWithoutEnd) {
+    backend.on("GET /endless", [](const ServedRequest&) {
+        return ServedResponse{.stream = [](const auto& send, std::stop_token) {
+            for (const std::string piece(1024 * 1024, 'x'); send(piece);)
+                continue;
+        }};
+    });
+    EXPECT_EQ(call("download_file", {{"url", backend.url() + "/endless"}, {"path", "~/new/a"}}).text,
+              "error: file is larger than 300 MB");
+    EXPECT_TRUE(fs::is_empty(home / "new"));
+}
+
 TEST_F(WebTools, WatchAVideo) {
     backend.on("POST /api/agent/video", R"({"text": "00:00 begins"})");
     const ToolOutcome outcome = call("watch_video", {{"url", " https://v.example "}, {"start_sec", 90}});
