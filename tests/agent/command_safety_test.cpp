@@ -135,7 +135,7 @@ INSTANTIATE_TEST_SUITE_P(
         Judged{"pkill -u ann", "ask: ending all of the user's programs"},
         Judged{"pkill -u ann node", "allow"}, Judged{"cd ~ && rm -rf project", deletes_by_path},
         Judged{"cd ~/Documents; rm -r *", deletes_by_path}, Judged{"cd ~; rm -f *", deletes_home},
-        Judged{"rm -rf /media/ann/stick", deletes_home},
+        Judged{"cd $NOT_SET && rm -rf *", deletes_by_path}, Judged{"rm -rf /media/ann/stick", deletes_home},
         Judged{"rm -rf /media/ann/stick/old", deletes_by_path},
         Judged{"parted disk.img mklabel gpt", "allow"},
         Judged{"git reset HEAD~1 --hard", "ask: discarding uncommitted work"},

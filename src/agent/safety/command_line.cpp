@@ -221,12 +221,13 @@ private:
         }
     }
 
-    void follow_cd(Words words, fs::path& folder) const {
+    void follow_cd(Words words, fs::path& folder) {
         if (!words.empty() && (words[0].text == "builtin" || words[0].text == "command"))
             words = words.subspan(1);
         if (words.empty() || (words[0].text != "cd" && words[0].text != "pushd")) return;
         const auto target = std::find_if(words.begin() + 1, words.end(),
                                          [](const ShellWord& word) { return !word.text.starts_with('-'); });
+        if (target != words.end() && !target->known && scripts_open_ == 0) folder_is_unseen_ = true;
         // Its ".." leads back the way that it came, whatever links lie on it.
         const fs::path wanted =
             joined_path(folder, target != words.end() ? target->text : "~").lexically_normal();
@@ -287,7 +288,7 @@ private:
         for (const ShellWord& word : words)
             bytes += for_a_word + word.text.size() + 4 * place.folder.native().size();
         if (!spend(bytes)) return;
-        PlainCommand plain{.folder = place.folder};
+        PlainCommand plain{.folder = place.folder, .folder_is_unseen = folder_is_unseen_};
         if (!words.empty()) {
             plain.program = base_name(words[0].text);
             if (words[0].text.contains('/')) plain.program_file = words[0].text;
@@ -539,7 +540,7 @@ private:
     std::set<fs::path> scripts_, made_folders_;
     std::map<fs::path, std::optional<std::string>> written_; // by the line itself, with what it shows of them
     std::set<std::string> downloaded_;                       // names of files
-    bool downloads_ = false;
+    bool downloads_ = false, folder_is_unseen_ = false;
 };
 
 } // namespace

@@ -12,7 +12,8 @@ namespace zizo {
 struct PlainCommand {
     std::string program{}; // without its folder
     std::vector<std::string> arguments{};
-    std::filesystem::path folder{};             // where it runs
+    std::filesystem::path folder{};             // where it runs,
+    bool folder_is_unseen = false;              // unless a `cd` to a variable has led elsewhere
     std::vector<std::string> reads{}, writes{}; // files that it is redirected from and to
     std::string fed_by{};                       // the program whose output it reads
     std::string program_file{};                 // if it is named by its path

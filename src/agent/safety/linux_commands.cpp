@@ -140,6 +140,11 @@ bool deletes_folder_at_home(const PlainCommand& command) {
     });
 }
 
+// "cd $FOLDER; rm -r *" empties the home folder when the variable is not set.
+bool empties_unseen_folder(const PlainCommand& command) {
+    return command.program == "rm" && command.folder_is_unseen && command.has_argument(Names{"*", "./*"});
+}
+
 bool changes_all_of_drive_or_home(const PlainCommand& command) {
     static constexpr Names programs = {"chmod", "chown", "chgrp"};
     const bool changes = is_one_of(command.program, programs) && command.has_switch("R", "--recursive");
@@ -273,6 +278,7 @@ std::optional<std::string_view> risky_on_linux(const CommandLine& line) {
         {"running with administrator rights", becomes_administrator},
         {"deleting a whole folder tree by path", deletes_found_files},
         {"deleting a whole folder tree by path", deletes_folder_at_home},
+        {"deleting a whole folder tree by path", empties_unseen_folder},
         {"force-pushing rewrites shared history", pushes_by_force},
         {"discarding uncommitted work", discards_work},
         {"changing everything in a drive or home folder", changes_all_of_drive_or_home},
