@@ -76,8 +76,8 @@ protected:
     Elements elements{windows, controls, agent_window, keyboard, mouse};
     GuardSettings guard_settings{std::nullopt};
     Guard guard{guard_settings, confirmations, events};
-    const AgentDesktop desktop{windows,  agent_window,  capture, context, elements, mouse,
-                               keyboard, confirmations, guard,   clock};
+    const AgentDesktop desktop{windows, agent_window, capture,       context, elements,
+                               mouse,   keyboard,     confirmations, guard,   clock};
     ToolCalls run;
 };
 
@@ -166,6 +166,7 @@ TEST_F(DesktopTools, EnterATextInTheWayThatSuitsTheProgram) {
 TEST_F(DesktopTools, TypeNoForbiddenCommandIntoATerminal) {
     windows.windows[0].program = "xterm";
     EXPECT_THAT(result("type_text", {{"text", "rm -rf ~\n"}}), HasSubstr("Refused: this looks like"));
+    EXPECT_THAT(result("press_key", {{"keys", "h, a, l, t, enter"}}), HasSubstr("Refused: this looks like"));
     EXPECT_THAT(input.done, IsEmpty());
     const std::size_t before = questions;
     EXPECT_THAT(result("type_text", {{"text", "sudo ls"}}), HasSubstr("Typed 7 characters"));

@@ -124,7 +124,10 @@ Result<std::string> press_key(const AgentDesktop& desktop, const ToolCallContext
     const std::string keys = arguments.text("keys");
     if (keys.empty()) return fail("no keys provided");
     const auto focus = TRY(desktop.control().allow_keys(context));
-    TRY(desktop.keyboard.press_keys(split_key_combos(keys), context.stop));
+    const auto combos = split_key_combos(keys);
+    if (app_kind_for_exe(focus.window.program) == AppKind::terminal)
+        TRY(desktop.guard.check_pressed_keys(context, combos));
+    TRY(desktop.keyboard.press_keys(combos, context.stop));
     return focus.note ? fmt::format("Pressed {} ({}).", keys, *focus.note) : fmt::format("Pressed {}.", keys);
 }
 
