@@ -7,6 +7,7 @@ import { Store } from "../../../ui/store";
 import { type Conversation, conversationOf, type Message } from "../chat/conversation";
 import { changeTab, openTabs, watchTabs } from "../tabs";
 import { savedAnswer } from "./saved-answer";
+import { interruptedTask, keepUnanswered, showInterrupted, takeUnanswered } from "./unanswered";
 
 export type Mode = "chat" | "agent";
 
@@ -40,15 +41,19 @@ export async function giveTask(
     conversation: Conversation,
     tab: number,
     text?: string,
-    ask = runAgent,
+    { ask = runAgent, run = startRun(runOf(tab)) } = {},
 ): Promise<void> {
-    const run = startRun(runOf(tab));
+    const interrupted = interruptedTask(conversation);
     const finish = (end: "done" | "failed") => run.set(ended(run.get(), end, Date.now()));
     working.set([...working.get(), tab]);
     await conversation.send(
         {
             run,
             ask: async (message) => {
+                // The same task again goes on just as well, and gives the conversation its name.
+                if (interrupted && /^continue\W*$/i.test(message.text))
+                    message = { ...message, text: interrupted };
+                const answered = keepUnanswered(conversation, tab, run, message.text);
                 try {
                     const reply = await ask(message, runOf(tab));
                     finish("done");
@@ -56,6 +61,8 @@ export async function giveTask(
                 } catch (failure) {
                     finish("failed");
                     throw failure;
+                } finally {
+                    answered();
                 }
             },
         },
@@ -70,16 +77,22 @@ export async function giveTask(
     if (left) conversation.draft.set([left, conversation.draft.get()].filter(Boolean).join("\n\n"));
 }
 
-// When the page is loaded anew, runs go on. What they were asked to do is typed there again, as after a failure.
+// When the page is loaded anew, runs go on. When the whole program was, they can be continued.
 export async function pickUpRuns() {
     const active = await invoke("agent_active_runs").catch(tellFailure);
     if (!active) return;
     closeQuestion(({ source }) => !active.includes(source));
-    for (const { id, view, subject } of openTabs())
-        if (view === "chat" && active.includes(runOf(id)))
-            void giveTask(conversationOf(id), id, undefined, ({ text }, source) =>
-                savedAnswer(source, subject, text),
-            );
+    for (const { id, view, subject } of openTabs()) {
+        if (view !== "chat" || isWorking(id)) continue;
+        const conversation = conversationOf(id);
+        const task = takeUnanswered(conversation, id);
+        if (active.includes(runOf(id))) {
+            const run = startRun(runOf(id));
+            if (task) run.set({ ...run.get(), began: task.began, steps: task.steps });
+            const ask: Ask = ({ text }, source) => savedAnswer(source, subject, text);
+            void giveTask(conversation, id, task?.request, { ask, run });
+        } else if (task) showInterrupted(conversation, id, runOf(id), task);
+    }
 }
 
 // Nobody could see, answer or stop a run whose tab is gone.
