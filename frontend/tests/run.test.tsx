@@ -174,13 +174,20 @@ test("a page that is loaded anew goes on with its run and finds the answer", asy
     expect(await screen.findByText("They are written", {}, { timeout: 5000 })).toBeTruthy();
 });
 
-test("a job that the end of the program cut off stands in its tab until it goes on", async () => {
+test.each([
+    ["a crash", false],
+    ["the end of the program", true],
+])("a job that %s cut off stands in its tab until it goes on", async (_end, answers) => {
     await say("Write letters");
     tell("main:1", "plan", "Plan: ✓ Read the names → Write the letters");
     await user.type(field(), "half typed");
+    if (answers) {
+        tell("main:1", "done", "Stopped");
+        await act(async () => ends["main:1"]!({ text: "Stopped.", conversation_id: null }));
+    }
     for (let start = 0; start < 2; ++start) {
         await loadAnew();
-        expect(await screen.findByText("Zizo was closed while it worked on this.")).toBeTruthy();
+        expect(await screen.findByText("Zizo was closed before this was finished.")).toBeTruthy();
         expect(steps().map((step) => step.dataset.state)).toEqual(["done", "failed"]);
         expect(field().value).toBe("half typed");
     }

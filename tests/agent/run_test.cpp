@@ -182,6 +182,20 @@ TEST_F(AnAgentsRun, ShowsThatACommandFailedHoweverMuchItPrinted) {
     EXPECT_THAT(agent.feed(), Contains(AllOf(StartsWith("tool-result 1\n2\n"), EndsWith(" [exit 3]"))));
 }
 
+TEST_F(AnAgentsRun, PassesOnWhatHooksSayAndWhatCannotBeUndone) {
+    ASSERT_TRUE(agent.guard_settings.guard_set({.post_tool = {{"write_file|read_file", "echo checked"},
+                                                              {"*", "true"},
+                                                              {"edit_file", "echo other"}}}));
+    ASSERT_TRUE(replace_file(file("large"), std::string(6 << 20, 'x')));
+    model.gives({ScriptedModel::call("write_file", {{"path", file("large")}, {"content", "small"}}),
+                 ScriptedModel::call("read_file", {{"path", file("gone")}})});
+    agent.run("Look around");
+    const auto results = model.results_in(1);
+    EXPECT_EQ(results.at(0).value("hook_output", ""), "checked");
+    EXPECT_THAT(results.at(0).value("undo_warning", ""), HasSubstr("is over 5 MB"));
+    EXPECT_FALSE(results.at(1).contains("hook_output")) << "that call has failed";
+}
+
 TEST_F(AnAgentsRun, SaysTrulyThatItCannotGoOn) {
     struct Case {
         int status;

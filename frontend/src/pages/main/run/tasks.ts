@@ -1,13 +1,13 @@
 import type { ChatReply } from "../../../native/records";
 import { invoke } from "../../../native/shell";
-import { ended } from "../../../run/run";
+import { ended, type RunEnd } from "../../../run/run";
 import { closeQuestion, startRun, unread } from "../../../run/runs";
 import { tellFailure } from "../../../ui/notices";
 import { Store } from "../../../ui/store";
 import { type Conversation, conversationOf, type Message } from "../chat/conversation";
 import { changeTab, openTabs, watchTabs } from "../tabs";
 import { savedAnswer } from "./saved-answer";
-import { interruptedTask, keepUnanswered, showInterrupted, takeUnanswered } from "./unanswered";
+import { interruptedTask, keptMeanwhile, showInterrupted, takeUnanswered } from "./unanswered";
 
 export type Mode = "chat" | "agent";
 
@@ -44,30 +44,19 @@ export async function giveTask(
     { ask = runAgent, run = startRun(runOf(tab)) } = {},
 ): Promise<void> {
     const interrupted = interruptedTask(conversation);
-    const finish = (end: "done" | "failed") => run.set(ended(run.get(), end, Date.now()));
+    const finish = (end: RunEnd) => run.set(ended(run.get(), end, Date.now()));
+    const carryOut = (message: Message) => {
+        // The same task again goes on just as well, and gives the conversation its name.
+        const task = interrupted && /^continue\W*$/i.test(message.text) ? interrupted : message.text;
+        const answer = ask({ ...message, text: task }, runOf(tab));
+        answer.then(
+            () => finish("done"),
+            () => finish("failed"),
+        );
+        return keptMeanwhile(conversation, tab, task, answer);
+    };
     working.set([...working.get(), tab]);
-    await conversation.send(
-        {
-            run,
-            ask: async (message) => {
-                // The same task again goes on just as well, and gives the conversation its name.
-                if (interrupted && /^continue\W*$/i.test(message.text))
-                    message = { ...message, text: interrupted };
-                const answered = keepUnanswered(conversation, tab, run, message.text);
-                try {
-                    const reply = await ask(message, runOf(tab));
-                    finish("done");
-                    return reply;
-                } catch (failure) {
-                    finish("failed");
-                    throw failure;
-                } finally {
-                    answered();
-                }
-            },
-        },
-        text,
-    );
+    await conversation.send({ run, ask: carryOut }, text);
     stopsWorking(tab);
 
     const { end } = run.get();

@@ -1,4 +1,5 @@
-import { ended, newRun, type Run, type Step } from "../../../run/run";
+import type { ChatReply } from "../../../native/records";
+import { ended, newRun, type Step } from "../../../run/run";
 import { Store } from "../../../ui/store";
 import type { Conversation } from "../chat/conversation";
 import { changeTab, openTabs, watchTabs } from "../tabs";
@@ -29,26 +30,44 @@ watchTabs(() => {
         if (!openTabs().some(({ id }) => id === tab)) forget(tab);
 });
 
-// Until the returned function is called.
-export function keepUnanswered(
+function forgetWithNextTurn({ turns }: Conversation, tab: number) {
+    const { id } = turns.get().at(-1)!;
+    const stopWatching = turns.watch(() => {
+        if (turns.get().at(-1)?.id === id) return;
+        stopWatching();
+        forget(tab);
+    });
+}
+
+// The task of the last turn, until it has its answer. When the program ends, or the network is gone, the answer
+// is only that it has stopped, and reaches no history.
+export async function keptMeanwhile(
     conversation: Conversation,
     tab: number,
-    run: Store<Run>,
     task: string,
-): () => void {
-    const { request, files } = conversation.turns.get().at(-1)!;
+    answer: Promise<ChatReply>,
+): Promise<ChatReply> {
+    const { request, files, run } = conversation.turns.get().at(-1)!;
     const again = files.length === 0 ? task : undefined;
     const keep = () => {
-        const { began, steps } = run.get();
+        const { began, steps } = run!.get();
         tasks[tab] = { request: request!, files, again, began, heard: Date.now(), steps };
         save();
     };
     keep();
-    const stopWatching = run.watch(keep);
-    return () => {
+    const stopWatching = run!.watch(keep);
+    try {
+        const reply = await answer;
+        if (reply.conversation_id === null && run!.get().end !== "done")
+            forgetWithNextTurn(conversation, tab);
+        else forget(tab);
+        return reply;
+    } catch (failure) {
+        forget(tab); // it is in the field again
+        throw failure;
+    } finally {
         stopWatching();
-        forget(tab);
-    };
+    }
 }
 
 // The task leaves the field, where it has been put back like every message without an answer.
@@ -63,18 +82,15 @@ export function takeUnanswered({ draft }: Conversation, tab: number): Unanswered
 export function showInterrupted(conversation: Conversation, tab: number, source: string, task: Unanswered) {
     const { request, files, again, began, heard, steps } = task;
     const run = new Store(ended({ ...newRun(source, began), steps, again }, "unfinished", heard));
-    const answer = "Zizo was closed while it worked on this.";
+    const answer = "Zizo was closed before this was finished.";
     const turn = { id: crypto.randomUUID(), request, files, time: new Date(began), run, answer };
     const isUnfiled = openTabs().find(({ id }) => id === tab)?.subject === null;
     conversation.turns.set([...conversation.turns.get(), turn]);
     changeTab(tab, { lamp: "failed", ...(isUnfiled && { title: request || files[0] }) });
-    const stopWatching = conversation.turns.watch(() => {
-        if (conversation.turns.get().at(-1) === turn) return;
-        stopWatching();
-        forget(tab);
-    });
+    forgetWithNextTurn(conversation, tab);
 }
 
+// What gives the task once more that the conversation ends with, when that was interrupted.
 export function interruptedTask({ turns }: Conversation): string | undefined {
     const answered = turns.get().filter(({ failure }) => failure === undefined);
     return answered.at(-1)?.run?.get().again;
