@@ -131,7 +131,11 @@ RunningProgram::RunningProgram(const Options& options) : home_(options.home) {
     auto started = ChildProcess::start(spec_, streams);
     if (!started) throw std::runtime_error(started.error().sentence);
     process_.emplace(std::move(*started));
-    page("main").wait_until("!!window.shell && document.readyState === 'complete'");
+    try {
+        page("main").wait_until("!!window.shell && document.readyState === 'complete'");
+    } catch (const std::runtime_error& failure) {
+        throw std::runtime_error(fmt::format("{}\nThe program says: {}", failure.what(), log()));
+    }
 }
 
 DrivenPage& RunningProgram::page(std::string_view window) {

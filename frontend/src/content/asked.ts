@@ -16,8 +16,13 @@ const surroundings = /^(?:\[[A-Z][A-Z ]*\]|(?:Application|Window|Cursor position
 const scaffolding =
     /hovering over this|\[DESKTOP HOVER CONTEXT\]|\[TASK\]|\[CURRENT PAGE\]|^(?:application|cursor position):/im;
 
+// What a picture of the screen is sent with when the user has typed nothing, and how that reads here.
+const unaskedPicture = /(?:^|\n\n)Analyze what is shown in this screenshot\./;
+export const explainRequest = "Explain what is under the cursor";
+
 // Questions from the Lens and the browser are sent with everything that lay around them.
 function withoutSurroundings(text: string): string {
+    if (unaskedPicture.test(text)) return explainRequest;
     if (!scaffolding.test(text)) return text;
     const task = text.split("[TASK]").at(-1)!.split("asks:").at(-1)!;
     const lines = task.split("\n").filter((line) => !surroundings.test(line.trim()));

@@ -43,7 +43,7 @@ export interface Commands {
     sign_out(): void;
 
     // Chat, the Lens and the screen
-    analyze_at_cursor(args: { userQuestion?: string; radius?: number }): unknown;
+    analyze_at_cursor(args: { userQuestion?: string; radius?: number }): ChatReply;
     ask_about_hover(args: {
         question?: string;
         x: number;
@@ -80,7 +80,7 @@ export interface Commands {
     overlay_pill_size(args: { width: number; height: number }): unknown;
     project_notes_append(args: { project: string; title: string; text: string }): unknown;
     project_notes_read(args: { project: string }): unknown;
-    quit_app(): unknown;
+    quit_app(): void;
     resolve_mention(args: {
         kind: string;
         x?: number;

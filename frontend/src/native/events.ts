@@ -11,6 +11,7 @@ export interface Events {
     "capture-analyze": null;
     "copilot-assist": "screen" | "suggest";
     "copilot-context": unknown;
+    "desktop-dark": boolean; // what the user prefers there
     "files-dropped": string[]; // paths
     "hover-dwell": unknown;
     "meeting-answer-delta": unknown;
@@ -22,6 +23,7 @@ export interface Events {
     "meeting-transcribing": unknown;
     "meeting-transcript": unknown;
     "meeting-transcript-partial": unknown;
+    notice: string; // a sentence for the user
     "open-conversation": string;
     "open-meeting-view": unknown;
     "pty-exit": unknown;
