@@ -106,7 +106,7 @@ std::string ScreenContext::screen_context_block(WindowId target, Point point,
 
 AppContent ScreenContext::read_app_content(std::stop_token stop) {
     const auto window = windows_.foreground();
-    AppContent content{window_context(windows_, window, {}), texts_shown_in(window, std::move(stop))};
+    AppContent content{window_context(windows_, window, {}), texts_shown_in(window, stop)};
 
     // The cells of a large table are not listed, but known where they are seen.
     constexpr std::size_t told_apart_by = 160;
@@ -117,8 +117,8 @@ AppContent ScreenContext::read_app_content(std::stop_token stop) {
     for (const auto& item : content.items)
         is_new(item);
     if (const auto rect = windows_.rect(window))
-        std::ranges::copy_if(window_accessible_text(accessibility_, *rect), std::back_inserter(content.items),
-                             is_new);
+        std::ranges::copy_if(window_accessible_text(accessibility_, *rect, stop),
+                             std::back_inserter(content.items), is_new);
     return content;
 }
 
@@ -145,11 +145,11 @@ std::vector<AccessibleElement> ScreenContext::texts_shown_in(WindowId window, st
     return items;
 }
 
-ScreenFacts ScreenContext::screen_facts() {
+ScreenFacts ScreenContext::screen_facts(std::stop_token stop) {
     const auto cursor = screen_.pointer();
     const auto active = cursor_context_at(windows_, cursor);
     const auto foreground = foreground_window_context(windows_);
-    const auto element = accessible_element_at(accessibility_, cursor);
+    const auto element = accessible_element_at(accessibility_, cursor, std::move(stop));
     ScreenFacts facts{active.process_name,
                       active.window_title,
                       {cursor.x, cursor.y},

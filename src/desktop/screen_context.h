@@ -75,7 +75,7 @@ public:
     std::string screen_context_block(WindowId target, Point point, std::string_view environment_block);
 
     AppContent read_app_content(std::stop_token stop = {}); // of the window in front
-    ScreenFacts screen_facts();
+    ScreenFacts screen_facts(std::stop_token stop = {});
     // One of our windows at that place is looked through. Where no window is, the picture reaches `radius`
     // far.
     Result<PointedAt> pointed_at(std::uint32_t radius);

@@ -95,8 +95,8 @@ public:
     // One for each point, in their order; empty texts where there is nothing.
     virtual std::vector<AccessibleElement> elements_at(std::span<const Point> points, Milliseconds limit = 2s,
                                                        std::stop_token stop = {}) = 0;
-    AccessibleElement element_at(Point point, Milliseconds limit = 500ms) {
-        return elements_at({&point, 1}, limit).front();
+    AccessibleElement element_at(Point point, Milliseconds limit = 500ms, std::stop_token stop = {}) {
+        return elements_at({&point, 1}, limit, std::move(stop)).front();
     }
 
     // The elements of a top-level window that are asked for, parents before their children.

@@ -126,20 +126,13 @@ TEST_F(Chat, ExplainsWhatIsUnderThePointerAlsoWhereOurWindowHasComeUp) {
 }
 
 TEST_F(Chat, KeepsWhatIsTypedThroughACrash) {
-    const auto is_kept = [&](std::string_view text) {
-        const auto kept = home.path() / ".config/vedid-av/pages/storage/Local Storage/leveldb";
-        std::error_code none;
-        for (const auto& file : std::filesystem::directory_iterator(kept, none))
-            if (read_file(file.path()).value_or("").contains(text)) return true;
-        return false;
-    };
     {
         RunningProgram program(options());
         auto& page = program.page("main");
         page.wait_until("document.activeElement.matches('textarea')");
         for (const char* text : {"Half", " a thought"}) {
             page.type(text);
-            ASSERT_TRUE(eventually([&] { return is_kept(text); }));
+            ASSERT_TRUE(eventually([&] { return program.has_stored(text); }));
         }
         program.kill();
     }

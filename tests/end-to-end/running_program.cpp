@@ -159,6 +159,14 @@ DrivenPage& RunningProgram::page(std::string_view window) {
     return *pages_.emplace(window, std::make_unique<DrivenPage>(std::move(*connection))).first->second;
 }
 
+bool RunningProgram::has_stored(std::string_view text) const {
+    std::error_code none;
+    for (const auto& file :
+         std::filesystem::directory_iterator(settings_folder() / "pages/storage/Local Storage/leveldb", none))
+        if (read_file(file.path()).value_or("").contains(text)) return true;
+    return false;
+}
+
 std::string RunningProgram::log() const { return read_file(home() / "program.log").value_or(""); }
 
 int RunningProgram::quit() {

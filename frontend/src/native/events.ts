@@ -28,6 +28,7 @@ export interface Events {
     "open-meeting-view": unknown;
     "pty-exit": unknown;
     "pty-output": unknown;
+    "question-answered": string; // its id
     "quill-capture": unknown;
     "research-config": unknown;
     "research-delta": unknown;
@@ -35,6 +36,7 @@ export interface Events {
     "shield-show": { source?: string; task?: string } | null;
     "shield-stopping": unknown;
     "shortcut-unavailable": { id: string; shortcut: string; error: string };
+    "show-question": string; // its id
     "stealth-changed": boolean;
     "surface-theme": boolean;
     "trigger-ask": unknown;
