@@ -94,7 +94,7 @@ std::string help() {
         "- Create a folder Trip with a note Pack the tent\n"
         "- List the files in Downloads\n"
         "- Find the largest files in Downloads and write a report\n"
-        "- Run `df -h`",
+        "- Run \\`df -h\\`", // shown with its marks, which tell a command from a sentence
         how_to_connect_a_model);
 }
 
