@@ -90,6 +90,15 @@ test("keys that were meant for something else answer no question", async () => {
     expect(document.activeElement).toBe(field());
 });
 
+test("who answers a question in words allows nothing by it", async () => {
+    await say("Write letters");
+    tell("main:1", "confirm", "Send them now?", "q1");
+    passes(600);
+    await user.keyboard("no do not");
+    expect(program.called("agent_confirm")).toEqual([]);
+    expect(field().value).toBe("no do not");
+});
+
 test("a question that was answered elsewhere is gone, and a late answer says so", async () => {
     program.answers.agent_confirm = () => false;
     await say("Write letters");

@@ -37,7 +37,8 @@ function Loading({ conversation }: { conversation: Conversation }) {
     );
 }
 
-const takesNoText = "body, .answer *, .turn-keys *, .tools *, .side .item, .tab";
+// Above all a question's "Allow": the first blank of a sentence would press it.
+const takesNoText = "body, .turn *, .question *, .tools *, .side .item, .tab";
 
 // The keyboard stays in the field and reads on from there. What is typed where it means nothing goes there.
 function useKeys(list: RefObject<HTMLElement | null>, shown: boolean, signedIn: boolean | undefined) {
