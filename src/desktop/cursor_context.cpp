@@ -38,11 +38,12 @@ WindowId external_window_at(DesktopWindows& windows, Point point) {
     return windows.describe(window).ours ? 0 : window;
 }
 
-AccessibleElement accessible_element_at(Accessibility& accessibility, Point point) {
-    return with_shorter_texts(accessibility.element_at(point));
+AccessibleElement accessible_element_at(Accessibility& accessibility, Point point, std::stop_token stop) {
+    return with_shorter_texts(accessibility.element_at(point, 1s, std::move(stop)));
 }
 
-std::vector<AccessibleElement> window_accessible_text(Accessibility& accessibility, Rect area) {
+std::vector<AccessibleElement> window_accessible_text(Accessibility& accessibility, Rect area,
+                                                      std::stop_token stop) {
     constexpr std::int32_t rows = 10, columns = 12;
     constexpr std::size_t most_items = 80;
     if (area.empty()) return {};
@@ -56,7 +57,7 @@ std::vector<AccessibleElement> window_accessible_text(Accessibility& accessibili
 
     std::vector<AccessibleElement> items;
     std::set<std::tuple<std::string, std::string, std::string>> seen;
-    for (auto& found : accessibility.elements_at(points)) {
+    for (auto& found : accessibility.elements_at(points, 2s, std::move(stop))) {
         if (items.size() == most_items) break;
         auto item = with_shorter_texts(std::move(found));
         if (is_blank(item.name) && is_blank(item.value)) continue;

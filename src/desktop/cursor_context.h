@@ -29,9 +29,10 @@ CursorContext foreground_window_context(DesktopWindows& windows);      // at (0,
 WindowId external_window_at(DesktopWindows& windows, Point point);     // none when it is one of ours
 
 // What is under a point, with texts of 900 characters at most and "…".
-AccessibleElement accessible_element_at(Accessibility& accessibility, Point point);
+AccessibleElement accessible_element_at(Accessibility& accessibility, Point point, std::stop_token stop = {});
 
 // The different texts that are to be seen in an area, found at the points of a grid, 80 at most.
-std::vector<AccessibleElement> window_accessible_text(Accessibility& accessibility, Rect area);
+std::vector<AccessibleElement> window_accessible_text(Accessibility& accessibility, Rect area,
+                                                      std::stop_token stop = {});
 
 } // namespace zizo

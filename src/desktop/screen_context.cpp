@@ -106,9 +106,9 @@ std::string ScreenContext::screen_context_block(WindowId target, Point point,
 
 AppContent ScreenContext::read_app_content(std::stop_token stop) {
     const auto window = windows_.foreground();
-    AppContent content{window_context(windows_, window, {}), texts_shown_in(window, std::move(stop))};
+    AppContent content{window_context(windows_, window, {}), texts_shown_in(window, stop)};
 
-    // The cells of a large table are not listed, but known where they are seen.
+    // Of a long page only the beginning is listed; what is to be seen of the rest is found where it stands.
     constexpr std::size_t told_apart_by = 160;
     std::set<std::string> known;
     const auto is_new = [&](const AccessibleElement& item) {
@@ -117,8 +117,8 @@ AppContent ScreenContext::read_app_content(std::stop_token stop) {
     for (const auto& item : content.items)
         is_new(item);
     if (const auto rect = windows_.rect(window))
-        std::ranges::copy_if(window_accessible_text(accessibility_, *rect), std::back_inserter(content.items),
-                             is_new);
+        std::ranges::copy_if(window_accessible_text(accessibility_, *rect, stop),
+                             std::back_inserter(content.items), is_new);
     return content;
 }
 
@@ -145,11 +145,11 @@ std::vector<AccessibleElement> ScreenContext::texts_shown_in(WindowId window, st
     return items;
 }
 
-ScreenFacts ScreenContext::screen_facts() {
+ScreenFacts ScreenContext::screen_facts(std::stop_token stop) {
     const auto cursor = screen_.pointer();
     const auto active = cursor_context_at(windows_, cursor);
     const auto foreground = foreground_window_context(windows_);
-    const auto element = accessible_element_at(accessibility_, cursor);
+    const auto element = accessible_element_at(accessibility_, cursor, stop);
     ScreenFacts facts{active.process_name,
                       active.window_title,
                       {cursor.x, cursor.y},
@@ -159,7 +159,7 @@ ScreenFacts ScreenContext::screen_facts() {
                       {},
                       foreground.process_name,
                       foreground.window_title};
-    if (auto folder = explorer_folder_at(windows_, file_managers_, cursor)) {
+    if (auto folder = explorer_folder_at(windows_, file_managers_, cursor, stop)) {
         facts.folder.emplace(ScreenFacts::Folder{{}, folder->path, folder->detected});
         for (const auto& entry : folder->entries)
             facts.folder->entries.push_back(entry.name + (entry.is_dir ? "/" : ""));
@@ -168,8 +168,10 @@ ScreenFacts ScreenContext::screen_facts() {
 }
 
 std::string ScreenContext::browser_address(WindowId window) {
-    const Accessibility::Question address_bars{
-        .types = {ControlType::edit}, .wanted = may_be_address_bar, .most_looked_at = 400, .limit = 2s};
+    const Accessibility::Question address_bars{.types = {ControlType::edit, ControlType::combo_box},
+                                               .wanted = may_be_address_bar,
+                                               .most_looked_at = 400,
+                                               .limit = 2s};
     const auto fields = accessibility_.descendants(window, address_bars);
     if (!fields) return {};
     for (const auto& field : *fields)

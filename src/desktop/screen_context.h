@@ -67,7 +67,7 @@ public:
     std::string screen_context_block(WindowId target, Point point, std::string_view environment_block);
 
     AppContent read_app_content(std::stop_token stop = {}); // of the window in front
-    ScreenFacts screen_facts();
+    ScreenFacts screen_facts(std::stop_token stop = {});
 
 private:
     std::vector<AccessibleElement> texts_shown_in(WindowId window, std::stop_token stop);

@@ -47,9 +47,9 @@ void add_screen_tools(ToolSet& tools, const AgentDesktop& desktop) {
     tools.add("capture_screen", [desktop](const ToolCallContext& context, const ToolArguments&) {
         return capture_screen(desktop.capture, context.screenshot);
     });
-    tools.add("get_screen_context", [desktop](const ToolCallContext&, const ToolArguments&) {
+    tools.add("get_screen_context", [desktop](const ToolCallContext& context, const ToolArguments&) {
         return ToolOutcome{.text = "read screen context",
-                           .data = to_json_value(desktop.context.screen_facts())};
+                           .data = to_json_value(desktop.context.screen_facts(context.stop))};
     });
     tools.add("list_windows", [desktop](const ToolCallContext&, const ToolArguments&) {
         const WindowList list = list_windows(desktop.windows);
