@@ -194,6 +194,27 @@ TEST(Input, clicks_where_it_aimed_although_the_mouse_has_moved_on) {
     EXPECT_EQ(std::tuple(press.detail, press.root_x, press.root_y), std::tuple(3, 30, 40));
 }
 
+TEST(Input, waits_until_a_slow_window_manager_has_handed_the_click_on) {
+    VirtualDesktop desktop(VirtualDesktop::Manager::none);
+    XConnection manager;
+    ASSERT_FALSE(xcb_request_check(
+        manager,
+        xcb_grab_button_checked(manager, 0, manager.root(), XCB_EVENT_MASK_BUTTON_PRESS, XCB_GRAB_MODE_SYNC,
+                                XCB_GRAB_MODE_ASYNC, XCB_NONE, XCB_NONE, 1, XCB_MOD_MASK_ANY)));
+    auto activity = desktop_user_activity();
+    auto input = desktop_input(*activity);
+    std::atomic<bool> handed_on = false;
+    const std::jthread slowly([&] {
+        eventually([&] { return activity->since_own_input() != Milliseconds::max(); });
+        system_clock().sleep(100ms);
+        handed_on = true;
+        xcb_allow_events(manager, XCB_ALLOW_REPLAY_POINTER, XCB_CURRENT_TIME);
+        xcb_flush(manager);
+    });
+    ASSERT_TRUE(input->click(MouseButton::left));
+    EXPECT_TRUE(handed_on);
+}
+
 TEST(Input, fails_without_a_desktop) {
     VirtualDesktop desktop(VirtualDesktop::Manager::none);
     setenv("DISPLAY", ":59999", 1);

@@ -81,7 +81,8 @@ constexpr Milliseconds pause_after_row = 3ms, pause_after_line = 12ms;
 constexpr Milliseconds key_held = 20ms;
 // As long as a program may take to come to a key whose character the layout lacks.
 constexpr Milliseconds layout_kept = 5s;
-constexpr Milliseconds time_to_read = 300ms, slowest_program = 10s, time_to_stop = 1s, longest_hold = 500ms;
+constexpr Milliseconds time_to_read = 300ms, slowest_program = 10s, slowest_manager = 2s, time_to_stop = 1s,
+                       longest_hold = 500ms;
 constexpr std::int64_t most_notches = 1000;
 
 // LibreOffice collects the letters of a word for a moment, but writes an emoji at once.
@@ -110,14 +111,12 @@ public:
 
     Result<> click(MouseButton button, int times) override {
         std::lock_guard lock(acting_);
-        click_button(button == MouseButton::left ? 1 : 3, times);
-        return carry_out();
+        return click_button(button == MouseButton::left ? 1 : 3, times);
     }
 
     Result<> turn_wheel(std::int64_t notches) override {
         std::lock_guard lock(acting_);
-        click_button(notches > 0 ? 4 : 5, std::abs(std::clamp(notches, -most_notches, most_notches)));
-        return carry_out();
+        return click_button(notches > 0 ? 4 : 5, std::abs(std::clamp(notches, -most_notches, most_notches)));
     }
 
     Result<> press(std::span<const Key> keys) override {
@@ -300,7 +299,7 @@ private:
     }
 
     // A left-handed user may have exchanged the buttons, and ours go the same way as his.
-    void click_button(std::uint8_t meant, std::int64_t times) {
+    Result<> click_button(std::uint8_t meant, std::int64_t times) {
         std::uint8_t button = meant;
         const Reply<xcb_get_pointer_mapping_reply_t> mapping(
             xcb_get_pointer_mapping_reply(x_, xcb_get_pointer_mapping(x_), nullptr));
@@ -311,6 +310,18 @@ private:
             xcb_test_fake_input(x_, XCB_BUTTON_PRESS, button, XCB_CURRENT_TIME, XCB_NONE, 0, 0, 0);
             xcb_test_fake_input(x_, XCB_BUTTON_RELEASE, button, XCB_CURRENT_TIME, XCB_NONE, 0, 0, 0);
         }
+        TRY(carry_out());
+        // The window manager gets each click first and hands it on when it has time; keys would overtake it.
+        // Until then the button counts as down.
+        for (auto waited = 0ms; is_down(meant) && waited < slowest_manager; waited += 2ms)
+            system_clock().sleep(2ms);
+        return {};
+    }
+
+    bool is_down(std::uint8_t button) {
+        const Reply<xcb_query_pointer_reply_t> pointer(
+            xcb_query_pointer_reply(x_, xcb_query_pointer(x_, x_.root()), nullptr));
+        return pointer && (pointer->mask & XCB_BUTTON_MASK_1 << (button - 1)) != 0;
     }
 
     // Returns when the server has done what was asked so far.
