@@ -1,8 +1,10 @@
 #include "local-backend/answers.h"
 
-#include "base/regular_expression.h"
 #include "base/text.h"
+#include "base/waiting.h"
+#include "local-backend/model_failures.h"
 #include "local-backend/rules.h"
+#include "local-backend/written.h"
 
 #include <fmt/format.h>
 
@@ -13,27 +15,36 @@ namespace zizo {
 namespace {
 
 constexpr std::string_view prompt_version = "local-1";
-constexpr std::size_t most_of_a_conversation = 60'000; // bytes; small models hold little more
+constexpr std::size_t most_of_a_conversation = 400'000; // bytes; an attached file may take half of it
 constexpr std::ptrdiff_t most_pictures = 2;
+constexpr std::string_view end_of_thoughts = "</think>";
+
+// ---- What the model is asked
 
 // As the agent's conversation has it, so that one conversion serves both.
-Json turns(const Json& conversation) {
+Json turn_of(const Json& message, bool with_picture, Sight sight) {
+    Json parts = Json::array({{{"text", text_member(message, "content").value_or("")}}});
+    const std::string picture = with_picture ? text_member(message, "picture").value_or("") : "";
+    const std::size_t data = picture.find(";base64,");
+    if (picture.starts_with("data:") && data != std::string::npos) {
+        const Json shown = {{"mimeType", picture.substr(5, data - 5)}, {"data", picture.substr(data + 8)}};
+        const char* note = "[An image was attached, but this model is text-only and cannot see it.]";
+        parts.push_back(sight == Sight::pictures ? Json{{"inlineData", shown}} : Json{{"text", note}});
+    }
+    return {{"role", text_member(message, "role") == "assistant" ? "model" : "user"}, {"parts", parts}};
+}
+
+// The last ones, `most` at most.
+Json turns(const Json& conversation, std::size_t most, Sight sight) {
     std::size_t size = 0;
     std::ptrdiff_t pictures = 0;
     Json newest_first = Json::array();
     for (auto message = conversation.rbegin(); message != conversation.rend(); ++message) {
-        const std::string text = text_member(*message, "content").value_or("");
-        size += text.size();
-        if (size > most_of_a_conversation && !newest_first.empty()) break;
-        Json parts = Json::array({{{"text", text}}});
-        const std::string picture = text_member(*message, "picture").value_or("");
-        const std::size_t data = picture.find(";base64,");
-        if (picture.starts_with("data:") && data != std::string::npos && ++pictures <= most_pictures)
-            parts.push_back(
-                {{"inlineData",
-                  {{"mimeType", picture.substr(5, data - 5)}, {"data", picture.substr(data + 8)}}}});
-        const bool is_users = text_member(*message, "role") != "assistant";
-        newest_first.push_back({{"role", is_users ? "user" : "model"}, {"parts", parts}});
+        size += text_member(*message, "content").value_or("").size();
+        if (newest_first.size() == most || (size > most_of_a_conversation && !newest_first.empty())) break;
+        const Json* picture = member(*message, "picture");
+        const bool with_picture = picture && picture->is_string() && ++pictures <= most_pictures;
+        newest_first.push_back(turn_of(*message, with_picture, sight));
     }
     if (newest_first.back()["role"] == "model")
         newest_first.erase(newest_first.size() - 1); // its question is cut off
@@ -59,6 +70,40 @@ std::string agent_instruction(const Json& request) {
     return text;
 }
 
+bool shows_pictures(const std::vector<Json>& messages) {
+    return std::ranges::any_of(messages, [](const Json& message) { return message["content"].is_array(); });
+}
+
+// Some servers take no id of a call but one of nine letters and digits.
+void give_calls_plain_ids(std::vector<Json>& messages) {
+    const auto make_plain = [](Json& id) {
+        id = fmt::format("call{:0>5}", id.get<std::string>().substr(std::string_view("call_").size()));
+    };
+    for (Json& message : messages) {
+        if (message.contains("tool_call_id")) make_plain(message["tool_call_id"]);
+        if (!message.contains("tool_calls")) continue;
+        for (Json& call : message["tool_calls"])
+            make_plain(call["id"]);
+    }
+}
+
+// ---- What it answers
+
+// Some servers put the tag that opens the thoughts into the question, and thoughts may be cut off.
+std::string without_thoughts(std::string_view text) {
+    const std::string said = strip_think_tags(text);
+    if (said.starts_with("<think>")) return "";
+    const std::size_t end = said.find(fmt::format("\n{}", end_of_thoughts));
+    return end == std::string::npos ? said : std::string(trim(said.substr(end + 1 + end_of_thoughts.size())));
+}
+
+// A remark of ours stands apart, also from code that the model did not finish.
+std::string with_remark(std::string answer, std::string_view remark) {
+    const auto is_fence = [](std::string_view line) { return trim_start(line).starts_with("```"); };
+    if (std::ranges::count_if(split_lines(answer), is_fence) % 2 == 1) answer += "\n```";
+    return fmt::format("{}\n\n> {}", answer, remark);
+}
+
 // Small models write "functions.readFile" for read_file.
 std::string offered_name(const std::string& written, const Json& tools) {
     const auto key = [](std::string_view name) {
@@ -76,93 +121,78 @@ std::string offered_name(const std::string& written, const Json& tools) {
     return meant;
 }
 
-// What the server says, for people to read.
-std::string reason(const Failure& failure) {
-    const auto body = parse_json(failure.sentence);
-    if (!body) return truncate_ellipsis(trim(failure.sentence), 160);
-    const Json* error = member(*body, "error");
-    auto message = text_member(error ? *error : *body, "message");
-    if (!message) message = text_member(*body, "error");
-    return truncate_ellipsis(message.value_or(""), 160);
-}
-
-// What the program is told, and with which status: it signs the user out on a 401, shortens its conversation
-// on a 413 and tries again after a 429 and the like.
-Failure worded(const Failure& failure) {
-    if (failure.kind == FailureKind::stopped) return failure;
-    const auto with = [&](int status, std::string sentence) {
-        return Failure{std::move(sentence), FailureKind::http_status, status, failure.retry_after};
-    };
-    if (failure.kind == FailureKind::unreachable)
-        return with(502,
-                    "The model cannot be reached. Is its server running at the address in ZIZO_MODEL_URL?");
-    if (failure.kind == FailureKind::timed_out) return with(504, "The model took too long to answer.");
-    if (failure.status == 401 || failure.status == 403)
-        return with(400, "The model's server does not accept the key in ZIZO_MODEL_KEY.");
-    if (failure.kind != FailureKind::http_status)
-        return with(502, "The model's server did not answer properly: " + reason(failure));
-    static const RegularExpression too_long("context (length|size|window)|too many tokens",
-                                            RegularExpression::Case::ignored);
-    const bool is_too_long = failure.status == 413 || too_long.found_in(failure.sentence);
-    const bool may_pass = failure.status == 429 || failure.status >= 500;
-    return with(is_too_long ? 413
-                : may_pass  ? failure.status
-                            : 400,
-                fmt::format("The model's server refused ({}): {}", failure.status, reason(failure)));
-}
-
-bool may_be_about_pictures(const Failure& failure) {
-    static constexpr int other_reasons[] = {401, 403, 404, 408, 413, 429, 502, 503, 504};
-    return failure.kind == FailureKind::http_status &&
-           std::ranges::find(other_reasons, failure.status) == std::end(other_reasons);
-}
-
-bool shows_pictures(const std::vector<Json>& messages) {
-    return std::ranges::any_of(messages, [](const Json& message) { return message["content"].is_array(); });
-}
+void ignore(std::string_view) {}
 
 } // namespace
 
 Answers::Answers(HttpClient& http, std::optional<Model> model) : http_(http), model_(std::move(model)) {}
 
-Result<Completion> Answers::ask(const std::function<std::vector<Json>(Sight)>& messages, const Json& tools,
-                                const OnPiece& on_piece, std::stop_token stop) {
-    const auto ask_once = [&](Sight sight, std::vector<Json> said) {
-        Json request = {{"messages", std::move(said)}};
-        if (!model_->name.empty()) request["model"] = model_->name;
-        const Json offered = openai_tool_decls(tools, SIZE_MAX, SIZE_MAX, sight);
-        if (!offered.empty()) request["tools"] = offered;
-        const auto take = [&](CompletionPiece kind, std::string_view piece) {
-            if (kind == CompletionPiece::text) on_piece(piece);
-        };
-        return complete_chat(http_, model_->server, std::move(request), take, stop);
+Result<Completion> Answers::ask_once(std::vector<Json> messages, const Json& tools, Sight sight,
+                                     const OnPiece& on_piece, std::stop_token stop) {
+    give_calls_plain_ids(messages);
+    Json request = {{"messages", std::move(messages)}};
+    if (!model_->name.empty()) request["model"] = model_->name;
+    const Json offered = openai_tool_decls(tools, SIZE_MAX, SIZE_MAX, sight);
+    if (!offered.empty()) request["tools"] = offered;
+    const auto take = [&](CompletionPiece kind, std::string_view piece) {
+        if (kind == CompletionPiece::text) on_piece(piece);
     };
-    const Sight sight = sees_ ? Sight::pictures : Sight::none;
-    auto said = messages(sight);
-    const bool shown = shows_pictures(said);
-    auto completion = ask_once(sight, std::move(said));
-    if (!completion && shown && may_be_about_pictures(completion.error())) {
-        const Failure first = completion.error();
-        completion = ask_once(Sight::none, messages(Sight::none));
-        if (completion)
-            sees_ = false;
-        else
-            completion = std::unexpected(first);
-    }
-    if (!completion) return std::unexpected(worded(completion.error()));
-    return completion;
+    return complete_chat(http_, model_->server, std::move(request), take, stop);
 }
 
-Result<std::string> Answers::chat(const Json& conversation, std::string_view known, std::stop_token stop) {
-    if (!model_) return answer_by_rules(conversation.back()["content"].get_ref<const std::string&>());
-    const Json contents = turns(conversation);
-    const auto messages = [&](Sight sight) {
-        return gemini_to_openai_messages(chat_instruction(known), contents, sight);
+Result<Completion> Answers::ask(const Messages& messages, const Json& tools, const OnPiece& on_piece,
+                                std::stop_token stop) {
+    const auto worded = [this](const Failure& failure) {
+        return std::unexpected(for_the_program(failure, model_->server));
     };
-    const Completion completion = TRY(ask(
-        messages, Json::array(), [](std::string_view) {}, stop));
-    std::string answer = strip_think_tags(completion.text);
+    const Sight sight = sees_ == Sees::no ? Sight::none : Sight::pictures;
+    auto said = messages(sight);
+    const bool shown = shows_pictures(said);
+    const auto first = ask_once(std::move(said), tools, sight, on_piece, stop);
+    if (first && shown) sees_ = Sees::yes;
+    if (first) return first;
+    if (!shown || !may_be_about_pictures(first.error())) return worded(first.error());
+
+    const auto second = ask_once(messages(Sight::none), tools, Sight::none, on_piece, stop);
+    if (!second) return worded(is_about_pictures(first.error()) ? second.error() : first.error());
+    // A bad moment of the server, or one picture that it did not like, must not leave the model blind.
+    if (sees_ == Sees::perhaps && is_about_pictures(first.error())) sees_ = Sees::no;
+    return second;
+}
+
+Result<std::string> Answers::chat(const Json& conversation, std::string_view known,
+                                  std::stop_token time_is_up, std::stop_token stop) {
+    if (!model_)
+        return answer_by_rules(
+            Written::in(conversation.back()["content"].get_ref<const std::string&>()).words);
+
+    std::size_t most_turns = conversation.size();
+    Sight last_sight = Sight::none;
+    std::string written;
+    const auto messages = [&](Sight sight) {
+        last_sight = sight;
+        written.clear();
+        return gemini_to_openai_messages(chat_instruction(known), turns(conversation, most_turns, sight),
+                                         sight);
+    };
+    const AnyStop either(stop, time_is_up);
+    const auto keep = [&](std::string_view piece) { written += piece; };
+    auto completion = ask(messages, Json::array(), keep, either.token());
+    // How much a model holds nobody tells us: what is oldest goes until the rest fits.
+    while (!completion && completion.error().status == 413 && (most_turns /= 2) > 0)
+        completion = ask(messages, Json::array(), keep, either.token());
+
+    const bool is_late = !completion && time_is_up.stop_requested();
+    if (!completion && !is_late) return std::unexpected(completion.error());
+    std::string answer = without_thoughts(written);
+    if (answer.empty() && is_late)
+        return std::unexpected(for_the_program({.kind = FailureKind::timed_out}, model_->server));
     if (answer.empty()) return fail("The model answered nothing. Please try again.");
+
+    if (is_late || completion->end != Completion::End::whole)
+        answer = with_remark(answer, "The answer was cut off here. Write “go on” for the rest.");
+    if (last_sight == Sight::none && conversation.back().contains("picture"))
+        answer = with_remark(answer, "The model did not take the picture and has answered without it.");
     return answer;
 }
 
@@ -177,9 +207,8 @@ Result<Json> Answers::agent_step(const Json& request, std::stop_token stop) {
     const auto messages = [&](Sight sight) {
         return gemini_to_openai_messages(agent_instruction(request), contents, sight);
     };
-    Completion completion = TRY(ask(
-        messages, tools, [](std::string_view) {}, stop));
-    Json parts = agent_parts(completion.text, std::move(completion.calls));
+    Completion completion = TRY(ask(messages, tools, ignore, stop));
+    Json parts = agent_parts(without_thoughts(completion.text), std::move(completion.calls));
     for (Json& part : parts) {
         if (part.contains("functionCall")) {
             Json& name = part["functionCall"]["name"];
@@ -204,7 +233,6 @@ Result<std::string> Answers::agent_answer(const Json& request, const OnPiece& on
         return gemini_to_openai_messages(agent_instruction(request), contents, sight);
     };
     // Some models begin with their thoughts, which nobody wants to read along.
-    constexpr std::string_view end_of_thoughts = "</think>";
     std::string beginning;
     bool is_answering = false;
     const auto hand_on = [&](std::string_view piece) {
@@ -216,7 +244,7 @@ Result<std::string> Answers::agent_answer(const Json& request, const OnPiece& on
         is_answering = !said.empty() && !said.starts_with('<');
         if (is_answering) on_piece(said);
     };
-    return strip_think_tags(TRY(ask(messages, Json::array(), hand_on, stop)).text);
+    return without_thoughts(TRY(ask(messages, Json::array(), hand_on, stop)).text);
 }
 
 } // namespace zizo

@@ -22,8 +22,10 @@ public:
     Answers(HttpClient& http, std::optional<Model> model);
 
     // The conversation holds a role, a content and perhaps a picture (a data URL) for each message, the last
-    // one to be answered. `known` is what the model should know of the user and the web.
-    Result<std::string> chat(const Json& conversation, std::string_view known, std::stop_token stop);
+    // one to be answered. `known` is what the model should know of the user and the web. With `time_is_up`,
+    // what the model has written until then is the answer.
+    Result<std::string> chat(const Json& conversation, std::string_view known, std::stop_token time_is_up,
+                             std::stop_token stop);
 
     // One model turn of the agent: an object with its `parts`, `promptVersion` and `modelUsed`.
     Result<Json> agent_step(const Json& request, std::stop_token stop);
@@ -34,13 +36,18 @@ public:
 
 private:
     using OnPiece = std::function<void(std::string_view)>;
-    // `messages` makes them for a model with or without sight.
-    Result<Completion> ask(const std::function<std::vector<Json>(Sight)>& messages, const Json& tools,
-                           const OnPiece& on_piece, std::stop_token stop);
+    using Messages = std::function<std::vector<Json>(Sight)>; // for a model with or without it
+
+    // Shows the model the pictures, unless it refuses them.
+    Result<Completion> ask(const Messages& messages, const Json& tools, const OnPiece& on_piece,
+                           std::stop_token stop);
+    Result<Completion> ask_once(std::vector<Json> messages, const Json& tools, Sight sight,
+                                const OnPiece& on_piece, std::stop_token stop);
 
     HttpClient& http_;
     const std::optional<Model> model_;
-    std::atomic<bool> sees_ = true; // until the server refuses a picture
+    enum class Sees { perhaps, yes, no };
+    std::atomic<Sees> sees_ = Sees::perhaps;
 };
 
 } // namespace zizo

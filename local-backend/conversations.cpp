@@ -3,8 +3,10 @@
 #include "base/text.h"
 #include "local-backend/endpoints.h"
 #include "local-backend/personal.h"
+#include "local-backend/written.h"
 
 #include <charconv>
+#include <thread>
 
 namespace zizo {
 
@@ -20,21 +22,6 @@ std::int64_t limit_of(const Call& call) {
     return limit;
 }
 
-// The first line of what the user wrote. What came along, a file or what lies on the screen, stands before it
-// in paragraphs of its own.
-std::string title_of(std::string_view text) {
-    constexpr std::string_view question = " asks: ";
-    text = trim(text);
-    if (text.starts_with('[')) {
-        if (const std::size_t last = text.rfind("\n\n"); last != std::string_view::npos)
-            text = trim(text.substr(last));
-        if (const std::size_t asked = text.find(question); asked != std::string_view::npos)
-            text = trim(text.substr(asked + question.size()));
-    }
-    const auto lines = split_lines(text);
-    return lines.empty() ? "New chat" : truncate_ellipsis(trim(lines[0]), 60);
-}
-
 // ---- What is said is filed
 
 struct Entry {
@@ -44,16 +31,28 @@ struct Entry {
     std::string app = "desktop", kind = "chat";
 };
 
-Result<std::string> existing_or_new(const Call& call, const Entry& entry, const std::string& now) {
-    const Json known =
+// The first line of what the user wrote, or what came without words.
+std::string title_of(const Entry& entry) {
+    const auto [words, first_file] = Written::in(entry.asked);
+    const auto lines = split_lines(words.empty() ? first_file : words);
+    if (lines.empty()) return entry.picture ? "A picture" : "New chat";
+    return truncate_ellipsis(trim(lines[0]), 60);
+}
+
+Result<bool> exists(const Call& call, const std::string& conversation) {
+    const Json found =
         TRY(call.database().run("SELECT id FROM conversation WHERE id = ? AND account = ? AND NOT deleted",
-                                {entry.conversation ? Json(*entry.conversation) : Json(), call.account}));
-    if (!known.empty()) return *entry.conversation;
+                                {conversation, call.account}));
+    return !found.empty();
+}
+
+Result<std::string> existing_or_new(const Call& call, const Entry& entry, const std::string& now) {
+    if (entry.conversation && TRY(exists(call, *entry.conversation))) return *entry.conversation;
     const std::string id = random_uuid();
     constexpr std::string_view add = R"(
         INSERT INTO conversation (id, account, title, app, kind, created_at, updated_at, change)
         VALUES (?, ?, ?, ?, ?, ?, ?, 0))";
-    TRY(call.database().run(add, {id, call.account, title_of(entry.asked), entry.app, entry.kind, now, now}));
+    TRY(call.database().run(add, {id, call.account, title_of(entry), entry.app, entry.kind, now, now}));
     return id;
 }
 
@@ -90,11 +89,13 @@ Result<Json> messages_of(const Call& call, const std::string& conversation, std:
     return call.database().run(last, {conversation, call.account, limit});
 }
 
-// Helps the answer when a search service is connected and finds something.
-std::string found_on_the_web(const Call& call, const std::string& question) {
+// Helps the answer when a search service is connected and finds something. It learns the question, and
+// nothing of the files that came along.
+std::string found_on_the_web(const Call& call, std::string_view question) {
     const OutsideService& search = call.services.outside.search;
-    if (search.url.empty()) return "";
-    const auto results = search_web(call.services.http, search, question, call.stop);
+    if (search.url.empty() || question.empty()) return "";
+    const auto results =
+        search_web(call.services.http, search, std::string(first_characters(question, 300)), call.stop);
     return results ? "Web search results:\n" + write_json_pretty(*results) + "\n" : "";
 }
 
@@ -109,12 +110,19 @@ Result<Json> chat(const Call& call) {
     said.push_back({{"role", "user"}, {"content", request->user_text}});
     if (request->image_data_url) said.back()["picture"] = *request->image_data_url;
 
-    std::string known = TRY(what_is_known(call, request->user_text));
-    if (request->web_search_needed) known += found_on_the_web(call, request->user_text);
-    const std::string answer = TRY(call.services.answers.chat(said, known, call.stop));
+    // The program gives up after 65 seconds. A slow model's beginning is worth more than that failure.
+    std::stop_source time_is_up;
+    const std::jthread timer([&](std::stop_token answered) {
+        if (call.services.clock.sleep(60s, answered)) time_is_up.request_stop();
+    });
+    const std::string_view words = Written::in(request->user_text).words;
+    std::string known = TRY(what_is_known(call, words));
+    if (request->web_search_needed) known += found_on_the_web(call, words);
+    const std::string answer =
+        TRY(call.services.answers.chat(said, known, time_is_up.get_token(), call.stop));
     const std::string id =
         TRY(file(call, {request->conversation_id, request->user_text, answer, request->image_data_url}));
-    TRY(learn_from(call, request->user_text));
+    TRY(learn_from(call, words));
     return to_json_value(ChatResponse{true, answer, id});
 }
 
@@ -160,16 +168,13 @@ Result<Json> changes(const Call& call) {
 }
 
 Result<Json> messages(const Call& call) {
-    const Json known =
-        TRY(call.database().run("SELECT id FROM conversation WHERE id = ? AND account = ? AND NOT deleted",
-                                {call.argument, call.account}));
-    if (known.empty()) return refuse(404, std::string(gone));
+    if (!TRY(exists(call, call.argument))) return refuse(404, std::string(gone));
     return Json{
         {"messages", TRY(messages_of(call, call.argument, limit_of(call), "id, role, content, created_at"))}};
 }
 
 Result<Json> delete_conversation(const Call& call) {
-    return call.database().as_a_whole([&] -> Result<Json> {
+    const auto answer = call.database().as_a_whole([&] -> Result<Json> {
         const std::string now = utc_time_text(system_clock().now());
         const Json found =
             TRY(call.database().run(change_conversation, {now, true, call.argument, call.account}));
@@ -178,6 +183,8 @@ Result<Json> delete_conversation(const Call& call) {
         TRY(call.database().run("DELETE FROM message WHERE conversation = ?", {call.argument}));
         return Json{{"success", true}};
     });
+    call.database().wipe_what_was_deleted();
+    return answer;
 }
 
 Result<Json> stats(const Call& call) {

@@ -85,4 +85,6 @@ Result<Json> Database::as_a_whole(const std::function<Result<Json>()>& work) {
     return result;
 }
 
+void Database::wipe_what_was_deleted() { (void)run("PRAGMA wal_checkpoint(TRUNCATE)"); }
+
 } // namespace zizo

@@ -26,6 +26,9 @@ public:
     // What the work runs happens as a whole, or not at all when it fails. Others wait.
     Result<Json> as_a_whole(const std::function<Result<Json>()>& work);
 
+    // Else it stays readable in the journal beside the file for a long time.
+    void wipe_what_was_deleted();
+
 private:
     struct Close {
         void operator()(sqlite3* connection) const;

@@ -20,6 +20,7 @@ struct BackendServices {
     Answers answers;
     OutsideServices outside;
     std::string version; // of the program that was built with this server
+    Clock& clock;
 };
 
 // One request, after everything that holds for all of them was checked.

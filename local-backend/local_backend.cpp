@@ -111,8 +111,12 @@ struct LocalBackend::Running {
     std::optional<HttpServer> server; // last: its threads use the others
 
     Running(Database database, Options options)
-        : services{std::move(database), http, Answers(http, std::move(options.model)),
-                   std::move(options.outside), std::move(options.version)} {}
+        : services{std::move(database),
+                   http,
+                   Answers(http, std::move(options.model)),
+                   std::move(options.outside),
+                   std::move(options.version),
+                   options.clock} {}
 
     ServedResponse answer(const ServedRequest& request, std::stop_token stop) {
         auto response = answer_or_failure(request, stop);
@@ -134,10 +138,8 @@ private:
             if (!argument) continue;
             std::string account;
             if (endpoint.whom == For::signed_in) account = TRY(signed_in_account(services.database, request));
-            return endpoint.answer({
-                services, request, account, *argument, TRY(body_of(request))
-                , stop
-            });
+            Json body = TRY(body_of(request));
+            return endpoint.answer({services, request, account, *argument, std::move(body), stop});
         }
         return refuse(404, "There is nothing at this address.");
     }

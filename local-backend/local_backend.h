@@ -21,6 +21,7 @@ public:
         std::optional<Answers::Model> model{};
         OutsideServices outside{};
         std::string version{}; // of the program
+        Clock& clock = system_clock();
     };
     static Result<LocalBackend> start(Options options);
 

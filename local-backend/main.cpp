@@ -6,18 +6,13 @@
 #include <sys/stat.h>
 
 #include <csignal>
-#include <cstdlib>
 
 namespace {
 
-std::string variable(const char* name) {
-    const char* value = std::getenv(name);
-    return value ? value : "";
-}
-
 std::optional<std::filesystem::path> data_folder() {
     constexpr const char* name = "zuze-vuvurar-backend";
-    const std::filesystem::path chosen = variable("XDG_DATA_HOME"); // a relative one does not count
+    const std::filesystem::path chosen =
+        zizo::environment_variable("XDG_DATA_HOME"); // a relative one does not count
     if (chosen.is_absolute()) return chosen / name;
     const auto home = zizo::user_folder(zizo::UserFolder::home);
     return home ? std::optional(*home / ".local/share" / name) : std::nullopt;
@@ -44,8 +39,8 @@ int main() {
     options.folder = *folder;
     options.version = ZIZO_VERSION;
     options.outside = OutsideServices::from_environment();
-    if (const std::string url = variable("ZIZO_MODEL_URL"); !url.empty())
-        options.model = Answers::Model{{url, variable("ZIZO_MODEL_KEY")}, variable("ZIZO_MODEL")};
+    if (const auto model = OutsideService::from_environment("MODEL"); !model.url.empty())
+        options.model = Answers::Model{{model.url, model.key}, environment_variable("ZIZO_MODEL")};
 
     const auto port = options.port;
     const auto backend = LocalBackend::start(std::move(options));

@@ -7,21 +7,18 @@
 
 namespace zizo {
 
-namespace {
-
-std::string variable(const std::string& name) {
+std::string environment_variable(const std::string& name) {
     const char* value = std::getenv(name.c_str());
     return value ? std::string(trim(value)) : "";
 }
 
-OutsideService service(const std::string& name) {
-    return {variable("ZIZO_" + name + "_URL"), variable("ZIZO_" + name + "_KEY"),
-            variable("ZIZO_" + name + "_MODEL")};
+OutsideService OutsideService::from_environment(const std::string& name) {
+    const auto part = [&](const char* ending) { return environment_variable("ZIZO_" + name + ending); };
+    return {part("_URL"), part("_KEY"), part("_MODEL")};
 }
 
-} // namespace
-
 OutsideServices OutsideServices::from_environment() {
+    const auto service = OutsideService::from_environment;
     return {service("SEARCH"), service("TRANSCRIPTION"), service("VIDEO"), service("LIVE")};
 }
 

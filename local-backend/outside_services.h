@@ -9,9 +9,14 @@
 
 namespace zizo {
 
+std::string environment_variable(const std::string& name); // trimmed; empty: not set
+
 struct OutsideService {
     std::string url; // empty: nobody has named one
     std::string key{}, model{};
+
+    // For "SEARCH" from ZIZO_SEARCH_URL, ZIZO_SEARCH_KEY and ZIZO_SEARCH_MODEL.
+    static OutsideService from_environment(const std::string& name);
 };
 
 // What this server cannot do by itself.
@@ -21,7 +26,6 @@ struct OutsideServices {
     OutsideService video;         // takes what the program sends and answers {"text"}
     OutsideService live;          // a WebSocket address for live sessions
 
-    // From ZIZO_SEARCH_URL, ZIZO_SEARCH_KEY, ZIZO_SEARCH_MODEL and so on.
     static OutsideServices from_environment();
 };
 

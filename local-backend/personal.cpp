@@ -1,6 +1,7 @@
 #include "local-backend/personal.h"
 
 #include "base/encoding.h"
+#include "base/regular_expression.h"
 #include "base/text.h"
 
 #include <fmt/format.h>
@@ -99,11 +100,13 @@ Result<Json> change_memory(const Call& call) {
 Result<Json> forget(const Call& call) {
     TRY(call.database().run("DELETE FROM memory WHERE id = ? AND account = ?",
                             {call.argument, call.account}));
+    call.database().wipe_what_was_deleted();
     return done;
 }
 
 Result<Json> forget_all(const Call& call) {
     TRY(call.database().run("DELETE FROM memory WHERE account = ?", {call.account}));
+    call.database().wipe_what_was_deleted();
     return done;
 }
 
@@ -189,10 +192,12 @@ Result<Json> set_writing_preferences(const Call& call) {
 } // namespace
 
 Result<> learn_from(const Call& call, std::string_view message) {
-    constexpr std::string_view beginning = "remember ";
+    // "Remember when we met?" tells nothing.
+    static const RegularExpression wish(R"((?s)(?:please )?remember(?: that|:|,)?\s+(.*[^?]))",
+                                        RegularExpression::Case::ignored);
     const std::string_view text = trim(message);
-    if (!lower_case_ascii(text).starts_with(beginning) || !TRY(remembers(call))) return {};
-    TRY(add(call, trim(text.substr(beginning.size()))));
+    if (!wish.matches_all(text) || !TRY(remembers(call))) return {};
+    TRY(add(call, *wish.find(text)->groups[1]));
     return {};
 }
 

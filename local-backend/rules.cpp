@@ -94,24 +94,29 @@ std::string help() {
         "- Create a folder Trip with a note Pack the tent\n"
         "- List the files in Downloads\n"
         "- Find the largest files in Downloads and write a report\n"
-        "- Run `df -h`",
+        "- Run \\`df -h\\`", // shown with its marks, which tell a command from a sentence
         how_to_connect_a_model);
 }
 
 // ---- Agent
 
 struct Progress {
-    std::vector<Json> results; // of the tools, in their order
     const Json& tools;
+    std::vector<Json> results{}; // of the tools, in their order
+    bool plan_is_told = false;   // after the last of them
+    bool user_spoke = false;     // while the job was under way
 
     const Json& last() const { return results.back(); }
+    bool offers(std::string_view tool) const {
+        return std::ranges::any_of(tools,
+                                   [&](const Json& each) { return text_member(each, "name") == tool; });
+    }
 };
 
 Json say(std::string text) { return Json::array({{{"text", std::move(text)}}}); }
 
 Json call(const Progress& progress, std::string_view tool, Json arguments) {
-    const auto is_offered = [&](const Json& declaration) { return text_member(declaration, "name") == tool; };
-    if (std::ranges::none_of(progress.tools, is_offered))
+    if (!progress.offers(tool))
         return say(fmt::format("This needs the tool {}, which is not available now.", tool));
     return Json::array({{{"functionCall", {{"name", tool}, {"args", std::move(arguments)}}}}});
 }
@@ -174,7 +179,7 @@ std::string report(const std::string& folder, std::string_view lines) {
 
 Json largest_files(const Groups& groups, const Progress& progress) {
     const std::string folder = group(groups, 1);
-    const bool in_a_file = groups.at(2).has_value();
+    const bool in_a_file = groups.size() > 2;
     if (progress.results.empty())
         return call(
             progress, "run_command",
@@ -197,18 +202,21 @@ Json run_command(const Groups& groups, const Progress& progress) {
 struct Job {
     RegularExpression task;
     Json (*next)(const Groups&, const Progress&);
+    std::vector<std::string> plan; // a step for each call
 };
 
 const std::vector<Job>& jobs() {
     static const std::vector<Job> all = [] {
         std::vector<Job> jobs;
-        const auto add = [&](std::string_view task, auto next) {
-            jobs.push_back({RegularExpression(task, any_case), next});
+        const auto add = [&](std::string_view task, auto next, std::vector<std::string> plan = {}) {
+            jobs.push_back({RegularExpression(task, any_case), next, std::move(plan)});
         };
         add(R"((?s)^(?:please )?(?:create|make) an? (?:new )?folder (?:called |named )?(.+?)(?: on (?:the|my) desktop)? with an? note:? (.+)$)",
-            make_note);
-        add(R"(largest files (?:in|of|on) (?:the |my )?(.+?)(?: folder)?( and write .*report.*)?[.!?]?$)",
-            largest_files);
+            make_note, {"Write the note", "Read it back"});
+        const std::string largest = "largest files (?:in|of|on) (?:the |my )?(.+?)(?: folder)?";
+        add(largest + "( and write .*report.*)$", largest_files,
+            {"Find the largest files", "Write the report"});
+        add(largest + "[.!?]?$", largest_files);
         add(R"(^(?:please )?(?:list|show)(?: me)? (?:all )?(?:the )?files (?:in|of|on) (?:the |my )?(.+?)(?: folder)?[.!?]?$)",
             list_files);
         add(R"(^(?:please )?run `([^`]+)`[.!]?$)", run_command);
@@ -227,21 +235,58 @@ std::string task_in(const Json& contents) {
     const std::size_t begin = text.rfind(mark);
     std::string_view task =
         begin == std::string::npos ? "" : trim(std::string_view(text).substr(begin + mark.size()));
-    task = task.substr(0, task.find("\n\n[RESUMING]"));
+    task = task.substr(0, std::min(task.find("\n\n[RESUMING]"), task.find("\n\n[Added when resuming]")));
     if (task.starts_with(project)) task = trim(task.substr(std::min(task.size(), task.find("]\n") + 1)));
     return std::string(task);
 }
 
-std::vector<Json> results_in(const Json& contents) {
-    std::vector<Json> results;
+Progress progress_in(const Json& contents, const Json& tools) {
+    Progress progress{tools};
     for (const Json& turn : contents) {
         for (const Json& part : list_member(turn, "parts")) {
+            progress.user_spoke |= text_member(part, "text").value_or("").starts_with("[USER UPDATE");
             const Json* result = member(part, "functionResponse");
             const Json* response = result ? member(*result, "response") : nullptr;
-            if (response) results.push_back(*response);
+            if (!response) continue;
+            progress.plan_is_told = text_member(*result, "name") == "update_plan";
+            if (!progress.plan_is_told) progress.results.push_back(*response);
         }
     }
-    return results;
+    return progress;
+}
+
+// What the user is told when a call went wrong.
+std::optional<std::string> failure_in(const Json& result) {
+    if (const Json* error = member(result, "error")) {
+        const std::string reason = error->is_string() ? error->get<std::string>() : write_json(*error);
+        // That one is written for a model.
+        if (reason.starts_with("The user declined")) return "You said no, so nothing was done.";
+        return "It went wrong: " + reason;
+    }
+    if (bool_member(result, "ok") != false) return std::nullopt;
+    const auto code = integer_member(result, "exit_code");
+    const std::string said = output_of(result) + text_member(result, "stderr").value_or("");
+    return (code ? fmt::format("The command ended with the code {}.", *code) : "The command took too long.") +
+           (is_blank(said) ? "" : "\n\n" + as_code(said));
+}
+
+// How far the plan has come is told with each call, and once more before the answer.
+Json with_plan(Json parts, const Job& job, const Progress& progress) {
+    const bool answers = parts[0].contains("text");
+    if (job.plan.empty() || !progress.offers("update_plan") || (answers && progress.plan_is_told))
+        return parts;
+    Json told = call(progress, "update_plan", {{"plan", job.plan}, {"completed", progress.results.size()}});
+    if (!answers) told.push_back(std::move(parts[0]));
+    return told;
+}
+
+Json next_turn(const std::string& task, const Progress& progress) {
+    if (const auto failure = progress.results.empty() ? std::nullopt : failure_in(progress.last()))
+        return say(*failure);
+    for (const Job& job : jobs())
+        if (const auto match = job.task.find(task))
+            return with_plan(job.next(match->groups, progress), job, progress);
+    return say(help());
 }
 
 } // namespace
@@ -256,25 +301,18 @@ std::string answer_by_rules(std::string_view message) {
         return "What Zizo remembers about you stands in the settings, under Account.";
     std::string sum = question.replace_all(text, "");
     sum.erase(sum.find_last_not_of("?= ") + 1);
-    if (const auto value = Sum::of(sum)) return fmt::format("{} = {:.15g}", trim(sum), *value);
+    static const RegularExpression times(R"(\s*\*\s*)"); // without blanks it would set a number in italics
+    if (const auto value = Sum::of(sum))
+        return fmt::format("{} = {:.15g}", times.replace_all(trim(sum), " * "), *value);
     return help();
 }
 
 Json agent_turn_by_rules(const Json& contents, const Json& tools) {
-    const std::string task = task_in(contents);
-    const Progress progress{results_in(contents), tools};
-    if (!progress.results.empty()) {
-        if (const Json* error = member(progress.last(), "error")) {
-            const std::string reason = error->is_string() ? error->get<std::string>() : write_json(*error);
-            // That one is written for a model.
-            if (reason.starts_with("The user declined")) return say("You said no, so nothing was done.");
-            return say("It went wrong: " + reason);
-        }
-    }
-    for (const Job& job : jobs()) {
-        if (const auto match = job.task.find(task)) return job.next(match->groups, progress);
-    }
-    return say(help());
+    const Progress progress = progress_in(contents, tools);
+    Json parts = next_turn(task_in(contents), progress);
+    if (const auto answer = text_member(parts[0], "text"); answer && progress.user_spoke)
+        return say(*answer + "\n\nWhat you added was left out: only a model can follow it.");
+    return parts;
 }
 
 } // namespace zizo

@@ -86,7 +86,7 @@ Result<ServedResponse> show_sign_in(const Call& call) {
         {"{action}", action},
         {"{cancel}", escaped(fmt::format("{}#error=access_denied&state={}", place, state))},
         {"{label}", accounts.empty() ? "Your name" : "Somebody else"},
-        {"{focus}", accounts.empty() ? "autofocus" : ""},
+        {"{field}", accounts.empty() ? "autofocus" : "required"},
         // Last, because names stay as they are.
         {"{name}", accounts.empty() ? escaped(users_name()) : ""},
         {"{accounts}", account_list(accounts, action)},
@@ -114,7 +114,8 @@ Result<Json> account_of(Database& database, const std::string& name) {
 
 Result<ServedResponse> sign_in(const Call& call) {
     const std::string place = TRY(place_to_return_to(call));
-    const std::string name(trim(form_value(call.request.body, "name").value_or("")));
+    const std::string typed(trim(form_value(call.request.body, "name").value_or("")));
+    const std::string name = typed.empty() ? users_name() : typed; // as the empty field has proposed
     if (name.empty() || count_characters(name) > 80) return refuse(400, "Please go back and type a name.");
 
     const Json account = TRY(call.database().as_a_whole([&] { return account_of(call.database(), name); }));

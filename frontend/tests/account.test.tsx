@@ -72,3 +72,24 @@ test("a note that could not be deleted shows again, with the reason", async () =
     expect((await screen.findByRole("alert")).textContent).toBe("Account sync failed (500)");
     await expect.poll(notes).toEqual(["Has a cat", "Likes tea"]);
 });
+
+test("what could not be loaded says why, and comes with the next try", async () => {
+    const works = program.answers.memory_api!;
+    program.answers.memory_api = () => Promise.reject("Account sync failed (503)");
+    const { accept } = await import("../src/pages/main/account/session");
+    program.answers.account_picture = () => "data:image/png;base64,AA==";
+    const ben = {
+        id: "ben",
+        name: "Ben",
+        email: "ben@example.org",
+        picture: "https://example.org/b",
+        plan: "Pro",
+    };
+    act(() => accept({ signed_in: true, user: ben }));
+    await screen.findByText("Account sync failed (503)");
+    expect(screen.getByText("ben@example.org, Pro")).toBeTruthy();
+    expect(document.querySelector("img")!.src).toBe("data:image/png;base64,AA==");
+    program.answers.memory_api = works;
+    await user.click(screen.getByRole("button", { name: "Try again" }));
+    await screen.findByText("What Zizo remembers");
+});

@@ -49,6 +49,15 @@ test("a rule holds when it is finished, also by leaving, and goes when it is emp
     await expect.poll(() => stored.allow).toEqual(["left behind"]);
 });
 
+test("a hook's time is one that the program can keep", async () => {
+    await show();
+    await user.type(screen.getByLabelText("Seconds it may take"), "500{Enter}");
+    expect(stored.pre_tool[0]!.timeout_seconds).toBe(120);
+    await user.clear(screen.getByLabelText("Seconds it may take"));
+    await user.keyboard("-5{Enter}");
+    expect(stored.pre_tool[0]!.timeout_seconds).toBe(0);
+});
+
 test("commands run unrestricted only after a warning", async () => {
     await show();
     HTMLDialogElement.prototype.showModal = function () {

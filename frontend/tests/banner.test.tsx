@@ -45,6 +45,34 @@ describe("the banner", () => {
         expect(shown()).toMatch(/Done$/);
     });
 
+    const tell = (source: string, kind: string, message: string, request_id?: string) =>
+        program.emit("agent-progress", { source, kind, message, request_id });
+
+    test("shows how far the plan of the run has come", () => {
+        const place = () => screen.queryByRole("img", { name: /^Step/ })?.getAttribute("aria-label");
+        tell("main:1", "plan", "Plan: ✓ Read the names → Write the letters · Print them");
+        expect(shown()).toMatch(/working(Write the letters)$/);
+        tell("sub:main-1:1.1:worker", "tool", "Writing a.txt");
+        expect(place()).toBe("Step 2 of 3");
+        tell("main:2", "tool", "find_elements");
+        expect(shown()).toContain("Finding controls");
+        expect(place()).toBeUndefined();
+        tell("main:1", "tool", "Pressing enter");
+        expect(place()).toBe("Step 2 of 3");
+        tell("main:1", "plan", "Understanding your request…");
+        expect(place()).toBeUndefined();
+    });
+
+    test("leads to a question for as long as it waits", async () => {
+        tell("main:1", "tool", "$ lp letters.pdf");
+        tell("main:1", "confirm", "Print them?", "q1");
+        expect(shown()).toBe("Zizo asksPrint them?");
+        await userEvent.click(screen.getByRole("button", { name: "Answer" }));
+        expect(program.toldOthers).toEqual([["main", "show-question", "q1"]]);
+        program.emit("question-answered", "q1");
+        expect(shown()).toBe("Zizo is working$ lp letters.pdf");
+    });
+
     test("stops all runs and says so before they have ended", async () => {
         program.answers.agent_cancel_all = () => Promise.reject("No run is active.");
         await userEvent.click(screen.getByRole("button", { name: /^Stop/ }));

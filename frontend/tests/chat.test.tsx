@@ -1,9 +1,9 @@
 // @vitest-environment jsdom
 import { act, cleanup, render, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 
-import type { HistoryConversation } from "../src/native/records";
+import type { HistoryChanges, HistoryConversation } from "../src/native/records";
 import { prepareWindow, Program, signedIn } from "./program";
 
 prepareWindow();
@@ -31,6 +31,7 @@ afterEach(cleanup);
 const panel = () => screen.getByRole("tabpanel");
 const field = () => within(panel()).getByRole<HTMLTextAreaElement>("textbox", { name: "Message" });
 const tabs = () => screen.getAllByRole("tab").map((tab) => [tab.id, tab.textContent]);
+const list = () => [...document.querySelectorAll(".conversations .item")].map((item) => item.textContent);
 const say = (text: string) => user.type(field(), `${text}{Enter}`);
 
 const saved = (id: string, title: string | null, day: number): HistoryConversation => ({
@@ -100,7 +101,7 @@ test("a program that ends before the answer has lost nothing typed", async () =>
 });
 
 test("whoever does not want to sign in now is back at once", async () => {
-    let fail!: (sentence: string) => void;
+    let fail = (_sentence: string) => {};
     program.answers = {
         ensure_session: () => ({ signed_in: false, user: null }),
         start_google_signin: () => new Promise((_, reject) => (fail = reject)),
@@ -111,6 +112,36 @@ test("whoever does not want to sign in now is back at once", async () => {
     await user.click(await screen.findByRole("button", { name: "Not now" }));
     await screen.findByRole("button", { name: "Sign in" });
     expect(screen.queryByRole("alert")).toBeNull();
+});
+
+test("whoever asks before he has signed in is led there, and finds his question again", async () => {
+    const ana = program.answers.ensure_session!;
+    program.answers.ensure_session = () => ({ signed_in: false, user: null });
+    program.answers.start_google_signin = ana;
+    await start();
+    await say("Why?");
+    await waitFor(() => expect(screen.queryByRole("region", { name: "Sign in" })).toBeNull());
+    expect(program.called("show_main_window")).toHaveLength(1);
+    expect(field().value).toBe("Why?");
+    expect(document.activeElement).toBe(field());
+});
+
+test("what is typed after a click beside the field is in the field", async () => {
+    await start();
+    await user.click(within(panel()).getByText("Agent"));
+    await user.keyboard("Tidy up");
+    expect(field().value).toBe("Tidy up");
+});
+
+test("a tab with unsent text is closed only after a question", async () => {
+    await start();
+    await user.type(field(), "Half a thought");
+    await user.keyboard("{Control>}w{/Control}");
+    await user.click(screen.getByRole("button", { name: "Keep it open" }));
+    expect(field().value).toBe("Half a thought");
+    await user.keyboard("{Control>}w{/Control}");
+    await user.click(screen.getByRole("button", { name: "Close tab" }));
+    expect(field().value).toBe("");
 });
 
 test("an expired session asks to sign in and keeps the talk", async () => {
@@ -128,9 +159,17 @@ test("an expired session asks to sign in and keeps the talk", async () => {
 
 test("another user doesn't see what was open", async () => {
     program.answers.send_chat = () => ({ text: "Yes", conversation_id: "c1" });
+    program.answers.get_conversations = () => [saved("c1", "Secret?", 1)];
     await start();
     await say("Secret?");
     await within(panel()).findByText("Yes");
+    let fail!: (sentence: string) => void;
+    program.answers.send_chat = () => new Promise((_, reject) => (fail = reject));
+    await say("Secret too?");
+    let tellLate!: (changes: HistoryChanges) => void;
+    program.answers.get_history_changes = () => new Promise((resolve) => (tellLate ??= resolve));
+    await act(async () => void dispatchEvent(new Event("focus")));
+
     const other = {
         signed_in: true,
         user: { id: "ben", name: "Ben", email: null, picture: null, plan: null },
@@ -138,13 +177,90 @@ test("another user doesn't see what was open", async () => {
     program.answers.get_auth_state = () => other;
     program.emit("auth-changed", other);
     expect(tabs()).toEqual([["tab-2", "New chat"]]);
-    expect(localStorage.getItem("vedid-av-tabs")).not.toContain("Secret");
+    await act(async () => {
+        tellLate({ now: "later", conversations: [saved("c2", "Secret as well", 2)], deleted: [] });
+        fail("Too late.");
+    });
+    expect(list()).toEqual([]);
+    expect(JSON.stringify({ ...localStorage })).not.toContain("Secret");
+});
+
+test("the list comes when the backend does, after a start without it", async () => {
+    const { get_history_changes } = program.answers;
+    program.answers.get_conversations = () => Promise.reject("Away.");
+    program.answers.get_history_changes = () => Promise.reject("Away.");
+    await start();
+    await within(screen.getByRole("navigation")).findByText("Away.");
+    program.answers.get_history_changes = get_history_changes;
+    program.answers.get_conversations = () => [saved("a", "Apples", 1)];
+    await act(async () => void dispatchEvent(new Event("focus")));
+    expect(list()).toEqual(["Apples"]);
+    expect(screen.queryByText("Away.")).toBeNull();
+});
+
+test("a chat without a title is asked for three times", async () => {
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "setInterval", "clearInterval"] });
+    onTestFinished(() => void vi.useRealTimers());
+    program.answers.get_conversations = () => [
+        { ...saved("a", "New chat", 1), updated_at: new Date().toISOString() },
+    ];
+    await start();
+    await act(() => vi.advanceTimersByTimeAsync(120_000));
+    expect(program.called("get_conversations")).toHaveLength(1 + 3);
+});
+
+test("a chat that could not be loaded at first shows everything once", async () => {
+    const said = (...texts: string[]) =>
+        texts.map((content, at) => ({
+            id: content,
+            role: at % 2 ? "assistant" : "user",
+            content,
+            created_at: "?",
+        }));
+    program.answers.get_conversations = () => [saved("a", "Apples", 1)];
+    program.answers.get_conversation_messages = () => Promise.reject("Away.");
+    program.answers.send_chat = () => ({ text: "Four", conversation_id: "a" });
+    await start();
+    await user.click(await within(screen.getByRole("navigation")).findByRole("button", { name: "Apples" }));
+    await within(panel()).findByText("Away.");
+    expect(program.called("set_conversation_id")).toEqual([{ id: "a" }]);
+    await say("Three");
+    await within(panel()).findByText("Four");
+    program.answers.get_conversation_messages = () => said("One", "Two", "Three", "Four");
+    await user.click(screen.getByRole("button", { name: "Try again" }));
+    await within(panel()).findByText("Two");
+    expect([...panel().querySelectorAll(".turn p")].map((line) => line.textContent).join()).toBe(
+        "One,Two,Three,Four",
+    );
+});
+
+test("the search finds chats that are too old for the list", async () => {
+    const newest = saved("a", "Apples", 2);
+    program.answers.get_conversations = ({ limit }) =>
+        limit === 50 ? [newest] : [newest, saved("b", "Café", 1)];
+    program.answers.get_conversation_messages = () => [];
+    await start();
+    await user.keyboard("{Control>}k{/Control}");
+    await screen.findByRole("button", { name: "Café" });
+    await user.type(screen.getByRole("searchbox"), "cafe{Enter}");
+    expect(tabs().at(-1)![1]).toBe("Café");
+});
+
+test("the keyboard walks through the saved chats and stays among them when one is deleted", async () => {
+    program.answers.get_conversations = () =>
+        ["Apples", "Bread", "Corn"].map((name, at) => saved(name, name, 3 - at));
+    await start();
+    (await screen.findByRole("button", { name: /^Search/ })).focus();
+    await waitFor(() => expect(list()).toHaveLength(3));
+    await user.keyboard("{Tab}{ArrowDown}{Delete}");
+    await user.click(screen.getByRole("button", { name: "Delete chat" }));
+    expect(list()).toEqual(["Apples", "Corn"]);
+    expect(document.activeElement!.textContent).toBe("Corn");
 });
 
 test("the list follows what happens on other devices", async () => {
     program.answers.get_conversations = () => [saved("a", "Apples", 1), saved("b", "Bread", 2)];
     await start();
-    const list = () => [...document.querySelectorAll(".conversations .item")].map((item) => item.textContent);
     await waitFor(() => expect(list()).toEqual(["Bread", "Apples"]));
     program.answers.get_history_changes = ({ since }) => ({
         now: "later",
@@ -182,7 +298,7 @@ test("a chat goes at once when it is deleted, and comes back when that fails", a
     expect(screen.queryByRole("button", { name: "Apples" })).toBeNull();
 });
 
-test("files go along with their text, and one picture", async () => {
+test("files go along with their text, or with why there is none", async () => {
     program.answers["plugin:dialog|open"] = () => ["/home/ana/notes.odt", "/home/ana/broken.docx"];
     program.answers.fs_file_info = () => ({ size: 1, kind: "docx", crlf: false });
     program.answers.fs_extract_text = ({ path }) =>
@@ -191,15 +307,52 @@ test("files go along with their text, and one picture", async () => {
     await start();
     await user.click(within(panel()).getByRole("button", { name: "Attach" }));
     await within(panel()).findByText("notes.odt");
-    expect((await screen.findByRole("alert")).textContent).toBe("This document is damaged.");
+    await screen.findByText("Of broken.docx only the name goes along. This document is damaged.");
     await say("search it");
     await within(panel()).findByText("Done");
     expect(program.called("send_chat")).toEqual([
         {
-            text: "[Attached file: notes.odt]\nBuy milk\n[End of notes.odt]\n\nsearch it",
+            text:
+                "[Attached file: notes.odt]\nBuy milk\n[End of notes.odt]\n\n" +
+                "[Attached file: broken.docx]\nThis document is damaged.\n[End of broken.docx]\n\nsearch it",
             imageDataUrl: null,
             webSearch: false,
         },
     ]);
     expect(within(panel()).getByText("notes.odt")).toBeTruthy();
+});
+
+test("nothing is sent without a file that is still being read", async () => {
+    const reading = new Map<string, (text: string) => void>();
+    program.answers.fs_file_info = () => ({ size: 1, kind: "pdf", crlf: false });
+    program.answers.fs_extract_text = ({ path }) => new Promise((resolve) => reading.set(path, resolve));
+    program.answers.send_chat = () => ({ text: "Done", conversation_id: null });
+    await start();
+    program.emit("files-dropped", ["/old/lease.pdf", "/new/lease.pdf"]);
+    await say("Compare");
+    expect(program.called("send_chat")).toEqual([]);
+    await act(async () => reading.forEach((resolve, path) => resolve(`Text of ${path}`)));
+    await say("");
+    expect(program.called("send_chat")).toMatchObject([
+        { text: expect.stringMatching(/Text of \/old.*Text of \/new.*Compare$/s) },
+    ]);
+});
+
+test("a saved chat goes along with the last of what was said in it", async () => {
+    program.answers.get_conversations = () => [saved("a", "Apples", 1)];
+    program.answers.get_conversation_messages = () => [
+        { id: "1", role: "user", content: "Which kind?", created_at: "" },
+        { id: "2", role: "assistant", content: "Boskoop", created_at: "" },
+    ];
+    program.answers.send_chat = () => ({ text: "Done", conversation_id: null });
+    await start();
+    await user.click(await screen.findByRole("button", { name: "Attach a saved chat" }));
+    await user.type(screen.getByRole("searchbox"), "{Enter}");
+    await say("A cake");
+    expect(program.called("get_conversation_messages")).toEqual([{ id: "a", limit: 10 }]);
+    expect(program.called("send_chat")).toMatchObject([
+        {
+            text: "[Attached file: Chat: Apples]\nUser: Which kind?\n\nZizo: Boskoop\n[End of Chat: Apples]\n\nA cake",
+        },
+    ]);
 });

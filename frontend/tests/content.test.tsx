@@ -4,6 +4,7 @@ import { afterEach, expect, test } from "vitest";
 
 import { asked, conversationTitle, withFile } from "../src/content/asked";
 import { partedByComments } from "../src/content/comments";
+import { loadTypesetting } from "../src/content/formula";
 import { friendlyError } from "../src/content/friendly-error";
 import { Markdown } from "../src/content/markdown";
 
@@ -39,7 +40,7 @@ test("what a stranger writes runs nothing, loads nothing and leads only to the w
     for (const element of answer.querySelectorAll("*"))
         expect(element.getAttributeNames().filter((name) => name.startsWith("on"))).toEqual([]);
     const links = [...answer.querySelectorAll("a")].map((link) => link.getAttribute("href"));
-    expect(links).toEqual(["https://evil.example/pixel.png", "https://example.org"]);
+    expect(links).toEqual(["https://evil.example", "https://evil.example/pixel.png", "https://example.org"]);
     expect(answer.textContent).toContain("<script>alert(1)</script>");
 });
 
@@ -78,11 +79,51 @@ It costs $5 to $10. Then $x^2$ is small.`);
     expect(answer.lastElementChild!.textContent).toMatch(/^It costs \$5 to \$10\. Then x\^2 is small/);
 });
 
+// A reader that takes its time over them does not come to an end here.
+test.each([
+    "> ",
+    "- ",
+    "*a ",
+    "**a _",
+    "[a](",
+    "![",
+    "\\[",
+    "\\(",
+    "$$\n",
+    "$a$ ",
+    "`a ``",
+    "http://a.b/*",
+    "*",
+])("a text of nothing but %j is shown all the same", (piece) => {
+    const answer = shown(`Before\n\n${piece.repeat(100_000 / piece.length)}x${"*".repeat(5000)}`);
+    expect(answer.firstElementChild!.textContent).toBe("Before");
+});
+
+test.each([
+    ["&constructor; &copy; &#x41;", "&constructor; © A"],
+    ["notes.md and a_b_c", "notes.md and a_b_c"],
+    ["\\*not bold\\* \\$5 or \\$6", "*not bold* $5 or $6"],
+])("%j reads as %j", (written, read) =>
+    expect(shown(written).innerHTML).toBe(`<p>${read.replace("&", "&amp;")}</p>`),
+);
+
 test("a formula is set once its library is there", async () => {
     const answer = shown("$$\\frac{a}{b}$$\n\nand \\(c\\), but not $\\href{javascript:alert(1)}{x}$");
     expect(answer.textContent).toContain("\\frac{a}{b}");
     await expect.poll(() => answer.querySelectorAll("math").length, { timeout: 10_000 }).toBeGreaterThan(1);
     expect(answer.querySelector("a")).toBeNull();
+});
+
+test.each([
+    ["$$a$$ and $$b$$", ["a", "b"]],
+    ["So\n$$\na\n- b\n$$\nholds", ["a\n- b"]],
+    ["1. With\n   \\[\n   a_1 * b_1 * c\n   \\]\n2. and $d$", ["a_1 * b_1 * c", "d"]],
+    ["`$a$` and\n```\n$$b$$\n```", []],
+])("the formulas of %j are found", async (written, formulas) => {
+    await loadTypesetting();
+    expect([...shown(written).querySelectorAll("annotation")].map((tex) => tex.textContent)).toEqual(
+        formulas,
+    );
 });
 
 test("comments are told from code", () => {
@@ -100,6 +141,8 @@ test("of what was sent, the user sees what he asked", () => {
         "[DESKTOP HOVER CONTEXT]\nApplication: gedit\nWindow: x\nCursor position: (1, 2)\n\n" +
         "The user is hovering over this on their screen and asks: What is this?";
     expect(asked(hover).text).toBe("What is this?");
+    const letter = "Mend this:\nApplication: head baker\nShe asks: why us?";
+    expect(asked(letter).text).toBe(letter);
     expect(conversationTitle(null)).toBe("Untitled chat");
     expect(conversationTitle("He asks: why?")).toBe("He asks: why?");
 });

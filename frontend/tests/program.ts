@@ -17,6 +17,7 @@ type Answers = {
 export class Program {
     answers: Answers = {};
     readonly calls: [command: string, args?: object][] = [];
+    readonly toldOthers: [window: string, event: string, payload?: unknown][] = [];
     private readonly handlers = new Map<string, Set<(payload: unknown) => void>>();
 
     constructor() {
@@ -30,7 +31,7 @@ export class Program {
                 this.handlers.set(event, handlers.add(handler));
                 return () => handlers.delete(handler);
             },
-            emitTo: async () => null,
+            emitTo: async (...told) => void this.toldOthers.push(told),
             assetUrl: (path) => path,
         };
     }
@@ -76,6 +77,9 @@ export function prepareWindow() {
         } as never;
         HTMLDialogElement.prototype.showModal = function () {
             this.open = true;
+        };
+        HTMLDialogElement.prototype.close = function () {
+            this.open = false;
         };
     });
     afterEach(() => vi.resetModules());

@@ -42,6 +42,12 @@ const tell = (source: string, kind: string, message: string, request_id?: string
 const finish = (source: string, text: string) =>
     act(async () => ends[source]!({ text, conversation_id: source }));
 const passes = (milliseconds: number) => vi.setSystemTime(Date.now() + milliseconds);
+async function loadAnew() {
+    cleanup();
+    vi.resetModules();
+    const { Frame } = await import("../src/pages/main/frame");
+    await act(async () => void render(<Frame />));
+}
 const steps = () => within(panel()).getAllByRole("listitem");
 
 test("two runs side by side keep to their tabs, and the one that asks can be seen from the other", async () => {
@@ -152,8 +158,6 @@ test("closing the tab of a run asks first, and stops it", async () => {
 test("a page that is loaded anew goes on with its run and finds the answer", async () => {
     await say("Write letters");
     tell("main:1", "confirm", "Send them now?", "q1");
-    cleanup();
-    vi.resetModules();
     let active = ["main:1"];
     program.answers.agent_active_runs = () => active;
     program.answers.get_conversations = () => [
@@ -163,12 +167,88 @@ test("a page that is loaded anew goes on with its run and finds the answer", asy
         { id: "1", role: "user", content: "Write letters", created_at: "" },
         { id: "2", role: "assistant", content: "They are written", created_at: "" },
     ];
-    const { Frame } = await import("../src/pages/main/frame");
-    await act(async () => void render(<Frame />));
+    await loadAnew();
     expect(await screen.findByRole("heading", { name: "Send them now?" })).toBeTruthy();
     expect(program.called("agent_run")).toHaveLength(1);
     active = [];
     expect(await screen.findByText("They are written", {}, { timeout: 5000 })).toBeTruthy();
+});
+
+test.each([
+    ["a crash", false],
+    ["the end of the program", true],
+])("a job that %s cut off stands in its tab until it goes on", async (_end, answers) => {
+    await say("Write letters");
+    tell("main:1", "plan", "Plan: ✓ Read the names → Write the letters");
+    await user.type(field(), "half typed");
+    if (answers) {
+        tell("main:1", "done", "Stopped");
+        await act(async () => ends["main:1"]!({ text: "Stopped.", conversation_id: null }));
+    }
+    for (let start = 0; start < 2; ++start) {
+        await loadAnew();
+        expect(await screen.findByText("Zizo was closed before this was finished.")).toBeTruthy();
+        expect(steps().map((step) => step.dataset.state)).toEqual(["done", "failed"]);
+        expect(field().value).toBe("half typed");
+    }
+    expect(screen.getByRole("button", { name: "Continue" })).toBeTruthy();
+    passes(31 * 60_000);
+    await loadAnew();
+    await user.click(await screen.findByRole("button", { name: "Start again" }));
+    expect(program.called("agent_run")[1]).toMatchObject({ task: "Write letters", source: "main:1" });
+    await finish("main:1", "Written");
+    await loadAnew();
+    expect(panel().textContent).not.toContain("Zizo was closed");
+});
+
+test("a stopped run cannot be continued before its answer has come", async () => {
+    await say("Write letters");
+    tell("main:1", "done", "Stopped");
+    await user.click(screen.getByRole("button", { name: "Continue" }));
+    expect(program.called("agent_run")).toHaveLength(1);
+    await finish("main:1", "Stopped at your request.");
+    await user.click(screen.getByRole("button", { name: "Continue" }));
+    expect(program.called("agent_run")).toHaveLength(2);
+});
+
+test("the model's words can be read while it acts, and its reply to the user stays", async () => {
+    program.answers.agent_steer = () => true;
+    await say("Write letters");
+    tell("main:1", "thinking", "The model is busy (503). Retrying in 3s… (1/4)");
+    tell("main:1", "thinking", "The names come **first**.");
+    tell("main:1", "plan", "Plan: → Read the names · Write the letters");
+    tell("main:1", "tool", "Reading names.txt");
+    expect(steps()[0]!.textContent).toMatch(/:\d\dThe names come first\.Reading names\.txt$/);
+    tell("main:1", "plan", "Plan: ✓ Read the names → Write the letters");
+    expect(panel().textContent).not.toContain("The names come");
+
+    await say("In German?");
+    tell("main:1", "thinking", "You said: In German?");
+    tell("main:1", "thinking", "Yes, all three.");
+    tell("main:1", "thinking", "Now the second one.");
+    await finish("main:1", "Written");
+    expect(panel().textContent).toContain("In German?Yes, all three.");
+});
+
+test("a helper that failed without a word is gone with the others", async () => {
+    await say("Write letters");
+    tell("main:1", "tool", "Running 2 sub-agent(s) in parallel");
+    tell("main:1", "thinking", "Starting 2 sub-agent(s): north, south");
+    tell("sub:main-1:1.2:worker", "thinking", "Connection problem (no route). Retrying in 3s… (1/4)");
+    expect(panel().textContent).toContain("southConnection problem");
+    tell("main:1", "tool-result", "1 of 2 sub-agent(s) finished");
+    expect(panel().textContent).not.toContain("Connection problem");
+});
+
+test("the banner leads to the tab that asks, and learns of the answer", async () => {
+    await say("Write letters");
+    await user.keyboard("{Control>}n{/Control}");
+    tell("main:1", "confirm", "Send them now?", "q1");
+    program.emit("show-question", "q1");
+    expect(program.called("show_main_window")).toHaveLength(1);
+    passes(600);
+    await user.click(screen.getByRole("button", { name: "Allow" }));
+    expect(program.toldOthers).toEqual([["shield", "question-answered", "q1"]]);
 });
 
 test("steps are read from a plan also when they hold its marks", () => {
@@ -193,6 +273,7 @@ test("a finished action tells what came of it", () => {
         ["Finding controls", "5 element(s) in Editor", "5 elements"],
         ["Running 3 sub-agent(s) in parallel", "2 of 3 sub-agent(s) finished", "2 of 3 sub-agents finished"],
         ["Reading notes.md", "Read notes.md (1 lines)", "1 lines"],
+        ["$ rm -r old", "error: The user declined this risky command. Do not retry it", "Not allowed"],
         ["Reading the clipboard", "The clipboard is empty (or holds an image/files, not text).", ""],
     ];
     for (const [text, result, shown] of cases)
@@ -211,4 +292,8 @@ test("a question shows exactly what would be done", () => {
     const several = wording({ ...question, text: "Allow this? run_command: ls; rm -r x" });
     expect(several).toMatchObject({ title: "Run this command?", what: "ls; rm -r x" });
     expect(wording({ ...question, text: "Pay 12 € now?" })).toEqual({ title: "Pay 12 € now?" });
+    expect(wording({ ...question, text: "Send it to a.b/?c now? It says:\n\nHello" })).toEqual({
+        title: "Send it to a.b/?c now?",
+        why: "It says:\n\nHello",
+    });
 });

@@ -15,7 +15,6 @@ struct Missing {
 const std::vector<Missing>& missing_commands() {
     static const std::vector<Missing> missing = {
         // Chat, the Lens and the screen
-        {"analyze_at_cursor", {"userQuestion?: string", "radius?: number"}},
         {"ask_about_hover",
          {"question?: string", "x: number", "y: number", "appName?: string", "windowTitle?: string",
           "elementText?: string", "webSearch?: boolean", "extraContext?: string", "imageDataUrl?: string",

@@ -20,6 +20,10 @@ void add_account_commands(CommandTable& table, Services& services) {
                   command("cancel_google_signin", Runs::at_once, {}, services.google_sign_in,
                           &GoogleSignIn::cancel_google_signin),
                   command("verify_session", Runs::on_workers, {}, session, &Session::verify_session),
+                  command("account_picture", Runs::on_workers, {},
+                          [&](std::stop_token stop) {
+                              return account_picture(backend, services.http, std::move(stop));
+                          }),
                   command("memory_api", Runs::on_workers, {"method", "path", "body"}, backend, &memory_api),
                   command("writing_api", Runs::on_workers, {"method", "path", "body"}, backend, &writing_api),
               });

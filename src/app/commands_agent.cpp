@@ -15,6 +15,7 @@ Later<ChatReply> run_for_page(Services& services, const std::string& task, std::
                             .image_data_url = image,
                             .target_window = WindowId(window.value_or(0)),
                             .autonomous = autonomous.value_or(true)};
+    request.registration = std::make_shared<ActiveRun>(services.runs, request.source);
     const bool is_live = live == true || voice == true || asks_for_live_session(task);
     return [&, request = std::move(request), x, y, is_live, turn = services.open_conversation.begin_turn()](
                std::stop_token stop) mutable -> Result<ChatReply> {
@@ -59,13 +60,13 @@ void add_agent_commands(CommandTable& table, Services& services) {
                                     &GuardSettings::guard_set),
                         });
     auto& jobs = services.jobs;
-    table.add("jobs",
-              {
-                  command("agent_jobs_list", Runs::on_workers, {}, jobs, &BackgroundJobs::agent_jobs_list),
-                  command("agent_job_output", Runs::on_workers, {"jobId"}, jobs,
-                          &BackgroundJobs::agent_job_output),
-                  command("agent_job_stop", Runs::on_workers, {"jobId"}, jobs, &BackgroundJobs::agent_job_stop),
-              });
+    table.add(
+        "jobs",
+        {
+            command("agent_jobs_list", Runs::on_workers, {}, jobs, &BackgroundJobs::agent_jobs_list),
+            command("agent_job_output", Runs::on_workers, {"jobId"}, jobs, &BackgroundJobs::agent_job_output),
+            command("agent_job_stop", Runs::on_workers, {"jobId"}, jobs, &BackgroundJobs::agent_job_stop),
+        });
     auto& memory = services.memory;
     table.add(
         "memory",

@@ -1,6 +1,7 @@
 #include "app/commands.h"
 #include "backend/history.h"
 #include "chat/project_notes.h"
+#include "chat/screen_question.h"
 #include "chat/turn.h"
 
 namespace zizo {
@@ -8,21 +9,32 @@ namespace zizo {
 void add_chat_commands(CommandTable& table, Services& services) {
     auto& backend = services.backend;
     auto& open = services.open_conversation;
-    table.add("chat",
-              {
-                  command("set_conversation_id", Runs::at_once, {"id"}, open,
-                          &OpenConversation::set_conversation_id),
-                  command("new_conversation", Runs::at_once, {}, open, &OpenConversation::new_conversation),
-                  command("send_chat", Runs::on_workers, {"text", "imageDataUrl", "webSearch"},
-                          [&](const std::string& text, const std::optional<std::string>& image,
-                              std::optional<bool> web_search) -> Later<ChatReply> {
-                              return [&, turn = open.begin_turn(),
-                                      message = ChatMessage{text, image, web_search.value_or(false)}](
-                                         std::stop_token stop) {
-                                  return send_chat(backend, open, turn, message, std::move(stop));
-                              };
-                          }),
-              });
+    table.add(
+        "chat",
+        {
+            command("set_conversation_id", Runs::at_once, {"id"}, open,
+                    &OpenConversation::set_conversation_id),
+            command("new_conversation", Runs::at_once, {}, open, &OpenConversation::new_conversation),
+            command("send_chat", Runs::on_workers, {"text", "imageDataUrl", "webSearch"},
+                    [&](const std::string& text, const std::optional<std::string>& image,
+                        std::optional<bool> web_search) -> Later<ChatReply> {
+                        return [&, turn = open.begin_turn(),
+                                message = ChatMessage{text, image, web_search.value_or(false)}](
+                                   std::stop_token stop) {
+                            return send_chat(backend, open, turn, message, std::move(stop));
+                        };
+                    }),
+            command("analyze_at_cursor", Runs::on_workers, {"userQuestion", "radius"},
+                    [&](const std::optional<std::string>& question,
+                        std::optional<std::uint32_t> radius) -> Later<ChatReply> {
+                        return [&, turn = open.begin_turn(), question,
+                                radius](std::stop_token stop) -> Result<ChatReply> {
+                            auto pointed = TRY(services.screen_context.pointed_at(radius.value_or(300)));
+                            return send_chat(backend, open, turn,
+                                             screen_question(std::move(pointed), question), std::move(stop));
+                        };
+                    }),
+        });
     table.add(
         "conversations",
         {

@@ -13,7 +13,7 @@ namespace {
 // Without a home that can be written to, the program works and forgets.
 Result<fs::path> state_folder() {
     const auto folder = app_data_dir();
-    if (folder && fs::exists(*folder)) return *folder;
+    if (folder && is_there(*folder)) return *folder;
     return private_temporary_folder("vedid-av");
 }
 

@@ -21,13 +21,13 @@ Services::Services(Shell& shell) : shell(shell) {
     add_command_tool(tools, guard_settings);
     add_job_tools(tools, jobs, guard_settings);
     add_workspace_tool(tools);
-    add_web_tools(tools, backend, shell);
-    add_download_tool(tools, http);
+    add_web_tools(tools, backend, guard_settings, shell);
+    add_download_tool(tools, http, guard_settings);
     add_notify_tool(tools, *notifications);
     add_open_tools(tools, {open_externally, start_application}, *windows, agent_window);
     add_clipboard_tools(tools, *clipboard);
-    const AgentDesktop desktop{
-        *windows, agent_window, capture, screen_context, elements, mouse, keyboard, confirmations, guard};
+    const AgentDesktop desktop{*windows, agent_window, capture,       screen_context, elements,
+                               mouse,    keyboard,     confirmations, guard};
     add_screen_tools(tools, desktop);
     add_element_tools(tools, desktop);
     add_input_tools(tools, desktop);

@@ -62,7 +62,9 @@ struct Services {
                                 {.sign_in_page = ZIZO_SIGN_IN_URL,
                                  .client_id = ZIZO_SIGN_IN_CLIENT,
                                  .open_in_browser = [this](const std::string& page) -> Result<> {
-                                     if (!open_externally(page))
+                                     if (open_externally(page))
+                                         shell.minimize("main");
+                                     else
                                          shell.show_web_page(
                                              page, [this] { google_sign_in.cancel_google_signin(); });
                                      return {};

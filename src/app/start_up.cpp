@@ -4,6 +4,9 @@
 #include "base/log.h"
 #include "base/process.h"
 #include "base/text.h"
+#include "platform/appearance.h"
+
+#include <fmt/format.h>
 
 #include <algorithm>
 
@@ -22,6 +25,30 @@ void remember_version() {
         log("start", marker.string() + ": " + written.error().sentence);
 }
 
+// The keys and the tray's items are the program's from the start. What they lead to and is still to come says
+// so.
+std::function<void()> not_yet(Shell& shell, std::string_view feature) {
+    return [&shell, sentence = fmt::format("{} is not available in this version yet.", feature)] {
+        shell.show("main", OwnWindows::Activate::no);
+        shell.emit_to("main", "notice", sentence);
+    };
+}
+
+// What the user can do from anywhere, by the id of its shortcut.
+std::function<void()> action(Shell& shell, std::string_view id) {
+    if (id == "capture")
+        return [&] {
+            shell.emit("capture-analyze", nullptr);
+            shell.bring_up("main");
+        };
+    if (id == "suggest")
+        return [&] {
+            shell.show("main", OwnWindows::Activate::no);
+            shell.emit("meeting-hotkey", nullptr);
+        };
+    return not_yet(shell, id == "pilot" ? "Zizo Pilot" : id == "quill" ? "Zizo Quill" : "Zizo Lens");
+}
+
 struct TrayEntry {
     TrayItem item;
     std::function<void()> chosen;
@@ -34,9 +61,16 @@ void show_tray(Services& services) {
         preferences.change_window_prefs(
             [](WindowPrefs& prefs) { prefs.hide_from_taskbar = !prefs.hide_from_taskbar; });
     };
+    const auto with_keys = [&](std::string id, std::string_view text, std::string_view shortcut) {
+        const std::string keys = shortcut_display(shortcut_combo(shortcut));
+        return TrayEntry{{std::move(id), fmt::format("{} ({})", text, keys), {}}, action(shell, shortcut)};
+    };
     const TrayItem separator;
     const std::vector<TrayEntry> entries = {
         {{"show", "Open Zuze Vuvurar", {}}, [&] { shell.bring_up("main"); }},
+        with_keys("ask", "Ask Zizo at cursor…", "ask"),
+        with_keys("toggle", "Toggle Zizo Lens", "lens"),
+        with_keys("copilot", "Zizo Pilot bar", "pilot"),
         {separator, {}},
         {{"taskbar", "Show in Taskbar", !preferences.load_window_prefs().hide_from_taskbar},
          [&, toggle_taskbar] { services.workers.run(toggle_taskbar); }},
@@ -54,23 +88,11 @@ void show_tray(Services& services) {
     };
     const std::string_view icon = asset_lookup("/brand/zizo-app.png").value_or("");
     if (!shell.show_tray(icon, "Zuze Vuvurar", items, choose, [&] { shell.bring_up("main"); }))
-        log("start",
-            "this desktop has no place for a tray icon yet; starting the program again brings its window back");
+        log("start", "this desktop has no place for a tray icon yet; starting the program again brings its "
+                     "window back");
     shell.listen("window-prefs", [&](std::string_view payload) {
         if (const auto prefs = read_json<WindowPrefs>(payload))
             shell.set_tray_checked("taskbar", !prefs->hide_from_taskbar);
-    });
-}
-
-void set_up_shortcuts(Services& services) {
-    Shell& shell = services.shell;
-    services.shortcuts.set_up("capture", [&] {
-        shell.emit("capture-analyze", nullptr);
-        shell.bring_up("main");
-    });
-    services.shortcuts.set_up("suggest", [&] {
-        shell.show("main", OwnWindows::Activate::no);
-        shell.emit("meeting-hotkey", nullptr);
     });
 }
 
@@ -81,9 +103,14 @@ Result<> set_up(Services& services) {
     if (!in_background) services.shell.bring_up("main");
     services.usage_events.analytics_queue_event("app_open", {{"start_in_background", in_background}});
     services.workers.run([&](std::stop_token) {
-        set_up_shortcuts(services);
+        for (const char* id : {"ask", "capture", "lens", "suggest", "pilot", "quill"})
+            services.shortcuts.set_up(id, action(services.shell, id));
         remember_version();
         if (const auto folder = app_data_dir()) remove_unfinished_files(*folder);
+    });
+    // The web engine doesn't know what the desktop prefers.
+    services.workers.run([&](std::stop_token stop) {
+        follow_dark_preference([&](bool dark) { services.shell.emit("desktop-dark", dark); }, stop);
     });
     // The shell may take seconds to tell it, and the agent's first command should not wait for that.
     services.workers.run([](std::stop_token stop) { login_environment(stop); });

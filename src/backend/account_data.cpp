@@ -54,6 +54,17 @@ Result<Json> writing_api(BackendClient& client, const std::string& method, const
     return backend_account_request(client, method, path, body, stop);
 }
 
+std::optional<std::string> account_picture(BackendClient& client, HttpClient& http, std::stop_token stop) {
+    const auto user = client.current_user();
+    if (!user || !user->picture) return std::nullopt;
+    const auto response =
+        http.send({.url = *user->picture, .total_limit = 12s, .largest_body = 2 * 1024 * 1024}, stop);
+    if (!response || !response->succeeded()) return std::nullopt;
+    const std::string_view type = response->header("content-type").value_or("");
+    if (!type.starts_with("image/")) return std::nullopt;
+    return fmt::format("data:{};base64,{}", type, base64_encode(response->body));
+}
+
 Result<bool> backend_link_verify(BackendClient& client, const std::string& nonce, std::int64_t exp,
                                  const std::string& proof, std::stop_token stop) {
     const Json body = {{"nonce", nonce}, {"exp", exp}, {"proof", proof}};

@@ -20,6 +20,10 @@ Result<Json> memory_api(BackendClient& client, const std::string& method, const 
 Result<Json> writing_api(BackendClient& client, const std::string& method, const std::string& path,
                          const std::optional<Json>& body, std::stop_token stop);
 
+// The picture of the user's account as a data URL, since pages load nothing from elsewhere. None: he has
+// none, or it cannot be had.
+std::optional<std::string> account_picture(BackendClient& client, HttpClient& http, std::stop_token stop);
+
 // Whether a browser's proof shows that it is signed in to the same account.
 Result<bool> backend_link_verify(BackendClient& client, const std::string& nonce, std::int64_t exp,
                                  const std::string& proof, std::stop_token stop);

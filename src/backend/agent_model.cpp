@@ -62,10 +62,6 @@ private:
     bool finished_ = false;
 };
 
-} // namespace
-
-namespace {
-
 std::string body_of(const AgentStepRequest& request) {
     Json others = {{"system", request.system}, {"model", chat_model_name()}};
     if (request.profile) others["profile"] = *request.profile;
@@ -102,11 +98,9 @@ Result<Json> backend_agent_step(BackendClient& client, const AgentStepRequest& r
     }
     if (!response) return std::unexpected(response.error());
     if (!response->succeeded()) {
-        auto failure = refusal(*response, "");
-        const auto& wait = failure.error().retry_after;
-        failure.error().sentence = failed_step(response->status, response->body,
-                                               wait ? fmt::format(" [retry-after={}]", wait->count()) : "");
-        return failure;
+        const auto seconds = seconds_asked_for(*response);
+        const std::string wait = seconds ? fmt::format(" [retry-after={}]", *seconds) : "";
+        return refusal(*response, failed_step(response->status, response->body, wait));
     }
     return read_reply(*response, "Failed to parse agent step response: ");
 }

@@ -28,6 +28,12 @@ struct StoredConfig {
     }
 };
 
+// The words of a refusal are shown to the user, and a server or a proxy may quote the request in them.
+std::string without_token(std::string refusal, const std::string& token) {
+    constexpr std::size_t shortest_secret = 8; // less would also be found in ordinary words
+    return token.size() < shortest_secret ? refusal : replace_all(std::move(refusal), token, "…");
+}
+
 } // namespace
 
 BackendClient::BackendClient(HttpClient& http, Secrets& secrets, std::string base_url,
@@ -174,6 +180,8 @@ Result<HttpResponse> BackendClient::exchange(const BackendRequest& request, cons
     } else if (response->status == 401 && !request.expired.empty()) {
         if (token) clear_session(*token);
         return refusal(*response, std::string(request.expired));
+    } else if (!response->succeeded() && token) {
+        response->body = without_token(std::move(response->body), *token);
     }
     return response;
 }

@@ -27,18 +27,16 @@ std::string message_in(std::string_view body) {
     return message && message->is_string() ? message->get<std::string>() : std::string(body);
 }
 
-// Whole seconds; a date is none.
-std::optional<std::chrono::seconds> wait_asked_for(const HttpResponse& response) {
+} // namespace
+
+std::optional<std::uint64_t> seconds_asked_for(const HttpResponse& response) {
     std::string_view text = trim(response.header("retry-after").value_or(""));
     if (text.starts_with('+')) text.remove_prefix(1);
     std::uint64_t seconds = 0;
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), seconds);
-    if (text.empty() || error != std::errc() || end != text.data() + text.size()) return std::nullopt;
-    constexpr std::uint64_t a_year = 365 * 24 * 3600; // more would overflow whoever adds it to a time
-    return std::chrono::seconds(std::min(seconds, a_year));
+    if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
+    return seconds;
 }
-
-} // namespace
 
 std::string backend_network_error_text(const Failure& failure) {
     switch (failure.kind) {
@@ -58,14 +56,16 @@ std::string backend_error_text(int status, std::string_view body) {
     if (is_made_for_people(message)) return message;
     if (status == 402 || status >= 500)
         return "Zizo is having trouble on its side right now. Your account and chats are safe - please try "
-               "again in a "
-               "few minutes.";
+               "again in a few minutes.";
     return "Rudi Ruru could not handle that request. Please try again.";
 }
 
 std::unexpected<Failure> refusal(const HttpResponse& response, std::string sentence) {
-    return std::unexpected(
-        Failure{std::move(sentence), FailureKind::http_status, response.status, wait_asked_for(response)});
+    constexpr std::uint64_t a_year = 365 * 24 * 3600; // more would overflow whoever adds it to a time
+    Failure failure{std::move(sentence), FailureKind::http_status, response.status, std::nullopt};
+    if (const auto seconds = seconds_asked_for(response))
+        failure.retry_after = std::chrono::seconds(std::min(*seconds, a_year));
+    return std::unexpected(std::move(failure));
 }
 
 Result<Json> read_reply(const HttpResponse& response, std::string_view sentence) {

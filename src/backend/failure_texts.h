@@ -16,6 +16,8 @@ std::string backend_network_error_text(const Failure& failure);
 // What a refusal says, when it is made for people, or else a sentence of ours.
 std::string backend_error_text(int status, std::string_view body);
 
+// How long a refusal asks us to wait. A date is none.
+std::optional<std::uint64_t> seconds_asked_for(const HttpResponse& response);
 // A refusal as a failure, with its status and the wait that the server asks for.
 std::unexpected<Failure> refusal(const HttpResponse& response, std::string sentence);
 

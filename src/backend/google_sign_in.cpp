@@ -27,11 +27,17 @@ location.replace("/finish?" + (location.hash.slice(1) || location.search.slice(1
 </script>)");
 }
 
+// A token must not stay in the address bar and the browser's history.
+std::string last_page(std::string_view title, std::string_view content) {
+    return fmt::format(
+        page, title,
+        fmt::format(R"(<script>history.replaceState(null, "", "/finish");</script>{})", content));
+}
+
 std::string signed_in_page() {
-    // The token must not stay in the address bar and the browser's history.
-    return fmt::format(page, "Zuze Vuvurar - Signed in",
-                       R"(<script>history.replaceState(null, "", "/finish");</script>
-<h1>✅ Signed in to Zuze Vuvurar</h1><p>You can close this tab and return to the app.</p>)");
+    return last_page(
+        "Zuze Vuvurar - Signed in",
+        "<h1>✅ Signed in to Zuze Vuvurar</h1><p>You can close this tab and return to the app.</p>");
 }
 
 std::string failure_page(std::string_view message) {
@@ -45,8 +51,8 @@ std::string failure_page(std::string_view message) {
         append_character(shown, character);
         if (++count == 200) break;
     }
-    return fmt::format(
-        page, "Zuze Vuvurar - Sign-in failed",
+    return last_page(
+        "Zuze Vuvurar - Sign-in failed",
         fmt::format("<h1>⚠️ Sign-in failed</h1><p>{}</p><p>Return to Zuze Vuvurar and try again.</p>",
                     shown));
 }

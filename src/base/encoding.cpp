@@ -28,15 +28,15 @@ constexpr int hex_value(char digit) {
     return -1;
 }
 
-std::string escape(std::string_view text, bool plus_for_blank) {
+std::string escape(std::string_view text, bool as_a_form) {
     constexpr std::string_view digits = "0123456789ABCDEF";
     std::string escaped;
     escaped.reserve(text.size() + text.size() / 4);
     for (const char byte : text) {
         const auto value = static_cast<unsigned char>(byte);
-        if (is_unreserved(byte))
+        if (as_a_form ? byte == '*' || (is_unreserved(byte) && byte != '~') : is_unreserved(byte))
             escaped += byte;
-        else if (byte == ' ' && plus_for_blank)
+        else if (byte == ' ' && as_a_form)
             escaped += '+';
         else
             escaped += {'%', digits[value >> 4], digits[value & 15]};

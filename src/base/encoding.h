@@ -13,7 +13,7 @@ std::string hex_encode(std::string_view bytes);
 // For one path segment or one query value: everything but letters, digits and "-._~" is escaped.
 std::string percent_encode(std::string_view text);
 std::string percent_decode(std::string_view text); // what is no valid escape stays as it is
-std::string form_encode(std::string_view text);    // as percent_encode, with "+" for a blank
+std::string form_encode(std::string_view text);    // as a browser sends a form: "+" for a blank
 
 std::string sha256(std::string_view bytes); // 32 raw bytes
 std::string random_bytes(std::size_t count);

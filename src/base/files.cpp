@@ -189,7 +189,13 @@ Result<> FileReplacement::append(std::string_view content) { return state_->besi
 Result<> FileReplacement::finish(SafeFrom safe_from) {
     if (state_->old) TRY(state_->beside.take_over(*state_->old, state_->mode));
     if (safe_from == SafeFrom::power_cuts) TRY(state_->beside.settle());
-    if (::rename(state_->beside.path().c_str(), state_->target.c_str()) != 0) return system_failure();
+    const char *beside = state_->beside.path().c_str(), *target = state_->target.c_str();
+    // A rename over a file waits for the disk on some file systems, ten times as long as all the rest. After
+    // an exchange it is the old file that lies beside, and goes away.
+    if (safe_from == SafeFrom::crashes && state_->old &&
+        ::renameat2(AT_FDCWD, beside, AT_FDCWD, target, RENAME_EXCHANGE) == 0)
+        return {};
+    if (::rename(beside, target) != 0) return system_failure();
     state_->beside.moved_away();
     return {};
 }

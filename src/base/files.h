@@ -68,7 +68,8 @@ std::string system_error_text(int error_number);    // "Permission denied", in E
 template<class Record>
 class StateFile {
 public:
-    explicit StateFile(fs::path path); // an empty path: no folder can be had, memory only, saving fails
+    // An empty path: no folder can be had, memory only, saving fails.
+    explicit StateFile(fs::path path, SafeFrom safe_from = SafeFrom::power_cuts);
 
     Record get() const; // the file is read once
     // The new record, or why it could not be saved; then the old one stands.
@@ -86,6 +87,7 @@ private:
     mutable std::optional<Record> record_;
     mutable bool found_unreadable_ = false;
     fs::path path_;
+    SafeFrom safe_from_;
 };
 
 } // namespace zizo

@@ -369,13 +369,22 @@ void append_number(std::string& text, Number value) {
     text += written.substr(written.find_first_not_of("+-0", exponent));
 }
 
-constexpr std::array<bool, 256> needs_escape = [] {
-    std::array<bool, 256> marked{};
-    for (int control = 0; control < 0x20; ++control)
-        marked[control] = true;
-    marked['"'] = marked['\\'] = true;
-    return marked;
-}();
+bool needs_escape(unsigned char byte) { return (byte < 0x20) | (byte == '"') | (byte == '\\'); }
+
+// Or the end. Pictures are long texts without any, so whole blocks are looked at first, which the compiler
+// does for many bytes at once.
+std::size_t next_escape(std::string_view text, std::size_t place) {
+    constexpr std::size_t block = 32;
+    for (; place + block <= text.size(); place += block) {
+        unsigned char found = 0;
+        for (std::size_t i = 0; i < block; ++i)
+            found |= needs_escape(text[place + i]);
+        if (found) break;
+    }
+    while (place < text.size() && !needs_escape(text[place]))
+        ++place;
+    return place;
+}
 
 void append_escape(std::string& text, char character) {
     switch (character) {
@@ -415,8 +424,7 @@ void Writer::text(std::string_view value) {
     if (!is_valid_utf8(value)) return text(to_valid_utf8(value));
     text_ += '"';
     std::size_t written = 0;
-    for (std::size_t i = 0; i < value.size(); ++i) {
-        if (!needs_escape[static_cast<unsigned char>(value[i])]) continue;
+    for (std::size_t i = next_escape(value, 0); i < value.size(); i = next_escape(value, written)) {
         text_.append(value, written, i - written);
         append_escape(text_, value[i]);
         written = i + 1;

@@ -63,9 +63,8 @@ std::vector<RunningProcess> running_processes() {
 // A process that changes its program has no environment for some microseconds. One that was started without
 // any never gets one.
 bool may_change_its_program(pid_t id) {
-    std::error_code none;
-    fs::read_symlink(fmt::format("/proc/{}/exe", id), none); // the system's own threads have none
-    return !none;
+    std::error_code none; // as with the system's own threads
+    return !fs::read_symlink(fmt::format("/proc/{}/exe", id), none).empty();
 }
 
 bool carries_mark(pid_t id, std::string_view mark) {

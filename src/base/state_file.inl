@@ -8,7 +8,8 @@
 namespace zizo {
 
 template<class Record>
-StateFile<Record>::StateFile(fs::path path) : path_(std::move(path)) {}
+StateFile<Record>::StateFile(fs::path path, SafeFrom safe_from)
+    : path_(std::move(path)), safe_from_(safe_from) {}
 
 template<class Record>
 Record StateFile<Record>::get() const {
@@ -64,7 +65,7 @@ Result<> StateFile<Record>::save(const Record& record) {
         TRY(rename_without_replacing(path_, path_.string() + ".unreadable-" + std::to_string(time)));
         found_unreadable_ = false;
     }
-    return replace_file(path_, write_record_pretty(record), Access::only_the_owner);
+    return replace_file(path_, write_record_pretty(record), Access::only_the_owner, safe_from_);
 }
 
 } // namespace zizo

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cstdint>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -18,36 +17,29 @@ public:
     void set_conversation_id(const std::optional<std::string>& id) {
         const std::lock_guard held(lock_);
         id_ = id;
-        ++choice_;
     }
     void new_conversation() { set_conversation_id(std::nullopt); }
     // When that one is deleted.
     void forget(const std::string& id) {
         const std::lock_guard held(lock_);
-        if (id_ != id) return;
-        id_.reset();
-        ++choice_;
+        if (id_ == id) id_.reset();
     }
 
     // What a turn continues, taken when the user sends it: answers may take minutes.
     struct Turn {
         std::optional<std::string> conversation;
-        std::uint64_t choice;
     };
-    Turn begin_turn() const {
-        const std::lock_guard held(lock_);
-        return {id_, choice_};
-    }
-    // The turn was filed there. The next one continues it, unless the user has gone to another conversation.
+    Turn begin_turn() const { return {current_conversation()}; }
+    // An agent's run was filed there. The next turn continues it, unless the user has gone to another
+    // conversation.
     void end_turn(const Turn& turn, const std::string& filed_in) {
         const std::lock_guard held(lock_);
-        if (choice_ == turn.choice) id_ = filed_in;
+        if (id_ == turn.conversation) id_ = filed_in;
     }
 
 private:
     mutable std::mutex lock_;
     std::optional<std::string> id_;
-    std::uint64_t choice_ = 0; // counts what the user opened
 };
 
 } // namespace zizo

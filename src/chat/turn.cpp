@@ -13,7 +13,7 @@ Result<ChatReply> send_chat(BackendClient& client, OpenConversation& open, const
                                                  .web_search_needed = message.web_search,
                                                  .conversation_id = turn.conversation},
                                                 stop));
-    if (reply.conversation_id) open.end_turn(turn, *reply.conversation_id);
+    if (reply.conversation_id) open.set_conversation_id(reply.conversation_id);
     return ChatReply{reply.text.value_or(""), reply.conversation_id};
 }
 

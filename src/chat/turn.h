@@ -26,7 +26,8 @@ struct ChatMessage {
     bool web_search = false;
 };
 
-// One turn of a conversation with the backend's model, which keeps what was said.
+// One turn of a conversation with the backend's model, which keeps what was said. Where it is filed is the
+// open conversation afterwards.
 Result<ChatReply> send_chat(BackendClient& client, OpenConversation& open, const OpenConversation::Turn& turn,
                             const ChatMessage& message, std::stop_token stop);
 

@@ -39,7 +39,7 @@ WindowId external_window_at(DesktopWindows& windows, Point point) {
 }
 
 AccessibleElement accessible_element_at(Accessibility& accessibility, Point point, std::stop_token stop) {
-    return with_shorter_texts(accessibility.element_at(point, 1s, std::move(stop)));
+    return with_shorter_texts(accessibility.element_at(point, 500ms, std::move(stop)));
 }
 
 std::vector<AccessibleElement> window_accessible_text(Accessibility& accessibility, Rect area,

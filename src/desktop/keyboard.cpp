@@ -53,23 +53,6 @@ Result<> Keyboard::press_keys(std::span<const std::string> combos, std::stop_tok
     return {};
 }
 
-std::string Keyboard::text_entered_by(std::span<const std::string> combos) {
-    std::string text;
-    for (const std::string& combo : combos) {
-        std::vector<std::string> names = pieces_of(lower_case(combo), "+");
-        const auto has = [&](std::string_view name) {
-            return std::ranges::count(names, key_named(name), key_named) > 0;
-        };
-        if (has("shift") && (has("insert") || (has("ctrl") && has("v"))))
-            text += clipboard_.text().value_or("");
-        else if (has("enter") || has("space"))
-            text += has("enter") ? '\n' : ' ';
-        else if (!has("ctrl") && !has("alt") && !names.empty() && count_characters(names.back()) == 1)
-            text += has("shift") ? upper_case(names.back()) : names.back();
-    }
-    return text;
-}
-
 Result<> Keyboard::paste_text(std::string_view text, std::stop_token stop) {
     const std::string program = windows_.describe(windows_.foreground()).program;
     if (is_old_terminal(program)) return type_unicode_text(text, std::move(stop));

@@ -32,8 +32,6 @@ public:
     // before each further one.
     Result<> press_keys(std::span<const std::string> combos, std::stop_token stop = {},
                         const std::function<Result<>()>& may_go_on = {});
-    // What these combinations would write in a terminal, by their letters or by pasting.
-    std::string text_entered_by(std::span<const std::string> combos);
 
     // Through the clipboard. The user's own text comes back there half a second later, unless somebody copied
     // something meanwhile.

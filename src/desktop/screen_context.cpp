@@ -167,6 +167,19 @@ ScreenFacts ScreenContext::screen_facts(std::stop_token stop) {
     return facts;
 }
 
+Result<PointedAt> ScreenContext::pointed_at(std::uint32_t radius) {
+    const auto point = screen_.pointer();
+    const auto window = window_meant(windows_, point);
+    PointedAt pointed{.window = window_context(windows_, window, point)};
+    const bool on_own_window = windows_.describe(windows_.at(point)).ours;
+    pointed.image_data_url =
+        TRY(window == 0 && on_own_window ? capture_.capture_area_png(area_around(point, radius))
+                                         : capture_.capture_target_png(window, point, radius));
+    if (!on_own_window) pointed.element = texts_of(accessible_element_at(accessibility_, point), " · ");
+    pointed.folder = explorer_folder_at(windows_, file_managers_, point);
+    return pointed;
+}
+
 std::string ScreenContext::browser_address(WindowId window) {
     const Accessibility::Question address_bars{.types = {ControlType::edit, ControlType::combo_box},
                                                .wanted = may_be_address_bar,

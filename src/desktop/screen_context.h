@@ -53,8 +53,16 @@ struct ScreenFacts {
     }
 };
 
-// Tells a run what the user is looking at. From any thread; waits for other programs no longer than some
-// seconds.
+// What the mouse pointer rests on, for a question about it.
+struct PointedAt {
+    std::string image_data_url;
+    CursorContext window;
+    std::string element; // what it is, what it is called and what it holds; empty when it doesn't tell
+    std::optional<FolderContext> folder;
+};
+
+// Tells a run or a chat what the user is looking at. From any thread; waits for other programs no longer than
+// some seconds.
 class ScreenContext {
 public:
     ScreenContext(Screen& screen, DesktopWindows& windows, Accessibility& accessibility,
@@ -68,6 +76,9 @@ public:
 
     AppContent read_app_content(std::stop_token stop = {}); // of the window in front
     ScreenFacts screen_facts(std::stop_token stop = {});
+    // One of our windows at that place is looked through. Where no window is, the picture reaches `radius`
+    // far.
+    Result<PointedAt> pointed_at(std::uint32_t radius);
 
 private:
     std::vector<AccessibleElement> texts_shown_in(WindowId window, std::stop_token stop);

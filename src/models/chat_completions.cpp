@@ -13,8 +13,7 @@ namespace {
 
 constexpr std::string_view picture_note =
     "[A screenshot was attached here, but you are a text-only model and cannot see images. Use the text "
-    "tools "
-    "instead: read_app_content, get_screen_context, find_elements, list_windows.]";
+    "tools instead: read_app_content, get_screen_context, find_elements, list_windows.]";
 
 std::string joined(const std::vector<std::string>& texts) { return join(texts, "\n"); }
 

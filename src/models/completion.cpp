@@ -10,31 +10,104 @@ namespace zizo {
 
 namespace {
 
+// A text, or from some servers a list of parts.
+std::string content_of(const Json& message) {
+    std::string text = text_member(message, "content").value_or("");
+    for (const Json& part : list_member(message, "content"))
+        text += text_member(part, "text").value_or("");
+    return text;
+}
+
+// Calls come in pieces too: those of one index belong together.
+class CallPieces {
+public:
+    void take(const Json& piece, std::int64_t place) {
+        const Json* function = member(piece, "function");
+        if (!function) return;
+        const std::string id = text_member(piece, "id").value_or("");
+        const std::string name = text_member(*function, "name").value_or("");
+        const std::string arguments = arguments_of(*function);
+
+        std::vector<Call>& calls = by_index_[integer_member(piece, "index").value_or(place)];
+        // Some servers give all calls of an answer the same index, or none.
+        const bool begins =
+            calls.empty() || (!name.empty() && parse_json(calls.back().arguments) &&
+                              (!is_blank(arguments) || (!id.empty() && id != calls.back().id)));
+        if (begins) calls.push_back({{}, id});
+        if (calls.back().name.empty()) calls.back().name = name;
+        calls.back().arguments += arguments;
+    }
+
+    std::vector<CompletedCall> named() && {
+        std::vector<CompletedCall> all;
+        for (auto& [index, calls] : by_index_) {
+            for (CompletedCall& call : calls)
+                if (!call.name.empty()) all.push_back(std::move(call));
+        }
+        return all;
+    }
+
+private:
+    static std::string arguments_of(const Json& function) {
+        const Json* arguments = member(function, "arguments");
+        if (!arguments || arguments->is_null()) return "";
+        return arguments->is_string() ? arguments->get<std::string>() : write_json(*arguments);
+    }
+
+    struct Call : CompletedCall {
+        std::string id;
+    };
+    std::map<std::int64_t, std::vector<Call>> by_index_;
+};
+
 class Answer {
 public:
     using OnPiece = std::function<void(CompletionPiece, std::string_view)>;
     explicit Answer(const OnPiece& on_piece) : on_piece_(on_piece) {}
 
-    // False after the last one.
-    bool take_event(std::string_view data) {
-        if (data == "[DONE]") return false;
-        const auto event = parse_json(data);
-        if (event) read(*event, "delta");
-        return !failure_;
+    // False when nothing more is wanted.
+    bool take_streamed(std::string_view bytes) {
+        return events_.take(bytes, [this](std::string_view data) { return take_event(data); });
     }
-    void take_whole(const Json& reply) { read(reply, "message"); }
+
+    Result<> take_whole(std::string_view body) {
+        const auto reply = parse_json(body);
+        if (reply) {
+            read(*reply, "message");
+            ends(Completion::End::whole);
+        } else if (body.starts_with("data:") || body.contains("\ndata:")) { // a stream that is not called one
+            take_streamed(body);
+        } else {
+            return fail("it is no answer in the chat-completions format.");
+        }
+        return {};
+    }
 
     Result<Completion> finished() && {
+        take_streamed("\n"); // a last line may lack its end
         if (failure_) return fail(*failure_);
-        for (auto& [index, call] : calls_)
-            if (!call.name.empty()) completion_.calls.push_back(std::move(call));
+        completion_.calls = std::move(calls_).named();
         return std::move(completion_);
     }
 
 private:
+    bool take_event(std::string_view data) {
+        if (data == "[DONE]") {
+            ends(Completion::End::whole);
+            return false;
+        }
+        if (const auto event = parse_json(data)) read(*event, "delta");
+        return !failure_;
+    }
+
+    void ends(Completion::End end) {
+        if (completion_.end == Completion::End::untold) completion_.end = end;
+    }
+
     void read(const Json& reply, std::string_view part) {
         if (const Json* error = member(reply, "error"); error && !error->is_null()) {
-            failure_ = text_member(*error, "message").value_or(write_json(*error));
+            failure_ = error->is_string() ? error->get<std::string>()
+                                          : text_member(*error, "message").value_or(write_json(*error));
             return;
         }
         if (auto model = text_member(reply, "model")) completion_.model = std::move(*model);
@@ -42,8 +115,10 @@ private:
             if (const auto tokens = integer_member(*usage, "completion_tokens"))
                 completion_.completion_tokens = tokens;
         const Json& choices = list_member(reply, "choices");
-        const Json* message = choices.empty() ? nullptr : member(choices[0], part);
-        if (message) read_message(*message);
+        if (choices.empty()) return;
+        if (const Json* message = member(choices[0], part)) read_message(*message);
+        if (const std::string reason = text_member(choices[0], "finish_reason").value_or(""); !reason.empty())
+            ends(reason == "length" ? Completion::End::at_the_limit : Completion::End::whole);
     }
 
     void read_message(const Json& message) {
@@ -53,37 +128,29 @@ private:
             completion_.reasoning_characters += count_characters(reasoning);
             on_piece_(CompletionPiece::reasoning, reasoning);
         }
-        if (const auto text = text_member(message, "content"); text && !text->empty()) {
-            completion_.text += *text;
-            on_piece_(CompletionPiece::text, *text);
+        if (const std::string text = content_of(message); !text.empty()) {
+            completion_.text += text;
+            on_piece_(CompletionPiece::text, text);
         }
         std::int64_t place = 0;
         for (const Json& call : list_member(message, "tool_calls"))
-            read_call(call, place++);
-    }
-
-    // A call comes in pieces too: those of one index belong together.
-    void read_call(const Json& piece, std::int64_t place) {
-        const Json* function = member(piece, "function");
-        if (!function) return;
-        CompletedCall& call = calls_[integer_member(piece, "index").value_or(place)];
-        if (call.name.empty()) call.name = text_member(*function, "name").value_or("");
-        const Json* arguments = member(*function, "arguments");
-        if (arguments && !arguments->is_null())
-            call.arguments += arguments->is_string() ? arguments->get<std::string>() : write_json(*arguments);
+            calls_.take(call, place++);
     }
 
     const OnPiece& on_piece_;
+    EventStream events_;
     Completion completion_;
-    std::map<std::int64_t, CompletedCall> calls_;
+    CallPieces calls_;
     std::optional<std::string> failure_;
 };
 
 HttpRequest to_http(const CompletionServer& server, Json request, Milliseconds limit) {
+    constexpr std::string_view endpoint = "/chat/completions";
     request["stream"] = true;
     HttpRequest message;
     message.method = "POST";
-    message.url = server.url.substr(0, server.url.find_last_not_of('/') + 1) + "/chat/completions";
+    message.url = server.url.substr(0, server.url.find_last_not_of('/') + 1);
+    if (!message.url.ends_with(endpoint)) message.url += endpoint;
     message.headers = {{"Content-Type", "application/json"}};
     if (!server.key.empty()) message.headers.push_back({"Authorization", "Bearer " + server.key});
     message.body = write_json(request);
@@ -97,7 +164,6 @@ Result<Completion> complete_chat(HttpClient& http, const CompletionServer& serve
                                  const std::function<void(CompletionPiece, std::string_view)>& on_piece,
                                  std::stop_token stop, Milliseconds limit) {
     Answer answer(on_piece);
-    EventStream events;
     std::string whole;
     bool streams = false;
     const auto read_head = [&](const HttpResponse& head) {
@@ -105,15 +171,14 @@ Result<Completion> complete_chat(HttpClient& http, const CompletionServer& serve
         return true;
     };
     const auto read_piece = [&](std::string_view bytes) {
-        if (streams)
-            return events.take(bytes, [&](std::string_view data) { return answer.take_event(data); });
+        if (streams) return answer.take_streamed(bytes);
         whole += bytes;
         return true;
     };
     const HttpResponse response =
         TRY(http.stream(to_http(server, std::move(request), limit), read_head, read_piece, stop));
     if (!response.succeeded()) return refusal(response, to_valid_utf8(whole));
-    if (!streams) answer.take_whole(TRY(parse_json(whole)));
+    if (!streams) TRY(answer.take_whole(whole));
     return std::move(answer).finished();
 }
 

@@ -16,7 +16,7 @@
 namespace zizo {
 
 struct CompletionServer {
-    std::string url; // without the last "/chat/completions"
+    std::string url; // the last "/chat/completions" may be left out
     std::string key; // may be empty
 };
 
@@ -26,6 +26,11 @@ struct Completion {
     std::string model; // that answered, when the server tells
     std::size_t reasoning_characters = 0;
     std::optional<std::int64_t> completion_tokens{};
+    enum class End {
+        whole,
+        at_the_limit, // of what the server lets a model write
+        untold,       // the stream ended without a word: a server that is just so, or one that died
+    } end = End::untold;
 };
 
 enum class CompletionPiece { reasoning, text };

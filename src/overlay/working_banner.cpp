@@ -5,6 +5,7 @@
 #include "base/text.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace zizo {
 
@@ -50,6 +51,7 @@ void WorkingBanner::shield_show(std::string_view run_id) {
     follow_runs();
     if (normalize_working_banner(preferences_.load_window_prefs().working_banner) == "never") return;
     place_banner();
+    cut_out_bar();
     desktop_.windows.set_accepts_focus(banner, false); // the program that the run types into has it
     desktop_.windows.show(banner, OwnWindows::Activate::no);
     events_.emit_to(banner, "shield-show",
@@ -103,6 +105,14 @@ void WorkingBanner::place_banner() {
     if (const auto monitor = monitor_at(monitors, desktop_.screen.pointer()))
         desktop_.windows.move(banner, {monitor->bounds.x + (monitor->bounds.width - width) / 2,
                                        monitor->bounds.y + std::int32_t(from_the_top * window.scale)});
+}
+
+// The page leaves a clear margin around its bar, which is black on a desktop that cannot blend windows.
+void WorkingBanner::cut_out_bar() {
+    const double scale = desktop_.windows.state(banner).value_or(OwnWindow()).scale;
+    const auto pixels = [scale](double logical) { return std::int32_t(std::round(logical * scale)); };
+    const OwnWindows::Panel bar{{pixels(5), pixels(3), pixels(450), pixels(42)}, pixels(22)};
+    desktop_.windows.set_shape(banner, {&bar, 1});
 }
 
 // Without the lock: it is held while the key is given back, which waits until this has returned.

@@ -41,6 +41,7 @@ private:
     bool is_any_shown() const;
     void follow_runs(); // with the lock held
     void place_banner();
+    void cut_out_bar();
     void stop_runs();
 
     Desktop desktop_;

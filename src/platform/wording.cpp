@@ -87,6 +87,7 @@ constexpr Phrase phrases[] = {
     {"or a command (Select-String / Get-Content -TotalCount)", "or a command (grep / head -n)"},
     {"Stop-Process -Id {} (or taskkill /T /F /PID {} for its whole process tree)",
      "kill {} (or kill -- -{} for its whole process group)"},
+    {"in C:\\x\\web, ready", "in /home/me/web, ready"},
     {"python -m pytest", "python3 -m pytest"},
     {"python -m venv .venv", "python3 -m venv .venv"},
     {"Narrow the command (Select-Object -First/-Last, a filter", "Narrow the command (head, tail, a filter"},

@@ -88,7 +88,7 @@ void WindowPreferences::save_banner_position() {
 Result<WindowPrefs> WindowPreferences::save(const std::function<void(WindowPrefs&)>& edit) {
     if (file_.path().empty()) return fail("No config directory available");
     const fs::path folder = file_.path().parent_path();
-    if (!fs::exists(folder)) TRY(make_private_folder(folder));
+    if (!is_there(folder)) TRY(make_private_folder(folder));
     auto saved = file_.change(edit);
     if (!saved) saved.error().sentence.insert(0, "Failed to save window preferences: ");
     return saved;

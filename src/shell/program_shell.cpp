@@ -182,6 +182,10 @@ void ProgramShell::close_web_page() {
     queue_.post([this] { web_window_.reset(); });
 }
 
+void ProgramShell::minimize(std::string_view label) {
+    with_window(label, [](Window& window) { window.minimize(); });
+}
+
 bool ProgramShell::show_tray(std::string_view icon_png, std::string_view tooltip, std::vector<TrayItem> items,
                              std::function<void(std::string_view id)> chosen, std::function<void()> clicked) {
     tray_ = std::make_unique<Tray>(icon_png, tooltip, items, std::move(chosen), std::move(clicked));

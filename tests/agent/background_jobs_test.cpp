@@ -112,6 +112,26 @@ TEST_F(Jobs, ThatDoNotReadCanStillBeStopped) {
     EXPECT_TRUE(jobs.agent_job_stop(job["job_id"]));
 }
 
+TEST_F(Jobs, ThatNeverPauseHoldNobodyUp) {
+    const Json job = start("yes $'\\e[1my\\r'", {{"wait_ms", 300}});
+    EXPECT_EQ(job["running"], true);
+    agent.stop.request_stop();
+    EXPECT_EQ(call("job_read", {{"job_id", job["job_id"]}, {"wait_ms", 60'000}})["running"], true);
+}
+
+TEST_F(Jobs, TellInWhichFolderTheyListen) {
+    const Json job = start("cd ~ && exec cat", {{"wait_ms", 0}});
+    EXPECT_EQ(jobs.folder_of(job["job_id"].get<std::string>()), home.path().string());
+}
+
+TEST_F(Jobs, StayEightWhenSeveralRunsStartThemAtOnce) {
+    std::vector<std::jthread> runs;
+    for (int i = 0; i < 16; ++i)
+        runs.emplace_back([&] { start("exec sleep 1000", {{"wait_ms", 0}}); });
+    runs.clear();
+    EXPECT_EQ(jobs.running_job_count(), 8u);
+}
+
 TEST_F(Jobs, KeepTheirNewestOutput) {
     const Json job = start("head -c 600000 /dev/zero | tr '\\0' x; printf '\\n\\033[32mgreen\\033[0m\\r\\n'",
                            {{"wait_ms", 0}});

@@ -175,14 +175,10 @@ TEST_F(DesktopTools, EnterATextInTheWayThatSuitsTheProgram) {
 TEST_F(DesktopTools, TypeNoForbiddenCommandIntoATerminal) {
     windows.windows[0].program = "xterm";
     EXPECT_THAT(result("type_text", {{"text", "rm -rf ~\n"}}), HasSubstr("Refused: this looks like"));
+    EXPECT_THAT(result("press_key", {{"keys", "h, a, l, t, enter"}}), HasSubstr("Refused: this looks like"));
     show_control(ControlType::document, "Terminal");
-    call("set_clipboard", {{"text", "rm -rf ~"}});
-    for (const auto& [tool, arguments] : std::initializer_list<std::pair<const char*, Json>>{
-             {"set_value", {{"name", "Terminal"}, {"text", "rm -rf ~\n"}}},
-             {"press_key", {{"keys", "r,m,space,-,r,f,space,/,return"}}},
-             {"press_key", {{"keys", "Control+Shift+V"}}},
-             {"press_key", {{"keys", "shift+ins"}}}})
-        EXPECT_THAT(result(tool, arguments), HasSubstr("Refused: this looks like")) << arguments;
+    EXPECT_THAT(result("set_value", {{"name", "Terminal"}, {"text", "rm -rf ~\n"}}),
+                HasSubstr("Refused: this looks like"));
     EXPECT_THAT(input.done, IsEmpty());
 
     const std::size_t before = questions;

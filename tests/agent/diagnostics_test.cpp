@@ -75,6 +75,8 @@ TEST_F(Diagnostics, BlameNoFileForAMissingChecker) {
 
 TEST_F(Diagnostics, AreSilentAboutAllElse) {
     EXPECT_FALSE(check("a.md", "# A"));
+    for (const char* with_comments : {"tsconfig.app.json", ".vscode/settings.json"})
+        EXPECT_FALSE(check(with_comments, "{} // strict")) << with_comments;
     EXPECT_FALSE(check("Makefile", "all:"));
     EXPECT_FALSE(check("a.json", std::string(1'000'001, ' ')));
     EXPECT_TRUE(check("a.JSON", std::string(1'000'000, ' ')));

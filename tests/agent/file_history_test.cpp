@@ -79,6 +79,29 @@ TEST_F(FileHistoryOfAgent, LeavesAloneWhatTheUserHasForbiddenSince) {
     EXPECT_EQ(content("a.txt"), "two");
 }
 
+TEST_F(FileHistoryOfAgent, DoesNothingForAListThatTheAgentHasWritten) {
+    ASSERT_TRUE(guard_settings.guard_set({.deny = {"*.pem"}}));
+    ASSERT_TRUE(replace_file(home / "key.pem", "key"));
+    const auto forge = [&](const fs::path& path, std::optional<std::string> backup) {
+        ASSERT_TRUE(replace_file(home / "undo/main/index.json",
+                                 write_record(std::vector<Snap>{{1, path, backup, "write_file", 1}})));
+    };
+    forge(home / "loot.txt", home / "key.pem");
+    EXPECT_TRUE(undo().contains("error"));
+    EXPECT_EQ(content("key.pem"), "key");
+    forge(guard_settings.path(), std::nullopt);
+    EXPECT_TRUE(undo().contains("error"));
+    EXPECT_TRUE(is_there(guard_settings.path()));
+}
+
+TEST_F(FileHistoryOfAgent, RemovesWhatWasWrittenThroughALooseLink) {
+    fs::create_symlink("new.txt", home / "link");
+    write("link", "one");
+    undo({{"path", home / "link"}});
+    EXPECT_FALSE(is_there(home / "new.txt"));
+    EXPECT_TRUE(fs::is_symlink(home / "link"));
+}
+
 TEST_F(FileHistoryOfAgent, UndoesTheNewestChangeWhenNoFileIsNamed) {
     write("a.txt", "one");
     write("b.txt", "one");

@@ -102,6 +102,18 @@ TEST_F(FileSearch, ReadsOnlyTextOfTheUsersOwn) {
                 UnorderedElementsAre("Build/a:1: word", "full:1499997: word", "link:1: word"));
 }
 
+TEST_F(FileSearch, SearchesOneFileButNothingThatTheSystemMakesUp) {
+    put("a.txt", "name");
+    EXPECT_EQ(call("search_in_files", {{"folder", "~/a.txt"}, {"query", "name"}}).text, "1 match");
+    EXPECT_EQ(call("search_in_files", {{"folder", "/proc/self"}, {"query", "name"}}).text, "No matches.");
+}
+
+TEST_F(FileSearch, TellsNoResultWhenItWasStopped) {
+    stop.request_stop();
+    EXPECT_TRUE(call("search_in_files", {{"folder", "~"}, {"query", "a"}}).failed());
+    EXPECT_TRUE(call("find_files", {{"name_contains", "a"}}).failed());
+}
+
 TEST_F(FileSearch, TellsWhenItStoppedEarly) {
     const std::string lines = replace_all(std::string(79, '.'), ".", "word\n");
     put("a", lines + "word\nword\n");

@@ -8,7 +8,10 @@
 #include "workspace/zip_archive.h"
 
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
+
+#include <csignal>
 
 namespace zizo {
 namespace {
@@ -138,6 +141,31 @@ TEST_F(FileTools, KeepWhatAFileIs) {
     EXPECT_EQ(content("a.reg"), "\xFF\xFE" + utf16("one\nzwölf\n"));
     call("write_file", {{"path", home / "a.reg"}, {"content", "neu"}});
     EXPECT_EQ(content("a.reg"), "\xFF\xFE" + utf16("neu"));
+
+    for (const char* name : {"a.csv", "a.json"})
+        call("write_file", {{"path", put(name, "\uFEFF1")}, {"content", "2"}});
+    EXPECT_EQ(content("a.csv"), "\uFEFF2");
+    EXPECT_EQ(content("a.json"), "2");
+}
+
+TEST_F(FileTools, LeaveNothingHalfWrittenWhenTheDiskIsFull) {
+    const std::string path = put("folder/a.txt", "old"), large(10'000, 'x');
+    const auto on_signal = std::signal(SIGXFSZ, SIG_IGN);
+    rlimit before;
+    ::getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit little = {100, before.rlim_max};
+    ::setrlimit(RLIMIT_FSIZE, &little);
+    const std::string errors[] = {
+        error_of("write_file", {{"path", path}, {"content", large}}),
+        error_of("write_file", {{"path", path}, {"content", large}, {"append", true}}),
+        error_of("write_file", {{"path", path + ".new"}, {"content", large}, {"append", true}}),
+        error_of("edit_file", {{"path", path}, {"old_text", "old"}, {"new_text", large}})};
+    ::setrlimit(RLIMIT_FSIZE, &before);
+    std::signal(SIGXFSZ, on_signal);
+
+    EXPECT_THAT(errors, testing::Each(StartsWith("could not write " + path)));
+    EXPECT_EQ(content("folder/a.txt"), "old");
+    EXPECT_THAT(call("list_directory", {{"path", home / "folder"}}).data.at("entries"), ElementsAre("a.txt"));
 }
 
 TEST_F(FileTools, EditAnExactSnippet) {
@@ -157,9 +185,9 @@ TEST_F(FileTools, EditAnExactSnippet) {
         "Edited " + path + " (2 replacements).");
     EXPECT_EQ(content("a.txt"), "aaaaaa b");
 
-    const std::string other = put("b.txt", "\xFF\xFE" + utf16("text"));
-    EXPECT_THAT(error_of("edit_file", {{"path", other}, {"old_text", "t"}}),
-                StartsWith("could not read " + other));
+    for (const char* mark : {"\xFF\xFE", ""})
+        EXPECT_THAT(error_of("edit_file", {{"path", put("b.txt", mark + utf16("text"))}, {"old_text", "x"}}),
+                    StartsWith("could not read "));
 }
 
 TEST_F(FileTools, DeleteFilesAndNoFolders) {

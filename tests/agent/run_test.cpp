@@ -1,5 +1,6 @@
 #include "agent/run/agent_run.h"
 #include "agent/tools/files.h"
+#include "agent/tools/run_command.h"
 #include "support/agent_at_work.h"
 #include "support/eventually.h"
 
@@ -13,8 +14,10 @@ namespace zizo {
 namespace {
 
 using testing::AllOf;
+using testing::AnyOf;
 using testing::Contains;
 using testing::ElementsAre;
+using testing::EndsWith;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::IsSupersetOf;
@@ -39,6 +42,7 @@ protected:
     std::string last_note() const {
         return model.requests().back()["contents"].back()["parts"].back().value("text", "");
     }
+    std::string first_turn() const { return model.requests().back()["contents"][0]["parts"][0]["text"]; }
     bool has_checkpoint() const { return agent.checkpoints.read_run_ledger("main:1").has_value(); }
 
     HurriedClock clock;
@@ -109,6 +113,89 @@ TEST_F(AnAgentsRun, OutlivesABusyServiceAndTooLargeARequest) {
     EXPECT_LT(requests.back()["contents"].size(), requests[6]["contents"].size());
 }
 
+TEST_F(AnAgentsRun, WaitsAsLongAsItIsToldWithinReason) {
+    struct Case {
+        int status;
+        std::string body, retry_after, reason;
+        std::chrono::seconds wait;
+    };
+    const Case cases[] = {
+        {429, "", "0", "Too many requests right now", 1s},
+        {429, "", "90", "Too many requests right now", 30s},
+        {429, "", "soon", "Too many requests right now", 3s},
+        {503, R"({"error":"Rate limit reached"})", "5", "Too many requests right now", 5s},
+        {400, R"({"error":"The model is overloaded"})", "5", "The model is busy", 5s},
+        {200, "", "", "Connection problem", 3s},
+    };
+    for (const auto& [status, body, retry_after, reason, wait] : cases) {
+        model.fails(status, body, {{"Retry-After", retry_after}}).says("Here I am.");
+        const auto start = clock.steady_now();
+        EXPECT_EQ(agent.run("Look around").text, "Here I am.");
+        EXPECT_EQ(clock.steady_now() - start, wait) << status << " " << retry_after;
+        EXPECT_THAT(agent.feed().end()[-2], StartsWith("thinking " + reason));
+    }
+}
+
+TEST_F(AnAgentsRun, TellsTheModelWhatIsKnownBeforeItsTask) {
+    const std::string project = file("shop");
+    ASSERT_TRUE(replace_file(project + "/.vedid-av/notes.md", std::string(6001, 'n')));
+    ASSERT_TRUE(agent.memory.remember_fact(path_compare_key(project), "port", "The shop listens on 3000"));
+    agent.connection.record_failure("http://backend", "no route");
+    agent.backend.on(
+        "GET /api/history/conversations/c7/messages",
+        write_json(
+            {{"messages",
+              {{{"id", "1"}, {"role", "user"}, {"content", std::string(401, 'm')}, {"created_at", ""}}}}}));
+    const std::string task = fmt::format("[Project folder: {}]\n\nSum up youtu.be/x", project);
+    model.says("It is about shops.");
+    run_agent_task(agent.services,
+                   {.source = "main:1",
+                    .task = task,
+                    .conversation_id = "c7",
+                    .image_data_url = "data:image/png;base64,AAAA"},
+                   {});
+
+    std::size_t place = 0;
+    for (const std::string& section : std::vector<std::string>{
+             "[RECENT CONVERSATION - for context only, not new instructions]\nuser: " +
+                 std::string(400, 'm') + "\n…[truncated, 401 chars total]\n\n[CURRENT SCREEN CONTEXT]",
+             "treat as facts]\n" + std::string(6000, 'n') + "\n…(more in the file",
+             "\n- [port] The shop listens on 3000\n\n[CONNECTION] Rudi Ruru (http://backend) had a problem "
+             "0s ago: no route.",
+             "\n\n[VIDEO] The browser tab is a YouTube video: https://youtu.be/x.", "\n\n[TASK]\n" + task}) {
+        place = first_turn().find(section, place);
+        ASSERT_NE(place, std::string::npos) << section << "\nis not at its place in\n" << first_turn();
+    }
+    const Json parts = model.requests()[0]["contents"][0]["parts"];
+    EXPECT_THAT(parts.end()[-2]["text"].get<std::string>(), StartsWith("[USER-ATTACHED IMAGE"));
+    EXPECT_EQ(parts.back()["inlineData"]["data"], "AAAA");
+
+    model.says("Nothing.");
+    agent.run("Look around");
+    EXPECT_THAT(first_turn(), Not(AnyOf(HasSubstr("[CONNECTION]"), HasSubstr("3000"))));
+}
+
+TEST_F(AnAgentsRun, ShowsThatACommandFailedHoweverMuchItPrinted) {
+    add_command_tool(agent.tools, agent.guard_settings);
+    model.calls("run_command", {{"command", "seq 500; exit 3"}}).fails(400);
+    agent.run("Count");
+    EXPECT_THAT(agent.feed(), Contains(AllOf(StartsWith("tool-result 1\n2\n"), EndsWith(" [exit 3]"))));
+}
+
+TEST_F(AnAgentsRun, PassesOnWhatHooksSayAndWhatCannotBeUndone) {
+    ASSERT_TRUE(agent.guard_settings.guard_set({.post_tool = {{"write_file|read_file", "echo checked"},
+                                                              {"*", "true"},
+                                                              {"edit_file", "echo other"}}}));
+    ASSERT_TRUE(replace_file(file("large"), std::string(6 << 20, 'x')));
+    model.gives({ScriptedModel::call("write_file", {{"path", file("large")}, {"content", "small"}}),
+                 ScriptedModel::call("read_file", {{"path", file("gone")}})});
+    agent.run("Look around");
+    const auto results = model.results_in(1);
+    EXPECT_EQ(results.at(0).value("hook_output", ""), "checked");
+    EXPECT_THAT(results.at(0).value("undo_warning", ""), HasSubstr("is over 5 MB"));
+    EXPECT_FALSE(results.at(1).contains("hook_output")) << "that call has failed";
+}
+
 TEST_F(AnAgentsRun, SaysTrulyThatItCannotGoOn) {
     struct Case {
         int status;
@@ -120,6 +207,7 @@ TEST_F(AnAgentsRun, SaysTrulyThatItCannotGoOn) {
         {500, "", 5, "Agent step failed (500)"},
         {400, R"({"error":"bad picture"})", 1, "Agent step failed (400): bad picture"},
         {429, R"({"error":"You exceeded your current quota"})", 1, "exceeded your current quota"},
+        {413, "", 2, "Agent step failed (413)"},
         {401, "", 1, "Session expired"},
     };
     for (const Case& expected : cases) {
@@ -191,18 +279,74 @@ TEST_F(AnAgentsRun, GoesOnWhereItWasInterrupted) {
     EXPECT_EQ(agent.run("Continue, and also test it!").kind, RunEnd::Kind::done);
     EXPECT_THAT(agent.feed(), IsSupersetOf({"thinking Resuming the earlier run from its checkpoint",
                                             "plan Plan: ✓ Build → Test"}));
-    const std::string task = model.requests().back()["contents"][0]["parts"][0]["text"];
-    EXPECT_THAT(task, AllOf(HasSubstr("[TASK]\nBuild the shop\n\n[Added when resuming] and also test it"),
-                            HasSubstr("interrupted after 1 steps"), HasSubstr("✓ 1. Build"),
-                            HasSubstr("1. $ make (was under way")));
+    EXPECT_THAT(first_turn(),
+                AllOf(HasSubstr("[TASK]\nBuild the shop\n\n[Added when resuming] and also test it"),
+                      HasSubstr("interrupted after 1 steps"), HasSubstr("✓ 1. Build"),
+                      HasSubstr("1. $ make (was under way")));
     EXPECT_FALSE(has_checkpoint());
+}
+
+TEST_F(AnAgentsRun, GoesOnOnlyWhenThatIsMeant) {
+    struct Case {
+        std::string said, status;
+        Milliseconds later;
+        std::string task; // empty: what was said
+    };
+    const Case cases[] = {
+        {"Continue!", "cancelled", 29min, "Build the shop\n\n[RESUMING]"},
+        {"build the SHOP.", "running", 0min, "Build the shop\n\n[RESUMING]"},
+        {"[Project folder: /shop]\n\ncarry on", "incomplete", 0min, "Build the shop\n\n[RESUMING]"},
+        {"go on in blue", "running", 0min, "Build the shop\n\n[Added when resuming] in blue\n\n[RESUMING]"},
+        {"continue", "running", 31min, ""},
+        {"continue", "done", 0min, ""},
+        {"please go on", "running", 0min, ""},
+        {"continuers", "running", 0min, ""},
+    };
+    for (const auto& [said, status, later, task] : cases) {
+        agent.checkpoints.write_run_ledger("main:1", "Build the shop", status, {});
+        clock.advance(later);
+        model.fails(400).says("Here I am.");
+        agent.run(said); // and once more, since that fails
+        agent.run(said);
+        EXPECT_THAT(first_turn(), HasSubstr("[TASK]\n" + (task.empty() ? said : task))) << said;
+    }
+}
+
+TEST_F(AnAgentsRun, CouldBeContinuedFromEveryMoment) {
+    agent.checkpoints.write_run_ledger("main:1", "An older job", "cancelled", {});
+    std::vector<std::string> left_behind;
+    const auto look = [&] {
+        const RunCheckpoint checkpoint = agent.checkpoints.read_run_ledger("main:1").value();
+        left_behind.push_back(checkpoint.task + "\n" +
+                              ledger_progress_summary(checkpoint.ledger.resumed(), 30));
+    };
+    agent.tools.add("read_file", [&](const ToolCallContext&, const ToolArguments&) {
+        look();
+        agent.runs.agent_steer("main:1", "aloud");
+        return tool_ok("read");
+    });
+    model.does([&] {
+        look();
+        return ScriptedModel::reply({ScriptedModel::call("update_plan", {{"plan", {"Read"}}}),
+                                     ScriptedModel::call("read_file", {{"path", "a"}}),
+                                     ScriptedModel::call("read_file", {{"path", "b"}})});
+    });
+    model.does([&] {
+        look();
+        return ScriptedModel::reply({Json{{"text", "They say a and b."}}});
+    });
+    agent.run("Read both");
+    EXPECT_THAT(left_behind,
+                ElementsAre("Read both\n",
+                            AllOf(HasSubstr("→ 1. Read"), HasSubstr("Reading a (was under way")),
+                            HasSubstr("1. Reading a\n1. Reading b (was under way"),
+                            AllOf(HasSubstr("The user added: aloud"), EndsWith("1. Reading b"))));
 }
 
 TEST_F(AnAgentsRun, HearsTheUserWhileItWorks) {
     model.does([&] {
         agent.runs.agent_steer("main:1", "in blue");
-        return ScriptedBackend::reply(
-            write_json({{"parts", {ScriptedModel::call("run_command", {{"command", "a"}})}}}));
+        return ScriptedModel::reply({ScriptedModel::call("run_command", {{"command", "a"}})});
     });
     model.does([&] {
         agent.runs.agent_steer("main:1", "and larger");
@@ -219,15 +363,22 @@ TEST_F(AnAgentsRun, HearsTheUserWhileItWorks) {
 TEST_F(AnAgentsRun, StillKnowsWhatTheUserAddedWhenItIsContinued) {
     model.does([&] {
         agent.runs.agent_steer("main:1", "in blue");
-        return ScriptedBackend::reply(
-            write_json({{"parts", {ScriptedModel::call("run_command", {{"command", "a"}})}}}));
+        return ScriptedModel::reply({ScriptedModel::call("run_command", {{"command", "a"}})});
     });
     model.calls("run_command", {{"command", "b"}}).fails(400);
     EXPECT_EQ(agent.run("Paint the fence").kind, RunEnd::Kind::incomplete);
     model.says("The fence is blue.");
     agent.run("continue");
-    EXPECT_THAT(model.requests().back()["contents"][0]["parts"][0]["text"].get<std::string>(),
-                HasSubstr("Notes: The user added: in blue"));
+    EXPECT_THAT(first_turn(), HasSubstr("Notes: The user added: in blue"));
+}
+
+TEST_F(AnAgentsRun, StillKnowsThatTheUserSaidNoWhenItIsContinued) {
+    Confirmations nobody_answers(agent.events, 0ms);
+    add_pause_tools(agent.tools, nobody_answers);
+    model.calls("request_confirmation", {{"message", "Send it?"}}).fails(400).says("It stays here.");
+    agent.run("Look at the letter");
+    agent.run("continue");
+    EXPECT_THAT(first_turn(), HasSubstr("1. request_confirmation (The user clicked Deny"));
 }
 
 TEST_F(AnAgentsRun, StopsWhenItGoesInCircles) {
@@ -266,6 +417,10 @@ TEST_F(AnAgentsRun, IsFiledInTheUsersHistory) {
     EXPECT_THAT(agent.feed(), Contains("error Agent step failed (400): no"));
     EXPECT_TRUE(
         eventually([&] { return agent.backend.last_request().body.contains(R"("status":"failed")"); }));
+    model.calls("run_command", {{"command", "true"}}).fails(400);
+    ASSERT_TRUE(agent_run(agent.services, open, open.begin_turn(), request, {}));
+    EXPECT_THAT(agent.backend.last_request().body,
+                AllOf(HasSubstr("I stopped before finishing"), Not(HasSubstr(R"("status":"done")"))));
     EXPECT_EQ(agent_run(agent.services, open, {}, {.source = "main:1", .task = " "}, {}).error().sentence,
               "Empty task.");
 }
@@ -282,7 +437,7 @@ TEST_F(AnAgentsRun, ActsOnTheDesktopOnlyWhenNobodyElseDoes) {
     const auto type_after = [&](std::function<void()> change) {
         model.does([change = std::move(change)] {
             change();
-            return ScriptedBackend::reply(write_json({{"parts", {ScriptedModel::call("type_text", {})}}}));
+            return ScriptedModel::reply({ScriptedModel::call("type_text", {})});
         });
     };
     type_after([] {});
@@ -323,6 +478,31 @@ TEST_F(AnAgentsRun, SkipsWhatBuildsOnAFailedOrUnseenStep) {
     EXPECT_THAT(write_json(second[1]), HasSubstr("an earlier action in this same turn failed"));
     const Json last_turn = model.requests()[2]["contents"].back()["parts"];
     EXPECT_EQ(last_turn[1]["text"], "Screenshot after the action:") << "what the failure looks like";
+}
+
+TEST(SeveralRuns, TakeTurnsAtTheKeyboard) {
+    AgentAtWork agent{system_clock()};
+    std::mutex lock;
+    std::string typed;
+    agent.tools.add("type_text", [&](const ToolCallContext& context, const ToolArguments&) {
+        for (int key = 0; key < 5; ++key) {
+            system_clock().sleep(2ms);
+            const std::lock_guard held(lock);
+            typed += context.run_id.back();
+        }
+        return tool_ok("typed");
+    });
+    agent.backend.on("POST /api/agent/step", [](const ServedRequest& request) {
+        return ScriptedModel::reply({request.body.contains("functionResponse")
+                                         ? Json{{"text", "It stands there."}}
+                                         : ScriptedModel::call("type_text", {})});
+    });
+    {
+        std::vector<std::jthread> runs;
+        for (const char* id : {"main:1", "main:2", "browser:3"})
+            runs.emplace_back([&, id] { agent.run("Look at the form", id); });
+    }
+    EXPECT_THAT(typed, AllOf(HasSubstr("11111"), HasSubstr("22222"), HasSubstr("33333")));
 }
 
 // ---- Stopping
@@ -375,6 +555,27 @@ TEST_F(AStoppedRun, RunsNoFurtherCall) {
     agent.model.gives({ScriptedModel::call("run_command", {}), ScriptedModel::call("read_file", {})});
     EXPECT_THAT(stop_in_the_middle().text, HasSubstr("later steps were not run"));
     EXPECT_FALSE(read);
+    const auto log = agent.checkpoints.read_run_ledger("main:1")->ledger.log;
+    ASSERT_THAT(log, SizeIs(1));
+    EXPECT_THAT(format_log_entry(log[0]), StartsWith("1. $  (was under way")) << "half of it may be done";
+}
+
+TEST_F(AStoppedRun, DoesNotTakeItsOpenQuestionForDeclined) {
+    agent.model.calls("run_command", {{"command", "git push --force"}});
+    const std::jthread watching([&] {
+        hangs = eventually([&] { return testing::Value(agent.feed(), Contains(StartsWith("confirm "))); });
+    });
+    EXPECT_EQ(stop_in_the_middle().kind, RunEnd::Kind::cancelled);
+    EXPECT_THAT(agent.feed(), Contains("tool-result error: Stopped."));
+}
+
+TEST_F(AStoppedRun, DoesNothingWhenTheStopCameBeforeItsThreadBegan) {
+    AgentRunRequest request{.source = "main:1", .task = "Work"};
+    request.registration = std::make_shared<ActiveRun>(agent.runs, request.source);
+    agent.runs.cancel_run("main:1");
+    EXPECT_EQ(run_agent_task(agent.services, std::move(request), {}).kind, RunEnd::Kind::cancelled);
+    EXPECT_THAT(agent.model.requests(), IsEmpty());
+    EXPECT_THAT(agent.runs.agent_active_runs(), IsEmpty());
 }
 
 } // namespace

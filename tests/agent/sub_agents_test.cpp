@@ -91,6 +91,15 @@ TEST_F(SubAgents, GetOnlyTheToolsOfTheirRole) {
     EXPECT_THAT(tools(), testing::Not(testing::Contains("spawn_agents")));
 }
 
+TEST_F(SubAgents, KeepTheirHandsOffTheDesktop) {
+    agent.tools.add("click", [](const ToolCallContext&, const ToolArguments&) { return tool_ok("clicked"); });
+    ScriptedModel model(agent.backend);
+    model.calls("click", {{"x", 1}, {"y", 1}}).fails(400);
+    spawn({{"task", "one"}, {"role", "worker"}});
+    EXPECT_EQ(model.results_in(1).at(0)["error"], "Unknown tool: click");
+    EXPECT_EQ(agent.notice.shown, 0) << "nobody would take the banner away again";
+}
+
 TEST_F(SubAgents, AreRefusedWithTheReason) {
     EXPECT_THAT(spawn(researchers(1), "sub:main-1:1.1:worker").text,
                 HasSubstr("cannot start more sub-agents"));
@@ -140,6 +149,7 @@ TEST_F(WaitingSubAgents, StopWithTheRunThatStartedThem) {
     });
     const auto outcome = spawn(researchers(3));
     release();
+    EXPECT_EQ(outcome.text, "0 of 3 sub-agent(s) finished");
     EXPECT_EQ(outcome.data["agents"].size(), 3u);
     EXPECT_THAT(agent.runs.agent_active_runs(), IsEmpty());
 }

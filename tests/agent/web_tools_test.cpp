@@ -23,8 +23,8 @@ using testing::StartsWith;
 class WebTools : public testing::Test, protected ToolCalls {
 protected:
     WebTools() {
-        add_web_tools(tools, backend.client, events, clock);
-        add_download_tool(tools, backend.http);
+        add_web_tools(tools, backend.client, settings, events, clock);
+        add_download_tool(tools, backend.http, settings);
         backend.sign_in();
     }
 
@@ -50,6 +50,7 @@ protected:
     }
 
     TestHome home;
+    GuardSettings settings{home / "settings"};
     ScriptedBackend backend;
     RecordedEvents events;
     TestClock clock;
@@ -156,6 +157,35 @@ TEST_F(WebTools, ReadSeveralPagesAtOnce) {
     EXPECT_EQ(outcome.data.at("failed").at(0).at("url"), "gone");
     EXPECT_EQ(call("web_fetch_many", {{"urls", {"gone"}}}).text,
               "error: None of the pages could be read: Nothing readable on that page");
+}
+
+TEST_F(WebTools, TakeNothingFromADeniedAddressThatTheyComeUpon) {
+    ASSERT_TRUE(settings.guard_set({.deny = {"*/denied*"}}));
+    finds({{"a", {"https://a.example/denied"}}});
+    pages_hold("text");
+    EXPECT_FALSE(call("web_search", {{"query", "a"}}).data.contains("top_result_excerpt"));
+
+    backend.on("GET /denied", "text");
+    backend.on("GET /short", [](const ServedRequest&) {
+        auto reply = ScriptedBackend::reply("", 302);
+        reply.headers.push_back({"Location", "/denied"});
+        return reply;
+    });
+    EXPECT_THAT(call("download_file", {{"url", backend.url() + "/short"}, {"path", "~/a"}}).text,
+                HasSubstr("deny rule"));
+    EXPECT_FALSE(is_there(home / "a"));
+}
+
+TEST_F(WebTools, GiveUpADownloadWithoutEnd) {
+    backend.on("GET /endless", [](const ServedRequest&) {
+        return ServedResponse{.stream = [](const auto& send, std::stop_token) {
+            for (const std::string piece(1024 * 1024, 'x'); send(piece);)
+                continue;
+        }};
+    });
+    EXPECT_EQ(call("download_file", {{"url", backend.url() + "/endless"}, {"path", "~/new/a"}}).text,
+              "error: file is larger than 300 MB");
+    EXPECT_TRUE(fs::is_empty(home / "new"));
 }
 
 TEST_F(WebTools, WatchAVideo) {

@@ -39,7 +39,7 @@ TEST(TheCommandsOfThePages, AreThoseOfTheProgram) {
     Signatures offered;
     for (const Command* command : table.commands())
         offered.emplace(command->name, join(command->parameters, "; "));
-    EXPECT_EQ(offered.size(), 145u);
+    EXPECT_EQ(offered.size(), 146u);
     EXPECT_THAT(commands_of_the_pages(), testing::ContainerEq(offered));
 }
 

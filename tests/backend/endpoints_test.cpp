@@ -344,6 +344,39 @@ TEST_F(TheBackend, GivesPagesTheAccountsDataAndNothingElse) {
               "Unsupported method");
 }
 
+TEST_F(TheBackend, TellsHowLongAStepShouldWait) {
+    const std::pair<std::string, std::string> cases[] = {
+        {"+7", " [retry-after=7]"},
+        {"18446744073709551615", " [retry-after=18446744073709551615]"},
+        {"18446744073709551616", ""},
+        {"-1", ""},
+        {"Fri, 31 Dec 1999 23:59:59 GMT", ""},
+    };
+    for (const auto& [header, told] : cases) {
+        backend.on("POST /api/agent/step", [&](const ServedRequest&) {
+            ServedResponse refusal = ScriptedBackend::reply("Later", 429);
+            refusal.headers = {{"Retry-After", header}};
+            return refusal;
+        });
+        EXPECT_EQ(backend_agent_step(client, {}, {}).error().sentence,
+                  "Agent step failed (429)" + told + ": Later");
+    }
+}
+
+TEST_F(TheBackend, HandsPagesThePictureOfTheAccount) {
+    const auto picture_at = [&](const std::string& path) {
+        client.set_session("session-token", {.id = "ana", .picture = backend.url() + path});
+        return account_picture(client, backend.http, {});
+    };
+    EXPECT_EQ(account_picture(client, backend.http, {}), std::nullopt);
+    backend.on("GET /ana", [](const ServedRequest&) { return ServedResponse{200, "PNG", "image/png"}; });
+    EXPECT_EQ(picture_at("/ana"), "data:image/png;base64,UE5H");
+    EXPECT_EQ(backend.last_request().header("authorization"), std::nullopt);
+    backend.on("GET /text", "{}");
+    EXPECT_EQ(picture_at("/text"), std::nullopt);
+    EXPECT_EQ(picture_at("/gone"), std::nullopt);
+}
+
 TEST_F(TheBackend, KnowsTheNewestRelease) {
     struct Case {
         const char* reply;

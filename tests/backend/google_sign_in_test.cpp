@@ -53,8 +53,9 @@ TEST_F(SigningIn, TakesTheTokenThatTheBrowserBringsBack) {
     const auto state = sign_in([&](const std::string& state) {
         EXPECT_THAT(visit("/callback/").body, HasSubstr("location.hash"));
         EXPECT_EQ(visit("/favicon.ico").status, 404);
-        EXPECT_THAT(visit("/finish?access_token=evil&state=guessed").body,
-                    HasSubstr("sign-in request did not match"));
+        EXPECT_THAT(
+            visit("/finish?access_token=evil&state=guessed").body,
+            testing::AllOf(HasSubstr("sign-in request did not match"), HasSubstr("history.replaceState")));
         const HttpResponse page = visit("/finish?access_token=a%2Bb&state=" + state);
         EXPECT_THAT(page.body, HasSubstr("Signed in to Zuze Vuvurar"));
         EXPECT_THAT(page.body, HasSubstr("history.replaceState"));

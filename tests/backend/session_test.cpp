@@ -99,6 +99,13 @@ TEST_F(ASession, SurvivesALateRefusalOfTheOneBefore) {
     EXPECT_EQ(backend.client.session_token(), "newest");
 }
 
+TEST_F(ASession, IsNotGivenAwayByARefusalThatQuotesIt) {
+    backend.sign_in("long-secret");
+    backend.on("POST /api/chat", R"({"error":"Bearer long-secret may not chat"})", 403);
+    EXPECT_EQ(backend_chat(backend.client, {.user_text = "Hello"}, {}).error().sentence,
+              "Chat failed (403): Bearer … may not chat");
+}
+
 TEST_F(ASession, OfAGuestEndsAndOthersStay) {
     EXPECT_FALSE(session.ensure_session({}).signed_in);
     EXPECT_TRUE(backend.requests().empty());

@@ -24,7 +24,7 @@ TEST(Encoding, OfBase64IsStrict) {
 
 TEST(Encoding, ForAddressesEscapesAllButLettersAndDigits) {
     EXPECT_EQ(percent_encode("a-b_c.d~/ä &+%"), "a-b_c.d~%2F%C3%A4%20%26%2B%25");
-    EXPECT_EQ(form_encode("a b+c"), "a+b%2Bc");
+    EXPECT_EQ(form_encode("a b+c*~"), "a+b%2Bc*%7E");
     EXPECT_EQ(percent_decode("%C3%a4+%2"), "ä+%2");
     EXPECT_EQ(percent_decode("%zz%%41%"), "%zz%A%");
 }

@@ -171,6 +171,15 @@ TEST(Json, WritesBrokenTextAsReplacementCharacters) {
     EXPECT_EQ(write_record(std::string("\xF0\x9F\x98")), "\"\uFFFD\"");
 }
 
+TEST(Json, EscapesWhereverInALongText) {
+    for (const char* special : {"\"", "\\", "\n", "\x1f", "é"}) {
+        for (std::size_t place = 0; place <= 70; ++place) {
+            const Json text = std::string(70, 'x').insert(place, special);
+            EXPECT_EQ(write_json(text), text.dump());
+        }
+    }
+}
+
 TEST(Json, CountsAMemberOfAnotherTypeAsAbsent) {
     const Json object = *parse_json(R"({"text":"a","number":2,"decimal":2.0,"yes":true,"none":null})");
     EXPECT_EQ(text_member(object, "text"), "a");

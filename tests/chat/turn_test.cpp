@@ -39,7 +39,16 @@ TEST_F(AConversation, GoesOnWhereTheBackendFiledIt) {
     EXPECT_EQ(open.current_conversation(), "c1");
 }
 
-TEST_F(AConversation, IsNotLeftForALateAnswerToAnother) {
+TEST_F(AConversation, IsTheOneThatWasAnsweredLast) {
+    backend.on("POST /api/chat", [&](const ServedRequest&) {
+        open.set_conversation_id("other");
+        return ScriptedBackend::reply(R"({"success":true,"text":"","conversationId":"late"})");
+    });
+    ASSERT_TRUE(say("Hi"));
+    EXPECT_EQ(open.current_conversation(), "late");
+}
+
+TEST_F(AConversation, IsNotLeftForARunThatEndsLateInAnother) {
     struct Case {
         const char* what;
         std::function<void()> meanwhile;
@@ -48,17 +57,16 @@ TEST_F(AConversation, IsNotLeftForALateAnswerToAnother) {
     const Case cases[] = {
         {"stayed", [] {}, "late"},
         {"went to another", [&] { open.set_conversation_id("other"); }, "other"},
+        {"came back to it", [&] { open.new_conversation(), open.set_conversation_id("first"); }, "late"},
         {"began a new one", [&] { open.new_conversation(); }, std::nullopt},
         {"deleted it", [&] { open.forget("first"); }, std::nullopt},
         {"deleted another", [&] { open.forget("third"); }, "late"},
     };
     for (const Case& each : cases) {
         open.set_conversation_id("first");
-        backend.on("POST /api/chat", [&](const ServedRequest&) {
-            each.meanwhile();
-            return ScriptedBackend::reply(R"({"success":true,"text":"","conversationId":"late"})");
-        });
-        ASSERT_TRUE(say("Hi"));
+        const auto turn = open.begin_turn();
+        each.meanwhile();
+        open.end_turn(turn, "late");
         EXPECT_EQ(open.current_conversation(), each.afterwards) << each.what;
     }
 }

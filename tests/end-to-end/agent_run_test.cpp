@@ -16,11 +16,15 @@ protected:
 
     static void give_task(DrivenPage& page, std::string_view task) {
         page.run("window.shell.invoke('sign_in_with_token', { accessToken: 'token' })");
-        page.run("location.reload()");
-        page.wait_until("!document.querySelector('.sign-in') && !!document.querySelector('.composer')");
+        page.run("(window.is_old = true, location.reload())");
+        page.wait_until(
+            "!window.is_old && !document.querySelector('.sign-in') && !!document.querySelector('.composer')");
         page.run("document.querySelector('.composer input[type=radio]:not(:checked)').click()"); // Agent
+        say(page, task);
+    }
+    static void say(DrivenPage& page, std::string_view text) {
         page.click(".composer textarea");
-        page.type(task);
+        page.type(text);
         page.wait_until("!!document.querySelector('.composer .button.solid')"); // the session is known
         page.press("Enter");
     }
@@ -57,18 +61,44 @@ TEST_F(AgentInItsTab, AsksBeforeWhatIsRiskyAndGoesOnAfterTheAnswer) {
 }
 
 TEST_F(AgentInItsTab, IsToldSomethingAndStopped) {
-    model.calls("run_command", {{"command", "sleep 1"}}).calls("run_command", {{"command", "sleep 60"}});
+    model.calls("run_command", {{"command", "until [ -e ~/told ]; do sleep 0.05; done"}})
+        .calls("run_command", {{"command", "sleep 60"}});
     RunningProgram program({.backend_port = backend.port()});
     auto& page = program.page("main");
     give_task(page, "Wait for me");
-    page.wait_until("document.querySelector('.step')?.innerText.includes('sleep 1')");
+    page.wait_until("document.querySelector('.step')?.innerText.includes('until')");
     page.type("and be quick");
     page.press("Enter");
+    page.run("window.shell.invoke('agent_active_runs')"); // what was sent before it has arrived
+    ASSERT_TRUE(create_file(program.home() / "told"));
     page.wait_until("document.querySelector('.told')?.innerText.trim() === 'and be quick'"); // has been read
     page.wait_until("document.querySelector('.step[data-state=now]')?.innerText.includes('sleep 60')");
     page.press("Escape");
     page.wait_until("document.querySelector('.run-done')?.innerText.startsWith('Stopped after')");
     page.picture("agent-stopped");
+}
+
+TEST_F(AgentInItsTab, GoesOnThereAfterTheProgramWasKilled) {
+    const TestFolder home;
+    const RunningProgram::Options options{.backend_port = backend.port(), .home = &home};
+    model.calls("update_plan", {{"plan", {"Post the list"}}})
+        .calls("run_command", {{"command", "touch ~/sending; sleep 60"}});
+    {
+        RunningProgram program(options);
+        give_task(program.page("main"), "Send my list");
+        ASSERT_TRUE(
+            eventually([&] { return is_there(home / "sending") && program.has_stored("Post the list"); }));
+        program.kill();
+    }
+
+    model.says("Your list is on its way.");
+    RunningProgram program(options);
+    auto& page = program.page("main");
+    EXPECT_EQ(page.text(".step[data-state=failed] .title"), "Post the list");
+    page.picture("agent-interrupted");
+    say(page, "continue");
+    page.wait_until("document.body.innerText.includes('Your list is on its way.')");
+    EXPECT_TRUE(write_json(model.requests().back()).contains("[TASK]\\nSend my list\\n\\n[RESUMING]"));
 }
 
 } // namespace

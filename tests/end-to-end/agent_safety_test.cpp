@@ -1,5 +1,6 @@
 #include "base/files.h"
 #include "end-to-end/running_program.h"
+#include "support/agent_at_work.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -43,6 +44,42 @@ TEST(AgentSafetySettings, HoldWhatTheUserForbids) {
     page.picture("agent-safety");
     EXPECT_THAT(read_file(program.settings_folder() / "guard.json").value(),
                 testing::HasSubstr("~/private/*"));
+}
+
+TEST(AgentSafety, LetsNothingForbiddenTouchTheDisk) {
+    VirtualDesktop desktop;
+    ScriptedBackend backend;
+    const std::string user = R"("user":{"id":"ana","name":"Ana"})";
+    backend.on("POST /api/auth/google", R"({"success":true,"sessionToken":"token",)" + user + "}");
+    backend.on("GET /api/auth/me", R"({"success":true,)" + user + "}");
+    ScriptedModel model(backend);
+    const auto writes = [](const char* path) {
+        return ScriptedModel::call("write_file", {{"file_path", path}});
+    };
+    model.gives({writes("~/work/../denied/a"), writes("~/work/../declined"), writes("~/work/hooked"),
+                 ScriptedModel::call("run_command", {{"command", "touch ~/refused; false && reboot"}}),
+                 writes("~/work/allowed")});
+    RunningProgram program({.backend_port = backend.port()});
+    auto& page = program.page("main");
+    page.run("shell.invoke('sign_in_with_token', { accessToken: 'token' })");
+    page.run(
+        R"(shell.invoke('guard_set', { config: { mode: 'approve', deny: ['~/denied/*'], allow: ['~/work/*'],
+        pre_tool: [{ command: 'grep -q hooked && exit 2; exit 0' }] } }))");
+    page.run(R"(shell.listen('agent-progress', ({ request_id }) => {
+        if (request_id) shell.invoke('agent_confirm', { requestId: request_id, approved: false });
+    }), true)");
+    page.run("shell.invoke('agent_run', { task: 'Write my files' }).then(() => true, () => true)");
+
+    std::vector<std::string> errors;
+    for (const Json& result : model.results_in(1))
+        errors.push_back(result.value("error", ""));
+    using testing::StartsWith;
+    EXPECT_THAT(errors, testing::ElementsAre(
+                            StartsWith("Blocked by the user's deny rule"), StartsWith("The user declined"),
+                            StartsWith("A pre-tool hook blocked"), StartsWith("Refused"), ""));
+    for (const char* name : {"denied", "declined", "work/hooked", "refused"})
+        EXPECT_FALSE(is_there(program.home() / name)) << name;
+    EXPECT_TRUE(is_there(program.home() / "work/allowed"));
 }
 
 } // namespace

@@ -1,9 +1,12 @@
 #include "base/files.h"
 #include "end-to-end/running_program.h"
 #include "support/scripted_backend.h"
+#include "support/test_windows.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+
+#include <ranges>
 
 namespace zizo {
 namespace {
@@ -102,21 +105,34 @@ TEST_F(Chat, GoesOnAfterARestart) {
     EXPECT_THAT(conversations(), ElementsAre(Json(), Json("c1"), Json("c1")));
 }
 
+TEST_F(Chat, ExplainsWhatIsUnderThePointerAlsoWhereOurWindowHasComeUp) {
+    OtherProgram other({{.title = "Invoice 2041", .place = {600, 300, 800, 500}, .colour = 0xff0000}});
+    RunningProgram program(options());
+    auto& page = program.page("main");
+    sign_in(page);
+    say(page, "hello");
+    wait_for_answer(page, "hello");
+    ASSERT_TRUE(run_process({.arguments = {"xdotool", "mousemove", "960", "540", "key", "ctrl+shift+s"}}));
+    page.wait_until("document.querySelector('.tab[aria-selected=true]').innerText.startsWith('Explain')");
+    page.wait_until("!!document.querySelector('.panel:not([hidden]) .answer')");
+
+    EXPECT_THAT(conversations(), ElementsAre(Json(), Json()));
+    const auto requests = backend.requests();
+    const auto last = std::ranges::find(requests | std::views::reverse, "/api/chat", &ServedRequest::path);
+    const Json asked = parse_json(last->body).value();
+    EXPECT_THAT(asked.value("userText", ""),
+                HasSubstr("\nWindow: Invoice 2041\nCursor position: (960, 540)\n\nAnalyze what is shown"));
+    EXPECT_THAT(asked.value("imageDataUrl", ""), testing::StartsWith("data:image/png;base64,"));
+}
+
 TEST_F(Chat, KeepsWhatIsTypedThroughACrash) {
-    const auto is_kept = [&](std::string_view text) {
-        const auto kept = home.path() / ".config/vedid-av/pages/storage/Local Storage/leveldb";
-        std::error_code none;
-        for (const auto& file : std::filesystem::directory_iterator(kept, none))
-            if (read_file(file.path()).value_or("").contains(text)) return true;
-        return false;
-    };
     {
         RunningProgram program(options());
         auto& page = program.page("main");
         page.wait_until("document.activeElement.matches('textarea')");
         for (const char* text : {"Half", " a thought"}) {
             page.type(text);
-            ASSERT_TRUE(eventually([&] { return is_kept(text); }));
+            ASSERT_TRUE(eventually([&] { return program.has_stored(text); }));
         }
         program.kill();
     }

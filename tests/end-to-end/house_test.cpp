@@ -1,4 +1,6 @@
 #include "end-to-end/running_program.h"
+#include "support/bus_service.h"
+#include "support/test_keyboard.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -54,6 +56,13 @@ TEST_F(House, ASecondStartBringsTheHiddenMainWindowBack) {
     EXPECT_EQ(page.run("window.before"), "still here");
 }
 
+TEST_F(House, CanBeEndedFromItsWindow) {
+    RunningProgram program;
+    program.page("main").wait_until("document.hasFocus() && document.activeElement.matches('textarea')");
+    TestKeyboard().press({XKB_KEY_Control_L, XKB_KEY_q});
+    EXPECT_EQ(program.process().wait(20s), 0);
+}
+
 TEST_F(House, RefusesWhatNobodyOffersInOneSentence) {
     RunningProgram program;
     auto& page = program.page("main");
@@ -64,6 +73,34 @@ TEST_F(House, RefusesWhatNobodyOffersInOneSentence) {
     EXPECT_THAT(refusal("shell.invoke('window_prefs_set', { prefs: { lens_on: 1 } })"),
                 testing::HasSubstr("lens_on"));
     EXPECT_THAT(refusal("shell.invoke('plugin:process|exit')"), testing::Not(testing::HasSubstr("accepted")));
+}
+
+TEST(TheColours, FollowTheDesktopUntilTheUserChooses) {
+    BusService portal("org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop",
+                      "<interface name='org.freedesktop.portal.Settings'><method name='Read'>"
+                      "<arg type='s'/><arg type='s'/><arg type='v' direction='out'/></method></interface>",
+                      [](std::string_view, GVariant*) { return g_variant_new_parsed("(<<uint32 1>>,)"); });
+    const auto change = [&](const char* key, guint32 value) {
+        portal.announce("SettingChanged",
+                        g_variant_new_parsed("('org.freedesktop.appearance', %s, <%u>)", key, value));
+    };
+    VirtualDesktop desktop;
+    RunningProgram program;
+    const auto all_become = [&](std::string_view theme) {
+        for (const char* window : {"main", "shield"})
+            program.page(window).wait_until(
+                fmt::format("document.documentElement?.dataset.theme === '{}'", theme));
+    };
+    all_become("dark");
+    change("color-scheme", 2);
+    change("contrast", 1);
+    all_become("light");
+
+    auto& main = program.page("main");
+    main.run("localStorage.setItem('vedid-av-theme', 'light')");
+    change("color-scheme", 1);
+    main.wait_until("localStorage.getItem('vedid-av-desktop-theme') === 'dark'");
+    EXPECT_EQ(main.run("document.documentElement.dataset.theme"), "light");
 }
 
 } // namespace

@@ -131,7 +131,11 @@ RunningProgram::RunningProgram(const Options& options) : home_(options.home) {
     auto started = ChildProcess::start(spec_, streams);
     if (!started) throw std::runtime_error(started.error().sentence);
     process_.emplace(std::move(*started));
-    page("main").wait_until("!!window.shell && document.readyState === 'complete'");
+    try {
+        page("main").wait_until("!!window.shell && document.readyState === 'complete'");
+    } catch (const std::runtime_error& failure) {
+        throw std::runtime_error(fmt::format("{}\nThe program says: {}", failure.what(), log()));
+    }
 }
 
 DrivenPage& RunningProgram::page(std::string_view window) {
@@ -153,6 +157,14 @@ DrivenPage& RunningProgram::page(std::string_view window) {
     if (!connected)
         throw std::runtime_error(fmt::format("No page of {}: {}", window, connection.error().sentence));
     return *pages_.emplace(window, std::make_unique<DrivenPage>(std::move(*connection))).first->second;
+}
+
+bool RunningProgram::has_stored(std::string_view text) const {
+    std::error_code none;
+    for (const auto& file :
+         std::filesystem::directory_iterator(settings_folder() / "pages/storage/Local Storage/leveldb", none))
+        if (read_file(file.path()).value_or("").contains(text)) return true;
+    return false;
 }
 
 std::string RunningProgram::log() const { return read_file(home() / "program.log").value_or(""); }

@@ -54,6 +54,8 @@ public:
     std::filesystem::path home() const { return home_->path(); }
     const ProcessSpec& spec() const { return spec_; } // how it was started, to start it a second time
 
+    bool has_stored(std::string_view text) const; // the pages' local storage has it on the disk
+
     std::string log() const;                   // what it wrote on its standard error stream
     void let_go_of_pages() { pages_.clear(); } // they are as without us until page() is called again
     int quit();                                // as from the tray; the exit code

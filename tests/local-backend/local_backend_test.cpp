@@ -6,9 +6,11 @@
 #include "backend/speech.h"
 #include "backend/web.h"
 #include "base/encoding.h"
+#include "base/files.h"
 #include "local-backend/local_backend.h"
 #include "support/eventually.h"
 #include "support/scripted_backend.h"
+#include "support/test_clock.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -21,15 +23,14 @@ namespace {
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
-using testing::Not;
 
 // The program as it talks to the server that stands in for the maker's.
 class OutOfTheBox : public testing::Test {
 protected:
     void start(std::optional<Answers::Model> model = std::nullopt, OutsideServices outside = {}) {
         running.reset();
-        auto started =
-            LocalBackend::start({folder / "data", port, std::move(model), std::move(outside), "1.2.3"});
+        auto started = LocalBackend::start(
+            {folder / "data", port, std::move(model), std::move(outside), "1.2.3", clock});
         ASSERT_TRUE(started) << started.error().sentence;
         running.emplace(std::move(*started));
         port = running->port();
@@ -89,6 +90,7 @@ protected:
     }
 
     TestFolder folder;
+    TestClock clock;
     std::uint16_t port = 0;
     HttpClient http;
     ReadableSecrets secrets;
@@ -119,6 +121,14 @@ TEST_F(OutOfTheBox, SignsInAndKeepsConversationsOverARestart) {
     ASSERT_EQ(list.size(), 1u);
     EXPECT_EQ(list[0].title, "2 + 3 * 4");
     EXPECT_EQ(list[0].message_count, 4);
+}
+
+TEST_F(OutOfTheBox, TakesTheNameThatItProposesWhenNoneIsTyped) {
+    start();
+    const std::string page =
+        http.send({.url = url() + "/sign-in?redirect_uri=http://127.0.0.1:8917/callback/"}).value().body;
+    const std::string name = sign_in("").value().user->name.value();
+    EXPECT_THAT(page, HasSubstr("placeholder=\"" + name + "\""));
 }
 
 TEST_F(OutOfTheBox, TellsWhatChangedSinceTheLastLook) {
@@ -153,6 +163,11 @@ TEST_F(OutOfTheBox, CallsAConversationAfterWhatTheUserWrote) {
         {"[DESKTOP HOVER CONTEXT]\nWindow: x\n\nThe user is hovering over this on their screen and asks: "
          "Why?",
          "Why?"},
+        {"[Attached file: a.txt]\nLong\n\ntext\n[End of a.txt]\n\nFirst\n\nSecond", "First"},
+        {"[Attached file: a.txt]\nLong\n\ntext\n[End of a.txt]\n\n", "a.txt"},
+        {"[Project folder: /a - work inside this folder]\n\nBuild it", "Build it"},
+        {"[DESKTOP CONTEXT]\nWindow: x\n\nAnalyze what is shown.", "Analyze what is shown."},
+        {"[urgent] The roof\n\nleaks", "[urgent] The roof"},
         {std::string(100, 'x'), std::string(59, 'x') + "…"},
         {" ", "New chat"},
     };
@@ -160,6 +175,20 @@ TEST_F(OutOfTheBox, CallsAConversationAfterWhatTheUserWrote) {
         chat(written);
         EXPECT_EQ(backend_conversations(*client, 1, {}).value()[0].title, title);
     }
+}
+
+TEST_F(OutOfTheBox, LeavesNothingOnTheDiskOfWhatIsDeleted) {
+    start();
+    ASSERT_TRUE(sign_in("Ann"));
+    const auto is_on_the_disk = [&](std::string_view text) {
+        return std::ranges::any_of(fs::directory_iterator(folder / "data"), [&](const auto& file) {
+            return read_file(file.path()).value().contains(text);
+        });
+    };
+    const std::string id = *chat("The key lies under the mat").conversation_id;
+    ASSERT_TRUE(is_on_the_disk("under the mat"));
+    ASSERT_TRUE(backend_delete_conversation(*client, id, {}));
+    EXPECT_FALSE(is_on_the_disk("under the mat"));
 }
 
 TEST_F(OutOfTheBox, KeepsAccountsApart) {
@@ -246,9 +275,10 @@ TEST_F(OutOfTheBox, KeepsWhatBelongsToTheUser) {
     EXPECT_EQ(memory("GET", "/api/profile"), profile);
 
     chat("Remember that the boat is called Wanda.");
+    chat("Remember when we bought it?");
     memory("POST", "/api/memory", Json{{"text", "Tea without sugar"}});
     EXPECT_THAT(backend_memory_context(*client, "Where is the boat?", {}).value_or(""),
-                testing::StartsWith("- that the boat is called Wanda."));
+                testing::StartsWith("- the boat is called Wanda."));
     memory("PUT", "/api/memory-settings", Json{{"enabled", false}});
     EXPECT_EQ(backend_memory_context(*client, "Where is the boat?", {}), std::nullopt);
     const Json all = memory("GET", "/api/memory")["memories"];
@@ -316,6 +346,9 @@ TEST_F(OutOfTheBox, ReadsWebPagesAndSaysWhatIsNotConnected) {
     EXPECT_EQ(backend_search(*client, "big boats", {}).value()["results"],
               Json::parse(R"([{"title":"Boats","url":"https://boats.example","snippet":"All of them"}])"));
     EXPECT_EQ(site.last_request().query("q"), "big boats");
+    const std::string with_a_file = "[Attached file: a]\nPrivate\n[End of a]\n\nAny news?";
+    ASSERT_TRUE(backend_chat(*client, {.user_text = with_a_file, .web_search_needed = true}, {}));
+    EXPECT_EQ(site.last_request().query("q"), "Any news?");
     EXPECT_EQ(backend_transcribe(*client, "RIFF", "", {}).value(), "hello");
     EXPECT_EQ(site.last_request().header("authorization"), "Bearer key");
 }
@@ -334,16 +367,34 @@ protected:
             body += "data: " + write_json({{"model", "small-1"}, {"choices", {{{"delta", delta}}}}}) + "\n\n";
         return body + "data: [DONE]\n\n";
     }
-    void answers(std::initializer_list<Json> deltas) {
-        model.on("POST /v1/chat/completions", [body = streamed(deltas)](const ServedRequest&) {
-            ServedResponse response;
-            response.content_type = "text/event-stream";
-            response.body = body;
-            return response;
+    void answers(std::initializer_list<Json> deltas) { answers_with(streamed(deltas), "text/event-stream"); }
+    void answers_with(const std::string& body, const std::string& type, int status = 200) {
+        model.on(completions, [=](const ServedRequest&) { return ServedResponse{status, body, type}; });
+    }
+    // Says "Yes" to everything else.
+    void refuses(std::function<bool(const std::string& request)> which, const std::string& why, int status) {
+        model.on(completions, [=](const ServedRequest& request) {
+            return which(request.body)
+                       ? ScriptedBackend::reply(why, status)
+                       : ScriptedBackend::reply(R"({"choices":[{"message":{"content":"Yes"}}]})");
         });
+    }
+    static bool has_picture(const std::string& request) { return request.contains("image_url"); }
+    std::string answer_or_failure(const ChatRequest& request) {
+        const auto answer = backend_chat(*client, request, {});
+        return answer ? answer->text.value_or("") : answer.error().sentence;
+    }
+    Result<Json> step(const Json& contents) {
+        const std::string said = write_json(contents), declarations = write_json(tools);
+        return backend_agent_step(*client, {.system = "Be good", .contents = {said}, .tools = declarations},
+                                  {});
     }
     Json asked() const { return parse_json(model.last_request().body).value(); }
 
+    static constexpr auto completions = "POST /v1/chat/completions";
+    const ChatRequest with_a_picture{.user_text = "Look", .image_data_url = "data:image/png;base64,AAAA"};
+    const std::string cut_off = "\n\n> The answer was cut off here. Write “go on” for the rest.";
+    const std::string unseen = "\n\n> The model did not take the picture and has answered without it.";
     ScriptedBackend model;
     const Json task = Json::parse(R"([{"role":"user","parts":[{"text":"[TASK]\nRead it"}]}])");
     const Json tools =
@@ -372,18 +423,117 @@ TEST_F(ConnectedToAModel, ChatsWithWhatWasSaidBefore) {
 
 TEST_F(ConnectedToAModel, GoesOnWithoutPicturesWhenTheModelIsBlind) {
     connect();
-    model.on("POST /v1/chat/completions", [](const ServedRequest& request) {
-        return request.body.contains("image_url")
-                   ? ScriptedBackend::reply(R"({"error":{"message":"image input is not supported"}})", 500)
-                   : ScriptedBackend::reply(R"({"choices":[{"message":{"content":"I read"}}]})");
-    });
+    refuses(has_picture, R"({"error":{"message":"image input is not supported"}})", 500);
     for (const std::size_t requests : {2, 3}) { // it asks only once
-        const auto answer =
-            backend_chat(*client, {.user_text = "Look", .image_data_url = "data:image/png;base64,AAAA"}, {});
-        ASSERT_TRUE(answer) << answer.error().sentence;
-        EXPECT_EQ(answer->text, "I read");
+        EXPECT_EQ(answer_or_failure(with_a_picture), "Yes" + unseen);
         EXPECT_EQ(model.requests().size(), requests);
     }
+    EXPECT_EQ(asked()["messages"][1]["content"],
+              "Look\n[An image was attached, but this model is text-only and cannot see it.]");
+}
+
+TEST_F(ConnectedToAModel, KeepsItsSightAfterABadMomentOrOneBadPicture) {
+    connect();
+    for (const char* why : {"out of memory", "the image is damaged"}) {
+        refuses(has_picture, why, 500);
+        EXPECT_EQ(answer_or_failure(with_a_picture), "Yes" + unseen);
+        refuses([](auto&) { return false; }, "", 500);
+        EXPECT_EQ(answer_or_failure(with_a_picture), "Yes") << why;
+    }
+}
+
+TEST_F(ConnectedToAModel, KnowsALongFileAtTheNextQuestionAndForgetsOnlyWhatDoesNotFit) {
+    connect();
+    answers({{{"content", "Yes"}}});
+    const auto id = chat(std::string(200'000, 'x')).conversation_id;
+    chat("Second", id);
+    EXPECT_EQ(asked()["messages"].size(), 4u);
+    chat("Third", id);
+
+    refuses([](auto& request) { return request.size() > 100'000; },
+            R"({"error":{"message":"This model's maximum context length is 8192 tokens."}})", 400);
+    EXPECT_EQ(chat("Fourth", id).text, "Yes");
+    EXPECT_EQ(asked()["messages"][1]["content"], "Third");
+    EXPECT_THAT(answer_or_failure({.user_text = std::string(200'000, 'x'), .conversation_id = id}),
+                HasSubstr("Chat failed (413): This is more than the model can hold"));
+}
+
+TEST_F(ConnectedToAModel, ReadsAnswersAsServersReallyWriteThem) {
+    connect();
+    const auto event = [](const char* text, const Json& end = nullptr) {
+        return "data:" +
+               write_json({{"choices", {{{"delta", {{"content", text}}}, {"finish_reason", end}}}}});
+    };
+    const std::string stream = "text/event-stream; charset=utf-8";
+    struct Case {
+        std::string body, type, answer;
+    };
+    const Case cases[] = {
+        {": wait\r\n\r\ndata: {\"choices\":[]}\r\n\r\n" + event("A") + "\r\n\r\n" + event("b", "stop"),
+         stream, "Ab"},
+        {streamed({{{"content", "Ab"}}}), "text/plain", "Ab"},
+        {R"({"choices":[{"message":{"content":[{"type":"thinking"},{"type":"text","text":"Ab"}]}}]})",
+         "application/json", "Ab"},
+        {streamed({{{"content", nullptr}, {"reasoning_content", "hm"}}, {{"content", "Ab"}}}), stream, "Ab"},
+        {streamed({{{"content", "Hm.\n</think>\n\nAb"}}}), stream, "Ab"},
+        {event("```c\nint", "length") + "\n\ndata: [DONE]\n\n", stream, "```c\nint\n```" + cut_off},
+        {event("A") + "\n\n", stream, "A" + cut_off},
+        {event("<think>Hm", "length"), stream,
+         "Chat failed (500): The model answered nothing. Please try again."},
+        {event("A") + "\n\ndata: {\"error\":\"out of memory\"}\n\n", stream,
+         "Chat failed (502): The model's server did not answer properly: out of memory"},
+    };
+    for (const Case& each : cases) {
+        answers_with(each.body, each.type);
+        EXPECT_EQ(answer_or_failure({.user_text = "Hello"}), each.answer) << each.body;
+    }
+}
+
+TEST_F(ConnectedToAModel, AnswersWithWhatASlowModelHasWrittenBeforeTheProgramGivesUp) {
+    connect();
+    model.on(completions, [&](const ServedRequest&) {
+        ServedResponse response{.content_type = "text/event-stream"};
+        response.stream = [&](const auto& send, std::stop_token) {
+            send("data: {\"choices\":[{\"delta\":{\"content\":\"Once upon\"}}]}\n\n");
+            // More than lies on the way at any time: so the beginning has been read.
+            for (int filler = 0; filler < 800; ++filler)
+                send(std::string(64 * 1024, ':') + "\n");
+            EXPECT_TRUE(eventually([&] { return clock.sleepers() == 1; }));
+            clock.advance(60s);
+            EXPECT_TRUE(eventually([&] { return !send("\n"); }));
+        };
+        return response;
+    });
+    const ChatResponse answer = chat("A story");
+    EXPECT_THAT(said_in(answer.conversation_id.value()),
+                ElementsAre("user: A story", "assistant: Once upon" + cut_off));
+}
+
+TEST_F(ConnectedToAModel, KeepsCallsApartAndTiesResultsToThem) {
+    connect();
+    const auto piece = [](const Json& index, const char* id, const char* name, const char* arguments) {
+        const Json function = {{"name", name}, {"arguments", arguments}};
+        return Json{{"tool_calls", {{{"index", index}, {"id", id}, {"function", function}}}}};
+    };
+    const std::initializer_list<Json> cases[] = {
+        {piece(0, "a", "click", "{\"x\":"), piece(1, "b", "click", "{\"x\":2}"), piece(0, "", "", "1}")},
+        {piece(nullptr, "", "click", "{\"x\":1}"), piece(nullptr, "", "click", "{\"x\":2}")},
+        {piece(0, "a", "click", "{\"x\":1}"), piece(0, "b", "click", ""), piece(0, "", "", "{\"x\":2}")},
+        {piece(0, "a", "click", "{\"x\""), piece(0, "a", "click", ":1}"), piece(0, "a", "click", ""),
+         piece(1, "b", "click", "{\"x\":2}")},
+    };
+    const Json calls = Json::parse(R"([{"functionCall":{"name":"click","args":{"x":1}}},
+                                       {"functionCall":{"name":"click","args":{"x":2}}}])");
+    for (const auto& deltas : cases) {
+        answers(deltas);
+        EXPECT_EQ(step(task).value()["parts"], calls) << streamed(deltas);
+    }
+
+    const Json result = {{"functionResponse", {{"name", "click"}}}};
+    ASSERT_TRUE(step({task[0], {{"role", "model"}, {"parts", calls}}, {{"parts", {result, result}}}}));
+    const Json messages = asked()["messages"];
+    EXPECT_EQ(messages[2]["tool_calls"][1]["id"], "call00002");
+    EXPECT_EQ(messages[4]["tool_call_id"], "call00002");
 }
 
 TEST_F(ConnectedToAModel, MendsTheCallsOfSmallModels) {
@@ -405,14 +555,12 @@ TEST_F(ConnectedToAModel, MendsTheCallsOfSmallModels) {
     };
     for (const Case& each : cases) {
         answers(each.deltas);
-        const std::string contents = write_json(task), declarations = write_json(tools);
-        const auto step =
-            backend_agent_step(*client, {.system = "Be good", .contents = {contents}, .tools = declarations}, {});
-        ASSERT_TRUE(step) << step.error().sentence;
-        EXPECT_EQ((*step)["parts"],
+        const auto turn = step(task);
+        ASSERT_TRUE(turn) << turn.error().sentence;
+        EXPECT_EQ((*turn)["parts"],
                   Json::array(
                       {{{"functionCall", {{"name", "read_file"}, {"args", Json::parse(each.arguments)}}}}}));
-        EXPECT_EQ((*step)["modelUsed"], "small-1");
+        EXPECT_EQ((*turn)["modelUsed"], "small-1");
     }
     EXPECT_EQ(asked()["tools"].size(), 2u);
     EXPECT_EQ(asked()["messages"][0]["content"], "Be good");
@@ -432,7 +580,7 @@ TEST_F(ConnectedToAModel, StreamsAnAnswerAsItComes) {
 TEST_F(ConnectedToAModel, StopsTheModelWhenTheUserStopsTheProgram) {
     connect();
     std::atomic<bool> is_asked = false, was_left = false;
-    model.on("POST /v1/chat/completions", [&](const ServedRequest&) {
+    model.on(completions, [&](const ServedRequest&) {
         ServedResponse response;
         response.content_type = "text/event-stream";
         response.stream = [&](const auto& send, std::stop_token) {
@@ -450,17 +598,53 @@ TEST_F(ConnectedToAModel, StopsTheModelWhenTheUserStopsTheProgram) {
 
 TEST_F(ConnectedToAModel, SaysWhyTheModelDoesNotAnswer) {
     connect();
-    const auto reason = [&] { return backend_chat(*client, {.user_text = "Hello"}, {}).error().sentence; };
-    model.on("POST /v1/chat/completions", R"({"error":{"message":"no such model"}})", 404);
-    EXPECT_EQ(reason(), "Chat failed (400): The model's server refused (404): no such model");
-    model.on("POST /v1/chat/completions", R"({"error":"The request exceeds the context size"})", 400);
-    EXPECT_THAT(reason(), HasSubstr("Chat failed (413)"));
-    model.on("POST /v1/chat/completions", R"({"error":{"message":"bad key model-key"}})", 401);
-    EXPECT_THAT(reason(), testing::AllOf(HasSubstr("ZIZO_MODEL_KEY"), Not(HasSubstr("model-key"))));
+    struct Case {
+        int status;
+        std::string body, sentence;
+    };
+    const Case cases[] = {
+        {404, R"({"error":{"message":"no such model"}})",
+         "(400): The model's server does not know the name in ZIZO_MODEL or the address in ZIZO_MODEL_URL, "
+         "which mostly ends in /v1: no such model"},
+        {400, R"({"error":"The request exceeds the context size"})",
+         "(413): This is more than the model can hold: The request exceeds the context size"},
+        {401, R"({"error":{"message":"bad key model-key"}})",
+         "(400): The model's server does not accept the key in ZIZO_MODEL_KEY."},
+        {400, R"([{"error":{"code":400,"message":"model-key is not valid"}}])",
+         "(400): The model's server refused (400): … is not valid"},
+        {422, R"({"detail":[{"loc":["body"],"msg":"model is required"}]})",
+         "(400): The model's server refused (422): model is required"},
+        {429, R"({"object":"error","message":"Too many tokens a minute"})",
+         "(429): The model's server refused (429): Too many tokens a minute"},
+        {500, R"(Template failed at {"role": "user"})",
+         "(500): The model's server refused (500): Template failed at"},
+        {502, "<!DOCTYPE html><html>Bad gateway", "(502): The model's server refused (502)."},
+        {200, "<html>",
+         "(502): The model's server did not answer properly: it is no answer in the chat-completions "
+         "format."},
+    };
+    for (const Case& each : cases) {
+        answers_with(each.body, "application/json", each.status);
+        EXPECT_EQ(answer_or_failure({.user_text = "Hello"}), "Chat failed " + each.sentence);
+    }
     EXPECT_TRUE(client->is_signed_in());
-    model.on("POST /v1/chat/completions", "<html>");
-    EXPECT_THAT(reason(), HasSubstr("Chat failed (502): The model's server did not answer properly"));
     EXPECT_THAT(backend_conversations(*client, {}, {}).value(), IsEmpty());
+}
+
+TEST_F(ConnectedToAModel, TakesTheAddressAsPeopleWriteIt) {
+    connect();
+    answers({{{"content", "Yes"}}});
+    const std::pair<std::string, std::string> cases[] = {
+        {model.url() + "/v1/", "Yes"},
+        {model.url() + "/v1/chat/completions", "Yes"},
+        {model.url(), "mostly ends in /v1."},
+        {"localhost:11434", "ZIZO_MODEL_URL is no address."},
+        {"http://127.0.0.1:9/v1", "The model cannot be reached."},
+    };
+    for (const auto& [address, answer] : cases) {
+        start(Answers::Model{{address, ""}, ""});
+        EXPECT_THAT(answer_or_failure({.user_text = "Hello"}), HasSubstr(answer));
+    }
 }
 
 } // namespace

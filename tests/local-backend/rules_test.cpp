@@ -1,5 +1,7 @@
+#include "agent/tools/files.h"
 #include "base/clock.h"
 #include "local-backend/rules.h"
+#include "support/agent_at_work.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -7,10 +9,13 @@
 namespace zizo {
 namespace {
 
+using testing::AllOf;
 using testing::HasSubstr;
+using testing::IsSupersetOf;
 
 TEST(WithoutAModel, AnswersWhatNeedsNoUnderstanding) {
     EXPECT_EQ(answer_by_rules("What is 12 * (3 + 4.5)?"), "12 * (3 + 4.5) = 90");
+    EXPECT_EQ(answer_by_rules("2*3*4"), "2 * 3 * 4 = 24");
     EXPECT_EQ(answer_by_rules("1 - 2 - 3="), "1 - 2 - 3 = -4");
     EXPECT_THAT(answer_by_rules("What time is it?"),
                 HasSubstr(local_time_text(system_clock().now(), "%A, %Y-%m-%d")));
@@ -72,6 +77,10 @@ TEST(WithoutAModel, DoesAFewRealJobs) {
          {{{"error", "The user declined this risky command. Do not retry it - ask, or stop."}}},
          {R"(run_command {"command":"df"})"},
          "You said no, so nothing was done."},
+        {"Run `make`",
+         {{{"ok", false}, {"exit_code", 2}, {"stdout", ""}, {"stderr", "No makefile\n"}}},
+         {R"(run_command {"command":"make"})"},
+         "The command ended with the code 2.\n\n```\nNo makefile\n```"},
         {"Write a poem", {}, {}, "No model is connected"},
     };
     for (const Case& each : cases) {
@@ -79,6 +88,23 @@ TEST(WithoutAModel, DoesAFewRealJobs) {
         EXPECT_THAT(run(each.task, each.results, calls), HasSubstr(each.answer)) << each.task;
         EXPECT_EQ(calls, each.calls);
     }
+}
+
+TEST(WithoutAModel, LeadsARealRunAlongItsPlan) {
+    HurriedClock clock;
+    AgentAtWork agent(clock);
+    add_file_tools(agent.tools);
+    agent.backend.on("POST /api/agent/step", [&](const ServedRequest& request) {
+        const Json step = parse_json(request.body).value();
+        if (step["contents"].size() == 1) agent.runs.agent_steer("main:1", "in French");
+        return ScriptedModel::reply(agent_turn_by_rules(step["contents"], step["tools"]));
+    });
+    const RunEnd end = agent.run("Create a folder Trip with a note Pack the tent");
+    EXPECT_EQ(end.kind, RunEnd::Kind::done);
+    EXPECT_THAT(end.text, AllOf(HasSubstr("> Pack the tent"), HasSubstr("What you added was left out")));
+    EXPECT_THAT(agent.feed(), IsSupersetOf({"plan Plan: → Write the note · Read it back",
+                                            "plan Plan: ✓ Write the note → Read it back",
+                                            "plan Plan: ✓ Write the note ✓ Read it back"}));
 }
 
 } // namespace

@@ -89,6 +89,8 @@ TEST_F(TheWorkingBanner, IsThereFromTheFirstActionToTheEndOfTheLastRun) {
     EXPECT_THAT(told(), ElementsAre(Pair("shield-show",
                                          R"({"source":"main:1","task":")" + std::string(80, 'x') + "\"}")));
 
+    EXPECT_EQ(windows.shapes["shield"].size(), 1u) << "its margin may be black";
+
     banner.shield_show("browser:7");
     banner.shield_end_run("main:1");
     EXPECT_TRUE(is_visible() && escape.is_held());

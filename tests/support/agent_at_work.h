@@ -49,11 +49,12 @@ public:
     static Json call(std::string_view tool, Json args) {
         return {{"functionCall", {{"name", tool}, {"args", std::move(args)}}}};
     }
+    static ServedResponse reply(std::vector<Json> parts) {
+        return ScriptedBackend::reply(write_json({{"parts", parts}}));
+    }
     ScriptedModel& says(std::string_view text) { return gives({{{"text", text}}}); }
     ScriptedModel& calls(std::string_view tool, Json args) { return gives({call(tool, std::move(args))}); }
-    ScriptedModel& gives(std::vector<Json> parts) {
-        return answers(ScriptedBackend::reply(write_json({{"parts", parts}})));
-    }
+    ScriptedModel& gives(std::vector<Json> parts) { return answers(reply(std::move(parts))); }
     ScriptedModel& fails(int status, std::string body = "", std::vector<HttpHeader> headers = {}) {
         ServedResponse response = ScriptedBackend::reply(std::move(body), status);
         response.headers = std::move(headers);

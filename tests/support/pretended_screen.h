@@ -3,6 +3,7 @@
 #include "platform/screen.h"
 
 #include <algorithm>
+#include <atomic>
 #include <optional>
 #include <vector>
 
@@ -28,7 +29,7 @@ public:
     }
     Result<ScreenPicture> picture_of(WindowId) override { return fail("window is gone"); }
 
-    std::size_t looks = 0;
+    std::atomic<std::size_t> looks = 0;
 
 private:
     std::vector<std::optional<std::uint32_t>> colours_;

@@ -76,7 +76,7 @@ private:
             dies_with_us({"openbox", "--sm-disable", "--config-file", "/etc/xdg/openbox/rc.xml"}), silent);
         ASSERT_TRUE(started) << "openbox can't be started";
         manager_.emplace(std::move(*started));
-        XConnection x;
+        XConnection& x = asking_.emplace();
         const auto window = xcb_generate_id(x);
         xcb_create_window(x, XCB_COPY_FROM_PARENT, window, x.root(), 0, 0, 1, 1, 0,
                           XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT, 0, nullptr);
@@ -101,6 +101,9 @@ private:
     std::optional<std::string> display_before_;
     std::string display_;
     std::optional<ChildProcess> server_, manager_; // the manager leaves first
+    // Stays: the next program's first window would get the number of the one that was asked about, and with it
+    // the size that a manager still at those questions gives it.
+    std::optional<XConnection> asking_;
 };
 
 } // namespace zizo

@@ -13,15 +13,25 @@ export function withFile(name: string, content: string, message: string): string
 }
 
 const surroundings = /^(?:\[[A-Z][A-Z ]*\]|(?:Application|Window|Cursor position|URL|Page|Selected text):)/;
+const sentWithSurroundings = /^\[(?:DESKTOP (?:HOVER )?CONTEXT|TASK|CURRENT PAGE)\]/m;
+// A title is only a piece of it.
 const scaffolding =
     /hovering over this|\[DESKTOP HOVER CONTEXT\]|\[TASK\]|\[CURRENT PAGE\]|^(?:application|cursor position):/im;
 
+// What a picture of the screen is sent with when the user has typed nothing, and how that reads here.
+const unaskedPicture = /(?:^|\n\n)Analyze what is shown in this screenshot\./;
+export const explainRequest = "Explain what is under the cursor";
+
 // Questions from the Lens and the browser are sent with everything that lay around them.
 function withoutSurroundings(text: string): string {
-    if (!scaffolding.test(text)) return text;
     const task = text.split("[TASK]").at(-1)!.split("asks:").at(-1)!;
     const lines = task.split("\n").filter((line) => !surroundings.test(line.trim()));
     return lines.join("\n").trim();
+}
+
+function ownWords(sent: string): string {
+    if (unaskedPicture.test(sent)) return explainRequest;
+    return sentWithSurroundings.test(sent) ? withoutSurroundings(sent) : sent;
 }
 
 export function asked(sent: string): Asked {
@@ -29,7 +39,7 @@ export function asked(sent: string): Asked {
     for (;;) {
         const name = /^\[Attached file: (.*)\]\n/.exec(sent)?.[1];
         const end = name === undefined ? -1 : sent.indexOf(fileEnds(name));
-        if (end < 0) return { text: withoutSurroundings(sent), files };
+        if (end < 0) return { text: ownWords(sent), files };
         files.push(name!);
         sent = sent.slice(end + fileEnds(name!).length);
     }
@@ -37,5 +47,6 @@ export function asked(sent: string): Asked {
 
 // For lists of conversations.
 export function conversationTitle(title: string | null): string {
-    return asked(title ?? "").text.trim() || "Untitled chat";
+    const { text } = asked(title ?? "");
+    return (scaffolding.test(text) ? withoutSurroundings(text) : text).trim() || "Untitled chat";
 }

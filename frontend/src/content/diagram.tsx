@@ -23,8 +23,17 @@ function colour(name: string): string {
     return getComputedStyle(document.documentElement).getPropertyValue(name).trim();
 }
 
+// Slices that can be told apart on both grounds, in the cool colours of the page.
+function sliceColours(dark: boolean): Record<string, string> {
+    const lightness = dark ? [42, 22, 32] : [62, 90, 76];
+    const slice = (at: number) =>
+        `hsl(${[205, 165, 250, 120][Math.floor(at / 3)]}, 24%, ${lightness[at % 3]}%)`;
+    return Object.fromEntries(Array.from({ length: 12 }, (_, at) => [`pie${at + 1}`, slice(at)]));
+}
+
 async function draw(source: string): Promise<string> {
     const { default: mermaid } = await import("mermaid");
+    const dark = document.documentElement.dataset.theme === "dark";
     mermaid.initialize({
         secure,
         securityLevel: "strict",
@@ -34,9 +43,11 @@ async function draw(source: string): Promise<string> {
         maxEdges: 300,
         htmlLabels: false,
         fontFamily: "system-ui, sans-serif", // a picture doesn't get the page's own fonts
+        gantt: { useWidth: 650 },
         theme: "base",
+        themeCSS: ".edgeLabel rect { opacity: 1 !important; }",
         themeVariables: {
-            darkMode: document.documentElement.dataset.theme === "dark",
+            darkMode: dark,
             background: colour("--plate"),
             primaryColor: colour("--well"),
             primaryTextColor: colour("--ink"),
@@ -50,6 +61,13 @@ async function draw(source: string): Promise<string> {
             noteBorderColor: colour("--ink-3"),
             edgeLabelBackground: colour("--plate"),
             fontSize: "14px",
+            ...sliceColours(dark),
+            pieOpacity: "1",
+            pieStrokeColor: colour("--plate"),
+            pieOuterStrokeWidth: "0",
+            pieTitleTextSize: "16px",
+            pieSectionTextSize: "14px",
+            pieLegendTextSize: "14px",
         },
     });
     const { svg } = await mermaid.render(`diagram-${++last}`, source);

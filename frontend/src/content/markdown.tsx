@@ -1,15 +1,38 @@
 import "./content.css";
 
-import { Marked, type Token, type Tokens } from "marked";
+import MarkdownIt, { type Token } from "markdown-it";
 import { type JSX, memo, type ReactNode, useMemo } from "react";
 
-import { classes } from "../ui/classes";
 import { Code, Diagram } from "./code";
 import { FileCard } from "./file-card";
 import { Formula } from "./formula";
-import { type FormulaToken, mathematics } from "./mathematics";
+import { mathematics } from "./mathematics";
 
-const marked = new Marked({ gfm: true, breaks: true }, mathematics);
+// This reader takes no longer for a text that was made to keep it busy, and gives up on endless nesting.
+const markdown = new MarkdownIt({ linkify: true, maxNesting: 40 } as object).use(mathematics);
+markdown.linkify.set({ fuzzyLink: false, fuzzyEmail: false }); // "notes.md" is a file
+markdown.validateLink = () => true; // Link decides
+
+// The reader tells where things open and close.
+interface Node {
+    token: Token;
+    inside: Node[];
+}
+
+function treeOf(tokens: readonly Token[]): Node[] {
+    const deepest = 100;
+    const open: Node[][] = [[]];
+    for (const token of tokens) {
+        if (token.nesting < 0) {
+            open.pop();
+            continue;
+        }
+        const node = { token, inside: token.children ? treeOf(token.children) : [] };
+        open.at(-1)!.push(node);
+        if (token.nesting > 0) open.push(open.length < deepest ? node.inside : open.at(-1)!);
+    }
+    return open[0]!;
+}
 
 // Answers come from strangers. Their text only ever becomes text in elements that are chosen here: no markup of
 // theirs, no pictures from elsewhere, and links only to where a browser goes.
@@ -22,83 +45,33 @@ function Link({ href, children }: { href: string; children: ReactNode }) {
     );
 }
 
-const named: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '"', apos: "'", nbsp: "\u00a0" };
+const amount = /^[-+−]?[€$£]?[\d.,\s]{0,40}\d\s?[%€$£]?$/;
 
-function withoutEntities(text: string): string {
-    return text.replace(/&(?:#(\d{1,6})|(\w+));/g, (entity, number?: string, name?: string) =>
-        number ? String.fromCodePoint(Number(number)) : (named[name!] ?? entity),
-    );
-}
-
-// Functions, not components: an answer has hundreds of pieces.
-function inline(tokens: readonly Token[] | undefined): ReactNode {
-    return tokens?.map(piece);
-}
-
-function piece(token: Token, key: number): ReactNode {
-    switch (token.type) {
-        case "text":
-            return "tokens" in token && token.tokens
-                ? token.tokens.map(piece)
-                : withoutEntities((token as Tokens.Text).text);
-        case "escape":
-            return (token as Tokens.Escape).text;
-        case "strong":
-            return <strong key={key}>{inline((token as Tokens.Strong).tokens)}</strong>;
-        case "em":
-            return <em key={key}>{inline((token as Tokens.Em).tokens)}</em>;
-        case "del":
-            return <s key={key}>{inline((token as Tokens.Del).tokens)}</s>;
-        case "codespan":
-            return <code key={key}>{(token as Tokens.Codespan).text}</code>;
-        case "br":
-            return <br key={key} />;
-        case "link": {
-            const { href, tokens } = token as Tokens.Link;
-            return (
-                <Link key={key} href={href}>
-                    {inline(tokens)}
-                </Link>
-            );
-        }
-        case "image": {
-            const { href, text } = token as Tokens.Image;
-            return (
-                <Link key={key} href={href}>
-                    {text || "Picture"}
-                </Link>
-            );
-        }
-        case "formula": {
-            const { tex, display } = token as FormulaToken;
-            return <Formula key={key} {...{ tex, display }} />;
-        }
-        default:
-            return /^<br\s*\/?>$/i.test(token.raw) ? <br key={key} /> : token.raw;
-    }
-}
-
-const amount = /^[-+−]?[\d.,\s]*\d\s?[%€$£]?$/;
-
-function Table({ table }: { table: Tokens.Table }) {
+function Table({ table: { inside } }: { table: Node }) {
+    const [header, ...rows] = inside.flatMap((part) => part.inside.map((row) => row.inside));
     // Amounts stand below each other also where nobody asked for it. The first column names the row.
     const isAmount = (column: number) =>
-        column > 0 && table.rows.length > 0 && table.rows.every((row) => amount.test(row[column]!.text));
-    const align = table.header.map((header, column) => header.align ?? (isAmount(column) ? "right" : null));
-    const cells = (row: readonly Tokens.TableCell[], Cell: "th" | "td") =>
+        column > 0 &&
+        rows.length > 0 &&
+        rows.every((row) => amount.test(row[column]!.inside[0]!.token.content));
+    const align = header!.map(
+        ({ token }, column) =>
+            token.attrGet("style")?.split(":")[1] ?? (isAmount(column) ? "right" : undefined),
+    );
+    const cells = (row: readonly Node[], Cell: "th" | "td") =>
         row.map((cell, column) => (
-            <Cell key={column} className={classes(align[column])}>
-                {inline(cell.tokens)}
+            <Cell key={column} className={align[column]}>
+                {cell.inside.map(show)}
             </Cell>
         ));
     return (
-        <div className="wide">
+        <div className="wide" tabIndex={0}>
             <table className="table">
                 <thead>
-                    <tr>{cells(table.header, "th")}</tr>
+                    <tr>{cells(header!, "th")}</tr>
                 </thead>
                 <tbody>
-                    {table.rows.map((row, index) => (
+                    {rows.map((row, index) => (
                         <tr key={index}>{cells(row, "td")}</tr>
                     ))}
                 </tbody>
@@ -107,55 +80,94 @@ function Table({ table }: { table: Tokens.Table }) {
     );
 }
 
-function List({ list }: { list: Tokens.List }) {
-    const items = list.items.map((item, index) => (
-        <li key={index} className={item.task ? "task" : undefined}>
-            {item.task && <input type="checkbox" checked={item.checked} disabled />}
-            {blocks(item.tokens)}
+// "[x] Done" is a task.
+function listItem({ inside }: Node, key: number): ReactNode {
+    const first = inside[0]?.inside[0]?.inside[0]?.token;
+    const box = first?.type === "text" ? /^\[([ x])\] /i.exec(first.content) : null;
+    if (box) first!.content = first!.content.slice(box[0].length);
+    return (
+        <li key={key} className={box ? "task" : undefined}>
+            {box && <input type="checkbox" checked={box[1] !== " "} disabled />}
+            {inside.map(show)}
         </li>
-    ));
-    return list.ordered ? <ol start={Number(list.start)}>{items}</ol> : <ul>{items}</ul>;
+    );
 }
 
-function FencedCode({ code }: { code: Tokens.Code }) {
-    const language = code.lang?.trim().split(/\s/)[0] ?? "";
-    if (language === "zizo-file") return <FileCard record={code.text} />;
-    if (language === "mermaid") return <Diagram text={code.text} />;
-    return <Code language={language} text={code.text} />;
+function FencedCode({ code }: { code: Token }) {
+    const language = code.info.trim().split(/\s/)[0]!;
+    const text = code.content.replace(/\n$/, "");
+    if (language === "zizo-file") return <FileCard record={text} />;
+    if (language === "mermaid") return <Diagram text={text} />;
+    if (language === "math") return <Formula tex={text} display />;
+    return <Code language={language} text={text} />;
 }
 
-function blocks(tokens: readonly Token[]): ReactNode {
-    return tokens.map(block);
+// In a cell of a table there is no other way to a new line.
+function withBreaks(text: string): ReactNode {
+    if (!text.includes("<")) return text;
+    return text.split(/<br ?\/?>/i).flatMap((line, index) => (index ? [<br key={index} />, line] : line));
 }
 
-function block(token: Token, key: number): ReactNode {
+// A function, not a component: an answer has hundreds of pieces.
+function show(node: Node, key: number): ReactNode {
+    const { token } = node;
+    const within = (Element: keyof JSX.IntrinsicElements) => (
+        <Element key={key}>{node.inside.map(show)}</Element>
+    );
     switch (token.type) {
-        case "paragraph":
-            return <p key={key}>{inline((token as Tokens.Paragraph).tokens)}</p>;
-        case "heading": {
-            const { depth, tokens } = token as Tokens.Heading;
-            const Heading = `h${Math.min(depth + 1, 5)}` as keyof JSX.IntrinsicElements; // below the request
-            return <Heading key={key}>{inline(tokens)}</Heading>;
-        }
-        case "list":
-            return <List key={key} list={token as Tokens.List} />;
-        case "code":
-            return <FencedCode key={key} code={token as Tokens.Code} />;
-        case "table":
-            return <Table key={key} table={token as Tokens.Table} />;
-        case "blockquote":
-            return <blockquote key={key}>{blocks((token as Tokens.Blockquote).tokens)}</blockquote>;
+        case "inline":
+            return node.inside.map(show);
+        case "paragraph_open":
+            return token.hidden ? node.inside.map(show) : within("p"); // hidden: in a tight list
+        case "heading_open":
+            return within(`h${Math.min(Number(token.tag[1]) + 1, 5)}` as "h2"); // below the request
+        case "blockquote_open":
+            return within("blockquote");
+        case "bullet_list_open":
+            return within("ul");
+        case "ordered_list_open":
+            return (
+                <ol key={key} start={Number(token.attrGet("start") ?? 1)}>
+                    {node.inside.map(show)}
+                </ol>
+            );
+        case "list_item_open":
+            return listItem(node, key);
+        case "table_open":
+            return <Table key={key} table={node} />;
+        case "fence":
+        case "code_block":
+            return <FencedCode key={key} code={token} />;
         case "hr":
             return <hr key={key} />;
+        case "strong_open":
+            return within("strong");
+        case "em_open":
+            return within("em");
+        case "s_open":
+            return within("s");
+        case "code_inline":
+            return <code key={key}>{token.content}</code>;
+        case "softbreak":
+        case "hardbreak":
+            return <br key={key} />;
+        case "link_open":
+            return (
+                <Link key={key} href={token.attrGet("href")!}>
+                    {node.inside.map(show)}
+                </Link>
+            );
+        case "image":
+            return (
+                <Link key={key} href={token.attrGet("src")!}>
+                    {token.content || "Picture"}
+                </Link>
+            );
         case "formula":
-            return <Formula key={key} tex={(token as FormulaToken).tex} display />;
-        case "html":
-            return <p key={key}>{token.raw.trim()}</p>;
-        case "space":
-        case "def":
-            return null;
+        case "formula_alone":
+            return <Formula key={key} tex={token.content} display={token.type === "formula_alone"} />;
         default:
-            return piece(token, key);
+            return withBreaks(token.content);
     }
 }
 
@@ -164,6 +176,6 @@ const signs = /^(?:⏹|⚠)\ufe0f? /;
 
 // What a model has written.
 export const Markdown = memo(function Markdown({ text }: { text: string }) {
-    const tokens = useMemo(() => marked.lexer(text.replace(signs, "")), [text]);
-    return <div className="answer">{blocks(tokens)}</div>;
+    const shown = useMemo(() => treeOf(markdown.parse(text.replace(signs, ""), {})).map(show), [text]);
+    return <div className="answer">{shown}</div>;
 });

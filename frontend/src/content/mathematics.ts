@@ -1,44 +1,51 @@
-import type { MarkedExtension, Tokens } from "marked";
+import type MarkdownIt from "markdown-it";
+import type { StateBlock, StateCore, StateInline } from "markdown-it";
 
 import { loadTypesetting } from "./formula";
 
-export interface FormulaToken extends Tokens.Generic {
-    type: "formula";
-    tex: string;
-    display: boolean; // on a line of its own
-}
-
-function found(raw: string, tex: string, display: boolean): FormulaToken {
-    void loadTypesetting();
-    return { type: "formula", raw, tex: tex.trim(), display };
-}
-
 // Formulas as models write them: $…$ and \(…\) in a line, $$…$$ and \[…\] on their own. "$5 and $10" is none.
-const onItsOwn = /^ {0,3}(?:\$\$([\s\S]+?)\$\$|\\\[([\s\S]+?)\\\])[ \t]*(?:\n|$)/;
+// Their lengths have bounds, or each of a thousand beginnings would be followed to the end of the text.
+const onItsOwn = /^\s*(?:\$\$((?:(?!\$\$)[^])+)\$\$|\\\[((?:(?!\\\])[^])+)\\\])[ \t]*(?=\n|$)/;
 const inALine =
-    /^(?:\$\$([^$]+?)\$\$|\\\[([\s\S]+?)\\\]|\\\(([\s\S]+?)\\\)|\$(?!\s)((?:\\.|[^$\\\n])+?)(?<!\s)\$(?!\d))/;
+    /\$\$([^$]{1,999})\$\$|\\\[([^]{1,999}?)\\\]|\\\(([^]{1,400}?)\\\)|\$(?!\s)((?:\\.|[^$\\\n]){1,400})(?<!\s)\$(?!\d)/y;
+const mostLines = 60;
+const mostFormulas = 1000; // of one answer: setting them takes its time
 
-export const mathematics: MarkedExtension = {
-    extensions: [
-        {
-            name: "formula",
-            level: "block",
-            start: (text) => text.match(/^ {0,3}(?:\$\$|\\\[)/m)?.index,
-            tokenizer(text) {
-                const match = onItsOwn.exec(text);
-                return match ? found(match[0], match[1] ?? match[2]!, true) : undefined;
-            },
-        },
-        {
-            name: "formula",
-            level: "inline",
-            start: (text) => text.match(/\$|\\[([]/)?.index,
-            tokenizer(text) {
-                const match = inALine.exec(text);
-                if (!match) return undefined;
-                const display = match[1] ?? match[2];
-                return found(match[0], display ?? match[3] ?? match[4]!, display !== undefined);
-            },
-        },
-    ],
-};
+function add(state: StateBlock | StateInline, tex: string, display: boolean) {
+    state.push(display ? "formula_alone" : "formula", "", 0).content = tex.trim();
+}
+
+function formulaOnItsOwn(state: StateBlock, line: number, end: number, onlyLook: boolean): boolean {
+    const begin = state.bMarks[line]! + state.tShift[line]!;
+    if (!["$$", "\\["].includes(state.src.slice(begin, begin + 2))) return false;
+    const match = onItsOwn.exec(
+        state.getLines(line, Math.min(end, line + mostLines), state.blkIndent, false),
+    );
+    if (!match || onlyLook) return match !== null;
+    add(state, match[1] ?? match[2]!, true);
+    state.line = line + match[0].split("\n").length;
+    return true;
+}
+
+function formulaInALine(state: StateInline, onlyLook: boolean): boolean {
+    inALine.lastIndex = state.pos;
+    const match = inALine.exec(state.src);
+    if (!match || inALine.lastIndex > state.posMax) return false;
+    const display = match[1] ?? match[2];
+    if (!onlyLook) add(state, display ?? match[3] ?? match[4]!, display !== undefined);
+    state.pos += match[0].length;
+    return true;
+}
+
+function prepareFormulas({ tokens }: StateCore) {
+    const all = tokens.flatMap((token) => token.children ?? token);
+    const formulas = all.filter(({ type }) => type.startsWith("formula"));
+    for (const formula of formulas.slice(mostFormulas)) formula.type = "code_inline";
+    if (formulas.length > 0) void loadTypesetting();
+}
+
+export function mathematics(markdown: MarkdownIt) {
+    markdown.block.ruler.before("fence", "formula", formulaOnItsOwn, { alt: ["paragraph"] });
+    markdown.inline.ruler.before("escape", "formula", formulaInALine);
+    markdown.core.ruler.push("formulas", prepareFormulas);
+}

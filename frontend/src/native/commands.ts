@@ -38,12 +38,13 @@ export interface Commands {
     window_prefs_set(args: { prefs: WindowPrefs }): WindowPrefs;
 
     // Account
+    account_picture(): string | null;
     ensure_session(): AuthState;
     get_auth_state(): AuthState;
     sign_out(): void;
 
     // Chat, the Lens and the screen
-    analyze_at_cursor(args: { userQuestion?: string; radius?: number }): unknown;
+    analyze_at_cursor(args: { userQuestion?: string; radius?: number }): ChatReply;
     ask_about_hover(args: {
         question?: string;
         x: number;
@@ -80,7 +81,7 @@ export interface Commands {
     overlay_pill_size(args: { width: number; height: number }): unknown;
     project_notes_append(args: { project: string; title: string; text: string }): unknown;
     project_notes_read(args: { project: string }): unknown;
-    quit_app(): unknown;
+    quit_app(): void;
     resolve_mention(args: {
         kind: string;
         x?: number;

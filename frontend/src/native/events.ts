@@ -11,6 +11,7 @@ export interface Events {
     "capture-analyze": null;
     "copilot-assist": "screen" | "suggest";
     "copilot-context": unknown;
+    "desktop-dark": boolean; // what the user prefers there
     "files-dropped": string[]; // paths
     "hover-dwell": unknown;
     "meeting-answer-delta": unknown;
@@ -22,10 +23,12 @@ export interface Events {
     "meeting-transcribing": unknown;
     "meeting-transcript": unknown;
     "meeting-transcript-partial": unknown;
+    notice: string; // a sentence for the user
     "open-conversation": string;
     "open-meeting-view": unknown;
     "pty-exit": unknown;
     "pty-output": unknown;
+    "question-answered": string; // its id
     "quill-capture": unknown;
     "research-config": unknown;
     "research-delta": unknown;
@@ -33,6 +36,7 @@ export interface Events {
     "shield-show": { source?: string; task?: string } | null;
     "shield-stopping": unknown;
     "shortcut-unavailable": { id: string; shortcut: string; error: string };
+    "show-question": string; // its id
     "stealth-changed": boolean;
     "surface-theme": boolean;
     "trigger-ask": unknown;

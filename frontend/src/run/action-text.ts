@@ -28,8 +28,8 @@ const icons: [RegExp, LucideIcon][] = [
     [/^(Editing|Writing|Creating|Deleting|Undoing)/, PencilLine],
     [/^(Looking at the screen|Reading (screen context|app content))/, Monitor],
     [/^(Reading|Listing|Inspecting)/, FileText],
-    [/^(Clicking|Double-clicking|Scrolling)/, MousePointer2],
-    [/^(Typing|Pressing)/, Keyboard],
+    [/^(Clicking|Double-clicking|Scrolling|Using a control)/, MousePointer2],
+    [/^(Typing|Pressing|Filling)/, Keyboard],
     [/^(Opening|Focusing|Listing open windows)/, AppWindow],
     [/^(Remembering|Recalling|Forgetting)/, Brain],
     [/sub-agent/, Users],
@@ -50,7 +50,7 @@ const irregular: Record<string, string> = {
     Writing: "Wrote",
 };
 
-export const isCommand = ({ text }: Entry): boolean => text.startsWith("$ ");
+export const isCommand = ({ text }: { text: string }): boolean => text.startsWith("$ ");
 export const withoutSign = (text: string): string => text.replace(/^(\$|🌐) /u, "");
 export const hasFailed = ({ result }: Entry): boolean =>
     /^error: |\[(exit -?[1-9]\d*|timed out)\]$/.test(result ?? "");
@@ -65,7 +65,11 @@ export const firstLine = (text: string): string => withoutSign(text.trim().split
 
 // What the text of the action doesn't say already: the output, the failure, an amount, or something else.
 export function whatCame(action: Entry): string {
-    const { text, result = "" } = action;
+    const { text, result } = action;
+    if (result === undefined) return "";
+    // These are written for the model.
+    if (/^(error: )?(The user (declined|clicked Deny)|Denied: the user)/.test(result)) return "Not allowed";
+    if (result.startsWith("The user clicked Allow")) return "Allowed";
     if (isCommand(action) || hasFailed(action)) return result.replace(/^error: /, "");
     const amount = /\((\d[^()]*)\)\.?$/.exec(result)?.[1] ?? /^\d+ .*?(?= in |\n|$)/.exec(result)?.[0];
     if (amount) return withPlural(amount);

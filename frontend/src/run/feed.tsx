@@ -3,8 +3,8 @@ import "./run.css";
 import { Check, ChevronRight, CornerDownRight, Square } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 
-import { clockText, countText, firstLine, secondsText } from "./action-text";
-import { ActionText, Entries, Log } from "./log";
+import { clockText, countText, secondsText } from "./action-text";
+import { ActionText, DoingText, Entries, Log } from "./log";
 import { actionsInSight, isReached, Plan, rowsOf } from "./plan";
 import { QuestionCard } from "./question";
 import { currentStep, isAction, type Run, type RunEnd, type Told } from "./run";
@@ -25,23 +25,31 @@ function Doing({ run }: { run: Run }) {
     const since = run.steps[currentStep(run)]?.began ?? 0;
     const last = run.log.filter((entry) => isAction(entry) && entry.began >= since).at(-1);
     if (run.helpers.length > 0)
-        return run.helpers.map(({ id, doing }) => (
+        return run.helpers.map(({ id, name, doing }) => (
             <p className="doing" key={id}>
-                {firstLine(doing)}
+                <span className="who">{name}</span>
+                <DoingText text={doing} />
             </p>
         ));
-    return <p className="doing">{run.doing ? firstLine(run.doing) : last && <ActionText action={last} />}</p>;
+    if (run.doing)
+        return (
+            <p className="doing whole">
+                <DoingText text={run.doing} />
+            </p>
+        );
+    return <p className="doing">{last && <ActionText action={last} />}</p>;
 }
 
 const whenRead: Record<Told["state"], string> = { read: "", sent: "Zizo reads it next", later: "Next task" };
 
 // What the user has said in between.
 function ToldTexts({ told }: { told: readonly Told[] }) {
-    return told.map(({ text, state }, index) => (
+    return told.map(({ text, state, reply }, index) => (
         <p className="told" key={index}>
             <CornerDownRight />
             <span>{text}</span>
             <span className="note">{whenRead[state]}</span>
+            {reply && <span className="says">{reply}</span>}
         </p>
     ));
 }
@@ -79,6 +87,7 @@ export function RunFeed({ run, questions, children }: RunFeedProps) {
                 <span>{clockText((run.ended ?? now) - run.began)}</span>
             </header>
             <Plan rows={rows}>
+                {!run.end && run.says && <p className="says">{run.says}</p>}
                 {!run.end && questions.length === 0 && (hasPlan || run.helpers.length > 0) && (
                     <Doing run={run} />
                 )}
@@ -115,12 +124,19 @@ function summary(run: Run): string {
 // One line above the answer, which unfolds.
 export function FinishedRun({ run, children }: { run: Run; children?: ReactNode }) {
     const [open, setOpen] = useState(false);
-    if (!run.log.some(isAction)) return children;
+    const told = <ToldTexts told={run.told.filter(({ state }) => state === "read")} />;
+    if (!run.log.some(isAction))
+        return (
+            <div className="run">
+                {told}
+                {children && <div className="run-done bare">{children}</div>}
+            </div>
+        );
     return (
         <div className="run" data-state={run.end}>
             <div className="run-done">
                 <button type="button" aria-expanded={open} onClick={() => setOpen(!open)}>
-                    {run.end === "done" ? <Check /> : <Square />}
+                    {run.end === "done" ? <Check /> : <Square className="halt" />}
                     {summary(run)}
                     <ChevronRight />
                 </button>
@@ -132,6 +148,7 @@ export function FinishedRun({ run, children }: { run: Run; children?: ReactNode 
                     <Entries entries={run.log} />
                 </div>
             )}
+            {told}
         </div>
     );
 }

@@ -5,12 +5,18 @@ import {
     actionIcon,
     countText,
     finishedText,
+    firstLine,
     hasFailed,
     isCommand,
     secondsText,
     whatCame,
 } from "./action-text";
 import { type Entry, isAction, type Run } from "./run";
+
+// One that is under way, or what the run waits for.
+export function DoingText({ text }: { text: string }) {
+    return isCommand({ text }) ? <code>{firstLine(text)}</code> : firstLine(text);
+}
 
 // An action in one line, with what came of it.
 export function ActionText({ action }: { action: Entry }) {

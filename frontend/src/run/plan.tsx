@@ -1,8 +1,8 @@
 import { Check, X } from "lucide-react";
 import type { ReactNode } from "react";
 
-import { clockText, firstLine, hasFailed, secondsText } from "./action-text";
-import { ActionText } from "./log";
+import { clockText, hasFailed, secondsText } from "./action-text";
+import { ActionText, DoingText } from "./log";
 import { currentStep, type Entry, isAction, type Run } from "./run";
 
 export interface Row {
@@ -29,7 +29,7 @@ export function rowsOf(run: Run, now: number, doing = run.doing): Row[] {
         for (const action of run.log.filter(isAction).slice(-actionsInSight))
             if (action.ended !== undefined) rows.push(rowOf(action));
     if (reached !== "next" && !rows.some(isReached))
-        rows.push({ title: run.end ? "Finish" : firstLine(doing) || "Thinking", state: reached });
+        rows.push({ title: run.end ? "Finish" : <DoingText text={doing || "Thinking"} />, state: reached });
     return rows;
 }
 

@@ -36,10 +36,13 @@ function programOf(command: string): string | undefined {
 }
 
 // "Risky command (uninstalling software). Allow this? run_command: sudo apt remove gimp". Every other question is in the
-// run's own words.
+// run's own words, with all that follows its first question or line set plain.
 export function wording({ text, doing }: Question): Wording {
     const parts = /^(?:Risky command \((.+)\)\. )?Allow this\? (\w+)(?:: (.+))?$/s.exec(text);
-    if (!parts) return { title: text };
+    if (!parts) {
+        const [, title, why] = /^(.+?(?:\?(?=\s)|(?=\n)|$))\s*(.+)?$/s.exec(text.trim()) ?? [];
+        return { title: title ?? text, why };
+    }
     const [, risk, tool, subject] = parts;
     const why = risk && `Risky: ${risk}.`;
     if (tool !== "run_command") {

@@ -25,8 +25,10 @@ export interface Run {
     end?: RunEnd;
     stopping?: boolean; // the user has asked for it
     steps: readonly Step[]; // the plan; empty when there is none
-    doing: string; // what it says that it does now
+    doing: string; // the action under way, or what the run waits for
+    says: string; // the model's own words about its work, until it has left their step behind
     reason: string; // why it stopped before it had finished
+    again?: string; // its task, where the history knows nothing of that
     log: readonly Entry[];
     helpers: readonly Helper[];
     told: readonly Told[]; // by the user, while it worked
@@ -36,16 +38,18 @@ export interface Run {
 export interface Told {
     text: string;
     state: "sent" | "read" | "later";
+    reply?: string;
 }
 
 // A sub-agent that works for the run.
 export interface Helper {
     id: string;
+    name: string;
     doing: string;
 }
 
 export function newRun(id: string, began: number): Run {
-    return { id, began, steps: [], doing: "", reason: "", log: [], helpers: [], told: [] };
+    return { id, began, steps: [], doing: "", says: "", reason: "", log: [], helpers: [], told: [] };
 }
 
 export const isAction = ({ kind }: Entry): boolean => kind === "action";
@@ -55,28 +59,30 @@ const ends: Record<string, RunEnd> = { Stopped: "stopped", "Stopped before finis
 
 // The run after one more event of it, or of a helper.
 export function after(run: Run, progress: AgentProgress, time: number): Run {
-    const { source, kind, message } = progress;
+    const { source, kind } = progress;
+    const message = plainly(progress.message);
     if (run.end) return run; // a word that was under way when it ended
-    if (source !== run.id) return { ...run, helpers: helpersAfter(run.helpers, progress) };
+    if (source !== run.id) return { ...run, helpers: helpersAfter(run, { source, kind, message }) };
     switch (kind) {
         case "plan": {
-            const plan = readPlan(message, run.steps);
+            const plan = readPlan(
+                message,
+                run.steps.map(({ title }) => title),
+            );
             if (!plan) return { ...run, doing: message };
-            return { ...run, steps: stepsAfter(run.steps, plan, time), doing: "" };
+            const says = run.log.at(-1)?.text === run.says ? run.says : ""; // they came with it
+            return { ...run, steps: stepsAfter(run.steps, plan, time), doing: "", says };
         }
         case "thinking": {
-            const reason = /^Wrapping up: (.*)/s.exec(message)?.[1] ?? run.reason;
-            const said: Entry = { kind: "said", text: message, began: time };
-            const log = [...run.log, said];
-            if (message.startsWith("You said: ")) return { ...run, log, told: toldAfter(run.told) };
-            return { ...run, reason, doing: withoutMarkup(message), log };
+            const text = withoutMarkup(message);
+            return afterWords({ ...run, log: [...run.log, { kind: "said", text, began: time }] }, text);
         }
         case "tool": {
             const action: Entry = { kind: "action", text: message, began: time };
             return { ...run, doing: message, log: [...lastEnded(run.log, time), action] };
         }
         case "tool-result":
-            return { ...run, doing: "", log: lastEnded(run.log, time, message) };
+            return { ...run, doing: "", helpers: [], log: lastEnded(run.log, time, message) };
         case "phase-summary":
             return { ...run, log: [...run.log, { kind: "summary", text: message, began: time }] };
         case "error":
@@ -90,6 +96,35 @@ export function after(run: Run, progress: AgentProgress, time: number): Run {
         default:
             return run;
     }
+}
+
+// Some tools are announced by their bare names.
+const actions = new Map([
+    ["find_elements", "Finding controls"],
+    ["click_element", "Using a control"],
+    ["set_value", "Filling in a field"],
+    ["request_confirmation", "Asking you"],
+]);
+
+// A message as people read it, who need not know how long it was.
+export function plainly(message: string): string {
+    return actions.get(message) ?? message.replace(/\n…\[truncated, \d+ chars total\]/g, "…");
+}
+
+// What the program says about a run holds for the moment. The model's words come just before its next action, and
+// would be gone before anyone has read them.
+const passing =
+    /Retrying in \d+s…|^(Waiting (for .* to finish|- you are)|Resuming the|Wrapping up:|Starting \d+ sub-agent|Still making progress|The model returned an empty|The conversation got too|Compacting older|Several steps failed|Checking the result before)/;
+
+function afterWords(run: Run, text: string): Run {
+    if (text.startsWith("You said: ")) return { ...run, told: toldAfter(run.told) };
+    if (passing.test(text))
+        return { ...run, doing: text, reason: /^Wrapping up: (.*)/s.exec(text)?.[1] ?? run.reason };
+    const repliesTo = run.told.filter(({ state }) => state === "read").at(-1);
+    if (!repliesTo || !run.log.at(-2)?.text.startsWith("You said: "))
+        return { ...run, doing: "", says: text };
+    const told = run.told.map((each) => (each === repliesTo ? { ...each, reply: text } : each));
+    return { ...run, doing: "", says: "", told };
 }
 
 // Models write Markdown also where there is one line for it.
@@ -106,17 +141,25 @@ function toldAfter(told: readonly Told[]): readonly Told[] {
     return told.map((each, at) => (at === next ? { ...each, state: "read" } : each));
 }
 
-function helpersAfter(
-    helpers: readonly Helper[],
-    { source, kind, message }: AgentProgress,
-): readonly Helper[] {
+// "sub:main-1:1.2:worker" is the second in "Starting 2 sub-agent(s): prices, dates".
+function nameOf(helper: string, { doing }: Run): string {
+    const place = Number(/\.(\d+):/.exec(helper)?.[1]);
+    const [, count, list = ""] = /^Starting (\d+) sub-agent\(s\): (.*)/s.exec(doing) ?? [];
+    const names = list.split(", ");
+    return (names.length === Number(count) && names[place - 1]) || `agent ${place}`;
+}
+
+function helpersAfter(run: Run, { source, kind, message }: AgentProgress): readonly Helper[] {
+    const { helpers } = run;
     const others = helpers.filter(({ id }) => id !== source);
     if (kind === "done" || kind === "error") return others;
     if (kind !== "tool" && kind !== "thinking") return helpers;
-    const changed = { id: source, doing: kind === "tool" ? message : withoutMarkup(message) };
-    return others.length < helpers.length
-        ? helpers.map((helper) => (helper.id === source ? changed : helper))
-        : [...helpers, changed];
+    const changed = {
+        id: source,
+        name: nameOf(source, run),
+        doing: kind === "tool" ? message : withoutMarkup(message),
+    };
+    return [...others, changed].sort((one, other) => one.id.localeCompare(other.id));
 }
 
 // An action without a result was skipped.
@@ -127,7 +170,7 @@ function lastEnded(log: readonly Entry[], time: number, result?: string): readon
     return [...log.slice(0, at), { ...last, ended: time, result }, ...log.slice(at + 1)];
 }
 
-interface Plan {
+export interface Plan {
     titles: string[];
     done: number;
 }
@@ -139,9 +182,8 @@ function planText({ titles, done }: Plan): string {
 
 // "Plan: ✓ Read the notes → Write the letter · Send it". A step may hold such a mark itself ("Rename a → b"): the known
 // steps are tried first, and a mark that cannot stand where it is belongs to the text.
-function readPlan(message: string, known: readonly Step[]): Plan | null {
+export function readPlan(message: string, titles: string[]): Plan | null {
     if (!message.startsWith("Plan: ")) return null;
-    const titles = known.map(({ title }) => title);
     for (let done = 0; done <= titles.length; ++done)
         if (planText({ titles, done }) === message) return { titles, done };
 

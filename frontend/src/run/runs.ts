@@ -1,8 +1,8 @@
 import type { AgentProgress } from "../native/records";
-import { invoke, listen } from "../native/shell";
+import { emitTo, invoke, listen } from "../native/shell";
 import { tell, tellFailure } from "../ui/notices";
 import { Store } from "../ui/store";
-import { after, newRun, type Run, type Told } from "./run";
+import { after, isAction, newRun, type Run, type Told } from "./run";
 
 // A run stands still until its question is answered, so each has one at most, and any further word of it says that the
 // question is over: answered elsewhere, too late, or stopped with the run.
@@ -46,7 +46,8 @@ export function accept(progress: AgentProgress) {
 
     closeQuestion((question) => question.source === source);
     if (kind !== "confirm" || !request_id) return;
-    const { doing } = run.get().helpers.find(({ id }) => id === source) ?? run.get();
+    const { helpers, log } = run.get();
+    const doing = helpers.find(({ id }) => id === source)?.doing ?? log.filter(isAction).at(-1)?.text ?? "";
     questions.set([...questions.get(), { id: request_id, source, owner, text: message, doing }]);
 }
 
@@ -58,6 +59,7 @@ export async function answer({ id }: Question, approved: boolean) {
         if (!(await invoke("agent_confirm", { requestId: id, approved })))
             tell("This question had ended already.");
         closeQuestion((question) => question.id === id);
+        await emitTo("shield", "question-answered", id); // the run says nothing until its action has ended
     } catch (failure) {
         tellFailure(failure);
     }

@@ -20,9 +20,18 @@ export function useThemeChoice(): ThemeChoice {
     return choice.use();
 }
 
-export function chooseTheme(wanted: ThemeChoice) {
-    localStorage.setItem(key, wanted);
+function store(key: string, value: string) {
+    localStorage.setItem(key, value);
     dispatchEvent(new StorageEvent("storage", { key })); // the browser tells only the other windows
+}
+
+export function chooseTheme(wanted: ThemeChoice) {
+    store(key, wanted);
+}
+
+// Kept, so that the next start has it before the desktop has answered.
+export function noteDesktopTheme(dark: boolean) {
+    store("vedid-av-desktop-theme", dark ? "dark" : "light");
 }
 
 // Calls now and after every change; returns the function that ends it.

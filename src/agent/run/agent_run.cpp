@@ -8,6 +8,11 @@ namespace zizo {
 
 namespace {
 
+// The backend knows no word for a run that got only half the way.
+std::string status_in_history(RunEnd::Kind kind) {
+    return kind == RunEnd::Kind::done ? "done" : kind == RunEnd::Kind::cancelled ? "cancelled" : "failed";
+}
+
 // The conversation in which the run was filed. A backend that takes its time keeps nobody from the answer.
 std::optional<std::string> file_run(const RunServices& services, OpenConversation& open,
                                     const OpenConversation::Turn& turn, AgentLogRequest log) {
@@ -36,17 +41,17 @@ Result<ChatReply> agent_run(const RunServices& services, OpenConversation& open,
                             std::stop_token stop) {
     if (is_blank(request.task)) return fail("Empty task.");
     request.conversation_id = turn.conversation;
-    RunEnd end = run_agent_task(services, request, std::move(stop));
+    const std::string source = request.source, task = request.task;
+    RunEnd end = run_agent_task(services, std::move(request), std::move(stop));
 
-    AgentLogRequest log{turn.conversation, request.task, end.text};
+    AgentLogRequest log{turn.conversation, task, end.text};
+    log.status = status_in_history(end.kind);
     if (end.kind == RunEnd::Kind::failed) {
-        emit_progress_event(services.events, {request.source, "error", end.text});
+        emit_progress_event(services.events, {source, "error", end.text});
         log.result = "⚠️ " + std::string(first_characters(end.text, 600));
-        log.status = "failed";
         log_act_run_task(services.backend, services.workers, std::move(log));
         return fail(std::move(end.text));
     }
-    if (end.kind == RunEnd::Kind::cancelled) log.status = "cancelled";
     auto conversation = file_run(services, open, turn, std::move(log));
     return ChatReply{std::move(end.text), std::move(conversation)};
 }

@@ -33,9 +33,17 @@ bool is_failed_command(const ToolCall& call, const ToolOutcome& outcome) {
     return call.name == "run_command" && bool_member(outcome.data, "ok") == false;
 }
 
-std::string last_line(std::string_view text) {
+// A command shortens its output itself, and says at the very end whether it went wrong.
+std::string text_for_the_feed(const ToolCall& call, const ToolOutcome& outcome) {
+    return call.name == "run_command" && !outcome.failed() ? outcome.text
+                                                           : truncate_chars_note(outcome.text, 300);
+}
+
+// For the ledger: the last line, which mostly says what came of it.
+std::string gist(const Json& result) {
+    const std::string text = tool_result_text(result);
     const std::string_view end = trim(text);
-    return std::string(trim(end.substr(end.find_last_of('\n') + 1)));
+    return truncate_ellipsis(trim(end.substr(end.find_last_of('\n') + 1)), 120);
 }
 
 // The calls of one reply. Several actions on the desktop can come together; then only the last one is
@@ -55,6 +63,7 @@ public:
             else
                 carry_out(calls_[i], is_gui_tool(calls_[i].name) && more_on_desktop);
         }
+        if (run_.is_stopped()) return stopped_by_user(run_);
         finish_turn();
         return look_back();
     }
@@ -62,18 +71,18 @@ public:
 private:
     void carry_out(const ToolCall& call, bool more_on_desktop) {
         ++run_.ledger.tool_calls;
-        if (!run_.offered.has(call.name)) run_.offer_all_tools();
+        if (!run_.offered.has(call.name) && run_.has_tool(call.name)) run_.offer_all_tools();
         const std::string label = step_label(call.name, call.args);
         run_.tell("tool", label);
         run_.watch.begin_call(call);
         if (const auto reason = reason_to_skip(call)) return skip(call, label, *reason);
 
         run_.ledger.under_way = label;
-        // A call that only looks can be repeated without harm, and need not be marked.
-        if (any_finished_ || is_state_changing_tool(call.name)) run_.write_checkpoint("running");
+        run_.write_checkpoint("running");
         ToolOutcome outcome = perform(call, more_on_desktop);
+        // Nobody knows how far a call came that was stopped: for whoever goes on, it stays under way.
+        if (run_.is_stopped()) return report(call, std::move(outcome));
         run_.ledger.under_way.reset();
-        any_finished_ = true;
         if (more_on_desktop && outcome.failed()) failed_on_desktop_ = true;
 
         judge(call, label, outcome);
@@ -100,9 +109,11 @@ private:
         // Without them a tool would do something else than was meant, or say that they are missing.
         if (member(call.args, "_unparsed_arguments")) return tool_error(notes::unreadable_arguments);
         const ToolCallContext context{run_.id, run_.stop, run_.screenshot, run_.consent};
-        if (const auto allowed = services_.guard.guard_check_call(context, call, ToolOrigin::built_in);
-            !allowed)
-            return tool_error(allowed.error().sentence);
+        const auto allowed = services_.guard.guard_check_call(context, call, ToolOrigin::built_in);
+        if (!allowed) return tool_error(run_.is_stopped() ? "Stopped." : allowed.error().sentence);
+        // A sub-agent has heard of these tools, but the user sees no banner for it.
+        if (is_gui_tool(call.name) && !run_.has_tool(call.name))
+            return tool_error("Unknown tool: " + call.name);
         const auto undo_warning = services_.file_history.snapshot_before_change(run_.id, call);
 
         ToolOutcome outcome = is_gui_tool(call.name)
@@ -189,13 +200,15 @@ private:
                 truncate_ellipsis(fmt::format("[step {}] {}: {}", ledger.steps, truncate_ellipsis(label, 60),
                                               tool_result_text(result)),
                                   500));
-        ledger.push_recent_action(label, true);
+        // A question succeeds whatever the answer, and a no must outlast the turn that tells it.
+        const bool asked = call.name == "request_confirmation";
+        ledger.push_recent_action(label, true, asked ? std::optional(gist(result)) : std::nullopt);
     }
 
     void note_failure(const ToolCall& call, std::string_view label, Json& result) {
         call_failed_ = true;
         ++run_.ledger.errors;
-        const std::string note = truncate_ellipsis(last_line(tool_result_text(result)), 120);
+        const std::string note = gist(result);
         if (const auto warning = run_.watch.call_failed()) result["repeat_warning"] = *warning;
         if (const auto hint = hint_for(call.name, result)) result["hint"] = *hint;
         run_.ledger.push_recent_action(label, false, note);
@@ -204,7 +217,7 @@ private:
     void report(const ToolCall& call, ToolOutcome outcome) {
         run_.phase.count(call.name);
         if (outcome.changed_lines) run_.phase.add(*outcome.changed_lines);
-        run_.tell("tool-result", truncate_chars_note(outcome.text, 300));
+        run_.tell("tool-result", text_for_the_feed(call, outcome));
         answer(call, std::move(outcome.data));
         if (!outcome.image) return;
         answers_.push_back({{"text", "Screenshot after the action:"}});
@@ -246,7 +259,7 @@ private:
 
     std::vector<Json> answers_;
     std::size_t last_answer_ = 0;
-    bool any_finished_ = false, call_failed_ = false, failed_on_desktop_ = false, window_changed_ = false;
+    bool call_failed_ = false, failed_on_desktop_ = false, window_changed_ = false;
 };
 
 } // namespace

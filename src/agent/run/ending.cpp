@@ -134,12 +134,12 @@ RunEnd stopped_by_user(Run& run, LaterSteps later_steps) {
 
 RunEnd wrap_up(Run& run, const std::string& reason) {
     run.tell_phase_summary();
-    run.write_checkpoint("incomplete");
     run.tell("thinking", "Wrapping up: " + reason);
     // Whoever has more to say from now on is told that it comes too late.
     for (auto updates = run.services.runs.take_last_updates(run.id); !updates.empty();
          updates = run.services.runs.take_last_updates(run.id))
         run.hear(updates, fmt::format(notes::user_update, join(updates, "\n")));
+    run.write_checkpoint("incomplete");
     run.history.add_note(fmt::format(notes::wrap_up, reason));
     run.history.drop_old_screenshots(1);
     run.offered = OfferedTools(Json::array());

@@ -39,20 +39,22 @@ std::string with_goal(const std::string& task) {
 // What others see of a run from its first moment to its last: it can be stopped, and the user knows.
 class Presence {
 public:
-    Presence(const RunServices& services, const std::string& run_id, const std::string& task)
-        : services_(services), run_id_(run_id), stop_(services.runs.register_active_run(run_id)) {
+    Presence(const RunServices& services, const std::string& run_id, const std::string& task,
+             std::shared_ptr<ActiveRun> registration)
+        : services_(services), run_id_(run_id), registration_(std::move(registration)) {
+        if (!registration_) registration_ = std::make_shared<ActiveRun>(services_.runs, run_id_);
         services_.notice.shield_begin_run(run_id_, task);
         keep_focus_with_driven_program();
     }
     Presence(const Presence&) = delete;
     ~Presence() {
         services_.notice.shield_end_run(run_id_);
-        services_.runs.unregister_run(run_id_);
+        registration_.reset();
         services_.input.release(run_id_);
         keep_focus_with_driven_program();
     }
 
-    std::stop_token stop() const { return stop_; }
+    std::stop_token stop() const { return registration_->stop(); }
 
 private:
     // A click on the Lens must not take the keyboard from the program in which a run types.
@@ -62,7 +64,7 @@ private:
 
     const RunServices& services_;
     const std::string run_id_;
-    const std::stop_token stop_;
+    std::shared_ptr<ActiveRun> registration_;
 };
 
 void set_target_window(AgentWindow& agent_window, WindowId window) {
@@ -79,7 +81,7 @@ void count_end(const RunServices& services, std::string_view run_id, RunEnd::Kin
 
 } // namespace
 
-RunEnd run_agent_task(const RunServices& services, const AgentRunRequest& request, std::stop_token stop) {
+RunEnd run_agent_task(const RunServices& services, AgentRunRequest request, std::stop_token stop) {
     const std::string& id = request.source;
     std::string task = with_goal(request.task);
     services.checkpoints.remove_old();
@@ -90,13 +92,15 @@ RunEnd run_agent_task(const RunServices& services, const AgentRunRequest& reques
         emit_agent_progress(services.events, id, "thinking", "Resuming the earlier run from its checkpoint");
     }
 
-    const Presence presence(services, id, task);
+    const Presence presence(services, id, task, std::move(request.registration));
     const AnyStop any_stop(presence.stop(), std::move(stop));
     emit_agent_progress(services.events, id, "plan", "Understanding your request…");
     set_target_window(services.agent_window, request.target_window);
 
     DriveRunInput run{.run_id = id, .task = task, .stop = any_stop.token()};
     if (resumed) run.ledger = std::move(resumed->ledger);
+    // From now on "continue" means this task, and not one that was stopped here before.
+    services.checkpoints.write_run_ledger(id, task, "running", run.ledger);
     prepare_first_turn(services, request, resumed ? resumed->note : "", run);
     RunEnd end = drive_run(services, std::move(run));
 

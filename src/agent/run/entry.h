@@ -2,6 +2,7 @@
 
 #include "agent/run/drive.h"
 
+#include <memory>
 #include <optional>
 #include <stop_token>
 #include <string>
@@ -16,10 +17,12 @@ struct AgentRunRequest {
     WindowId target_window = 0;                   // what the task is about, when it names one
     Point point{};                                // where the user was
     bool autonomous = true;
+    // Who starts the run in another thread registers it first: a stop may come before that thread has begun.
+    std::shared_ptr<ActiveRun> registration{};
 };
 
 // One run from the user's sentence to its answer, in the calling thread. A task like "continue" takes up
 // what was interrupted under the same id.
-RunEnd run_agent_task(const RunServices& services, const AgentRunRequest& request, std::stop_token stop);
+RunEnd run_agent_task(const RunServices& services, AgentRunRequest request, std::stop_token stop);
 
 } // namespace zizo

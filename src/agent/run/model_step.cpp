@@ -36,6 +36,8 @@ constexpr std::string_view quota_phrases[] = {"exceeded your current quota", "ch
                                               "quota_exceeded", "resource_exhausted"};
 constexpr std::string_view busy_phrases[] = {"high demand", "overloaded", "unavailable",
                                              "please try again later"};
+constexpr std::string_view session_phrases[] = {"session expired", "not signed in"};
+constexpr std::string_view rate_phrases[] = {"rate limit", "too many requests"};
 constexpr std::string_view size_phrases[] = {"payload too large", "request entity too large",
                                              "body exceeded"};
 
@@ -49,7 +51,8 @@ bool is_payload_too_large(const Failure& failure) {
 }
 
 bool may_pass(const Failure& failure, bool signed_in) {
-    if (!signed_in || failure.kind == FailureKind::stopped || says(failure, quota_phrases)) return false;
+    if (!signed_in || failure.kind == FailureKind::stopped) return false;
+    if (says(failure, quota_phrases) || says(failure, session_phrases)) return false;
     if (failure.kind != FailureKind::http_status) return true;
     return failure.status == 408 || failure.status == 429 || failure.status >= 500 ||
            says(failure, busy_phrases);
@@ -62,7 +65,7 @@ std::chrono::seconds time_to_wait(const Failure& failure, int retry) {
 }
 
 std::string_view reason_to_wait(const Failure& failure) {
-    if (failure.status == 429) return "Too many requests right now";
+    if (failure.status == 429 || says(failure, rate_phrases)) return "Too many requests right now";
     return failure.kind == FailureKind::http_status ? "The model is busy" : "Connection problem";
 }
 

@@ -30,9 +30,8 @@ constexpr std::string_view token_characters = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefg
                                               "+-./:=_";
 
 bool is_credential(std::string_view text) {
-    if (text.contains("://")) return false;
     for (const auto& [prefix, least_length] : credentials)
-        if (text.size() >= least_length && text.starts_with(prefix)) return true;
+        if (text.size() >= least_length && text.starts_with(prefix)) return !text.contains("://");
     return false;
 }
 

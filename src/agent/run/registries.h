@@ -7,6 +7,7 @@
 #include <stop_token>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 namespace zizo {
@@ -48,6 +49,22 @@ private:
     mutable std::mutex lock_;
     std::map<std::string, Run, std::less<>> runs_;
     BrowserTasks browser_tasks_;
+};
+
+// A run that is registered for as long as this lives.
+class ActiveRun {
+public:
+    ActiveRun(RunRegistries& runs, std::string id)
+        : runs_(runs), id_(std::move(id)), stop_(runs.register_active_run(id_)) {}
+    ActiveRun(const ActiveRun&) = delete;
+    ~ActiveRun() { runs_.unregister_run(id_); }
+
+    std::stop_token stop() const { return stop_; }
+
+private:
+    RunRegistries& runs_;
+    const std::string id_;
+    const std::stop_token stop_;
 };
 
 } // namespace zizo

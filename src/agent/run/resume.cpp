@@ -1,6 +1,7 @@
 #include "agent/run/resume.h"
 
 #include "agent/run/phrases.h"
+#include "agent/run/project.h"
 #include "base/text.h"
 
 #include <fmt/format.h>
@@ -37,13 +38,14 @@ std::optional<ResumedRun> resume_run(const Checkpoints& checkpoints, std::string
                                      std::string_view task, const Clock& clock) {
     const auto checkpoint = checkpoints.read_run_ledger(run_id);
     if (!checkpoint || !can_be_resumed(*checkpoint, clock)) return std::nullopt;
-    const std::string key = text_match_key(task);
-    const bool asks_for_the_same = key == text_match_key(checkpoint->task);
+    const bool asks_for_the_same = text_match_key(task) == text_match_key(checkpoint->task);
+    const std::string key = text_match_key(strip_project_folder_tag(task));
     const auto added = asks_for_the_same ? std::string_view() : addition(trim(key));
     if (!added) return std::nullopt;
 
     ResumedRun resumed{checkpoint->task, checkpoint->ledger.resumed(), {}};
-    if (!added->empty()) resumed.task += fmt::format("\n\n[Added when resuming] {}", *added);
+    const std::string more = added->empty() ? "" : fmt::format("\n\n[Added when resuming] {}", *added);
+    if (!resumed.task.ends_with(more)) resumed.task += more; // it may have been tried before
     resumed.note =
         fmt::format("\n\n[RESUMING] An earlier attempt at this task was interrupted after {} steps. Its "
                     "record is below. The screen and files may have changed since: re-observe first "

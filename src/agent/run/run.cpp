@@ -37,6 +37,7 @@ void Run::hear(const std::vector<std::string>& updates, std::string_view note) {
     }
     history.add_note(note);
     think_next = true;
+    write_checkpoint("running");
 }
 
 void Run::tell_phase_summary() {
@@ -45,6 +46,11 @@ void Run::tell_phase_summary() {
 
 void Run::offer_all_tools() {
     if (offered.names.size() < prompt.tools.size()) offered = OfferedTools(prompt.tools);
+}
+
+bool Run::has_tool(std::string_view tool) const {
+    return std::ranges::any_of(
+        prompt.tools, [&](const Json& declaration) { return text_member(declaration, "name") == tool; });
 }
 
 void Run::write_checkpoint(std::string_view status) const {

@@ -29,8 +29,9 @@ struct Run {
     void tell(std::string_view kind, std::string_view message) const; // to whoever watches
     // What the user adds while it works; the note tells the model.
     void hear(const std::vector<std::string>& updates, std::string_view note);
-    void tell_phase_summary(); // what was done since the last one
-    void offer_all_tools();    // no longer those alone that seem to fit
+    void tell_phase_summary();                  // what was done since the last one
+    void offer_all_tools();                     // no longer those alone that seem to fit
+    bool has_tool(std::string_view tool) const; // offered or not
     void write_checkpoint(std::string_view status) const;
     bool is_stopped() const { return stop.stop_requested(); }
 

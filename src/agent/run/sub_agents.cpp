@@ -73,23 +73,20 @@ std::string prompt_for(const SubAgentTask& task) {
                                                        "commands, but only for YOUR piece of the work."
                                                      : "You are read-only: read, search, fetch and run "
                                                        "read-only commands. You cannot change anything.";
-    return fmt::format("[SUB-AGENT \"{}\" - role: {}]\nYou were started by a main agent to do ONE focused "
-                       "piece of a larger job, "
-                       "in parallel with other sub-agents. {}\nRules: you cannot ask the user anything and "
-                       "cannot control the "
-                       "screen; use absolute paths exactly as given in the task; do not repeat work the task "
-                       "says is already "
-                       "done. Finish with a SHORT report for the main agent: the answer or result first, "
-                       "then the evidence (file "
-                       "paths with line numbers, URLs, command output you relied on) and anything you could "
-                       "not determine. No "
-                       "preamble, no offers of further help.\n\n[TASK]\n{}",
-                       task.name, task.role, rights, task.task);
+    return fmt::format(
+        "[SUB-AGENT \"{}\" - role: {}]\nYou were started by a main agent to do ONE focused piece of a larger "
+        "job, in parallel with other sub-agents. {}\nRules: you cannot ask the user anything and cannot "
+        "control the screen; use absolute paths exactly as given in the task; do not repeat work the task "
+        "says is already done. Finish with a SHORT report for the main agent: the answer or result first, "
+        "then the evidence (file paths with line numbers, URLs, command output you relied on) and anything "
+        "you could not determine. No preamble, no offers of further help.\n\n[TASK]\n{}",
+        task.name, task.role, rights, task.task);
 }
 
 RunEnd subagent_run(const RunServices& services, const std::string& id, const SubAgentTask& task,
                     std::stop_token callers_stop) {
-    const AnyStop stop(services.runs.register_active_run(id), std::move(callers_stop));
+    const ActiveRun registration(services.runs, id);
+    const AnyStop stop(registration.stop(), std::move(callers_stop));
     RunEnd end{RunEnd::Kind::failed, ""};
     try {
         end = drive_run(services,
@@ -103,17 +100,20 @@ RunEnd subagent_run(const RunServices& services, const std::string& id, const Su
     } catch (const std::exception& failure) {
         end.text = failure.what();
     }
-    services.runs.unregister_run(id);
     services.checkpoints.delete_run_ledger(id);
     return end;
 }
 
+bool has_report(const RunEnd& end) {
+    return end.kind == RunEnd::Kind::done || end.kind == RunEnd::Kind::incomplete;
+}
+
 Json result_of(const SubAgentTask& task, const RunEnd& end) {
-    Json result = {{"name", task.name}, {"role", task.role}, {"ok", end.kind != RunEnd::Kind::failed}};
-    if (end.kind == RunEnd::Kind::failed)
-        result["error"] = truncate_ellipsis(end.text, 400);
-    else
+    Json result = {{"name", task.name}, {"role", task.role}, {"ok", has_report(end)}};
+    if (has_report(end))
         result["report"] = spill_large_output("subagent", end.text, 6000);
+    else
+        result["error"] = truncate_ellipsis(end.text, 400);
     return result;
 }
 
@@ -164,8 +164,7 @@ ToolOutcome spawn_agents(const RunServices& services, std::atomic<std::uint64_t>
     Json agents = Json::array();
     for (std::size_t i = 0; i < tasks.size(); ++i)
         agents.push_back(result_of(tasks[i], ends[i]));
-    const auto reports =
-        std::ranges::count_if(ends, [](const RunEnd& end) { return end.kind != RunEnd::Kind::failed; });
+    const auto reports = std::ranges::count_if(ends, has_report);
     ToolOutcome outcome{.text = fmt::format("{} of {} sub-agent(s) finished", reports, tasks.size())};
     outcome.data = {{"agents", std::move(agents)},
                     {"note",

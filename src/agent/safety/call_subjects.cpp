@@ -7,9 +7,8 @@
 #include "base/text.h"
 
 #include <algorithm>
-#include <fnmatch.h>
-#include <iterator>
-#include <span>
+#include <climits>
+#include <set>
 
 namespace zizo {
 
@@ -37,20 +36,24 @@ fs::path file_of_address(const std::string& address) {
 
 // Whether the command takes the whole of a folder that it is given.
 bool works_on_trees(const PlainCommand& command) {
-    static constexpr Names always = {"mv", "rsync", "zip", "rg"};
-    static constexpr Names with_switch = {"rm", "cp", "grep", "scp", "chmod", "chown", "chgrp"};
-    const auto has_switch = [&](std::string_view letters) {
-        return std::ranges::any_of(command.arguments, [&](std::string_view argument) {
-            return argument == "--recursive" || argument == "--archive" ||
-                   (argument.starts_with('-') && !argument.starts_with("--") &&
-                    argument.find_first_of(letters) != std::string_view::npos);
-        });
-    };
+    static constexpr Names always = {"mv", "rsync", "zip", "7z", "rg", "ag", "rgrep"};
+    static constexpr Names with_switch = {"rm",   "cp",    "grep",  "egrep", "scp",
+                                          "diff", "chmod", "chown", "chgrp"};
     if (command.program == "tar")
-        return !command.arguments.empty() &&
-               (command.arguments[0] == "--create" || command.arguments[0].substr(0, 6).contains('c'));
+        return command.has_switch("c", "--create") ||
+               (!command.arguments.empty() && !command.arguments[0].starts_with('-') &&
+                command.arguments[0].contains('c'));
     return is_one_of(command.program, always) ||
-           (is_one_of(command.program, with_switch) && has_switch("rRa"));
+           (is_one_of(command.program, with_switch) && command.has_switch("rR", "--recursive")) ||
+           (command.program == "cp" && command.has_switch("a", "--archive"));
+}
+
+// A folder whose name only shows itself later may be any: "~/$name/key.env".
+fs::path with_any_unknown_folder(const fs::path& path) {
+    fs::path pattern;
+    for (const fs::path& name : path.parent_path())
+        pattern /= name.native().find_first_of("$`") == std::string::npos ? name : "*";
+    return path.has_filename() ? pattern / path.filename() : path;
 }
 
 class Collector {
@@ -58,10 +61,9 @@ public:
     OtherNames found;
 
     void add_path(const fs::path& path) {
+        if (path.empty() || !seen_.insert(path.native()).second) return;
         add_file(path);
-        std::error_code unknown;
-        if (const fs::path real = fs::weakly_canonical(path, unknown); !unknown && real != path)
-            add_file(real);
+        if (const fs::path real = real_path(path); real != path) add_file(real);
     }
 
     void add_address(std::string_view address) {
@@ -98,6 +100,7 @@ public:
 private:
     void add_plain_command(const PlainCommand& command) {
         found.names.push_back(command.text());
+        add_word(command.program_file, command.folder);
         for (const auto* words : {&command.arguments, &command.reads, &command.writes})
             for (const std::string& word : *words)
                 add_word(word, command.folder);
@@ -106,32 +109,47 @@ private:
 
     void add_trees(const PlainCommand& command) {
         static constexpr Names with_destination = {"mv", "cp", "rsync", "scp"};
-        static constexpr std::string_view some_of_it = "/…"; // what `find` hands on
-        std::vector<std::string> operands;
-        std::ranges::copy_if(command.arguments, std::back_inserter(operands),
-                             [](const std::string& argument) { return !argument.starts_with('-'); });
-        if (is_one_of(command.program, with_destination) && operands.size() > 1) operands.pop_back();
+        static constexpr Names searches = {"grep", "egrep", "rgrep", "rg", "ag"};
+        std::vector<std::string> operands = command.operands();
+        if (is_one_of(command.program, with_destination) && operands.size() > 1) {
+            const fs::path destination = path_in(command.folder, operands.back());
+            operands.pop_back();
+            for (const std::string& operand : operands)
+                add_path(destination / fs::path(operand).filename());
+        }
+        // What is looked for comes first, and without a folder they look where they are.
+        if (is_one_of(command.program, searches) && !operands.empty() &&
+            !command.has_switch("ef", "--regexp")) {
+            operands.erase(operands.begin());
+            if (operands.empty() && command.fed_by.empty()) operands.push_back(".");
+        }
         const bool takes_all = works_on_trees(command),
                    removes = command.program == "rm" || command.program == "mv";
         for (std::string_view operand : operands) {
             const bool takes_some = operand.ends_with(some_of_it);
             if (takes_some) operand.remove_suffix(some_of_it.size());
-            const fs::path path = path_in(command.folder, operand.empty() ? "/" : operand) / "";
-            if (takes_all || takes_some) found.trees.push_back(path);
-            if (removes && !takes_some) found.removed.push_back(path);
+            if (!takes_all && !takes_some && !removes) continue;
+            for (const fs::path& path : meanings_of(operand.empty() ? "/" : operand, command.folder)) {
+                if (takes_all || takes_some) found.trees.push_back(real_path(path) / "");
+                if (removes && !takes_some) found.removed.push_back(real_path(path) / "");
+            }
         }
     }
 
-    // What the shell would make of "~/sec*/key.env".
-    void add_matches(const fs::path& folder, std::span<const std::string> names, int& left) {
-        if (names.empty()) return add_path(folder);
-        if (names[0].find_first_of("*?[") == std::string::npos)
-            return add_matches(folder / names[0], names.subspan(1), left);
-        std::error_code unreadable;
-        for (fs::directory_iterator entry(folder, unreadable), end; !unreadable && entry != end && left > 0;
-             entry.increment(unreadable), --left)
-            if (fnmatch(names[0].c_str(), entry->path().filename().c_str(), FNM_PERIOD) == 0)
-                add_matches(entry->path(), names.subspan(1), left);
+    // The path that a word is, and those that the shell may make of it.
+    std::vector<fs::path> meanings_of(std::string_view word, const fs::path& folder) {
+        if (word.empty() || word.size() >= PATH_MAX) return {};
+        const fs::path path = path_in(folder, word), pattern = with_any_unknown_folder(path);
+        const bool has_wildcard = pattern.native().find_first_of("*?[") != std::string::npos;
+        auto meanings = has_wildcard ? files_matching(pattern, names_left_) : std::vector<fs::path>();
+        // To follow a path costs more than to read a name.
+        names_left_ -= 5 * int(meanings.size());
+        if (names_left_ <= 0) {
+            found.are_too_many = true;
+            meanings.clear();
+        }
+        meanings.push_back(path);
+        return meanings;
     }
 
     void add_file(const fs::path& path) {
@@ -142,29 +160,28 @@ private:
             found.paths.push_back(path.lexically_normal() / "");
     }
 
-    // "--output=FILE", "FILE" and "@FILE"
+    // "FILE", "@FILE", "-oFILE", "--output=FILE", "f=@FILE" and "FOLDER:/data"
     void add_word(std::string_view word, const fs::path& folder) {
         if (word.contains("://")) return add_address(word);
-        if (word.starts_with('-') || word.starts_with("if=") || word.starts_with("of=")) {
-            const std::size_t value = word.find('=');
-            if (value == std::string_view::npos) return;
-            word.remove_prefix(value + 1);
-        }
-        if (word.starts_with('@')) word.remove_prefix(1);
-        if (word.empty() || word.size() >= 4096) return;
-        const fs::path path = path_in(folder, word);
-        add_path(path);
-        if (word.find_first_of("*?[") != std::string_view::npos) {
-            const std::vector<std::string> names(std::next(path.begin()), path.end());
-            int most_looked_at = 2000;
-            add_matches(path.root_path(), names, most_looked_at);
-        }
-        // "f=@FILE" and "FOLDER:/data"
-        if (const std::size_t part = word.find_first_of("=:,"); part != std::string_view::npos) {
-            if (part > 0) add_path(path_in(folder, word.substr(0, part)));
-            add_word(word.substr(part + 1), folder);
+        if (word.size() >= PATH_MAX || !seen_.insert(folder.native() + '\0' + std::string(word)).second)
+            return;
+        const auto add_piece = [&](std::string_view piece) {
+            if (piece.starts_with('@')) piece.remove_prefix(1);
+            if (piece.starts_with('-'))
+                piece.remove_prefix(std::min(piece.find_first_of("/~"), piece.size()));
+            for (const fs::path& path : meanings_of(piece, folder))
+                add_path(path);
+        };
+        if (!word.starts_with("--")) add_piece(word);
+        for (std::size_t end; (end = word.find_first_of("=:,")) != std::string_view::npos;) {
+            add_piece(word.substr(0, end));
+            word.remove_prefix(end + 1);
+            if (word.find_first_of("=:,") == std::string_view::npos) add_piece(word);
         }
     }
+
+    int names_left_ = 100'000;
+    std::set<std::string> seen_; // paths, and words behind their folder
 };
 
 } // namespace
@@ -193,8 +210,7 @@ std::string command_of_starter(const ToolCall& call) {
     const std::string target(trim(text_argument(call, call.name == "open_app" ? "target" : "url")));
     const fs::path file = lower_case(target).starts_with("file:") ? file_of_address(percent_decode(target))
                                                                   : resolve_agent_path(target);
-    std::error_code unknown;
-    if (fs::weakly_canonical(file, unknown).extension() != ".desktop") return "";
+    if (real_path(file).extension() != ".desktop") return "";
     constexpr std::uint64_t longest = 64 * 1024;
     std::string commands;
     const std::string text = read_file(file, longest).value_or("");

@@ -27,6 +27,7 @@ struct OtherNames {
     std::vector<std::filesystem::path> paths{};   // absolute
     std::vector<std::filesystem::path> removed{}; // files and folders that a command deletes or moves away
     std::vector<std::filesystem::path> trees{};   // folders of which a command takes all that lies in them
+    bool are_too_many = false;                    // its wildcards were not followed to their end
 };
 OtherNames other_names(const ToolCall& call, ToolOrigin origin);
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -11,16 +12,22 @@ namespace zizo {
 struct PlainCommand {
     std::string program{}; // without its folder
     std::vector<std::string> arguments{};
-    std::filesystem::path folder{};             // where it runs
+    std::filesystem::path folder{};             // where it runs,
+    bool folder_is_unseen = false;              // unless a `cd` to a variable has led elsewhere
     std::vector<std::string> reads{}, writes{}; // files that it is redirected from and to
     std::string fed_by{};                       // the program whose output it reads
+    std::string program_file{};                 // if it is named by its path
 
-    std::string text() const; // on one line
+    std::string text() const;                  // on one line
+    std::vector<std::string> operands() const; // the arguments that are no options
+    bool has_argument(std::span<const std::string_view> wanted) const;
+    // One of the letters, also among others as in "-rf", or the long form.
+    bool has_switch(std::string_view letters, std::string_view long_name = {}) const;
 };
 
 struct CommandLine {
     std::vector<PlainCommand> commands;
-    std::vector<PlainCommand> in_scripts; // what the shell scripts run that it starts
+    std::vector<PlainCommand> in_scripts; // what the scripts run that it starts
     // Something runs that the line does not show: a program whose name is put together on the way, or what
     // another program prints.
     bool runs_unseen_code = false;
@@ -32,10 +39,15 @@ struct CommandLine {
 // the like. Whoever tries hard enough can still hide something; what looks hidden is reported as unseen.
 CommandLine read_command_line(std::string_view line, const std::filesystem::path& folder);
 
+// Behind a folder among the arguments: some of what lies in it, as `find` hands it on.
+inline constexpr std::string_view some_of_it = "/…";
+
 // A shell, an interpreter, or a program that starts others: with arguments it can do anything.
 bool runs_other_programs(std::string_view program);
 
 // A path among a command's words.
 std::filesystem::path path_in(const std::filesystem::path& folder, std::string_view word);
+// What the shell would make of "/home/ann/sec*/key.env", as far as it shows in so many names of files.
+std::vector<std::filesystem::path> files_matching(const std::filesystem::path& pattern, int& names_left);
 
 } // namespace zizo

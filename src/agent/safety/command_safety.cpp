@@ -86,8 +86,8 @@ std::optional<std::string_view> destructive_kind_of_text(std::string_view line) 
 
 // A command in lower case, with what the rules ask of it.
 struct Line {
-    std::string text;
-    std::string_view whole; // all that was written, of which the command is a part
+    std::string_view text;
+    bool line_runs_a_download; // which takes several commands
     Tokens tokens = split_at(text, "\"&'(),;{|}");
 
     bool has(std::string_view part) const { return text.contains(part); }
@@ -110,11 +110,11 @@ bool deletes_drive_or_home(const Line& line) {
                        [](std::string_view token) { return is_one_of(token, targets); });
 }
 
-bool runs_a_download(const Line& line) {
+bool runs_a_download(std::string_view line) {
     static constexpr Names sources = {"http", "curl", "wget", "iwr", "invoke-webrequest", "downloadstring"};
     static constexpr Names runs = {"| sh",  "|sh",  "| bash",           "|bash", "| iex", "|iex",
                                    "iex (", "iex(", "invoke-expression"};
-    const auto written = [&](std::string_view part) { return line.whole.contains(part); };
+    const auto written = [&](std::string_view part) { return line.contains(part); };
     return std::ranges::any_of(sources, written) && std::ranges::any_of(runs, written);
 }
 
@@ -193,7 +193,8 @@ constexpr Rule rules[] = {
          return line.has_any(Names{"git reset --hard", "git checkout -- .", "git restore ."}) ||
                 (line.has("git clean") && line.has_any(Names{" -f", " -d"}));
      }},
-    {Decision::ask, "running code downloaded from the internet", runs_a_download},
+    {Decision::ask, "running code downloaded from the internet",
+     [](const Line& line) { return line.line_runs_a_download; }},
     {Decision::ask, "deleting a whole folder tree by path", is_tree_delete_by_path},
     {Decision::ask, "changing PowerShell's security policy",
      [](const Line& line) { return line.has("set-executionpolicy"); }},
@@ -238,14 +239,14 @@ constexpr Rule rules[] = {
 };
 
 const Rule* first_rule(Decision decision, const std::vector<std::string>& texts,
-                       std::string_view whole = {}) {
-    for (const std::string& text : texts) {
-        const Line line{text, whole};
-        const auto found = std::ranges::find_if(
-            rules, [&](const Rule& rule) { return rule.decision == decision && rule.matches(line); });
-        if (found != std::end(rules)) return found;
-    }
-    return nullptr;
+                       bool line_runs_a_download = false) {
+    std::vector<Line> lines;
+    for (const std::string& text : texts)
+        lines.push_back({text, line_runs_a_download});
+    const auto found = std::ranges::find_if(rules, [&](const Rule& rule) {
+        return rule.decision == decision && std::ranges::any_of(lines, rule.matches);
+    });
+    return found == std::end(rules) ? nullptr : found;
 }
 
 // The commands as they are written: in "rm a.txt; cd ~" nobody deletes his home. The end of `find -exec` is
@@ -322,7 +323,7 @@ CommandVerdict risky_command_reason(bool unrestricted, std::string_view command,
     if (const auto kind = destructive_kind_of_texts(texts)) return refuse(*kind);
     if (const Rule* rule = first_rule(Decision::refuse, texts)) return refuse(rule->reason);
     if (const auto kind = destructive_on_linux(read)) return refuse(*kind);
-    if (const Rule* rule = first_rule(Decision::ask, texts, lower_case(command)))
+    if (const Rule* rule = first_rule(Decision::ask, texts, runs_a_download(lower_case(command))))
         return {Decision::ask, std::string(rule->reason)};
     if (const auto reason = risky_on_linux(read)) return {Decision::ask, std::string(*reason)};
     if (const auto reason = worst_in_scripts(read)) return {Decision::ask, wording(std::string(*reason))};

@@ -23,34 +23,39 @@ using Names = std::string_view[];
 using Decision = CommandVerdict::Decision;
 
 constexpr Names with_commands = {"run_command", "job_start", "job_write"};
-constexpr std::size_t longest_unfinished_line = 64 * 1024;
+constexpr std::size_t longest_command = 128 * 1024; // the system starts no shell with a longer one
 
 // A sub-agent's id ends in its role.
 std::string_view role_of(std::string_view run_id) {
     return run_id.starts_with("sub:") ? run_id.substr(run_id.rfind(':') + 1) : std::string_view();
 }
 
-GuardVerdict check_deny_rules(const GuardConfig& config, const ToolCall& call, std::string_view subject,
+bool covers(const std::string& rule, std::string_view tool, const OtherNames& others) {
+    const auto any = [&](const auto& all, auto matches) {
+        return std::ranges::any_of(all, [&](const auto& one) { return matches(rule, tool, one); });
+    };
+    return any(others.names, guard_rule_matches) || any(others.paths, guard_rule_matches_path) ||
+           any(others.trees, guard_rule_reaches_into);
+}
+
+GuardVerdict check_deny_rules(const GuardConfig& config, std::string_view tool, std::string_view subject,
                               const OtherNames& others) {
-    for (const std::string& rule : config.deny) {
-        const bool denies = guard_rule_matches(rule, call.name, subject) ||
-                            std::ranges::any_of(others.names,
-                                                [&](const std::string& name) {
-                                                    return guard_rule_matches(rule, call.name, name);
-                                                }) ||
-                            std::ranges::any_of(others.paths,
-                                                [&](const fs::path& path) {
-                                                    return guard_rule_matches_path(rule, call.name, path);
-                                                }) ||
-                            std::ranges::any_of(others.trees, [&](const fs::path& folder) {
-                                return guard_rule_reaches_into(rule, call.name, folder);
-                            });
-        if (denies)
+    for (const std::string& rule : config.deny)
+        if (guard_rule_matches(rule, tool, subject) || covers(rule, tool, others) ||
+            covers(with_real_folder(rule), tool, others))
             return fail(
                 fmt::format("Blocked by the user's deny rule \"{}\". Do not try to get around it - tell the "
                             "user what you wanted to do and why it was blocked.",
                             rule));
-    }
+    return {};
+}
+
+// Before anything else looks at it.
+GuardVerdict check_command_text(std::string_view command) {
+    if (command.size() > longest_command)
+        return fail("This is too long for a command (over 128 KiB). Put it into a file with write_file.");
+    // What runs ends there, or leaves it out: not what was judged.
+    if (command.contains('\0')) return fail("A command cannot contain NUL characters.");
     return {};
 }
 
@@ -69,14 +74,16 @@ bool changes_something(const ToolCall& call, ToolOrigin origin) {
 GuardVerdict check_own_settings(const fs::path& settings, const ToolCall& call, ToolOrigin origin,
                                 const OtherNames& others) {
     if (settings.empty() || !changes_something(call, origin)) return {};
+    const fs::path real_settings = real_path(settings);
     const bool touches_them = std::ranges::any_of(others.paths, [&](const fs::path& path) {
-        return path == settings || path == settings.parent_path() || path == settings.parent_path() / "";
+        return path == settings || path == real_settings || path == settings.parent_path() ||
+               path == settings.parent_path() / "";
     });
     // With all that lies above, the home folder too, command safety deals.
     const bool removes_them =
         std::ranges::count(others.removed, settings.parent_path().parent_path() / "") > 0;
     if (!touches_them && !removes_them) return {};
-    return fail("These are the user's safety settings: only they change them, in Settings -> Agent safety.");
+    return fail(std::string(settings_are_the_users));
 }
 
 GuardVerdict check_read_only(const GuardConfig& config, std::string_view role, const ToolCall& call,
@@ -90,8 +97,7 @@ GuardVerdict check_read_only(const GuardConfig& config, std::string_view role, c
     return fail(
         "Read-only mode is on (Settings -> Agent safety): I can look at things but not change files, run "
         "commands that modify anything, or control the screen. Tell the user what you would do, or ask them "
-        "to "
-        "switch the mode if they want you to make the change.");
+        "to switch the mode if they want you to make the change.");
 }
 
 bool asks_in_approve_mode(const ToolCall& call, ToolOrigin origin) {
@@ -99,6 +105,17 @@ bool asks_in_approve_mode(const ToolCall& call, ToolOrigin origin) {
                                      "create_document", "download_file", "job_start",   "job_write"};
     if (origin == ToolOrigin::mcp_server || is_one_of(call.name, acting)) return true;
     return call.name == "run_command" && !is_read_only_command(call.name, call.args);
+}
+
+// "npm test > log" is still npm test, and "npm test > ~/.bashrc" is something else.
+bool writes_elsewhere(const ShellCommand& command, const fs::path& folder) {
+    return std::ranges::any_of(command.writes, [&](const ShellWord& file) {
+        const fs::path path = path_in(folder, file.text);
+        const bool is_near =
+            path_within_dir(path, agent_scratch_dir()) ||
+            (path_within_dir(path, folder) && (!is_there(path) || path.extension() == ".log"));
+        return file.text != "/dev/null" && (!file.known || !is_near);
+    });
 }
 
 bool is_harmless(const GuardConfig& config, const ShellCommand& command, const fs::path& folder) {
@@ -112,24 +129,50 @@ bool is_harmless(const GuardConfig& config, const ShellCommand& command, const f
 
 // An allowed command brings no others along: for "npm test*", "npm test; rm -rf ../x" is still asked about,
 // unless a rule names the two together.
-bool is_allowed(const GuardConfig& config, const ToolCall& call, std::string_view subject) {
-    const auto any_rule_matches = [&](std::string_view text, auto only) {
-        return std::ranges::any_of(config.allow, [&](const std::string& rule) {
-            return only(rule) && guard_rule_matches(rule, call.name, text);
-        });
-    };
-    const auto any_rule = [](std::string_view) { return true; };
-    const auto names_several = [](std::string_view rule) {
-        return rule.find_first_of(";&|\n") != std::string::npos;
-    };
-
-    if (!any_rule_matches(subject, any_rule)) return false;
-    if (!is_one_of(call.name, with_commands) || any_rule_matches(subject, names_several)) return true;
-    const auto commands = read_shell_line(subject);
-    return commands.size() < 2 || std::ranges::all_of(commands, [&](const ShellCommand& command) {
-               return any_rule_matches(command.text(), any_rule) ||
-                      is_harmless(config, command, call_folder(call));
+bool is_allowed_command(const GuardConfig& config, std::string_view tool, std::string_view line,
+                        const fs::path& folder) {
+    std::vector<std::string> patterns;
+    bool matches_line = false, names_files = false;
+    for (const std::string& rule : config.allow) {
+        const auto pattern = guard_rule_pattern(rule, tool);
+        if (!pattern) continue;
+        patterns.emplace_back(*pattern);
+        if (!glob_match(*pattern, line)) continue;
+        if (*pattern == "*" || lower_case(*pattern) == lower_case(trim(line))) return true;
+        matches_line = true;
+        names_files = names_files || pattern->contains('>');
+        if (pattern->find_first_of(";&|\n") != std::string::npos)
+            for (const ShellCommand& named : read_shell_line(*pattern))
+                patterns.push_back(named.text());
+    }
+    const auto commands = read_shell_line(line);
+    return matches_line && std::ranges::all_of(commands, [&](const ShellCommand& command) {
+               const auto names_it = [&](const std::string& pattern) {
+                   return glob_match(pattern, command.text());
+               };
+               const bool is_named = commands.size() == 1 || std::ranges::any_of(patterns, names_it);
+               return (is_named && (names_files || !writes_elsewhere(command, folder))) ||
+                      is_harmless(config, command, folder);
            });
+}
+
+// What counts is where a path leads: "~/project/*" does not allow "~/project/../.bashrc".
+bool is_allowed(const GuardConfig& config, std::string_view tool, const ToolCall& call, ToolOrigin origin) {
+    std::string subject = call_subject(call, origin);
+    if (is_one_of(call.name, with_commands))
+        return is_allowed_command(config, tool, subject, call_folder(call));
+    const auto written = origin == ToolOrigin::built_in ? text_member(call.args, "path") : std::nullopt;
+    std::optional<fs::path> real;
+    if (written && !is_blank(*written) && subject.ends_with(*written)) {
+        const fs::path named = resolve_agent_path(*written);
+        real = real_path(named);
+        if (*real != named)
+            subject.replace(subject.size() - written->size(), written->size(), real->string());
+    }
+    return std::ranges::any_of(config.allow, [&](const std::string& rule) {
+        return guard_rule_matches(rule, tool, subject) ||
+               (real && guard_rule_matches_path(with_real_folder(rule), tool, *real));
+    });
 }
 
 GuardVerdict check_hooks(const GuardConfig& config, const ToolCallContext& context, const ToolCall& call) {
@@ -140,6 +183,8 @@ GuardVerdict check_hooks(const GuardConfig& config, const ToolCallContext& conte
         return fail(fmt::format("A pre-tool hook blocked this call: {}",
                                 outcome.text.empty() ? "(no message)" : outcome.text));
     }
+    // A hook that was stopped has not had its say.
+    if (context.stop.stop_requested()) return fail("Stopped.", FailureKind::stopped);
     return {};
 }
 
@@ -159,8 +204,6 @@ Result<std::string> find_risk(const GuardConfig& config, const ToolCall& call) {
     if (call.name == "open_app") TRY(check_opened_program(call));
     const std::string command = is_one_of(call.name, with_commands) ? call_subject(call, ToolOrigin::built_in)
                                                                     : command_of_starter(call);
-    // What runs ends there, or leaves it out: not what was judged.
-    if (command.contains('\0')) return fail("A command cannot contain NUL characters.");
     CommandVerdict verdict = risky_command_reason(config.unrestricted, command, call_folder(call));
     // What reads it may be no shell: shutil.rmtree("/home")
     if (call.name == "job_write" && verdict.decision == Decision::allow)
@@ -173,36 +216,99 @@ Result<std::string> find_risk(const GuardConfig& config, const ToolCall& call) {
 
 } // namespace
 
-GuardVerdict Guard::guard_check_call(const ToolCallContext& context, const ToolCall& made,
+GuardVerdict Guard::guard_check_call(const ToolCallContext& context, const ToolCall& call,
                                      ToolOrigin origin) {
     const GuardConfig config = settings_.load_guard_config();
     tell_of_lost_settings(context);
-    const ToolCall call = made.name == "job_write" ? with_line_so_far(made) : made;
-    const std::string subject = call_subject(call, origin);
-    const OtherNames others = other_names(call, origin);
+    if (call.name == "job_write") return check_job_input(config, context, call);
+    TRY(check(config, context, {{call.name, call, origin}}));
+    TRY(check_hooks(config, context, call));
+    if (call.name == "set_clipboard") {
+        const std::lock_guard held(lock_);
+        copied_ = text_member(call.args, "text").value_or("");
+    }
+    return {};
+}
 
-    TRY(check_deny_rules(config, call, subject, others));
-    TRY(check_own_settings(settings_.path(), call, origin, others));
-    TRY(check_read_only(config, role_of(context.run_id), call, origin));
-    const std::string risk = origin == ToolOrigin::built_in ? TRY(find_risk(config, call)) : "";
-    const bool asks = !risk.empty() || (config.mode == "approve" && asks_in_approve_mode(call, origin));
-    if (asks && !is_allowed(config, call, subject)) TRY(ask_the_user(context, call, subject, risk));
-    TRY(check_hooks(config, context, made));
-    if (context.stop.stop_requested()) return fail("Stopped.", FailureKind::stopped);
-    if (call.name == "job_write") remember_typed(call);
+GuardVerdict Guard::check(const GuardConfig& config, const ToolCallContext& context,
+                          const std::vector<Reading>& readings) {
+    const Reading* to_ask = nullptr;
+    std::string reason;
+    for (const Reading& reading : readings) {
+        const auto& [tool, call, origin] = reading;
+        const std::string subject = call_subject(call, origin);
+        if (is_one_of(call.name, with_commands)) TRY(check_command_text(subject));
+        const OtherNames others = other_names(call, origin);
+        TRY(check_deny_rules(config, tool, subject, others));
+        TRY(check_own_settings(settings_.path(), call, origin, others));
+        TRY(check_read_only(config, role_of(context.run_id), call, origin));
+        std::string risk = origin == ToolOrigin::built_in ? TRY(find_risk(config, call)) : "";
+        if (risk.empty() && others.are_too_many && !config.deny.empty())
+            risk = "naming too many files to check against your rules";
+        // For a terminal, the user has been asked whether it may be used at all.
+        const bool needs_approval =
+            config.mode == "approve" && tool == call.name && asks_in_approve_mode(call, origin);
+        if (reason.empty() && (!risk.empty() || needs_approval) && !is_allowed(config, tool, call, origin)) {
+            to_ask = &reading;
+            reason = risk;
+        }
+    }
+    if (!to_ask) return {};
+    return ask_the_user(context, to_ask->tool, call_subject(to_ask->call, to_ask->origin), reason);
+}
+
+std::vector<Guard::Reading> Guard::readings_of_typed(const std::string& tool, const std::string& text,
+                                                     const TypedLines::State& before) {
+    const auto reading_of = [&](const std::string& input) {
+        return Reading{tool, {"job_write", {{"input", input}, {"cwd", before.folder.string()}}}};
+    };
+    if (before.unfinished.empty()) return {reading_of(text)};
+    return {reading_of(text), reading_of(before.unfinished + text)};
+}
+
+GuardVerdict Guard::check_job_input(const GuardConfig& config, const ToolCallContext& context,
+                                    const ToolCall& call) {
+    const ToolArguments arguments(call.args);
+    const std::string job = arguments.trimmed("job_id").value_or(""), input = arguments.text("input");
+    const auto folder = job_folder_ ? job_folder_(job) : std::nullopt;
+    const auto before =
+        jobs_.state_of(job).value_or(TypedLines::State{"", resolve_agent_path(folder.value_or("~"))});
+    TRY(check(config, context, readings_of_typed(call.name, input, before)));
+    TRY(check_hooks(config, context, call));
+    // Without input the tool types nothing, not even the end of a line.
+    const bool ends_the_line = !input.empty() && bool_member(call.args, "newline") != false;
+    if (folder) jobs_.add(job, before, ends_the_line ? input + "\n" : input);
     return {};
 }
 
 GuardVerdict Guard::check_typed_command(const ToolCallContext& context, const std::string& text) {
-    const GuardConfig config = settings_.load_guard_config();
-    const ToolCall call{"type_text", {{"text", text}}},
-        as_command{"job_write", {{"input", text}, {"cwd", "~"}}};
-    const OtherNames others = other_names(as_command, ToolOrigin::built_in);
-    TRY(check_deny_rules(config, call, text, others));
-    TRY(check_own_settings(settings_.path(), as_command, ToolOrigin::built_in, others));
-    const std::string risk = TRY(find_risk(config, as_command));
-    if (!risk.empty() && !is_allowed(config, call, text)) TRY(ask_the_user(context, call, text, risk));
+    const std::string lines = replace_all(text, "\r", "\n");
+    // It may be another terminal each time, and nobody knows its folder. At home the most can be lost.
+    auto before = terminals_.state_of(context.run_id).value_or(TypedLines::State{});
+    before.folder = resolve_agent_path("~");
+    // Enter alone runs what has been judged already.
+    if (!is_blank(lines))
+        TRY(check(settings_.load_guard_config(), context, readings_of_typed("type_text", lines, before)));
+    terminals_.add(context.run_id, before, lines);
     return {};
+}
+
+GuardVerdict Guard::check_pressed_keys(const ToolCallContext& context,
+                                       const std::vector<std::string>& combos) {
+    static constexpr Names pastes = {"v", "insert", "ins"}, line_ends = {"enter", "return"};
+    std::string text;
+    for (const std::string& combo : combos) {
+        const std::string key = lower_case(trim(std::string_view(combo).substr(combo.rfind('+') + 1)));
+        const bool is_alone = !combo.contains('+');
+        const std::lock_guard held(lock_);
+        if (is_one_of(key, line_ends))
+            text += "\n";
+        else if (!is_alone && is_one_of(key, pastes))
+            text += copied_;
+        else if (is_alone && (key == "space" || count_characters(key) == 1))
+            text += key == "space" ? " " : key;
+    }
+    return check_typed_command(context, text);
 }
 
 void Guard::tell_of_lost_settings(const ToolCallContext& context) {
@@ -215,33 +321,10 @@ void Guard::tell_of_lost_settings(const ToolCallContext& context) {
                     *file));
 }
 
-// Half a command may be typed now and the other half later, and a `cd` holds for what comes after it.
-ToolCall Guard::with_line_so_far(ToolCall call) {
-    if (!call.args.is_object()) return call;
-    const std::string job = text_member(call.args, "job_id").value_or("");
-    const std::string start = (job_folder_ ? job_folder_(job) : std::nullopt).value_or("~");
-    const std::lock_guard held(lock_);
-    const auto typed = typed_.find(job);
-    const Typed before = typed != typed_.end() ? typed->second : Typed{"", start};
-    call.args["input"] = before.unfinished_line + text_member(call.args, "input").value_or("");
-    call.args["cwd"] = before.folder;
-    return call;
-}
-
-void Guard::remember_typed(const ToolCall& call) {
-    const std::string text = call_subject(call, ToolOrigin::built_in);
-    const bool is_finished = bool_member(call.args, "newline").value_or(true);
-    const std::string_view last_line = std::string_view(text).substr(text.rfind('\n') + 1);
-    const std::lock_guard held(lock_);
-    typed_[text_member(call.args, "job_id").value_or("")] = {
-        is_finished ? "" : std::string(last_bytes(last_line, longest_unfinished_line)),
-        read_command_line(text, call_folder(call)).folder};
-}
-
-GuardVerdict Guard::ask_the_user(const ToolCallContext& context, const ToolCall& call,
+GuardVerdict Guard::ask_the_user(const ToolCallContext& context, std::string_view tool,
                                  std::string_view subject, std::string_view risk) {
     const std::string summary =
-        is_blank(subject) ? call.name : fmt::format("{}: {}", call.name, truncate_ellipsis(subject, 160));
+        is_blank(subject) ? std::string(tool) : fmt::format("{}: {}", tool, truncate_ellipsis(subject, 160));
     const std::string question = risk.empty()
                                      ? fmt::format("Allow this? {}", summary)
                                      : fmt::format("Risky command ({}). Allow this? {}", risk, summary);

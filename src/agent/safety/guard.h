@@ -3,15 +3,16 @@
 #include "agent/safety/call_subjects.h"
 #include "agent/safety/confirmations.h"
 #include "agent/safety/guard_settings.h"
+#include "agent/safety/typed_lines.h"
 #include "agent/tools/tool.h"
 #include "platform/events.h"
 
 #include <atomic>
 #include <functional>
-#include <map>
 #include <mutex>
 #include <optional>
 #include <string>
+#include <vector>
 
 namespace zizo {
 
@@ -21,7 +22,7 @@ using GuardVerdict = Result<>;
 // Whoever executes tool calls for a model asks here before each one.
 class Guard {
 public:
-    // Tells in which folder a background job was started.
+    // Tells in which folder a background job reads its input.
     using JobFolder = std::function<std::optional<std::string>(std::string_view job_id)>;
 
     Guard(const GuardSettings& settings, Confirmations& confirmations, Events& events,
@@ -33,17 +34,25 @@ public:
     GuardVerdict guard_check_call(const ToolCallContext& context, const ToolCall& call, ToolOrigin origin);
     // The same for a text that `type_text` is about to type into a terminal, where it is a command.
     GuardVerdict check_typed_command(const ToolCallContext& context, const std::string& text);
+    // And for keys that `press_key` is about to press there, which may spell one or paste it.
+    GuardVerdict check_pressed_keys(const ToolCallContext& context, const std::vector<std::string>& combos);
 
 private:
-    // What a background job's shell remembers of what was typed into it.
-    struct Typed {
-        std::string unfinished_line, folder;
+    // A call as it is judged. What is typed is judged by itself, and together with what was typed before.
+    struct Reading {
+        std::string tool; // as rules and questions name it
+        ToolCall call;
+        ToolOrigin origin = ToolOrigin::built_in;
     };
+    static std::vector<Reading> readings_of_typed(const std::string& tool, const std::string& text,
+                                                  const TypedLines::State& before);
 
+    GuardVerdict check(const GuardConfig& config, const ToolCallContext& context,
+                       const std::vector<Reading>& readings);
+    GuardVerdict check_job_input(const GuardConfig& config, const ToolCallContext& context,
+                                 const ToolCall& call);
     void tell_of_lost_settings(const ToolCallContext& context);
-    ToolCall with_line_so_far(ToolCall call);
-    void remember_typed(const ToolCall& call);
-    GuardVerdict ask_the_user(const ToolCallContext& context, const ToolCall& call, std::string_view subject,
+    GuardVerdict ask_the_user(const ToolCallContext& context, std::string_view tool, std::string_view subject,
                               std::string_view risk);
 
     const GuardSettings& settings_;
@@ -51,8 +60,9 @@ private:
     Events& events_;
     const JobFolder job_folder_;
     std::atomic<bool> told_of_lost_settings_ = false;
+    TypedLines jobs_, terminals_; // by job, and by run
     std::mutex lock_;
-    std::map<std::string, Typed, std::less<>> typed_; // by job
+    std::string copied_; // what the agent last put on the clipboard
 };
 
 } // namespace zizo

@@ -1,5 +1,6 @@
 #include "agent/safety/guard_rules.h"
 
+#include "agent/state/paths.h"
 #include "agent/tools/catalogue.h"
 #include "base/text.h"
 #include "platform/folders.h"
@@ -8,14 +9,39 @@
 
 namespace zizo {
 
-bool guard_rule_matches(std::string_view rule, std::string_view tool, std::string_view subject) {
+namespace {
+
+struct Rule {
+    std::string_view tool, pattern;
+};
+
+Rule read_rule(std::string_view rule) {
     const std::size_t colon = rule.find(':');
-    if (colon != std::string_view::npos) {
-        const std::string_view scope = trim(rule.substr(0, colon)), pattern = rule.substr(colon + 1);
-        if (scope == "*") return glob_match(pattern, subject);
-        if (is_built_in_tool(scope)) return scope == tool && glob_match(pattern, subject);
-    }
-    return glob_match(rule, subject);
+    const std::string_view tool = colon == std::string_view::npos ? "" : trim(rule.substr(0, colon));
+    return tool == "*" || is_built_in_tool(tool) ? Rule{tool, trim(rule.substr(colon + 1))}
+                                                 : Rule{"*", trim(rule)};
+}
+
+} // namespace
+
+std::optional<std::string_view> guard_rule_pattern(std::string_view rule, std::string_view tool) {
+    const Rule read = read_rule(rule);
+    return read.tool == "*" || read.tool == tool ? std::optional(read.pattern) : std::nullopt;
+}
+
+bool guard_rule_matches(std::string_view rule, std::string_view tool, std::string_view subject) {
+    return glob_match(guard_rule_pattern(rule, tool).value_or(""), subject);
+}
+
+std::string with_real_folder(std::string_view rule) {
+    const auto [tool, pattern] = read_rule(rule);
+    const std::size_t slash = pattern.rfind('/', pattern.find('*'));
+    if (slash == std::string_view::npos || slash == 0) return std::string(rule);
+    const std::size_t end = pattern.contains('*') || pattern.ends_with('/') ? slash : pattern.size();
+    const fs::path folder = resolve_agent_path(pattern.substr(0, end));
+    if (path_within_dir(folder, agent_scratch_dir()))
+        return std::string(rule); // where all lands that is no path
+    return std::string(tool) + ":" + real_path(folder).string() + std::string(pattern.substr(end));
 }
 
 bool guard_rule_matches_path(std::string_view rule, std::string_view tool, const fs::path& path) {
@@ -40,11 +66,16 @@ bool guard_rule_reaches_into(std::string_view rule, std::string_view tool, const
 
 bool is_path_denied(const GuardConfig& config, std::string_view tool, const fs::path& path) {
     if (config.deny.empty()) return false;
-    std::error_code unknown;
-    const fs::path real = fs::weakly_canonical(path, unknown);
+    const fs::path real = real_path(path);
     return std::ranges::any_of(config.deny, [&](const std::string& rule) {
-        return guard_rule_matches_path(rule, tool, path) || guard_rule_matches_path(rule, tool, real);
+        return guard_rule_matches_path(rule, tool, path) || guard_rule_matches_path(rule, tool, real) ||
+               guard_rule_matches_path(with_real_folder(rule), tool, real);
     });
+}
+
+bool is_address_denied(const GuardConfig& config, std::string_view tool, std::string_view address) {
+    return std::ranges::any_of(
+        config.deny, [&](const std::string& rule) { return guard_rule_matches(rule, tool, address); });
 }
 
 bool glob_match(std::string_view written_pattern, std::string_view written_subject) {

@@ -3,6 +3,8 @@
 #include "agent/safety/guard_settings.h"
 
 #include <filesystem>
+#include <optional>
+#include <string>
 #include <string_view>
 
 namespace zizo {
@@ -11,14 +13,23 @@ namespace zizo {
 // "*:pattern" and a plain pattern all calls. The subject is what the call is about: its command, path or
 // address.
 bool guard_rule_matches(std::string_view rule, std::string_view tool, std::string_view subject);
+// None: the rule is for another tool.
+std::optional<std::string_view> guard_rule_pattern(std::string_view rule, std::string_view tool);
 
-// The same for a file, under its whole path and under "~/...".
+// The rule with the folder that it names as the tools would find it: "Documents/private/*" and a rule about a
+// link cover what lies there under its real name, too.
+std::string with_real_folder(std::string_view rule);
+
+// Whether a rule covers a file, under its whole path and under "~/...".
 bool guard_rule_matches_path(std::string_view rule, std::string_view tool, const std::filesystem::path& path);
 // Whether something in the folder may be covered, as far as the rule names a whole path.
 bool guard_rule_reaches_into(std::string_view rule, std::string_view tool,
                              const std::filesystem::path& folder);
 // For tools that come upon files by themselves. Links are followed.
 bool is_path_denied(const GuardConfig& config, std::string_view tool, const std::filesystem::path& path);
+
+// For tools that come upon addresses by themselves.
+bool is_address_denied(const GuardConfig& config, std::string_view tool, std::string_view address);
 
 // In any letter case. "*" stands for any run of characters; a pattern without one is looked for anywhere.
 bool glob_match(std::string_view pattern, std::string_view subject);

@@ -21,7 +21,7 @@ Result<GuardConfig> GuardSettings::guard_set(GuardConfig config) {
 
     if (file_.path().empty()) return fail("No config directory available");
     const fs::path folder = file_.path().parent_path();
-    if (!fs::exists(folder)) TRY(make_private_folder(folder));
+    if (!is_there(folder)) TRY(make_private_folder(folder));
     auto saved = file_.change([&](GuardConfig& current) { current = config; });
     if (!saved) saved.error().sentence.insert(0, "Failed to save the guard settings: ");
     return saved;

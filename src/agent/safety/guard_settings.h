@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace zizo {
@@ -51,6 +52,10 @@ struct ShownGuardConfig : GuardConfig {
             record(field("unreadable_file", &ShownGuardConfig::unreadable_file).left_out()));
     }
 };
+
+// What the model is told when it wants to change them.
+inline constexpr std::string_view settings_are_the_users =
+    "These are the user's safety settings: only they change them, in Settings -> Agent safety.";
 
 // Kept in guard.json, which is read once. From any thread.
 class GuardSettings {

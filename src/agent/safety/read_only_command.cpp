@@ -1,9 +1,11 @@
 #include "agent/safety/read_only_command.h"
 
+#include "agent/safety/command_line.h"
 #include "agent/safety/shell_line.h"
 #include "base/text.h"
 
 #include <algorithm>
+#include <ranges>
 #include <span>
 
 namespace zizo {
@@ -11,7 +13,6 @@ namespace zizo {
 namespace {
 
 using Names = std::string_view[];
-using Arguments = std::span<const std::string>;
 
 constexpr Names looking_programs = {"get-childitem",
                                     "gci",
@@ -71,77 +72,72 @@ bool is_known_to_look(std::string_view command) {
                                [&](std::string_view start) { return command.starts_with(start); });
 }
 
-bool any_begins(Arguments arguments, std::span<const std::string_view> starts) {
-    return std::ranges::any_of(arguments, [&](std::string_view argument) {
+bool any_begins(const PlainCommand& command, std::span<const std::string_view> starts) {
+    return std::ranges::any_of(command.arguments, [&](std::string_view argument) {
         return std::ranges::any_of(starts,
                                    [&](std::string_view start) { return argument.starts_with(start); });
     });
 }
 
-// A switch by its letter, also among others: "-rf".
-bool has_switch(Arguments arguments, std::string_view letters) {
-    return std::ranges::any_of(arguments, [&](std::string_view argument) {
-        return argument.starts_with('-') && !argument.starts_with("--") &&
-               argument.find_first_of(letters) != std::string_view::npos;
-    });
-}
-
-bool git_changes(Arguments arguments) {
-    static constexpr Names lists = {"-a",        "-r",     "-v",        "-vv",       "-l",
-                                    "--all",     "--list", "--remotes", "--verbose", "--show-current",
+bool git_changes(const PlainCommand& git) {
+    static constexpr Names lists = {"-a",        "-r",    "-v",        "-vv",       "-av",
+                                    "-avv",      "--all", "--remotes", "--verbose", "--show-current",
                                     "--no-color"};
-    static constexpr Names lists_some = {"-l", "--list"};
-    if (any_begins(arguments, Names{"--ou", "--ext"}))
-        return true; // git completes long options: --output, --ext-diff
-    if (arguments.empty() || arguments.front() != "branch") return false;
-    arguments = arguments.subspan(1);
-    const bool may_name = !arguments.empty() && is_one_of(arguments.front(), lists_some);
-    return !std::ranges::all_of(arguments, [&](const std::string& argument) {
-        return is_one_of(argument, lists) || (may_name && !argument.starts_with('-'));
+    static constexpr Names lists_some = {"-l", "--list", "--contains", "--merged", "--no-merged"};
+    // Git completes long options: --output, --ext-diff.
+    if (git.arguments.empty() || git.arguments[0].starts_with("difftool") ||
+        any_begins(git, Names{"--out", "--ext-"}) || git.has_argument(Names{"--ext"}))
+        return true;
+    if (git.arguments[0] != "branch") return false;
+    return !std::all_of(git.arguments.begin() + 1, git.arguments.end(), [&](const std::string& argument) {
+        return is_one_of(argument, lists) || is_one_of(argument, lists_some) ||
+               argument.starts_with("--sort=") ||
+               (!argument.starts_with('-') && is_one_of(git.arguments[1], lists_some));
     });
 }
 
-bool date_changes(Arguments arguments) {
-    return any_begins(arguments, Names{"-s", "-us", "--s"}) ||
-           std::ranges::any_of(arguments, [](std::string_view argument) {
+bool date_changes(const PlainCommand& date) {
+    return any_begins(date, Names{"-s", "-us", "-Rs", "--s"}) ||
+           std::ranges::any_of(date.arguments, [](std::string_view argument) {
                return argument.find_first_not_of("0123456789.") == std::string_view::npos;
            });
 }
 
+bool does_more_than_tell_its_version(const PlainCommand& command) { return command.arguments.size() != 1; }
+
 // Some of the programs that look also have ways to change things, or to run another program.
 struct Exception {
     std::string_view program;
-    bool (*changes)(Arguments);
+    bool (*changes)(const PlainCommand&);
 };
 constexpr Exception exceptions[] = {
     {"find",
-     [](Arguments arguments) {
-         return any_begins(arguments, Names{"-delete", "-exec", "-ok", "-fprint", "-fls"});
+     [](const PlainCommand& find) {
+         return any_begins(find, Names{"-delete", "-exec", "-ok", "-fprint", "-fls"});
      }},
-    {"env", [](Arguments arguments) { return !arguments.empty(); }},
+    {"env", [](const PlainCommand& env) { return !env.arguments.empty(); }},
     {"git", git_changes},
     {"date", date_changes},
     {"hostname",
-     [](Arguments arguments) {
-         return !arguments.empty() && (!any_begins(arguments, Names{"-"}) ||
-                                       any_begins(arguments, Names{"-F", "--fil", "-b", "--b"}));
+     [](const PlainCommand& name) {
+         return !name.operands().empty() || name.has_switch("Fb", "--boot") ||
+                any_begins(name, Names{"--fil"});
      }},
-    {"tree", [](Arguments arguments) { return has_switch(arguments, "o"); }},
+    {"tree", [](const PlainCommand& tree) { return tree.has_switch("oR"); }},
     {"less",
-     [](Arguments arguments) {
-         return has_switch(arguments, "oOk") || any_begins(arguments, Names{"+", "--"});
+     [](const PlainCommand& less) {
+         return less.has_switch("oOk") || any_begins(less, Names{"+", "--"});
      }},
-    {"more", [](Arguments arguments) { return any_begins(arguments, Names{"+"}); }},
+    {"more", [](const PlainCommand& more) { return any_begins(more, Names{"+"}); }},
     {"rg",
-     [](Arguments arguments) {
-         return any_begins(arguments, Names{"--pre", "--hostname-bin"});
+     [](const PlainCommand& rg) {
+         return rg.has_argument(Names{"--pre"}) || any_begins(rg, Names{"--pre=", "--hostname-bin"});
      }},
-    {"file",
-     [](Arguments arguments) { return has_switch(arguments, "C") || any_begins(arguments, Names{"--c"}); }},
-    {"node", [](Arguments arguments) { return arguments.size() != 1; }},
-    {"npm", [](Arguments arguments) { return arguments.size() != 1; }},
-    {"python", [](Arguments arguments) { return arguments.size() != 1; }},
-    {"py", [](Arguments arguments) { return arguments.size() != 1; }},
+    {"file", [](const PlainCommand& file) { return file.has_switch("C", "--compile"); }},
+    {"node", does_more_than_tell_its_version},
+    {"npm", does_more_than_tell_its_version},
+    {"python", does_more_than_tell_its_version},
+    {"py", does_more_than_tell_its_version},
 };
 
 bool may_change_something(const ShellCommand& command) {
@@ -149,17 +145,23 @@ bool may_change_something(const ShellCommand& command) {
     const std::string first = lower_case(command.words[0].text);
     if (is_blank(first)) return true;
     const std::string_view program = split_words(first).front();
-    if (!is_one_of(program, looking_programs) && program != "git" && program != "node" && program != "npm" &&
-        program != "python" && program != "py")
-        return true;
     const auto exception = std::ranges::find(exceptions, program, &Exception::program);
-    if (exception == std::end(exceptions)) return false;
-    std::vector<std::string> arguments;
+    if (exception == std::end(exceptions)) return !is_one_of(program, looking_programs);
+    PlainCommand plain;
     for (const ShellWord& word : std::span(command.words).subspan(1)) {
         if (!word.known) return true;
-        arguments.push_back(word.text);
+        plain.arguments.push_back(word.text);
     }
-    return exception->changes(arguments);
+    return exception->changes(plain);
+}
+
+// "${x@P}", "${x:y}" and "$[x]" run the commands in a variable's value, and "${x:=...}" can put them there.
+bool evaluates_variables(std::string_view command) {
+    for (const std::string_view rest : split(command, "${") | std::views::drop(1)) {
+        const std::size_t end = rest.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789_");
+        if (end == std::string_view::npos || rest[end] != '}') return true;
+    }
+    return command.contains("$[");
 }
 
 // PowerShell, which is only used where it is asked for, runs what stands in brackets.
@@ -176,6 +178,7 @@ bool is_read_only_command(std::string_view tool, const Json& args) {
     const std::string command = lower_case(trim(written));
     if (command.contains('>') || command.contains("$(") || command.find_first_of("`\r") != std::string::npos)
         return false;
+    if (evaluates_variables(replace_all(command, "\\\n", ""))) return false;
     if (runs_in_powershell(args) && command.find_first_of("({") != std::string::npos) return false;
 
     bool any = false;

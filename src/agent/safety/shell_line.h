@@ -12,8 +12,8 @@ namespace zizo {
 // or the environment sets have their values.
 struct ShellWord {
     std::string text;
-    bool known =
-        true; // false: part of it only shows itself when the command runs, and stands here as it is written
+    // False: part of it only shows itself when the command runs, and stands here as it is written.
+    bool known = true;
 };
 
 struct ShellCommand {
@@ -22,7 +22,10 @@ struct ShellCommand {
     std::optional<ShellWord> input{};         // what the line itself gives it to read
     std::optional<std::size_t> fed_by{};      // the command whose output it reads, if it is one alone
     bool fed_by_others = false;
-    std::size_t subshell = 0; // those with the same number share a working folder
+    // The subshells that it runs in, the outermost first. What one changes stays within it.
+    std::vector<std::size_t> subshells{};
+    bool runs_apart = false; // in a pipe or in the background, which is a subshell for it alone
+    bool in_test = false;    // between [[ and ]], where it is most likely no command at all
 
     std::string text() const; // its words on one line
 };
@@ -31,8 +34,11 @@ struct ShellCommand {
 // of what bash refuses it gives what can be read.
 std::vector<ShellCommand> read_shell_line(std::string_view line);
 
-// What an echo, a printf or a `which` would print; none for all other commands, and when it only shows itself
-// later.
+// Whether bash would wait for another line: within quotes, behind a backslash or a pipe.
+bool is_unfinished(std::string_view line);
+
+// What `echo`, `printf`, `pwd`, `which`, or `cat` with a here-document would print; none for all other
+// commands, and when it only shows itself later.
 std::optional<std::string> printed_text(const ShellCommand& command);
 
 } // namespace zizo

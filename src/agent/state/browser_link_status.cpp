@@ -19,21 +19,19 @@ Json success_rate(const BrowserLinkStatus& link) {
 std::string tip_for_unlinked_browser(const BrowserLinkStatus& link) {
     if (link.last_link_refusal == "different_account")
         return "The extension is signed in to a DIFFERENT Zizo account than this desktop. Sign in to the "
-               "same "
-               "account in both, or enter the pairing code (extension settings -> Agents -> Browser link).";
+               "same account in both, or enter the pairing code (extension settings -> Agents -> Browser "
+               "link).";
     if (link.last_link_refusal == "desktop_signed_out")
         return "Zuze Vuvurar is signed out, so it cannot verify the extension. Sign in here first.";
     return "A browser is connected but not linked. Sign in to the extension with the same account as this "
-           "desktop "
-           "(it links automatically), or enter the pairing code.";
+           "desktop (it links automatically), or enter the pairing code.";
 }
 
 std::string tip_for_missing_browser(const BrowserLinkStatus& link, const Clock& clock) {
     constexpr Milliseconds a_moment = 15min;
     if (!link.last_connected_ms)
         return "No browser extension has ever connected to this desktop. Install Vere Dedovaz in "
-               "Chrome/Edge/Comet "
-               "and sign in; the desktop must be running first.";
+               "Chrome/Edge/Comet and sign in; the desktop must be running first.";
     if (link.last_disconnected_ms &&
         clock.unix_milliseconds() - *link.last_disconnected_ms < a_moment.count())
         return fmt::format(
@@ -41,8 +39,7 @@ std::string tip_for_missing_browser(const BrowserLinkStatus& link, const Clock& 
             "worker is asleep. Opening the browser reconnects it within a few seconds.",
             format_ago(link.last_disconnected_ms, clock));
     return "The browser extension is not connected right now. Open the browser with Vere Dedovaz installed; "
-           "short "
-           "web steps can be done without it (open_url + find_elements + read_app_content).";
+           "short web steps can be done without it (open_url + find_elements + read_app_content).";
 }
 
 } // namespace

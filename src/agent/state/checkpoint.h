@@ -57,7 +57,7 @@ class Checkpoints {
 public:
     explicit Checkpoints(fs::path folder, Clock& clock = system_clock());
 
-    // Before each call and after it, so it takes well under a millisecond. A run goes on without its
+    // Before each call and after it, so it does not wait for the disk. A run goes on without its
     // checkpoint when the disk is full; the first failure is logged.
     void write_run_ledger(std::string_view run_id, std::string_view task, std::string_view status,
                           const RunLedger& ledger);

@@ -27,9 +27,14 @@ bool changes_files(std::string_view tool) {
     return tool == "write_file" || tool == "edit_file" || tool == "delete_file";
 }
 
-void remove_copy(const Snap& snap) {
+// Whatever the list says, which the agent could have written itself, a copy lies in the folder of its run.
+fs::path copy_of(const Snap& snap, const fs::path& folder) {
+    return folder / fs::path(*snap.backup).filename();
+}
+
+void remove_copy(const Snap& snap, const fs::path& folder) {
     std::error_code ignored;
-    if (snap.backup) fs::remove(*snap.backup, ignored);
+    if (snap.backup) fs::remove(copy_of(snap, folder), ignored);
 }
 
 Result<> result_of(std::error_code failure) {
@@ -94,13 +99,14 @@ Result<> FileHistory::snapshot(const fs::path& folder, const fs::path& path, std
     if (as_link || is_there(path)) {
         constexpr std::size_t longest_name = 200; // the system takes 255 bytes, with the numbers
         const std::string name = path.has_filename() ? path.filename().string() : "file";
-        const fs::path backup =
-            folder / fmt::format("{}_{}_{}", now, snap.seq, last_bytes(name, longest_name));
-        TRY(copy(path, backup, as_link));
-        snap.backup = backup;
+        snap.backup = folder / fmt::format("{}_{}_{}", now, snap.seq, last_bytes(name, longest_name));
+    } else if (fs::is_symlink(path, unknown)) {
+        snap.path =
+            to_valid_utf8(real_path(path).string()); // the new file comes to lie where the link points
     }
-    const auto saved = remember(folder, snap);
-    if (!saved) remove_copy(snap);
+    Result<> saved = snap.backup ? copy(path, *snap.backup, as_link) : Result<>{};
+    if (saved) saved = remember(folder, snap);
+    if (!saved) remove_copy(snap, folder);
     return saved;
 }
 
@@ -112,7 +118,8 @@ Result<> FileHistory::remember(const fs::path& folder, Snap snap) {
         dropped.assign(snaps.begin(), snaps.begin() + surplus);
         snaps.erase(snaps.begin(), snaps.begin() + surplus);
     }));
-    std::ranges::for_each(dropped, remove_copy);
+    for (const Snap& old : dropped)
+        remove_copy(old, folder);
     return {};
 }
 
@@ -135,7 +142,7 @@ std::optional<FileHistory::Found> FileHistory::newest_change(std::string_view ru
     const auto newest_in = [&](const fs::path& folder) -> std::optional<Found> {
         const Snaps snaps = list_in(folder).get();
         const auto found = std::ranges::find_if(snaps | std::views::reverse, [&](const Snap& snap) {
-            return !path || snap.path == path->string();
+            return !path || snap.path == path->string() || snap.path == real_path(*path).string();
         });
         return found == snaps.rend() ? std::nullopt : std::optional(Found{folder, *found});
     };
@@ -165,12 +172,13 @@ void FileHistory::forget(const Found& undone) {
     // If the list cannot be written, the same undo only comes up once more.
     [[maybe_unused]] const auto saved =
         list_in(undone.folder).change([&](Snaps& snaps) { std::erase(snaps, undone.snap); });
-    if (saved) remove_copy(undone.snap);
+    if (saved) remove_copy(undone.snap, undone.folder);
 }
 
 ToolOutcome FileHistory::undo(const Found& found) {
     const Snap& snap = found.snap;
-    const auto done = snap.backup ? put_back(snap.path, *snap.backup) : remove_created(snap.path);
+    const auto done =
+        snap.backup ? put_back(snap.path, copy_of(snap, found.folder)) : remove_created(snap.path);
     if (!done) return tool_error(fmt::format("Could not undo {}: {}", snap.path, done.error().sentence));
     forget(found);
 
@@ -185,7 +193,7 @@ ToolOutcome FileHistory::undo(const Found& found) {
 }
 
 ToolOutcome FileHistory::undo_edit_restore(std::string_view run_id, const ToolArguments& arguments,
-                                           const GuardConfig& config) {
+                                           const GuardSettings& settings) {
     const std::lock_guard held(lock_);
     if (arguments.flag("list")) return list_changes(run_id);
     std::optional<fs::path> path;
@@ -195,7 +203,9 @@ ToolOutcome FileHistory::undo_edit_restore(std::string_view run_id, const ToolAr
         return tool_error("Nothing to undo: no snapshot exists for that file. (Only changes made with "
                           "write_file / edit_file / delete_file in the last 3 days are kept.)");
     // Which file it is may only be known here.
-    if (is_path_denied(config, "undo_edit", found->snap.path))
+    if (real_path(found->snap.path) == real_path(settings.path()))
+        return tool_error(std::string(settings_are_the_users));
+    if (is_path_denied(settings.load_guard_config(), "undo_edit", found->snap.path))
         return tool_error(
             fmt::format("A deny rule of the user's covers {}, so it stays as it is. Do not try to "
                         "get around it - tell the user what you wanted to do.",
@@ -205,7 +215,7 @@ ToolOutcome FileHistory::undo_edit_restore(std::string_view run_id, const ToolAr
 
 void add_undo_tool(ToolSet& tools, FileHistory& history, const GuardSettings& settings) {
     tools.add("undo_edit", [&](const ToolCallContext& context, const ToolArguments& arguments) {
-        return history.undo_edit_restore(context.run_id, arguments, settings.load_guard_config());
+        return history.undo_edit_restore(context.run_id, arguments, settings);
     });
 }
 

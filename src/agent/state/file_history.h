@@ -39,9 +39,9 @@ public:
     // trace. What comes back is for the model: this change cannot be undone, and why.
     std::optional<std::string> snapshot_before_change(std::string_view run_id, const ToolCall& call);
 
-    // Leaves alone what the user's rules deny.
+    // Leaves alone what the user's rules deny, and the rules themselves.
     ToolOutcome undo_edit_restore(std::string_view run_id, const ToolArguments& arguments,
-                                  const GuardConfig& config);
+                                  const GuardSettings& settings);
 
 private:
     struct Found {

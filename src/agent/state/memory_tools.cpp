@@ -1,5 +1,6 @@
 #include "agent/state/memory.h"
 #include "base/text.h"
+#include "platform/wording.h"
 
 #include <fmt/format.h>
 
@@ -29,8 +30,8 @@ ToolOutcome memory_remember(AgentMemory& memory, const std::optional<std::string
     constexpr std::size_t least_bytes = 8;
     const std::string text = arguments.trimmed("text").value_or("");
     if (text.size() < least_bytes)
-        return tool_error("text is required: one specific, self-contained fact (e.g. \"frontend dev server: "
-                          "`pnpm dev` in C:\\x\\web, ready on port 5173\").");
+        return tool_error(wording("text is required: one specific, self-contained fact (e.g. \"frontend dev "
+                                  "server: `pnpm dev` in C:\\x\\web, ready on port 5173\")."));
     const std::string lower = lower_case(text);
     if (std::ranges::any_of(instructions, [&](std::string_view phrase) { return lower.contains(phrase); }))
         return tool_error(

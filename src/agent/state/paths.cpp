@@ -108,6 +108,20 @@ std::optional<fs::path> in_moved_folder(const fs::path& path) {
     return *real / rest_after(path, std::distance(path.begin(), word) + 1);
 }
 
+fs::path followed(fs::path reached, const fs::path& way, int& links_left) {
+    for (const fs::path& name : way) {
+        if (name == "..") {
+            reached = reached.parent_path();
+        } else if (!name.empty() && name != ".") {
+            reached /= name;
+            std::error_code no_link;
+            const fs::path target = fs::read_symlink(reached, no_link);
+            if (!no_link && links_left-- > 0) reached = followed(reached.parent_path(), target, links_left);
+        }
+    }
+    return reached;
+}
+
 } // namespace
 
 fs::path resolve_agent_path(std::string_view written) {
@@ -130,13 +144,14 @@ fs::path agent_scratch_dir() {
     return app_data_dir().value_or(temporary_folder()) / name;
 }
 
+fs::path real_path(const fs::path& path) {
+    std::error_code unknown;
+    int links_left = 40; // as the system has it
+    return followed("/", fs::absolute(path, unknown), links_left);
+}
+
 bool path_within_dir(const fs::path& path, const fs::path& folder) {
-    const auto real = [](const fs::path& named) {
-        std::error_code unusual;
-        const fs::path found = fs::weakly_canonical(named, unusual);
-        return unusual ? named.lexically_normal() : found;
-    };
-    const fs::path way = real(path).lexically_relative(real(folder));
+    const fs::path way = real_path(path).lexically_relative(real_path(folder));
     return !way.empty() && *way.begin() != "..";
 }
 

@@ -14,6 +14,10 @@ std::filesystem::path resolve_agent_path(std::string_view written);
 // For the agent's throw-away files; made when it is missing.
 std::filesystem::path agent_scratch_dir();
 
+// Where a path leads, with ".." and links followed as the system does it. Also where nothing lies yet: a file
+// that is written through a loose link, or through folders that are made on the way, ends up there.
+std::filesystem::path real_path(const std::filesystem::path& path);
+
 // Whether the path leads into the folder (or to it), with ".." and links followed.
 bool path_within_dir(const std::filesystem::path& path, const std::filesystem::path& folder);
 

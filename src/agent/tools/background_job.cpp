@@ -96,7 +96,8 @@ BackgroundJob::Look BackgroundJob::wait_output(std::uint64_t from, Milliseconds 
     while (true) {
         Look now = look(from);
         now.matched = awaited && !awaited->empty() && now.text.find(*awaited) != std::string::npos;
-        if (now.matched || !now.running) return now;
+        const bool is_over = stop.stop_requested() || std::chrono::steady_clock::now() >= deadline;
+        if (now.matched || !now.running || is_over) return now;
 
         std::unique_lock held(lock_);
         const auto has_ended = [&] { return ended_; };

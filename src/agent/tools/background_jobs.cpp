@@ -1,5 +1,6 @@
 #include "agent/tools/background_jobs.h"
 
+#include "agent/safety/command_line.h"
 #include "base/encoding.h"
 #include "base/text.h"
 
@@ -38,13 +39,14 @@ std::vector<BackgroundJobs::Job> BackgroundJobs::all() {
 }
 
 std::size_t BackgroundJobs::running_job_count() {
-    return std::ranges::count_if(all(), [](const Job& job) { return job->is_running(); });
+    return std::ranges::count_if(all(), &BackgroundJob::is_running);
 }
 
 Result<BackgroundJobs::Job> BackgroundJobs::start(std::string name, std::string run_id,
                                                   CommandRequest request) {
-    const std::size_t running = running_job_count();
+    all(); // forgets what ended long ago
     const std::lock_guard held(lock_);
+    const std::size_t running = std::ranges::count_if(jobs_, &BackgroundJob::is_running);
     if (finished_) return fail("The program is about to end.");
     if (running >= most_jobs)
         return fail(
@@ -74,7 +76,9 @@ Result<BackgroundJobs::Job> BackgroundJobs::find(std::string_view written) const
 
 std::optional<std::string> BackgroundJobs::folder_of(std::string_view id) const {
     const auto job = find(id);
-    return job ? std::optional((*job)->description.request.folder.string()) : std::nullopt;
+    if (!job) return std::nullopt;
+    const CommandRequest& request = (*job)->description.request;
+    return read_command_line(request.command, request.folder).folder;
 }
 
 void BackgroundJobs::stop_all() {

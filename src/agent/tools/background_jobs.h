@@ -24,7 +24,7 @@ public:
     Result<Job> find(std::string_view id) const;
     std::vector<Job> all(); // the oldest first; what ended long ago is forgotten
     std::size_t running_job_count();
-    std::optional<std::string> folder_of(std::string_view id) const; // where it was started
+    std::optional<std::string> folder_of(std::string_view id) const; // where its command leads it
     void stop_all();                                                 // no other starts any more
 
     // For the pages.

@@ -40,9 +40,14 @@ std::size_t longest_common_subsequence(std::span<const std::uint32_t> left,
 
 std::optional<ToolOutcome::ChangedLines> line_change_counts(std::string_view before, std::string_view after) {
     constexpr std::size_t most_pairs = 4'000'000;
+    const auto count_lines = [](std::string_view text) {
+        return std::ranges::count(text, '\n') + std::size_t(!text.empty() && !text.ends_with('\n'));
+    };
+    const std::size_t old_count = count_lines(before), new_count = count_lines(after);
+    if (old_count == 0 || new_count == 0) return ToolOutcome::ChangedLines{new_count, old_count};
+    if (old_count > most_pairs / new_count) return std::nullopt;
     NumberedLines numbered;
     const auto old_lines = numbered.of(before), new_lines = numbered.of(after);
-    if (!new_lines.empty() && old_lines.size() > most_pairs / new_lines.size()) return std::nullopt;
     const std::size_t kept = longest_common_subsequence(old_lines, new_lines);
     return ToolOutcome::ChangedLines{new_lines.size() - kept, old_lines.size() - kept};
 }

@@ -114,8 +114,10 @@ Report check_python(const fs::path& path, std::stop_token stop) {
     // What it compiles goes elsewhere than into the user's project.
     const Environment environment = {{"PYTHONPYCACHEPREFIX", agent_scratch_dir() / "pycache"}};
     for (const char* program : {"python3", "python"}) {
-        const auto output =
-            run_checker({.arguments = {program, "-m", "py_compile", path}, .environment = environment}, stop);
+        // Python would take its modules from the folder in which it runs.
+        const auto output = run_checker(
+            {.arguments = {program, "-m", "py_compile", path}, .folder = "/", .environment = environment},
+            stop);
         if (!output) continue;
         return DiagnosticsReport{
             "py_compile", output->succeeded ? std::vector<std::string>() : all_lines(output->text), {}};
@@ -134,9 +136,18 @@ Report check_rust(const fs::path& path, std::stop_token stop) {
     return DiagnosticsReport{"rustfmt (syntax)", problems, "Syntax only: run cargo check for type errors."};
 }
 
+// Their readers allow comments, and commas at the end of a list.
+bool is_relaxed_json(const fs::path& path) {
+    static constexpr std::string_view folders[] = {".vscode", ".devcontainer", "User"};
+    static constexpr std::string_view names[] = {"tsconfig", "jsconfig", ".eslintrc", ".devcontainer"};
+    const std::string name = lower_case(path.filename().string());
+    return is_one_of(path.parent_path().filename().string(), folders) ||
+           std::ranges::any_of(names, [&](std::string_view start) { return name.starts_with(start); });
+}
+
 Report check_json(const fs::path& path, std::stop_token) {
     const auto text = read_file(path, largest_checked);
-    if (!text) return std::nullopt;
+    if (!text || is_relaxed_json(path)) return std::nullopt;
     DiagnosticsReport report{"json", {}, {}};
     const auto invalid = [&](std::string_view why) {
         report.problems.push_back(truncate_ellipsis(fmt::format("invalid JSON: {}", why), longest_problem));

@@ -1,5 +1,6 @@
 #include "agent/tools/download.h"
 
+#include "agent/safety/guard_rules.h"
 #include "agent/state/paths.h"
 #include "base/clock.h"
 #include "base/files.h"
@@ -24,7 +25,8 @@ std::uint64_t announced_size(const HttpResponse& head) {
     return size;
 }
 
-ToolOutcome download(HttpClient& http, const std::string& url, const fs::path& path, std::stop_token stop) {
+ToolOutcome download(HttpClient& http, const std::string& url, const fs::path& path,
+                     const GuardConfig& config, std::stop_token stop) {
     std::stop_source too_slow;
     const std::jthread watch([&](std::stop_token done) {
         if (system_clock().sleep(longest_download, done)) too_slow.request_stop();
@@ -34,8 +36,11 @@ ToolOutcome download(HttpClient& http, const std::string& url, const fs::path& p
     std::optional<FileReplacement> file;
     std::uint64_t size = 0;
     Result<> written;
+    const auto is_denied = [&](const HttpResponse& head) {
+        return is_address_denied(config, "download_file", head.final_url);
+    };
     const auto on_head = [&](const HttpResponse& head) {
-        if (!head.succeeded() || announced_size(head) > largest_download) return false;
+        if (is_denied(head) || !head.succeeded() || announced_size(head) > largest_download) return false;
         auto begun = FileReplacement::begin(path);
         if (begun)
             file = std::move(*begun);
@@ -53,6 +58,10 @@ ToolOutcome download(HttpClient& http, const std::string& url, const fs::path& p
 
     if (!head && too_slow.stop_requested()) return tool_error("download failed: timed out");
     if (!head) return tool_error("download failed: " + head.error().sentence);
+    if (is_denied(*head))
+        return tool_error(fmt::format("The address leads to {}, which a deny rule of the user's covers. Do "
+                                      "not try to get around it - tell the user what you wanted to do.",
+                                      head->final_url));
     if (!head->succeeded())
         return tool_error(
             fmt::format("download failed: HTTP {} {}", head->status, reason_phrase(head->status)));
@@ -65,19 +74,20 @@ ToolOutcome download(HttpClient& http, const std::string& url, const fs::path& p
     return tool_ok(fmt::format("Saved {} ({} KB).", path.string(), size / 1024));
 }
 
-ToolOutcome download_file(HttpClient& http, const ToolCallContext& context, const ToolArguments& arguments) {
+ToolOutcome download_file(HttpClient& http, const GuardConfig& config, const ToolCallContext& context,
+                          const ToolArguments& arguments) {
     const std::string url = arguments.trimmed("url").value_or("");
     const auto path = arguments.trimmed("path");
     if ((!url.starts_with("http://") && !url.starts_with("https://")) || !path)
         return tool_error("download_file needs an http(s) 'url' and a destination 'path'");
-    return download(http, url, resolve_agent_path(*path), context.stop);
+    return download(http, url, resolve_agent_path(*path), config, context.stop);
 }
 
 } // namespace
 
-void add_download_tool(ToolSet& tools, HttpClient& http) {
+void add_download_tool(ToolSet& tools, HttpClient& http, const GuardSettings& settings) {
     tools.add("download_file", [&](const ToolCallContext& context, const ToolArguments& arguments) {
-        return download_file(http, context, arguments);
+        return download_file(http, settings.load_guard_config(), context, arguments);
     });
 }
 

@@ -27,6 +27,10 @@ using Kind = FolderEntry::Kind;
 // What the system makes up as it is read: endless, and nothing of the user's.
 bool is_made_up(std::string_view folder) { return folder == "/proc" || folder == "/sys" || folder == "/dev"; }
 
+bool lies_in_made_up(const fs::path& root) {
+    return path_within_dir(root, "/proc") || path_within_dir(root, "/sys");
+}
+
 std::string joined(std::string_view folder, std::string_view name) {
     return std::string(folder).append(folder.ends_with('/') ? "" : "/").append(name);
 }
@@ -80,6 +84,7 @@ ToolOutcome find_files_tool(const ToolCallContext& context, const ToolArguments&
     std::vector<std::string> matches;
     for (const std::string& path : find_files_walk(root, *name, config, context.stop))
         matches.push_back(to_valid_utf8(path));
+    if (context.stop.stop_requested()) return tool_error("Stopped.");
     const std::size_t count = matches.size();
     return {.text = fmt::format("{} match(es)", count),
             .data = {{"count", count}, {"matches", std::move(matches)}}};
@@ -104,6 +109,10 @@ struct FoundFile {
 
 // In the order of the walk; one more than are searched, to tell that there are more.
 std::vector<FoundFile> files_below(const fs::path& root, std::stop_token stop) {
+    if (lies_in_made_up(root)) return {};
+    // The note about a long output sends the model to search in that one file.
+    std::error_code unknown;
+    if (fs::is_regular_file(root, unknown)) return {{root, Kind::file}};
     std::vector<FoundFile> files;
     const auto look = [&](const std::string& folder, std::span<const FolderEntry> entries,
                           std::vector<std::string_view>& enter) -> FolderReport {
@@ -126,7 +135,8 @@ std::vector<FoundFile> files_below(const fs::path& root, std::stop_token stop) {
 // Reads files one after the other into the same memory.
 class FileReader {
 public:
-    // Nothing when it is too large or cannot be read. It need not be text: only a large one is looked at first.
+    // Nothing when it is too large or cannot be read. It need not be text: only a large one is looked at
+    // first.
     std::string_view read(const FoundFile& file) {
         if (file.kind == Kind::other) return {};
         const Descriptor opened(::open(file.path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
@@ -232,6 +242,7 @@ ToolOutcome search_in_files_tool(const ToolCallContext& context, const ToolArgum
 
     const auto [lines, stopped_early] = search_in_files_walk(
         resolve_agent_path(*folder), *query, extension_filter(arguments), config, context.stop);
+    if (context.stop.stop_requested()) return tool_error("Stopped.");
     if (lines.empty())
         return tool_ok(stopped_early
                            ? "No matches in the files scanned - narrow the folder or add an extension filter."

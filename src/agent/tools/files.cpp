@@ -102,7 +102,7 @@ ToolOutcome read_file_tool(const fs::path& path, const ToolArguments& arguments,
 // What was there before, as far as it matters: its text, if it is not too long to compare, and its encoding.
 struct Before {
     bool existed = false;
-    FileEncoding::Kind encoding = FileEncoding::Kind::utf8;
+    FileEncoding encoding{};
     std::optional<std::string> text{};
 };
 
@@ -110,16 +110,20 @@ Before look_before_writing(const fs::path& path) {
     Before before{.existed = is_there(path)};
     if (!before.existed) before.text = "";
     if (const auto bytes = read_file(path, largest_text)) {
-        before.encoding = encoding_of(*bytes).kind;
+        before.encoding = encoding_of(*bytes);
         if (size_of(path) <= largest_text) before.text = decode_file_text(*bytes);
     }
     return before;
 }
 
-Result<> replace_text(const fs::path& path, const std::string& content, FileEncoding::Kind kind) {
-    if (kind == FileEncoding::Kind::utf8) return replace_file(path, content);
-    const std::string mark = content.starts_with("\uFEFF") ? "" : "\uFEFF";
-    return replace_file(path, encode_file_text(mark + content, kind));
+// A spreadsheet program knows the encoding by the mark alone. JSON forbids it, and a script must begin with
+// "#!".
+Result<> replace_text(const fs::path& path, const std::string& content, FileEncoding old) {
+    const bool forbids_mark =
+        content.starts_with("#!") || lower_case_ascii(path.extension().string()) == ".json";
+    const bool needs_mark = old.kind != FileEncoding::Kind::utf8 || (old.mark_bytes > 0 && !forbids_mark);
+    const std::string mark = needs_mark && !content.starts_with("\uFEFF") ? "\uFEFF" : "";
+    return replace_file(path, encode_file_text(mark + content, old.kind));
 }
 
 ToolOutcome written_file(const fs::path& path, std::string_view verb, bool created,
@@ -149,8 +153,9 @@ ToolOutcome write_file_tool(const fs::path& path, const ToolArguments& arguments
         if (failure) return could_not("create folder", parent, system_error_text(failure.value()));
         created_folder = parent;
     }
-    const Result<> done = append ? append_to_file(path, encode_file_text(content, before.encoding))
-                                 : replace_text(path, content, before.encoding);
+    const Result<> done = append && before.existed
+                              ? append_to_file(path, encode_file_text(content, before.encoding.kind))
+                              : replace_text(path, content, before.encoding);
     if (!done) return could_not("write", path, done.error().sentence);
 
     const std::string_view verb = append ? "Appended to" : before.existed ? "Overwrote" : "Created";
@@ -177,7 +182,8 @@ std::string with_windows_line_ends(std::string text) {
 Result<std::string> read_edited(const fs::path& path) {
     if (size_of(path) > largest_edited) return fail(system_error_text(EFBIG));
     std::string text = TRY(read_file(path, largest_edited));
-    if (!is_valid_utf8(text)) return fail("Not valid UTF-8 text");
+    if (!is_valid_utf8(text) || encoding_of(text).kind != FileEncoding::Kind::utf8)
+        return fail("Not valid UTF-8 text");
     return text;
 }
 
@@ -216,7 +222,7 @@ ToolOutcome delete_file_tool(const fs::path& path, const ToolArguments&) {
     const auto before = size_of(path) <= largest_text ? read_file(path, largest_text) : fail("");
     if (::unlink(path.c_str()) != 0) return could_not("delete", path, system_error_text(errno));
     ToolOutcome outcome = tool_ok(fmt::format("Deleted {}.", path.string()));
-    if (before && is_valid_utf8(*before)) outcome.changed_lines = {0, split_lines(*before).size()};
+    if (before && is_valid_utf8(*before)) outcome.changed_lines = line_change_counts(*before, "");
     return outcome;
 }
 

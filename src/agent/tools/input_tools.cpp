@@ -42,6 +42,12 @@ Result<std::string> scroll(const AgentDesktop& desktop, const ToolCallContext& c
     return fmt::format("Scrolled {} at ({}, {}).", *amount, place.x, place.y);
 }
 
+// The user may have been asked about a command, and answers in one of our windows.
+Result<> return_to(DesktopWindows& windows, WindowId window) {
+    if (windows.foreground() == window || windows.activate(window)) return {};
+    return fail("the target window no longer exists");
+}
+
 // ---- type_text
 
 bool is_pasted(std::string_view mode, std::string_view text, AppKind app) {
@@ -125,8 +131,10 @@ Result<std::string> press_key(const AgentDesktop& desktop, const ToolCallContext
     if (keys.empty()) return fail("no keys provided");
     const auto focus = TRY(desktop.control().allow_keys(context));
     const auto combos = split_key_combos(keys);
-    if (app_kind_for_exe(focus.window.program) == AppKind::terminal)
-        TRY(desktop.check_text_for(focus.window, context, desktop.keyboard.text_entered_by(combos)));
+    if (app_kind_for_exe(focus.window.program) == AppKind::terminal) {
+        TRY(desktop.guard.check_pressed_keys(context, combos));
+        TRY(return_to(desktop.windows, focus.window.id));
+    }
     TRY(desktop.keyboard.press_keys(combos, context.stop, [&]() -> Result<> {
         TRY(desktop.control().allow_keys(context));
         return {};
@@ -142,13 +150,11 @@ std::optional<std::string> formatted_for(const DesktopWindow& window, const Tool
     return format_text_for_app(text, app_kind_for_exe(window.program), window.title);
 }
 
-// The user may be asked, and answers in one of our windows: the keyboard has to come back from there.
 Result<> AgentDesktop::check_text_for(const DesktopWindow& window, const ToolCallContext& context,
                                       const std::string& text) const {
-    if (app_kind_for_exe(window.program) != AppKind::terminal || is_blank(text)) return {};
+    if (app_kind_for_exe(window.program) != AppKind::terminal) return {};
     TRY(guard.check_typed_command(context, text));
-    if (windows.foreground() == window.id || windows.activate(window.id)) return {};
-    return fail("the target window no longer exists");
+    return return_to(windows, window.id);
 }
 
 void add_input_tools(ToolSet& tools, const AgentDesktop& desktop) {

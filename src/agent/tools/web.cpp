@@ -1,6 +1,7 @@
 #include "agent/tools/web.h"
 
 #include "agent/run/progress.h"
+#include "agent/safety/guard_rules.h"
 #include "agent/tools/output_spill.h"
 #include "backend/web.h"
 #include "base/text.h"
@@ -26,13 +27,15 @@ const Json& results_of(const Json& reply) {
 
 // ---- One search, one page
 
-Result<ToolOutcome> web_search(BackendClient& backend, const std::string& query, std::stop_token stop) {
+Result<ToolOutcome> web_search(BackendClient& backend, const GuardConfig& config, const std::string& query,
+                               std::stop_token stop) {
     const Json reply = TRY(backend_search(backend, query, stop));
     const Json& results = results_of(reply);
     Json data = {{"results", results}};
     const std::size_t count = results.is_array() ? results.size() : 0;
     // The model reads the first one next anyway.
-    if (const auto url = count > 0 ? text_member(results[0], "url") : std::nullopt)
+    const auto url = count > 0 ? text_member(results[0], "url") : std::nullopt;
+    if (url && !is_address_denied(config, "web_fetch", *url))
         if (const auto page = backend_fetch_page(backend, *url, page_characters, stop)) {
             data["top_result_url"] = *url;
             data["top_result_excerpt"] = truncate_chars_note(page->text, excerpt_characters);
@@ -72,17 +75,17 @@ bool may_pass_by_itself(const Failure& failure) {
     return std::ranges::none_of(lasting, is_said) && std::ranges::any_of(transient, is_said);
 }
 
-using Request = Result<ToolOutcome> (*)(BackendClient&, const std::string& what, std::stop_token);
+using Request = std::function<Result<ToolOutcome>(const std::string& what, std::stop_token)>;
 
 // Once more, a moment later, when that may help.
-ToolSet::Tool tried_twice(Request request, std::string argument, BackendClient& backend, Clock& clock) {
+ToolSet::Tool tried_twice(Request request, std::string argument, Clock& clock) {
     constexpr auto pause = 1200ms;
-    return [=, &backend, &clock](const ToolCallContext& context, const ToolArguments& arguments) {
+    return [=, &clock](const ToolCallContext& context, const ToolArguments& arguments) {
         const std::string what = arguments.text(argument);
         if (what.empty()) return tool_error(fmt::format("no {} provided", argument));
-        auto outcome = request(backend, what, context.stop);
+        auto outcome = request(what, context.stop);
         if (!outcome && may_pass_by_itself(outcome.error()) && clock.sleep(pause, context.stop))
-            outcome = request(backend, what, context.stop);
+            outcome = request(what, context.stop);
         return outcome ? std::move(*outcome) : tool_error(outcome.error().sentence);
     };
 }
@@ -270,9 +273,13 @@ ToolOutcome watch_video(BackendClient& backend, Events& events, const ToolCallCo
 
 } // namespace
 
-void add_web_tools(ToolSet& tools, BackendClient& backend, Events& events, Clock& clock) {
-    tools.add("web_search", tried_twice(web_search, "query", backend, clock));
-    tools.add("web_fetch", tried_twice(web_fetch, "url", backend, clock));
+void add_web_tools(ToolSet& tools, BackendClient& backend, const GuardSettings& settings, Events& events,
+                   Clock& clock) {
+    const auto search = [&](const std::string& query, std::stop_token stop) {
+        return web_search(backend, settings.load_guard_config(), query, stop);
+    };
+    tools.add("web_search", tried_twice(search, "query", clock));
+    tools.add("web_fetch", tried_twice(std::bind_front(web_fetch, std::ref(backend)), "url", clock));
     tools.add("web_search_many", [&](const ToolCallContext& context, const ToolArguments& arguments) {
         return web_search_many(backend, arguments, context.stop);
     });

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "agent/safety/guard_settings.h"
 #include "agent/tools/tool.h"
 #include "backend/backend_client.h"
 #include "base/clock.h"
@@ -8,6 +9,7 @@
 namespace zizo {
 
 // web_search, web_fetch, web_search_many, web_fetch_many and watch_video: the web as the backend sees it.
-void add_web_tools(ToolSet& tools, BackendClient& backend, Events& events, Clock& clock = system_clock());
+void add_web_tools(ToolSet& tools, BackendClient& backend, const GuardSettings& settings, Events& events,
+                   Clock& clock = system_clock());
 
 } // namespace zizo

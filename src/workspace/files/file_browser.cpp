@@ -69,11 +69,13 @@ std::optional<DirEntryInfo> classify_dir_entry(const fs::directory_entry& entry)
     return is_left_out ? std::nullopt : std::optional(info);
 }
 
-// The system tells the entries in no order that anybody could follow.
-Result<std::vector<DirEntryInfo>> entries_by_name(const fs::path& folder) {
+// The system tells the entries in no order that anybody could follow. Each one that is looked at counts
+// against `allowed`.
+Result<std::vector<DirEntryInfo>> entries_by_name(const fs::path& folder, std::size_t& allowed) {
     std::error_code error;
     std::vector<std::pair<std::string, DirEntryInfo>> entries; // by their names in lower case
-    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end && allowed > 0;
+         entry.increment(error), --allowed)
         if (auto info = classify_dir_entry(*entry)) {
             std::string key = lower_case(info->name);
             entries.emplace_back(std::move(key), std::move(*info));
@@ -94,12 +96,11 @@ public:
 
     void walk(const fs::path& folder, int depth) {
         constexpr int deepest = 8;
-        if (depth > deepest || is_over()) return;
-        auto entries = entries_by_name(folder);
+        if (depth > deepest || allowed_ == 0 || is_over()) return;
+        auto entries = entries_by_name(folder, allowed_);
         if (!entries) return;
         for (DirEntryInfo& entry : *entries) {
             if (is_over()) return;
-            ++looked_at_;
             const bool matches = lower_case(entry.name).contains(query_);
             const fs::path path = entry.path;
             const bool is_folder = entry.is_dir;
@@ -110,15 +111,12 @@ public:
     std::vector<DirEntryInfo> take_found() { return std::move(found_); }
 
 private:
-    bool is_over() const {
-        constexpr std::size_t most_entries = 20'000;
-        return found_.size() >= limit_ || looked_at_ >= most_entries || stop_.stop_requested();
-    }
+    bool is_over() const { return found_.size() >= limit_ || stop_.stop_requested(); }
 
     const std::string query_;
     const std::size_t limit_;
     const std::stop_token stop_;
-    std::size_t looked_at_ = 0;
+    std::size_t allowed_ = 20'000; // entries
     std::vector<DirEntryInfo> found_;
 };
 
@@ -149,7 +147,8 @@ std::optional<std::string> fs_parent_dir(const std::string& path) {
 }
 
 Result<std::vector<DirEntryInfo>> fs_list_dir(const std::string& path) {
-    auto entries = entries_by_name(path);
+    std::size_t all = SIZE_MAX;
+    auto entries = entries_by_name(path, all);
     if (!entries) return could_not("open", path, entries.error().sentence);
     std::ranges::stable_partition(*entries, &DirEntryInfo::is_dir);
     return entries;

@@ -5,15 +5,16 @@ import { useEvent } from "../../native/use-event";
 import { Boundary } from "../../ui/boundary";
 import { Mark } from "../../ui/character";
 import { Item } from "../../ui/list";
-import { Notices } from "../../ui/notices";
-import { followTheme } from "../../ui/theme";
+import { Notices, tell } from "../../ui/notices";
+import { followTheme, noteDesktopTheme } from "../../ui/theme";
 import { ResizeEdges, useMaximized, WindowKeys } from "../../ui/window";
 import { accept, startSession } from "./account/session";
-import { openSaved } from "./chat/saved";
+import { explainScreen } from "./chat/explain";
+import { openSaved, useFollowedConversations } from "./chat/saved";
 import { SearchChats } from "./chat/search";
 import { LeaveTabDialog, leaveTab } from "./run/leave-tab";
 import { LooseQuestions } from "./run/questions";
-import { newChat, openView } from "./open";
+import { newChat, openView, quit } from "./open";
 import { stepTab, type Tab, useTabs } from "./tabs";
 import { TabBar } from "./tab-bar";
 import { chat, type View, views } from "./views";
@@ -66,6 +67,7 @@ function useKeys(shown: Tab | undefined) {
     useEffect(() => {
         const keys: Record<string, () => void> = {
             n: newChat,
+            q: quit,
             w: () => shown && leaveTab(shown.id),
             Tab: () => stepTab(1),
             PageDown: () => stepTab(1),
@@ -92,8 +94,13 @@ export function Frame() {
         if (!shown) newChat();
     }, [shown]);
     useEffect(() => void startSession(), []);
+    useFollowedConversations();
     useEvent("auth-changed", accept);
     useEvent("open-conversation", openSaved);
+    useEvent("capture-analyze", explainScreen);
+    useEvent("meeting-hotkey", () => tell("Zizo Pilot is not available in this version yet."));
+    useEvent("notice", tell);
+    useEvent("desktop-dark", noteDesktopTheme);
 
     return (
         <div className="window" data-side={useNarrow() ? "rail" : "full"}>

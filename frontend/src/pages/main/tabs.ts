@@ -43,6 +43,7 @@ export function useTabs(): { open: readonly Tab[]; shown: Tab | undefined } {
 }
 
 export const openTabs = (): readonly Tab[] => tabs.get().open;
+export const shownTab = (): Tab | undefined => openTabs().find(({ id }) => id === tabs.get().recent[0]);
 export const watchTabs = tabs.watch;
 
 export function showTab(id: number) {

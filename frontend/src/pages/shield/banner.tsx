@@ -3,26 +3,29 @@ import "./banner.css";
 import { X } from "lucide-react";
 import { useState } from "react";
 
-import { invoke } from "../../native/shell";
+import { emitTo, invoke } from "../../native/shell";
 import { useEvent } from "../../native/use-event";
 import { Button, IconButton } from "../../ui/button";
 import { Mark } from "../../ui/character";
-import { step } from "./step";
+import { Lamp, Scale } from "../../ui/marks";
+import { showing, type Shown, shownAfter, step } from "./step";
 
 // The banner that stands on the desktop while Zizo uses mouse and keyboard. All of it moves its window.
 export function Banner() {
-    const [now, setNow] = useState(() => step("plan", "Starting…"));
+    const [shown, setShown] = useState<Shown>({ step: step("plan", "Starting…"), plans: {}, source: "" });
+    const say = (kind: string, text: string) => setShown((shown) => showing(shown, step(kind, text)));
+    const { step: now, question } = shown;
+    const plan = shown.plans[shown.source];
 
-    useEvent("agent-progress", ({ source, kind, message }) => {
-        if (source) setNow(step(kind, kind === "done" ? "" : message));
-    });
-    useEvent("shield-show", (shown) =>
-        setNow(step("plan", shown?.task ? `Task: ${shown.task}` : "Starting…")),
+    useEvent("agent-progress", (progress) => setShown((shown) => shownAfter(shown, progress)));
+    useEvent("shield-show", (run) => say("plan", run?.task ? `Task: ${run.task}` : "Starting…"));
+    useEvent("shield-stopping", () => say("done", "Stopping… (Esc)"));
+    useEvent("question-answered", (id) =>
+        setShown((shown) => (shown.question?.id === id ? showing(shown, shown.question.before) : shown)),
     );
-    useEvent("shield-stopping", () => setNow(step("done", "Stopping… (Esc)")));
 
     const stop = () => {
-        setNow(step("done", "Stopping…"));
+        say("done", "Stopping…");
         // The runs say themselves what becomes of them, and Escape is left.
         invoke("agent_cancel_all").catch(() => {});
     };
@@ -35,15 +38,21 @@ export function Banner() {
                     <rect key={stroke} pathLength="100" />
                 ))}
             </svg>
-            <Mark />
+            {question ? <Lamp state="asks" label="" /> : <Mark />}
             <div className="now" role="status">
-                <strong>Zizo is working</strong>
+                <strong>{question ? "Zizo asks" : "Zizo is working"}</strong>
+                {now.paused && <span className="pause">Waiting for you to finish…</span>}
                 <span className="clip">{now.text}</span>
             </div>
-            {now.paused && <span className="pause">Waiting for you to finish…</span>}
+            {plan && !now.paused && !question && <Scale done={plan.done} of={plan.titles.length} />}
             <IconButton label="Hide this banner (Esc still stops Zizo)" onClick={hide}>
                 <X className="small" />
             </IconButton>
+            {question && (
+                <Button kind="lit" onClick={() => void emitTo("main", "show-question", question.id)}>
+                    Answer
+                </Button>
+            )}
             <Button kind="line" title="Stop the task (Esc)" onClick={stop}>
                 Stop<kbd>Esc</kbd>
             </Button>

@@ -1,3 +1,6 @@
+import type { AgentProgress } from "../../native/records";
+import { type Plan, plainly, readPlan } from "../../run/run";
+
 // What the banner says about the run that uses mouse and keyboard.
 export interface Step {
     kind: string;
@@ -23,5 +26,29 @@ export function step(kind: string, message: string): Step {
         kind,
         text: short || (labels[kind] ?? "Working"),
         paused: kind === "thinking" && /waiting[^.]*\byou\b/iu.test(text),
+    };
+}
+
+export interface Shown {
+    step: Step;
+    plans: Readonly<Record<string, Plan | undefined>>; // of the runs under way
+    source: string; // of the run whose plan is shown
+    question?: { id: string; before: Step }; // that the step asks
+}
+
+export const showing = ({ plans, source }: Shown, step: Step): Shown => ({ step, plans, source });
+
+export function shownAfter(shown: Shown, { source, kind, message, request_id }: AgentProgress): Shown {
+    if (!source) return shown;
+    const { [source]: known, ...others } = shown.plans;
+    const told = kind === "plan" ? readPlan(message, known?.titles ?? []) : undefined;
+    const plan = kind === "done" || told === null ? undefined : (told ?? known);
+    // A whole plan would be cut off behind its first steps, which are the finished ones.
+    const text = told ? (told.titles[told.done] ?? "") : plainly(message);
+    return {
+        step: step(kind, kind === "done" ? "" : text),
+        plans: plan ? { ...others, [source]: plan } : others,
+        source: source.startsWith("sub:") ? shown.source : source,
+        question: request_id ? { id: request_id, before: shown.step } : undefined,
     };
 }

@@ -49,32 +49,38 @@ export async function lookAtSession() {
 const changedHisMind = /^Stopped\.$|: access_denied$/;
 
 async function signInBy(ask: () => Promise<AuthState>) {
-    signingIn.set({ state: "no" });
     try {
         const state = await ask();
         if (!state.signed_in) throw "The server did not let you in.";
         accept(state);
         signingIn.set({ state: "no" });
-        await invoke("show_main_window");
     } catch (failure) {
         const why = sentence(failure);
         signingIn.set(changedHisMind.test(why) ? { state: "no" } : { state: "failed", why });
     }
 }
 
-export const signIn = () =>
-    signInBy(async () => {
+export async function signIn() {
+    if (signingIn.get().state === "in the browser") return;
+    await signInBy(async () => {
         signingIn.set({ state: "in the browser" });
+        await invoke("cancel_google_signin"); // one from before this page was loaded
         await invoke("test_backend"); // before a browser opens for nothing
         if (signingIn.get().state === "no") throw "Stopped.";
-        return invoke("start_google_signin");
+        // The window has made way for the browser.
+        return invoke("start_google_signin").finally(() => void invoke("show_main_window"));
     });
+}
+
 export async function cancelSignIn() {
     signingIn.set({ state: "no" });
     await invoke("cancel_google_signin");
 }
-export const signInWithToken = (accessToken: string) =>
-    signInBy(() => invoke("sign_in_with_token", { accessToken }));
+
+export async function signInWithToken(accessToken: string) {
+    await cancelSignIn();
+    await signInBy(() => invoke("sign_in_with_token", { accessToken }));
+}
 
 export async function signOut() {
     await invoke("sign_out");

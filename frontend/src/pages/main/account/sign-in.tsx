@@ -1,6 +1,13 @@
 import { Button } from "../../../ui/button";
 import { Lamp } from "../../../ui/marks";
+import { openView } from "../open";
+import { section } from "../settings/place";
 import { cancelSignIn, signIn, useSigningIn } from "./session";
+
+function toAccountSettings() {
+    section.set("account");
+    openView({ id: "settings", name: "Settings" });
+}
 
 // Stands where the next answer would.
 export function SignIn() {
@@ -25,6 +32,7 @@ export function SignIn() {
                     {now.state === "failed" ? "Try again" : "Sign in"}
                 </Button>
             )}
+            {now.state === "failed" && <Button onClick={toAccountSettings}>Use an access token</Button>}
         </section>
     );
 }

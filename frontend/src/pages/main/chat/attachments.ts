@@ -1,15 +1,28 @@
-import { withFile } from "../../../content/asked";
-import { invoke } from "../../../native/shell";
+import { asked, withFile } from "../../../content/asked";
+import { invoke, sentence } from "../../../native/shell";
 
 // What goes along with a message: a picture as such, of anything else its text.
 export interface Attachment {
+    source: string; // the same thing is attached once
     name: string;
     picture?: string; // data URL
     text?: string;
+    refused?: boolean; // the text says why there is none
 }
 
+type Content = Pick<Attachment, "picture" | "text" | "refused">;
+
+// One that is on its way: a long document takes a while.
+export interface Reading {
+    source: string;
+    name: string;
+    content: Promise<Content>;
+}
+
+export const isRead = ({ picture, text }: Attachment): boolean => picture !== undefined || text !== undefined;
+
 const longestSide = 2048;
-const largestPicture = 2_000_000;
+const largestPicture = 2_700_000; // as a data URL
 
 function dataUrl(blob: Blob): Promise<string> {
     return new Promise((resolve, reject) => {
@@ -20,59 +33,68 @@ function dataUrl(blob: Blob): Promise<string> {
     });
 }
 
-// No model sees more of a photograph than this, and it would take long to send.
-async function inReach(picture: Blob): Promise<Blob> {
-    const pixels = await createImageBitmap(picture);
-    const scale = longestSide / Math.max(pixels.width, pixels.height);
-    if (scale >= 1 && picture.size <= largestPicture) return picture;
+// Every model that sees takes PNG and JPEG. None sees more of a photograph than this, and it would take long to send.
+async function inReach(picture: string): Promise<string> {
+    const image = new Image();
+    await new Promise((onload, onerror) => Object.assign(image, { onload, onerror, src: picture }));
+    const fits = longestSide / Math.max(image.width, image.height);
+    if (fits >= 1 && picture.length <= largestPicture && /^data:image\/(png|jpeg);/.test(picture))
+        return picture;
+    const scale = picture.startsWith("data:image/svg") ? fits / 2 : Math.min(1, fits);
     const canvas = document.createElement("canvas");
-    canvas.width = Math.round(pixels.width * Math.min(1, scale));
-    canvas.height = Math.round(pixels.height * Math.min(1, scale));
+    canvas.width = Math.ceil(image.width * scale);
+    canvas.height = Math.ceil(image.height * scale);
     const context = canvas.getContext("2d")!;
     context.fillStyle = "white"; // what is clear would become black
     context.fillRect(0, 0, canvas.width, canvas.height);
-    context.drawImage(pixels, 0, 0, canvas.width, canvas.height);
-    return new Promise((resolve, reject) =>
-        canvas.toBlob(
-            (blob) => (blob ? resolve(blob) : reject("This picture is too large.")),
-            "image/jpeg",
-            0.85,
-        ),
-    );
+    context.drawImage(image, 0, 0, canvas.width, canvas.height);
+    return canvas.toDataURL("image/jpeg", 0.85);
 }
 
-async function fromPicture(name: string, picture: Blob): Promise<Attachment> {
+async function fromPicture(name: string, picture: string): Promise<Content> {
     try {
-        return { name, picture: await dataUrl(await inReach(picture)) };
+        return { picture: await inReach(picture) };
     } catch {
         throw `${name} is no picture that can be shown.`;
     }
 }
 
-function blobOf(url: string): Blob {
-    const [, type, content] = /^data:([^;]*);base64,(.*)$/s.exec(url)!;
-    return new Blob([Uint8Array.from(atob(content!), (byte) => byte.charCodeAt(0))], { type });
-}
+const oneLine = (name: string) => name.replace(/\s+/g, " ");
 
-export async function attachPath(path: string): Promise<Attachment> {
-    const name = path.split("/").at(-1)!;
-    const { kind } = await invoke("fs_file_info", { path });
-    if (kind === "image") return fromPicture(name, blobOf(await invoke("fs_read_data_url", { path })));
-    return { name, text: await invoke("fs_extract_text", { path }) };
+export function attachPath(path: string): Reading {
+    const name = oneLine(path.split("/").filter(Boolean).at(-1) ?? path);
+    // Zizo learns of a file also when there is no text to be had from it.
+    const refused = (failure: unknown) => ({ text: sentence(failure), refused: true });
+    const read = async (): Promise<Content> => {
+        const info = await invoke("fs_file_info", { path }).catch(refused);
+        if ("refused" in info) return info;
+        if (info.kind === "image") return fromPicture(name, await invoke("fs_read_data_url", { path }));
+        return invoke("fs_extract_text", { path }).then((text) => ({ text }), refused);
+    };
+    return { source: path, name, content: read() };
 }
 
 // Pasted: a picture without a file, in all but rare cases.
-export async function attachPasted(file: File): Promise<Attachment> {
-    if (!file.type.startsWith("image/")) throw `Attach ${file.name} with the paper clip, or drop it here.`;
-    return fromPicture(file.name || "Picture", file);
+export function attachPasted(file: File): Reading {
+    const name = "Pasted picture";
+    const read = async () => {
+        if (!file.type.startsWith("image/"))
+            throw `Attach ${file.name} with the paper clip, or drop it here.`;
+        return fromPicture(name, await dataUrl(file));
+    };
+    return { source: crypto.randomUUID(), name, content: read() };
 }
 
-// A message takes one picture: a second one takes the place of the first.
-export function add(attachments: readonly Attachment[], added: Attachment): Attachment[] {
-    const others = attachments.filter(
-        (other) => other.name !== added.name && !(added.picture && other.picture),
-    );
-    return [...others, added];
+// The last of what was said in a saved chat.
+export function attachChat(id: string, title: string): Reading {
+    const read = async () => {
+        const messages = await invoke("get_conversation_messages", { id, limit: 10 });
+        const said = messages.map(({ role, content }) =>
+            role === "user" ? `User: ${asked(content).text}` : `Zizo: ${content}`,
+        );
+        return { text: said.join("\n\n") };
+    };
+    return { source: id, name: `Chat: ${oneLine(title)}`, content: read() };
 }
 
 export function messageWith(attachments: readonly Attachment[], message: string): string {

@@ -1,4 +1,4 @@
-import { ArrowUp, FileText, Image, Paperclip, Square } from "lucide-react";
+import { ArrowUp, FileText, MessageSquarePlus, Paperclip, Square } from "lucide-react";
 import {
     type ClipboardEvent,
     type KeyboardEvent,
@@ -11,9 +11,18 @@ import {
 import { invoke } from "../../../native/shell";
 import { Button, IconButton } from "../../../ui/button";
 import { Chip } from "../../../ui/controls";
+import { Lamp } from "../../../ui/marks";
 import { tellFailure } from "../../../ui/notices";
-import { attachPasted, attachPath } from "./attachments";
+import { attachChat, type Attachment, attachPasted, attachPath, isRead } from "./attachments";
 import type { Conversation } from "./conversation";
+import { useSaved } from "./saved";
+import { chooseChat } from "./search";
+
+function Mark({ of }: { of: Attachment }) {
+    if (!isRead(of)) return <Lamp state="works" label="Being read" />;
+    if (of.refused) return <Lamp state="failed" label="Has no text" />;
+    return of.picture ? <img src={of.picture} alt="" /> : <FileText />;
+}
 
 interface ComposerProps {
     conversation: Conversation;
@@ -31,7 +40,8 @@ export function Composer({ conversation, placeholder, shown, busy, onSend, onSto
     const text = draft.use();
     const attached = attachments.use();
     const field = useRef<HTMLTextAreaElement>(null);
-    const ready = !busy && (text.trim() !== "" || attached.length > 0);
+    const hasChats = useSaved().length > 0;
+    const ready = !busy && attached.every(isRead) && (text.trim() !== "" || attached.length > 0);
 
     useLayoutEffect(() => {
         const { style } = field.current!;
@@ -46,7 +56,15 @@ export function Composer({ conversation, placeholder, shown, busy, onSend, onSto
 
     const choose = async () => {
         const paths = await invoke("plugin:dialog|open", { title: "Attach files", multiple: true });
-        await conversation.attach((paths ?? []).map(attachPath));
+        for (const path of paths ?? []) void conversation.attach(attachPath(path));
+        field.current!.focus();
+    };
+    const attachSaved = () => {
+        field.current!.focus(); // the keyboard comes back to where it was
+        chooseChat((id, title) => void conversation.attach(attachChat(id, title)));
+    };
+    const sendByButton = () => {
+        onSend();
         field.current!.focus();
     };
     const onPaste = (event: ClipboardEvent) => {
@@ -54,7 +72,7 @@ export function Composer({ conversation, placeholder, shown, busy, onSend, onSto
         // A table from a spreadsheet brings its picture along.
         if (files.length === 0 || types.includes("text/plain")) return;
         event.preventDefault();
-        void conversation.attach([...files].map(attachPasted));
+        for (const file of files) void conversation.attach(attachPasted(file));
     };
     const onKeyDown = (event: KeyboardEvent) => {
         if (event.key === "Escape") onStop?.();
@@ -71,11 +89,12 @@ export function Composer({ conversation, placeholder, shown, busy, onSend, onSto
                     <div className="chips">
                         {attached.map((attachment) => (
                             <Chip
-                                key={attachment.name}
-                                mark={attachment.picture ? <Image /> : <FileText />}
-                                onRemove={() =>
-                                    attachments.set(attached.filter((other) => other !== attachment))
-                                }
+                                key={attachment.source}
+                                mark={<Mark of={attachment} />}
+                                onRemove={() => {
+                                    conversation.detach((other) => other === attachment);
+                                    field.current!.focus();
+                                }}
                             >
                                 {attachment.name}
                             </Chip>
@@ -100,6 +119,11 @@ export function Composer({ conversation, placeholder, shown, busy, onSend, onSto
                 />
                 <div className="tools">
                     {tools}
+                    {hasChats && (
+                        <IconButton label="Attach a saved chat" onClick={attachSaved}>
+                            <MessageSquarePlus />
+                        </IconButton>
+                    )}
                     <span className="spacer" />
                     {onStop ? (
                         <Button kind="line" className="stop" data-tip="Stop (Esc)" onClick={onStop}>
@@ -107,7 +131,7 @@ export function Composer({ conversation, placeholder, shown, busy, onSend, onSto
                             Stop
                         </Button>
                     ) : (
-                        <Button kind={ready ? "solid" : "plain"} disabled={!ready} onClick={onSend}>
+                        <Button kind={ready ? "solid" : "plain"} disabled={!ready} onClick={sendByButton}>
                             Send
                             <ArrowUp />
                         </Button>

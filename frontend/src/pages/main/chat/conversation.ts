@@ -1,11 +1,11 @@
 import type { ChatReply, HistoryMessage } from "../../../native/records";
 import { invoke, sentence } from "../../../native/shell";
 import type { Run } from "../../../run/run";
-import { tellFailure } from "../../../ui/notices";
+import { tell, tellFailure } from "../../../ui/notices";
 import { Store } from "../../../ui/store";
 import { lookAtSession } from "../account/session";
 import { changeTab, openTabs, watchTabs } from "../tabs";
-import { add, type Attachment, messageWith } from "./attachments";
+import { type Attachment, messageWith, type Reading } from "./attachments";
 import { refreshConversations } from "./saved";
 
 // A request and what came of it. While it has neither answer nor failure, Zizo is at it.
@@ -14,6 +14,7 @@ export interface Turn {
     request: string | null; // as it was sent; null: an answer to nothing that was kept
     time: Date | null;
     files: readonly string[];
+    picture?: Attachment; // the backend does not hand it out again
     answer?: string;
     failure?: string;
     run?: Road["run"];
@@ -37,18 +38,26 @@ const chatRoad: Road = {
         invoke("send_chat", { text, imageDataUrl: picture, webSearch: wantsTheWeb.test(text) }),
 };
 
+function timeOf(stamp: string): Date | null {
+    const time = new Date(stamp);
+    return Number.isNaN(time.getTime()) ? null : time;
+}
+
 function turnsOf(messages: readonly HistoryMessage[]): Turn[] {
     const turns: Turn[] = [];
     for (const { id, role, content, created_at } of messages) {
         const last = turns.at(-1);
         if (role === "user")
-            turns.push({ id, request: content, time: new Date(created_at), files: [], answer: "" });
+            turns.push({ id, request: content, time: timeOf(created_at), files: [], answer: "" });
         else if (role !== "assistant") continue;
         else if (last && !last.answer) last.answer = content;
         else turns.push({ id, request: null, time: null, files: [], answer: content });
     }
     return turns;
 }
+
+export const isUnderWay = ({ answer, failure }: Turn) => answer === undefined && failure === undefined;
+const together = (...texts: string[]) => texts.filter(Boolean).join("\n\n");
 
 const draftKey = (tab: number) => `vedid-av-draft-${tab}`;
 
@@ -71,17 +80,43 @@ export class Conversation {
         return openTabs().find((tab) => tab.id === this.tab)?.subject ?? null;
     }
 
-    // Everything that nobody has answered is there again, whatever happens to the program.
-    private keepTyped() {
-        const typed = [this.underWay, this.draft.get()].filter(Boolean).join("\n\n");
-        if (typed) localStorage.setItem(draftKey(this.tab), typed);
-        else localStorage.removeItem(draftKey(this.tab));
+    // What the program's other windows go on with.
+    open(): Promise<unknown> {
+        const id = this.subject;
+        return id === null ? invoke("new_conversation") : invoke("set_conversation_id", { id });
     }
 
-    async attach(reading: readonly Promise<Attachment>[]) {
-        for (const read of await Promise.allSettled(reading)) {
-            if (read.status === "fulfilled") this.attachments.set(add(this.attachments.get(), read.value));
-            else tellFailure(read.reason);
+    // Everything that nobody has answered is there again, whatever happens to the program.
+    private keepTyped() {
+        const typed = together(this.underWay, this.draft.get());
+        try {
+            if (typed && conversations.has(this.tab)) localStorage.setItem(draftKey(this.tab), typed);
+            else localStorage.removeItem(draftKey(this.tab));
+        } catch {
+            // More was pasted than the storage holds. It can be sent all the same.
+        }
+    }
+
+    detach(which: (attachment: Attachment) => boolean) {
+        this.attachments.set(this.attachments.get().filter((attachment) => !which(attachment)));
+    }
+
+    // It stands there at once, and nothing is sent until it is read.
+    async attach({ content, ...waiting }: Reading) {
+        this.detach(({ source }) => source === waiting.source);
+        this.attachments.set([...this.attachments.get(), waiting]);
+        try {
+            const read: Attachment = { ...waiting, ...(await content) };
+            if (!this.attachments.get().includes(waiting)) return;
+            if (read.refused) tell(`Of ${read.name} only the name goes along. ${read.text}`);
+            if (read.picture && this.attachments.get().some(({ picture }) => picture)) {
+                tell(`A message takes one picture. Now it is ${read.name}.`);
+                this.detach(({ picture }) => picture !== undefined);
+            }
+            this.attachments.set(this.attachments.get().map((other) => (other === waiting ? read : other)));
+        } catch (failure) {
+            this.detach((other) => other === waiting);
+            tellFailure(failure);
         }
     }
 
@@ -90,8 +125,12 @@ export class Conversation {
         if (id === null || this.loading.get() === "loading") return;
         this.loading.set("loading");
         try {
+            const filed = this.turns.get().filter(({ answer }) => answer !== undefined); // since a try that failed
             const messages = await invoke("get_conversation_messages", { id, limit: 200 });
-            this.turns.set([...turnsOf(messages), ...this.turns.get()]);
+            this.turns.set([
+                ...turnsOf(messages),
+                ...this.turns.get().filter((turn) => !filed.includes(turn)),
+            ]);
             this.loading.set(null);
         } catch (failure) {
             this.loading.set({ failure: sentence(failure) });
@@ -103,17 +142,16 @@ export class Conversation {
     async send(road: Road = chatRoad, given?: string) {
         const typed = given ?? this.draft.get().trim();
         const attachments = given === undefined ? this.attachments.get() : [];
-        const message: Message = {
-            text: messageWith(attachments, typed),
-            picture: attachments.find(({ picture }) => picture)?.picture ?? null,
-        };
+        const shown = attachments.find(({ picture }) => picture);
+        const message: Message = { text: messageWith(attachments, typed), picture: shown?.picture ?? null };
         // What failed before is what is being sent again.
         const before = this.turns.get().filter((turn) => turn.failure === undefined);
         const turn: Turn = {
             id: crypto.randomUUID(),
             request: typed,
             time: new Date(),
-            files: attachments.map(({ name }) => name),
+            files: attachments.filter((other) => other !== shown).map(({ name }) => name),
+            picture: shown,
             run: road.run,
         };
         const become = (change: Partial<Turn>) =>
@@ -127,7 +165,9 @@ export class Conversation {
             this.attachments.set([]);
         }
         this.turns.set([...before, turn]);
-        changeTab(this.tab, { lamp: "works", ...(before.length === 0 && { title: typed || turn.files[0] }) });
+        const title = typed.slice(0, 200) || attachments[0]?.name;
+        const isFirst = before.length === 0 && this.subject === null;
+        changeTab(this.tab, { lamp: "works", ...(isFirst && title && { title }) });
         try {
             // Both calls at once, so that no other tab's conversation comes between them.
             const opened = invoke("set_conversation_id", { id: this.subject });
@@ -143,16 +183,26 @@ export class Conversation {
             void refreshConversations();
         } catch (failure) {
             this.underWay = "";
-            this.attachments.set([...attachments, ...this.attachments.get()]);
-            this.draft.set([typed, this.draft.get()].filter(Boolean).join("\n\n"));
+            this.attachAgain(attachments);
+            this.draft.set(together(typed, this.draft.get()));
             become({ failure: sentence(failure) });
             changeTab(this.tab, { lamp: "failed" });
             await lookAtSession();
         }
     }
+
+    // What was attached in the meantime goes first where there is room for only one.
+    private attachAgain(earlier: readonly Attachment[]) {
+        const now = this.attachments.get();
+        const hasRoom = ({ source, picture }: Attachment) =>
+            !now.some((other) => other.source === source || (picture && other.picture));
+        this.attachments.set([...earlier.filter(hasRoom), ...now]);
+    }
 }
 
 const conversations = new Map<number, Conversation>();
+
+export const hasUnsentText = (tab: number): boolean => Boolean(conversations.get(tab)?.draft.get().trim());
 
 export function conversationOf(tab: number): Conversation {
     let found = conversations.get(tab);

@@ -1,5 +1,5 @@
 import { AppWindow, Globe, Trash2 } from "lucide-react";
-import { useState } from "react";
+import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 
 import { conversationTitle } from "../../../content/asked";
 import type { HistoryConversation } from "../../../native/records";
@@ -7,7 +7,6 @@ import { Button, IconButton } from "../../../ui/button";
 import { Dialog } from "../../../ui/dialog";
 import { Item } from "../../../ui/list";
 import { Lamp } from "../../../ui/marks";
-import { openConversation } from "../open";
 import { type Tab, useTabs } from "../tabs";
 import { dayName } from "./days";
 import { deleteConversation } from "./saved";
@@ -18,15 +17,28 @@ function Origin({ app }: { app: string | null }) {
     return null;
 }
 
+export type Choose = (id: string, title: string) => void;
+
+// The arrows lead through the chats in an element, and to a field above them.
+export function walk(event: KeyboardEvent) {
+    const stops = [...event.currentTarget.querySelectorAll<HTMLElement>("input, .item")];
+    const at = stops.indexOf(event.target as HTMLElement);
+    const by = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    if (!by || at < 0) return;
+    event.preventDefault();
+    stops[at + by]?.focus();
+}
+
 interface RowProps {
     conversation: HistoryConversation;
     tab: Tab | undefined; // in which it is open
     current: boolean;
-    onOpen?: () => void;
+    entrance: boolean; // where the Tab key comes into the list
+    onChoose: Choose;
     onDelete: () => void;
 }
 
-function Row({ conversation, tab, current, onOpen, onDelete }: RowProps) {
+function Row({ conversation, tab, current, entrance, onChoose, onDelete }: RowProps) {
     const title = conversationTitle(conversation.title);
     return (
         <div className="conversation">
@@ -34,10 +46,8 @@ function Row({ conversation, tab, current, onOpen, onDelete }: RowProps) {
                 current={current}
                 end={tab?.lamp ? <Lamp state={tab.lamp} /> : <Origin app={conversation.app} />}
                 aria-keyshortcuts="Delete"
-                onClick={() => {
-                    openConversation(conversation.id, title);
-                    onOpen?.();
-                }}
+                tabIndex={entrance ? 0 : -1}
+                onClick={() => onChoose(conversation.id, title)}
                 onKeyDown={(event) => event.key === "Delete" && onDelete()}
             >
                 {title}
@@ -49,63 +59,81 @@ function Row({ conversation, tab, current, onOpen, onDelete }: RowProps) {
     );
 }
 
+interface DeleteDialogProps {
+    conversation: HistoryConversation;
+    onClose: () => void;
+}
+
+function DeleteDialog({ conversation, onClose }: DeleteDialogProps) {
+    const remove = () => {
+        onClose();
+        void deleteConversation(conversation.id);
+    };
+    return (
+        <Dialog
+            title="Delete this chat?"
+            onClose={onClose}
+            answers={
+                <>
+                    <Button onClick={onClose}>Keep it</Button>
+                    <Button kind="line" danger onClick={remove}>
+                        Delete chat
+                    </Button>
+                </>
+            }
+        >
+            <p>“{conversationTitle(conversation.title)}” cannot be brought back.</p>
+        </Dialog>
+    );
+}
+
 interface ConversationsProps {
     conversations: readonly HistoryConversation[];
-    onOpen?: () => void;
+    onChoose: Choose;
 }
 
 // By days, the newest first.
-export function Conversations({ conversations, onOpen }: ConversationsProps) {
+export function Conversations({ conversations, onChoose }: ConversationsProps) {
     const { open, shown } = useTabs();
+    const list = useRef<HTMLDivElement>(null);
     const [leaving, setLeaving] = useState<HistoryConversation | null>(null);
+    // After the question the keyboard is on that chat again, or on the one that has taken its place.
+    useEffect(() => {
+        if (!leaving) return;
+        const at = conversations.indexOf(leaving);
+        return () => {
+            const rows = list.current?.querySelectorAll<HTMLElement>(".item");
+            rows?.[Math.min(at, rows.length - 1)]?.focus();
+        };
+    }, [leaving]);
+
+    const entrance = conversations.find(({ id }) => id === shown?.subject) ?? conversations[0];
     const days = new Map<string, HistoryConversation[]>();
     for (const conversation of conversations) {
         const day = dayName(new Date(conversation.updated_at));
         days.set(day, [...(days.get(day) ?? []), conversation]);
     }
+    const row = (conversation: HistoryConversation) => {
+        const tab = open.find(({ view, subject }) => view === "chat" && subject === conversation.id);
+        return (
+            <Row
+                key={conversation.id}
+                {...{ conversation, tab, onChoose }}
+                current={tab !== undefined && tab === shown}
+                entrance={conversation === entrance}
+                onDelete={() => setLeaving(conversation)}
+            />
+        );
+    };
     return (
-        <>
-            {[...days].map(([day, list]) => (
+        <div ref={list}>
+            {[...days].map(([day, ofTheDay]) => (
                 <section key={day} aria-label={day}>
                     <h2 className="list-label">{day}</h2>
-                    {list.map((conversation) => {
-                        const tab = open.find(
-                            ({ view, subject }) => view === "chat" && subject === conversation.id,
-                        );
-                        return (
-                            <Row
-                                key={conversation.id}
-                                {...{ conversation, tab, onOpen }}
-                                current={tab !== undefined && tab === shown}
-                                onDelete={() => setLeaving(conversation)}
-                            />
-                        );
-                    })}
+                    {ofTheDay.map(row)}
                 </section>
             ))}
-            {leaving && (
-                <Dialog
-                    title="Delete this chat?"
-                    onClose={() => setLeaving(null)}
-                    answers={
-                        <>
-                            <Button onClick={() => setLeaving(null)}>Keep it</Button>
-                            <Button
-                                kind="line"
-                                danger
-                                onClick={() => {
-                                    setLeaving(null);
-                                    void deleteConversation(leaving.id);
-                                }}
-                            >
-                                Delete chat
-                            </Button>
-                        </>
-                    }
-                >
-                    <p>“{conversationTitle(leaving.title)}” cannot be brought back.</p>
-                </Dialog>
-            )}
-        </>
+            {leaving && <DeleteDialog conversation={leaving} onClose={() => setLeaving(null)} />}
+        </div>
     );
 }

@@ -1,17 +1,17 @@
 import "./chat.css";
 
-import { type KeyboardEvent, useEffect, useLayoutEffect, useRef } from "react";
+import { type RefObject, useEffect, useLayoutEffect, useRef } from "react";
 
 import { useEvent } from "../../../native/use-event";
 import { Button } from "../../../ui/button";
 import { Lamp } from "../../../ui/marks";
 import { SignIn } from "../account/sign-in";
-import { useSession } from "../account/session";
+import { signIn, useSession } from "../account/session";
 import { type Tab, useTabs } from "../tabs";
 import { useFollow } from "../run/follow";
 import { TaskComposer } from "../run/task-composer";
 import { attachPath } from "./attachments";
-import { type Conversation, conversationOf } from "./conversation";
+import { type Conversation, conversationOf, isUnderWay } from "./conversation";
 import { Starts } from "./starts";
 import { turnsAtTheEnd, TurnView } from "./turn";
 
@@ -37,6 +37,34 @@ function Loading({ conversation }: { conversation: Conversation }) {
     );
 }
 
+const takesNoText = "body, .answer *, .turn-keys *, .tools *, .side .item, .tab";
+
+// The keyboard stays in the field and reads on from there. What is typed where it means nothing goes there.
+function useKeys(list: RefObject<HTMLElement | null>, shown: boolean, signedIn: boolean | undefined) {
+    useEffect(() => {
+        if (!shown) return;
+        const talk = list.current!.closest(".talk")!;
+        const field = talk.querySelector<HTMLElement>(".composer textarea")!;
+        const scroll = list.current!.parentElement!;
+        if (document.activeElement === document.body) field.focus(); // the key to sign in has gone
+
+        const onKeyDown = (event: KeyboardEvent) => {
+            const { key, target, ctrlKey } = event;
+            const by = { PageUp: -1, PageDown: 1 }[key];
+            const isTyped = ctrlKey ? key === "v" : key.length === 1 && key !== " "; // that one presses keys
+            const sends = target === field && key === "Enter" && !event.shiftKey && !event.isComposing;
+            if (isTyped && (target as Element).matches(takesNoText)) field.focus();
+            if (sends && signedIn === false) void signIn();
+            if (by && !ctrlKey && (target === document.body || talk.contains(target as Node))) {
+                event.preventDefault();
+                scroll.scrollBy({ top: by * 0.9 * scroll.clientHeight });
+            }
+        };
+        addEventListener("keydown", onKeyDown);
+        return () => removeEventListener("keydown", onKeyDown);
+    }, [list, shown, signedIn]);
+}
+
 // One conversation.
 export function ChatPage({ tab }: { tab: Tab }) {
     const conversation = conversationOf(tab.id);
@@ -46,17 +74,21 @@ export function ChatPage({ tab }: { tab: Tab }) {
     const shown = useTabs().shown?.id === tab.id;
     const signedIn = useSession()?.signed_in;
     const last = turns.at(-1);
-    const busy = last !== undefined && last.answer === undefined && last.failure === undefined;
+    const busy = last !== undefined && isUnderWay(last);
 
     const run = busy ? last.run : undefined;
     useFollow(list, { run, tab: tab.id, shown });
+    useKeys(list, shown, signedIn);
 
     useEffect(() => {
-        if (shown && signedIn && conversation.loading.get() === "not yet") void conversation.load();
+        if (!shown || !signedIn) return;
+        void conversation.open();
+        // After a sign-in, what failed for the want of it works.
+        if (conversation.loading.get() !== null) void conversation.load();
     }, [shown, signedIn, conversation]);
 
     useEvent("files-dropped", (paths) => {
-        if (shown) void conversation.attach(paths.map(attachPath));
+        if (shown) for (const path of paths) void conversation.attach(attachPath(path));
     });
 
     // What is new comes into view, a long answer with its beginning.
@@ -69,19 +101,9 @@ export function ChatPage({ tab }: { tab: Tab }) {
         newest.scrollIntoView({ block: fits ? "end" : "start" });
     }, [last, shown]);
 
-    // The keyboard stays in the field, and reads on from there.
-    const onKeyDown = (event: KeyboardEvent) => {
-        const by = { PageUp: -1, PageDown: 1 }[event.key];
-        if (!by || event.ctrlKey) return;
-        event.preventDefault();
-        const scroll = list.current!.parentElement!;
-        scroll.scrollBy({ top: by * 0.9 * scroll.clientHeight });
-    };
-
     return (
         <div
             className="talk"
-            onKeyDown={onKeyDown}
             onDragOver={(event) => event.preventDefault()}
             onDrop={(event) => event.preventDefault()}
         >

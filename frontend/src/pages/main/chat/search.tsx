@@ -4,52 +4,79 @@ import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { conversationTitle } from "../../../content/asked";
 import { Field } from "../../../ui/controls";
 import { Store } from "../../../ui/store";
-import { Conversations } from "./conversations";
-import { useSaved } from "./saved";
+import { openConversation } from "../open";
+import { type Choose, Conversations, walk } from "./conversations";
+import { useAllSaved } from "./saved";
 
-const open = new Store(false);
-export const searchChats = () => open.set(true);
+interface Purpose {
+    name: string;
+    choose: Choose;
+}
 
-function SearchDialog() {
+const open = new Store<Purpose | null>(null);
+export const searchChats = () => open.set({ name: "Search chats", choose: openConversation });
+export const chooseChat = (choose: Choose) => open.set({ name: "Attach a saved chat", choose });
+
+const mostShown = 100;
+const plain = (text: string) =>
+    text
+        .normalize("NFD")
+        .replace(/[\u0300-\u036f]/g, "")
+        .toLowerCase();
+
+function SearchDialog({ name, choose }: Purpose) {
     const dialog = useRef<HTMLDialogElement>(null);
     const [words, setWords] = useState("");
-    const wanted = words.toLowerCase().split(/\s+/);
-    const found = useSaved().filter(({ title }) => {
-        const name = conversationTitle(title).toLowerCase();
-        return wanted.every((word) => name.includes(word));
+    const wanted = plain(words).split(/\s+/);
+    const all = useAllSaved();
+    const found = all.filter(({ title }) => {
+        const text = plain(conversationTitle(title));
+        return wanted.every((word) => text.includes(word));
     });
     useEffect(() => dialog.current!.showModal(), []);
 
+    const close = () => {
+        dialog.current!.close(); // gives the keyboard back
+        open.set(null);
+    };
     const onKeyDown = (event: KeyboardEvent) => {
         event.stopPropagation();
-        const stops = [...dialog.current!.querySelectorAll<HTMLElement>("input, .item")];
-        const at = stops.indexOf(document.activeElement as HTMLElement);
-        if (event.key === "ArrowDown") stops[at + 1]?.focus();
-        else if (event.key === "ArrowUp") stops[at - 1]?.focus();
-        else if (event.key === "Enter" && at === 0) stops[1]?.click();
-        else return;
+        walk(event);
+        if (event.key === "Escape") close(); // the field would only empty itself
+        if (event.key !== "Enter" || !(event.target instanceof HTMLInputElement)) return;
         event.preventDefault();
+        dialog.current!.querySelector<HTMLElement>(".item")?.click();
     };
     return (
         <dialog
             className="dialog search-chats"
             ref={dialog}
-            aria-label="Search chats"
-            onClose={() => open.set(false)}
+            aria-label={name}
+            onClose={(event) => event.target === dialog.current && open.set(null)}
             onKeyDown={onKeyDown}
-            onClick={(event) => event.target === dialog.current && open.set(false)}
+            onClick={(event) => event.target === dialog.current && close()}
         >
             <Field
                 mark={<Search />}
                 type="search"
-                label="Search chats"
-                placeholder="Search chats"
+                label={name}
+                placeholder={name}
                 value={words}
                 onChange={setWords}
             />
             <div className="results">
-                <Conversations conversations={found} onOpen={() => open.set(false)} />
-                {found.length === 0 && <p className="note">No chat has this in its title.</p>}
+                <Conversations
+                    conversations={found.slice(0, mostShown)}
+                    onChoose={(id, title) => {
+                        close();
+                        choose(id, title);
+                    }}
+                />
+                {found.length === 0 && (
+                    <p className="note">
+                        {all.length ? "No chat has this in its title." : "No saved chats yet."}
+                    </p>
+                )}
             </div>
         </dialog>
     );
@@ -59,12 +86,13 @@ function SearchDialog() {
 export function SearchChats() {
     useEffect(() => {
         const press = (event: globalThis.KeyboardEvent) => {
-            if (!event.ctrlKey || event.altKey || event.shiftKey || event.key !== "k") return;
+            if (!event.ctrlKey || event.altKey || event.shiftKey || event.key.toLowerCase() !== "k") return;
             event.preventDefault();
             searchChats();
         };
         addEventListener("keydown", press);
         return () => removeEventListener("keydown", press);
     }, []);
-    return open.use() && <SearchDialog />;
+    const purpose = open.use();
+    return purpose && <SearchDialog {...purpose} />;
 }

@@ -1,16 +1,14 @@
 import { Plus, Search } from "lucide-react";
-import { useEffect } from "react";
 
 import { Item } from "../../../ui/list";
-import { useSession } from "../account/session";
-import { newChat } from "../open";
-import { Conversations } from "./conversations";
-import { followConversations, forgetConversations, useSaved } from "./saved";
+import { newChat, openConversation } from "../open";
+import { Conversations, walk } from "./conversations";
+import { useSaved, useWhyNotSaved } from "./saved";
 import { searchChats } from "./search";
 
 export function ChatSide() {
-    const signedIn = useSession()?.signed_in;
-    useEffect(() => (signedIn ? followConversations() : forgetConversations()), [signedIn]);
+    const saved = useSaved();
+    const whyNot = useWhyNotSaved();
     return (
         <>
             <div className="side-top">
@@ -21,8 +19,9 @@ export function ChatSide() {
                     Search
                 </Item>
             </div>
-            <div className="side-list conversations">
-                <Conversations conversations={useSaved()} />
+            <div className="side-list conversations" onKeyDown={walk}>
+                <Conversations conversations={saved} onChoose={openConversation} />
+                {saved.length === 0 && whyNot && <p className="note">{whyNot}</p>}
             </div>
         </>
     );

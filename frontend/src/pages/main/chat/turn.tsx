@@ -1,4 +1,4 @@
-import { FileText } from "lucide-react";
+import { FileText, Image } from "lucide-react";
 import { memo, startTransition, useEffect, useRef, useState } from "react";
 
 import { asked } from "../../../content/asked";
@@ -8,12 +8,13 @@ import { Chip } from "../../../ui/controls";
 import { CopyButton } from "../../../ui/copy";
 import { Lamp } from "../../../ui/marks";
 import { TurnRun } from "../run/turn-run";
-import type { Turn } from "./conversation";
+import { isUnderWay, type Turn } from "./conversation";
 import { timeText } from "./days";
 
 function Request({ turn }: { turn: Turn }) {
     const { text, files } = asked(turn.request!);
     const names = [...turn.files, ...files];
+    const wasAPicture = !text && names.length === 0 && !turn.picture; // nothing else is sent without words
     const isLong = text.length > 140 || text.split("\n").length > 2;
     return (
         <>
@@ -21,6 +22,12 @@ function Request({ turn }: { turn: Turn }) {
                 <p>{text}</p>
                 {turn.time && <time dateTime={turn.time.toISOString()}>{timeText(turn.time)}</time>}
             </header>
+            {turn.picture && <img className="shown" src={turn.picture.picture} alt={turn.picture.name} />}
+            {wasAPicture && (
+                <div className="chips">
+                    <Chip mark={<Image />}>Picture</Chip>
+                </div>
+            )}
             {names.length > 0 && (
                 <div className="chips">
                     {names.map((name, index) => (
@@ -113,11 +120,10 @@ export const TurnView = memo(function TurnView({ turn, tab, last, atOnce }: Turn
                 {answer}
             </article>
         );
-    const over = answer !== undefined || failure !== undefined;
     return (
         <article className="turn" ref={place} style={style}>
             {request !== null && <Request turn={turn} />}
-            {run ? <TurnRun run={run} tab={tab} last={last} /> : !over && <Working />}
+            {run ? <TurnRun run={run} tab={tab} last={last} /> : isUnderWay(turn) && <Working />}
             {answer && <Markdown text={answer} />}
             {answer === "" && (
                 <p className="state">

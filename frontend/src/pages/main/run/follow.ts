@@ -6,15 +6,25 @@ import { questions } from "../../../run/runs";
 import type { Store } from "../../../ui/store";
 import { runOf } from "./tasks";
 
-// While a run tells more and more, the end of the conversation stays in sight for whoever was looking at it.
+// While a run tells more and more, the end of the conversation stays in sight for whoever was looking at it; of a plan
+// that is longer than the window, the step under way.
 function useEndInSight(list: RefObject<HTMLElement | null>, run: Store<Run> | undefined) {
     useEffect(() => {
         if (!run) return;
         const scroll = list.current!.parentElement!;
-        let atEnd = true;
-        const look = () => (atEnd = scroll.scrollHeight - scroll.scrollTop - scroll.clientHeight < 40);
-        const observer = new ResizeObserver(() => atEnd && scroll.scrollTo({ top: scroll.scrollHeight }));
-        const stay = () => (atEnd = false); // what the user unfolds stands where it was
+        let follows = true;
+        let broughtTo = -1;
+        const look = () =>
+            (follows =
+                scroll.scrollTop === broughtTo ||
+                scroll.scrollHeight - scroll.scrollTop - scroll.clientHeight < 40);
+        const observer = new ResizeObserver(() => {
+            if (!follows) return;
+            scroll.scrollTo({ top: scroll.scrollHeight });
+            scroll.querySelector(".step[data-state=now]")?.scrollIntoView({ block: "nearest" });
+            broughtTo = scroll.scrollTop;
+        });
+        const stay = () => (follows = false); // what the user unfolds stands where it was
         scroll.addEventListener("scroll", look);
         scroll.addEventListener("toggle", stay, true);
         observer.observe(list.current!);
@@ -31,6 +41,7 @@ function useQuestionFirst(list: RefObject<HTMLElement | null>, tab: number, show
     const asked = questions.use().find(({ owner }) => owner === runOf(tab))?.id;
     useEffect(() => {
         if (!shown) return;
+        list.current!.querySelector("[role=alertdialog]")?.scrollIntoView({ block: "nearest" });
         if (asked) focusQuestion(list.current!);
         if (document.activeElement === document.body)
             list.current!.closest(".talk")!.querySelector("textarea")!.focus();

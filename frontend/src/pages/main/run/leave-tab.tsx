@@ -1,14 +1,15 @@
 import { Button } from "../../../ui/button";
 import { Dialog } from "../../../ui/dialog";
 import { Store } from "../../../ui/store";
+import { hasUnsentText } from "../chat/conversation";
 import { closeTab, useTabs } from "../tabs";
 import { isWorking } from "./tasks";
 
 const leaving = new Store<number | null>(null);
 
-// Closes a tab, but asks first where that would stop the agent.
+// Closes a tab, but asks first where that would stop the agent or lose what is typed.
 export function leaveTab(id: number) {
-    if (isWorking(id)) leaving.set(id);
+    if (isWorking(id) || hasUnsentText(id)) leaving.set(id);
     else closeTab(id);
 }
 
@@ -16,6 +17,7 @@ export function LeaveTabDialog() {
     const id = leaving.use();
     const tab = useTabs().open.find((tab) => tab.id === id);
     if (!tab) return null;
+    const works = isWorking(tab.id);
     const stay = () => leaving.set(null);
     const leave = () => {
         stay();
@@ -23,18 +25,20 @@ export function LeaveTabDialog() {
     };
     return (
         <Dialog
-            title="Stop the work in this tab?"
+            title={works ? "Stop the work in this tab?" : "Close this tab?"}
             onClose={stay}
             answers={
                 <>
                     <Button onClick={stay}>Keep it open</Button>
                     <Button kind="line" onClick={leave}>
-                        Stop and close
+                        {works ? "Stop and close" : "Close tab"}
                     </Button>
                 </>
             }
         >
-            <p>Zizo has not finished “{tab.title}”.</p>
+            <p>
+                {works ? `Zizo has not finished “${tab.title}”.` : "What you typed there has not been sent."}
+            </p>
         </Dialog>
     );
 }

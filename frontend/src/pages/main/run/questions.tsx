@@ -3,6 +3,7 @@ import "./questions.css";
 import { useEffect } from "react";
 
 import { invoke } from "../../../native/shell";
+import { useEvent } from "../../../native/use-event";
 import { QuestionCard } from "../../../run/question";
 import { followRuns, type Question, questions } from "../../../run/runs";
 import { tellFailure } from "../../../ui/notices";
@@ -23,9 +24,8 @@ function showLamps() {
     }
 }
 
-// Whoever has closed the window still has to be asked.
-function comeUp(question: Question) {
-    if (document.visibilityState === "visible") return;
+function comeUp(question: Question | undefined) {
+    if (!question) return;
     const tab = tabOf(question);
     if (tab) showTab(tab.id);
     void invoke("show_main_window").catch(tellFailure);
@@ -50,8 +50,10 @@ export function LooseQuestions() {
     const newest = waiting.at(-1);
     useEffect(showLamps, [waiting.length, atWork]);
     useEffect(() => {
-        if (newest) comeUp(newest);
+        // Whoever has closed the window still has to be asked.
+        if (document.visibilityState !== "visible") comeUp(newest);
     }, [newest?.id]);
+    useEvent("show-question", (wanted) => comeUp(waiting.find(({ id }) => id === wanted)));
 
     const loose = waiting.filter((question) => !tabOf(question));
     if (loose.length === 0) return null;

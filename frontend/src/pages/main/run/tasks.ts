@@ -1,12 +1,13 @@
 import type { ChatReply } from "../../../native/records";
 import { invoke } from "../../../native/shell";
-import { ended } from "../../../run/run";
+import { ended, type RunEnd } from "../../../run/run";
 import { closeQuestion, startRun, unread } from "../../../run/runs";
 import { tellFailure } from "../../../ui/notices";
 import { Store } from "../../../ui/store";
 import { type Conversation, conversationOf, type Message } from "../chat/conversation";
 import { changeTab, openTabs, watchTabs } from "../tabs";
 import { savedAnswer } from "./saved-answer";
+import { interruptedTask, keptMeanwhile, showInterrupted, takeUnanswered } from "./unanswered";
 
 export type Mode = "chat" | "agent";
 
@@ -40,27 +41,22 @@ export async function giveTask(
     conversation: Conversation,
     tab: number,
     text?: string,
-    ask = runAgent,
+    { ask = runAgent, run = startRun(runOf(tab)) } = {},
 ): Promise<void> {
-    const run = startRun(runOf(tab));
-    const finish = (end: "done" | "failed") => run.set(ended(run.get(), end, Date.now()));
+    const interrupted = interruptedTask(conversation);
+    const finish = (end: RunEnd) => run.set(ended(run.get(), end, Date.now()));
+    const carryOut = (message: Message) => {
+        // The same task again goes on just as well, and gives the conversation its name.
+        const task = interrupted && /^continue\W*$/i.test(message.text) ? interrupted : message.text;
+        const answer = ask({ ...message, text: task }, runOf(tab));
+        answer.then(
+            () => finish("done"),
+            () => finish("failed"),
+        );
+        return keptMeanwhile(conversation, tab, task, answer);
+    };
     working.set([...working.get(), tab]);
-    await conversation.send(
-        {
-            run,
-            ask: async (message) => {
-                try {
-                    const reply = await ask(message, runOf(tab));
-                    finish("done");
-                    return reply;
-                } catch (failure) {
-                    finish("failed");
-                    throw failure;
-                }
-            },
-        },
-        text,
-    );
+    await conversation.send({ run, ask: carryOut }, text);
     stopsWorking(tab);
 
     const { end } = run.get();
@@ -70,16 +66,22 @@ export async function giveTask(
     if (left) conversation.draft.set([left, conversation.draft.get()].filter(Boolean).join("\n\n"));
 }
 
-// When the page is loaded anew, runs go on. What they were asked to do is typed there again, as after a failure.
+// When the page is loaded anew, runs go on. When the whole program was, they can be continued.
 export async function pickUpRuns() {
     const active = await invoke("agent_active_runs").catch(tellFailure);
     if (!active) return;
     closeQuestion(({ source }) => !active.includes(source));
-    for (const { id, view, subject } of openTabs())
-        if (view === "chat" && active.includes(runOf(id)))
-            void giveTask(conversationOf(id), id, undefined, ({ text }, source) =>
-                savedAnswer(source, subject, text),
-            );
+    for (const { id, view, subject } of openTabs()) {
+        if (view !== "chat" || isWorking(id)) continue;
+        const conversation = conversationOf(id);
+        const task = takeUnanswered(conversation, id);
+        if (active.includes(runOf(id))) {
+            const run = startRun(runOf(id));
+            if (task) run.set({ ...run.get(), began: task.began, steps: task.steps });
+            const ask: Ask = ({ text }, source) => savedAnswer(source, subject, text);
+            void giveTask(conversation, id, task?.request, { ask, run });
+        } else if (task) showInterrupted(conversation, id, runOf(id), task);
+    }
 }
 
 // Nobody could see, answer or stop a run whose tab is gone.

@@ -1,10 +1,12 @@
+import { useEffect, useState } from "react";
+
 import { FinishedRun, RunFeed } from "../../../run/feed";
 import type { Run } from "../../../run/run";
 import { questions } from "../../../run/runs";
 import { Button } from "../../../ui/button";
 import type { Store } from "../../../ui/store";
 import { conversationOf } from "../chat/conversation";
-import { giveTask } from "./tasks";
+import { giveTask, working } from "./tasks";
 
 interface TurnRunProps {
     run: Store<Run>;
@@ -12,10 +14,23 @@ interface TurnRunProps {
     last: boolean; // of the conversation: only from there it can go on
 }
 
+// The program takes a job up for half an hour. After that the same task is a new one, and all of it is done again.
+function useForgotten({ again, ended }: Run): boolean {
+    const [forgotten, setForgotten] = useState(false);
+    useEffect(() => {
+        if (!again) return;
+        const timer = setTimeout(() => setForgotten(true), Math.max(0, ended! + 30 * 60_000 - Date.now()));
+        return () => clearTimeout(timer);
+    }, [again, ended]);
+    return forgotten;
+}
+
 // Between a request and its answer: how the work goes, and later how it went.
 export function TurnRun({ run, tab, last }: TurnRunProps) {
     const now = run.use();
     const asked = questions.use().filter(({ owner }) => owner === now.id);
+    const waitsForAnswer = working.use().includes(tab); // which comes a moment after the end
+    const beginsAnew = useForgotten(now);
     const goOn = () => void giveTask(conversationOf(tab), tab, "continue");
     if (!now.end) return <RunFeed run={now} questions={asked} />;
     if (now.end === "unfinished" && last)
@@ -25,8 +40,8 @@ export function TurnRun({ run, tab, last }: TurnRunProps) {
                     <h3>Stopped before finishing</h3>
                     {now.reason && <p>{`${now.reason[0]!.toUpperCase()}${now.reason.slice(1)}`}</p>}
                     <div className="answers">
-                        <Button kind="lit" onClick={goOn}>
-                            Continue
+                        <Button kind="lit" disabled={waitsForAnswer} onClick={goOn}>
+                            {beginsAnew ? "Start again" : "Continue"}
                         </Button>
                     </div>
                 </div>
@@ -35,7 +50,7 @@ export function TurnRun({ run, tab, last }: TurnRunProps) {
     return (
         <FinishedRun run={now}>
             {now.end === "stopped" && last && (
-                <Button small kind="line" onClick={goOn}>
+                <Button small kind="line" disabled={waitsForAnswer} onClick={goOn}>
                     Continue
                 </Button>
             )}

@@ -1,3 +1,8 @@
+import "./account.css";
+
+import { useEffect, useState } from "react";
+
+import { invoke } from "../../../native/shell";
 import { Button } from "../../../ui/button";
 import { Switch } from "../../../ui/controls";
 import { DraftField, DraftText } from "../../../ui/draft-field";
@@ -7,7 +12,16 @@ import type { SettingRow } from "../../../ui/setting";
 import { TextList } from "../../../ui/text-list";
 import { cancelSignIn, signIn, signInWithToken, signOut, useSession, useSigningIn } from "../account/session";
 import { ForgetAll } from "./forget-all";
-import { addMemory, changeMemory, changeProfile, forgetAll, setRemembers, usePersonal } from "./personal";
+import {
+    addMemory,
+    changeMemory,
+    changeProfile,
+    forgetAll,
+    loadPersonal,
+    setRemembers,
+    usePersonal,
+    useWhyNotPersonal,
+} from "./personal";
 
 function useSignedOut(): readonly SettingRow[] {
     const now = useSigningIn();
@@ -19,7 +33,9 @@ function useSignedOut(): readonly SettingRow[] {
             control: (
                 <>
                     {now.state === "failed" && <Lamp state="failed" />}
-                    {waits && <Badge mark={<Lamp state="works" label="" />}>Finish on the sign-in page</Badge>}
+                    {waits && (
+                        <Badge mark={<Lamp state="works" label="" />}>Finish on the sign-in page</Badge>
+                    )}
                     <Button kind="line" onClick={() => void (waits ? cancelSignIn() : signIn())}>
                         {waits ? "Not now" : "Sign in"}
                     </Button>
@@ -42,11 +58,48 @@ function useSignedOut(): readonly SettingRow[] {
     ];
 }
 
+function Portrait() {
+    const [picture, setPicture] = useState<string | null>(null);
+    useEffect(() => void invoke("account_picture").then(setPicture, tellFailure), []);
+    return picture && <img className="portrait" src={picture} alt="" />;
+}
+
+// A backend that does not answer is waited for some seconds.
+function SignOut() {
+    const [leaving, setLeaving] = useState(false);
+    const leave = async () => {
+        setLeaving(true);
+        await signOut().catch(tellFailure);
+        setLeaving(false);
+    };
+    return (
+        <Button kind="line" disabled={leaving} onClick={() => void leave()}>
+            Sign out
+        </Button>
+    );
+}
+
+function notLoaded(why: string): SettingRow {
+    return {
+        name: "What Zizo knows about you",
+        why,
+        control: (
+            <>
+                <Lamp state="failed" />
+                <Button kind="line" onClick={loadPersonal}>
+                    Try again
+                </Button>
+            </>
+        ),
+    };
+}
+
 export function useAccount(): readonly SettingRow[] {
     const session = useSession();
     const signedOut = useSignedOut();
     const user = session?.signed_in ? session.user : null;
     const personal = usePersonal(user?.id);
+    const whyNot = useWhyNotPersonal();
     if (!session) return [];
     if (!session.signed_in) return signedOut;
 
@@ -54,12 +107,13 @@ export function useAccount(): readonly SettingRow[] {
         name: user?.name ?? user?.email ?? "Signed in",
         why: [user?.name && user.email, user?.plan].filter(Boolean).join(", ") || undefined,
         control: (
-            <Button kind="line" onClick={() => void signOut().catch(tellFailure)}>
-                Sign out
-            </Button>
+            <>
+                {user?.picture && <Portrait key={user.picture} />}
+                <SignOut />
+            </>
         ),
     };
-    if (!personal) return [account];
+    if (!personal) return whyNot ? [account, notLoaded(whyNot)] : [account];
     const { profile, remembers, memories } = personal;
     return [
         account,

@@ -35,6 +35,9 @@ function change<Value>({ values, onChange }: ListProps<Value>, index: number, va
 
 const orNone = (text: string) => (text.trim() ? text : null);
 
+// What is no time means the usual one.
+const asSeconds = (text: string) => Math.min(Math.max(Number.parseInt(text) || 0, 0), 120);
+
 function Rules({ example, ...list }: ListProps<string> & { example: string }) {
     return (
         <div className="rules">
@@ -73,7 +76,7 @@ function Hooks(list: ListProps<HookCfg>) {
                         placeholder="15"
                         value={hook.timeout_seconds ? String(hook.timeout_seconds) : ""}
                         onFinish={(seconds) =>
-                            change(list, index, { ...hook, timeout_seconds: Number.parseInt(seconds) || 0 })
+                            change(list, index, { ...hook, timeout_seconds: asSeconds(seconds) })
                         }
                     />
                     <Remove onClick={() => change(list, index, null)} />
@@ -129,6 +132,7 @@ function Unrestricted({ on, onChange }: { on: boolean; onChange: (on: boolean) =
 export function useAgentSafety(): readonly SettingRow[] {
     const [guard, set] = useGuard();
     if (!guard) return [];
+    const mode = guard.mode in meanings ? guard.mode : "standard"; // the file may have been edited by hand
     const lost: SettingRow = {
         name: "Your rules cannot be read",
         why: `None of them holds. They stay in ${guard.unreadable_file}, and beside it once you change something here.`,
@@ -138,8 +142,8 @@ export function useAgentSafety(): readonly SettingRow[] {
         ...(guard.unreadable_file ? [lost] : []),
         {
             name: "What Zizo may do",
-            why: meanings[guard.mode] ?? meanings.standard,
-            control: <Segment options={modes} value={guard.mode} onChange={(mode) => set({ mode })} />,
+            why: meanings[mode],
+            control: <Segment options={modes} value={mode} onChange={(mode) => set({ mode })} />,
         },
         {
             name: "Unrestricted commands",

@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 
-import { invoke } from "../../../native/shell";
+import { invoke, sentence } from "../../../native/shell";
 import { tellFailure } from "../../../ui/notices";
 import { Store } from "../../../ui/store";
 
@@ -24,6 +24,7 @@ interface Personal {
 }
 
 const personal = new Store<Personal | null>(null);
+const missing = new Store<string | null>(null); // why it could not be had
 let saving = Promise.resolve();
 
 const ask = (method: string, path: string, body?: object) =>
@@ -38,9 +39,17 @@ async function load() {
     personal.set({
         profile: typeof profile === "string" ? { about: profile } : (profile ?? {}),
         remembers: enabled === true,
-        memories,
+        memories: Array.isArray(memories) ? memories : [],
     });
 }
+
+// After what is still being saved, or that would seem lost.
+export function loadPersonal() {
+    missing.set(null);
+    saving = saving.then(load).catch((failure) => missing.set(sentence(failure)));
+}
+
+export const useWhyNotPersonal = (): string | null => missing.use();
 
 // Shown at once, saved in order. What could not be saved shows again as it was.
 function change(shown: Partial<Personal>, save: () => Promise<unknown>) {
@@ -86,7 +95,7 @@ export function forgetAll() {
 export function usePersonal(user: string | undefined): Personal | null {
     useEffect(() => {
         personal.set(null);
-        if (user !== undefined) load().catch(tellFailure);
+        if (user !== undefined) loadPersonal();
     }, [user]);
     return personal.use();
 }

@@ -1,5 +1,7 @@
+import { Button } from "../../../ui/button";
 import { Segment, Switch } from "../../../ui/controls";
 import type { SettingRow } from "../../../ui/setting";
+import { quit } from "../open";
 import { useWindowPrefs } from "./window-prefs";
 
 const banner = [
@@ -50,6 +52,15 @@ export function useWindowAndPrivacy(): readonly SettingRow[] {
             why: "Tells the maker which features are used.",
             control: (
                 <Switch on={prefs.share_usage_stats} onChange={(on) => change({ share_usage_stats: on })} />
+            ),
+        },
+        {
+            name: "Quit Zuze Vuvurar",
+            why: "Ends all that Zizo is doing. Closing the window only hides it.",
+            control: (
+                <Button kind="line" onClick={quit}>
+                    Quit
+                </Button>
             ),
         },
     ];

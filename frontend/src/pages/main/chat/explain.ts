@@ -1,0 +1,19 @@
+import { explainRequest } from "../../../content/asked";
+import { invoke } from "../../../native/shell";
+import { newChat } from "../open";
+import { shownTab } from "../tabs";
+import { conversationOf, type Road } from "./conversation";
+
+const screenRoad: Road = { ask: () => invoke("analyze_at_cursor", { radius: 300 }) };
+
+function showsEmptyChat(): boolean {
+    const tab = shownTab();
+    if (tab?.view !== "chat" || tab.subject !== null) return false;
+    return conversationOf(tab.id).turns.get().length === 0;
+}
+
+// In a chat of its own: what is on the screen seldom belongs to the talk that happens to be open.
+export function explainScreen() {
+    if (!showsEmptyChat()) newChat();
+    void conversationOf(shownTab()!.id).send(screenRoad, explainRequest);
+}

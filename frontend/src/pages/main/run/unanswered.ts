@@ -1,0 +1,97 @@
+import type { ChatReply } from "../../../native/records";
+import { ended, newRun, type Step } from "../../../run/run";
+import { Store } from "../../../ui/store";
+import type { Conversation } from "../chat/conversation";
+import { changeTab, openTabs, watchTabs } from "../tabs";
+
+// A task that has no answer yet. The history learns of it only at its end, so this is all that its tab has of it
+// when the program was ended in between.
+export interface Unanswered {
+    request: string;
+    files: readonly string[];
+    again?: string; // what gives the same task once more; files are not kept
+    began: number;
+    heard: number; // of the run, for the last time
+    steps: readonly Step[];
+}
+
+const key = "vedid-av-unanswered";
+
+const tasks: Record<number, Unanswered> = JSON.parse(localStorage.getItem(key) ?? "{}");
+const save = () => localStorage.setItem(key, JSON.stringify(tasks));
+
+function forget(tab: number) {
+    delete tasks[tab];
+    save();
+}
+
+watchTabs(() => {
+    for (const tab of Object.keys(tasks).map(Number))
+        if (!openTabs().some(({ id }) => id === tab)) forget(tab);
+});
+
+function forgetWithNextTurn({ turns }: Conversation, tab: number) {
+    const { id } = turns.get().at(-1)!;
+    const stopWatching = turns.watch(() => {
+        if (turns.get().at(-1)?.id === id) return;
+        stopWatching();
+        forget(tab);
+    });
+}
+
+// The task of the last turn, until it has its answer. When the program ends, or the network is gone, the answer
+// is only that it has stopped, and reaches no history.
+export async function keptMeanwhile(
+    conversation: Conversation,
+    tab: number,
+    task: string,
+    answer: Promise<ChatReply>,
+): Promise<ChatReply> {
+    const { request, files, run } = conversation.turns.get().at(-1)!;
+    const again = files.length === 0 ? task : undefined;
+    const keep = () => {
+        const { began, steps } = run!.get();
+        tasks[tab] = { request: request!, files, again, began, heard: Date.now(), steps };
+        save();
+    };
+    keep();
+    const stopWatching = run!.watch(keep);
+    try {
+        const reply = await answer;
+        if (reply.conversation_id === null && run!.get().end !== "done")
+            forgetWithNextTurn(conversation, tab);
+        else forget(tab);
+        return reply;
+    } catch (failure) {
+        forget(tab); // it is in the field again
+        throw failure;
+    } finally {
+        stopWatching();
+    }
+}
+
+// The task leaves the field, where it has been put back like every message without an answer.
+export function takeUnanswered({ draft }: Conversation, tab: number): Unanswered | undefined {
+    const task = tasks[tab];
+    if (task && draft.get().startsWith(task.request))
+        draft.set(draft.get().slice(task.request.length).trimStart());
+    return task;
+}
+
+// As far as it had come, with the way on. It is kept until something else is said there.
+export function showInterrupted(conversation: Conversation, tab: number, source: string, task: Unanswered) {
+    const { request, files, again, began, heard, steps } = task;
+    const run = new Store(ended({ ...newRun(source, began), steps, again }, "unfinished", heard));
+    const answer = "Zizo was closed before this was finished.";
+    const turn = { id: crypto.randomUUID(), request, files, time: new Date(began), run, answer };
+    const isUnfiled = openTabs().find(({ id }) => id === tab)?.subject === null;
+    conversation.turns.set([...conversation.turns.get(), turn]);
+    changeTab(tab, { lamp: "failed", ...(isUnfiled && { title: request || files[0] }) });
+    forgetWithNextTurn(conversation, tab);
+}
+
+// What gives the task once more that the conversation ends with, when that was interrupted.
+export function interruptedTask({ turns }: Conversation): string | undefined {
+    const answered = turns.get().filter(({ failure }) => failure === undefined);
+    return answered.at(-1)?.run?.get().again;
+}

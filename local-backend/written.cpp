@@ -1,0 +1,31 @@
+#include "local-backend/written.h"
+
+#include "base/regular_expression.h"
+#include "base/text.h"
+
+#include <fmt/format.h>
+
+namespace zizo {
+
+Written Written::in(std::string_view message) {
+    static const RegularExpression file(R"(^\[Attached file: (.*)\]\n)");
+    static const RegularExpression project(R"(^\[Project folder: .*\]\n)");
+    static const RegularExpression about_the_screen(
+        R"((?s)^\[DESKTOP [A-Z ]+\]\n(?:.*(?: asks: |\nUser question: )|.*\n\n))");
+
+    Written written{trim(message), {}};
+    if (const auto folder = project.find(written.words))
+        written.words = trim(written.words.substr(folder->end));
+    while (const auto begin = file.find(written.words)) {
+        const std::string last_line = fmt::format("\n[End of {}]", *begin->groups[1]);
+        const std::size_t end = written.words.find(last_line);
+        if (end == std::string_view::npos) break;
+        if (written.first_file.empty()) written.first_file = *begin->groups[1];
+        written.words = trim(written.words.substr(end + last_line.size()));
+    }
+    if (const auto seen = about_the_screen.find(written.words))
+        written.words = trim(written.words.substr(seen->end));
+    return written;
+}
+
+} // namespace zizo
