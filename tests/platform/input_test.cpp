@@ -47,7 +47,7 @@ INSTANTIATE_TEST_SUITE_P(, TypedText,
                                          Layout{"german_with_greek", {"de,gr", "-option", "grp:toggle"}}),
                          [](const auto& info) { return info.param.name; });
 
-TEST(Typing, reaches_a_terminal_with_more_characters_than_a_keyboard_has_keys) {
+TEST(Typing, reaches_a_slow_terminal_with_more_characters_than_a_keyboard_has_keys) {
     AccessibleDesktop desktop;
     TestFolder folder;
     setenv("LC_ALL", "C.UTF-8", 1);
@@ -61,6 +61,11 @@ TEST(Typing, reaches_a_terminal_with_more_characters_than_a_keyboard_has_keys) {
 
     auto activity = desktop_user_activity();
     auto input = desktop_input(*activity);
+    terminal.hang();
+    const std::jthread slow([&] {
+        system_clock().sleep(1s);
+        terminal.go_on();
+    });
     ASSERT_TRUE(input->type_text(text));
     EXPECT_TRUE(eventually([&] { return read_file(folder / "typed") == text; }))
         << read_file(folder / "typed").value_or("");

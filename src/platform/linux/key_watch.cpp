@@ -3,12 +3,34 @@
 #include "platform/desktop_windows.h"
 #include "platform/linux/window_tree.h"
 
+#include <fmt/format.h>
 #include <xcb/xinput.h>
 
 #include <algorithm>
 #include <array>
+#include <fstream>
 
 namespace zizo {
+
+namespace {
+
+constexpr Milliseconds between_looks = 2ms;
+
+// A program that waits for nothing else has no keys left. Some are always at work, so that is no failure.
+bool wait_until_idle(std::uint32_t process, Milliseconds limit, const std::stop_token& stop) {
+    const auto is_behind = [&] {
+        std::string status;
+        std::getline(std::ifstream(fmt::format("/proc/{}/stat", process)), status);
+        const std::size_t name_ends = status.rfind(") ");
+        return name_ends != status.npos && status[name_ends + 2] != 'S';
+    };
+    for (auto waited = 0ms; waited < std::min<Milliseconds>(limit, 3s) && is_behind();
+         waited += between_looks)
+        if (!system_clock().sleep(between_looks, stop)) return false;
+    return true;
+}
+
+} // namespace
 
 KeyWatch::KeyWatch() {
     if (x_.has(xcb_input_id)) {
@@ -32,15 +54,15 @@ bool KeyWatch::keyboard_has_moved() {
     return x_.works() && client_of(x_, focus()) != client_of(x_, first_focus_);
 }
 
-std::string KeyWatch::program() {
-    return program_of_process(ProcessQuestion(x_, std::array{first_focus_}).answer().front());
-}
+std::string KeyWatch::program() { return program_of_process(process()); }
+
+std::uint32_t KeyWatch::process() { return ProcessQuestion(x_, std::array{first_focus_}).answer().front(); }
 
 // A program answers a ping when it has dealt with all that came before.
 bool KeyWatch::wait_until_keys_are_read(Milliseconds guess, Milliseconds limit, std::stop_token stop) {
-    constexpr Milliseconds between_looks = 2ms;
     const xcb_window_t window = windows_in(x_, std::array{frame_of(x_, focus())}).front();
-    if (!answers_pings(window)) return system_clock().sleep(guess, stop);
+    if (!answers_pings(window))
+        return guess == 0ms || (system_clock().sleep(guess, stop) && wait_until_idle(process(), limit, stop));
 
     // Programs differ in whom they address.
     const std::uint32_t where_answers_go =

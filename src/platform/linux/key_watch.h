@@ -21,11 +21,12 @@ public:
     std::string program();     // that had it
 
     // Until the program with the keyboard has come to the last key that was pressed. False: it hangs, or
-    // the stop came. One that can't be asked gets as long as we `guess`.
+    // the stop came. One that can't be asked gets as long as we `guess`, and more while it is busy.
     bool wait_until_keys_are_read(Milliseconds guess, Milliseconds limit, std::stop_token stop = {});
 
 private:
     xcb_window_t focus();
+    std::uint32_t process();
     bool answers_pings(xcb_window_t window);
     void take_events();
 
