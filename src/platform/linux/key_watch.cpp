@@ -16,18 +16,11 @@ namespace {
 
 constexpr Milliseconds between_looks = 2ms;
 
-// A program that waits for nothing else has no keys left. Some are always at work, so that is no failure.
-bool wait_until_idle(std::uint32_t process, Milliseconds limit, const std::stop_token& stop) {
-    const auto is_behind = [&] {
-        std::string status;
-        std::getline(std::ifstream(fmt::format("/proc/{}/stat", process)), status);
-        const std::size_t name_ends = status.rfind(") ");
-        return name_ends != status.npos && status[name_ends + 2] != 'S';
-    };
-    for (auto waited = 0ms; waited < std::min<Milliseconds>(limit, 3s) && is_behind();
-         waited += between_looks)
-        if (!system_clock().sleep(between_looks, stop)) return false;
-    return true;
+bool is_at_work(std::uint32_t process) {
+    std::string status;
+    std::getline(std::ifstream(fmt::format("/proc/{}/stat", process)), status);
+    const std::size_t name_ends = status.rfind(") ");
+    return name_ends != status.npos && status[name_ends + 2] != 'S';
 }
 
 } // namespace
@@ -61,8 +54,7 @@ std::uint32_t KeyWatch::process() { return ProcessQuestion(x_, std::array{first_
 // A program answers a ping when it has dealt with all that came before.
 bool KeyWatch::wait_until_keys_are_read(Milliseconds guess, Milliseconds limit, std::stop_token stop) {
     const xcb_window_t window = windows_in(x_, std::array{frame_of(x_, focus())}).front();
-    if (!answers_pings(window))
-        return guess == 0ms || (system_clock().sleep(guess, stop) && wait_until_idle(process(), limit, stop));
+    if (!answers_pings(window)) return wait_until_idle(guess, std::min<Milliseconds>(limit, 3s), stop);
 
     // Programs differ in whom they address.
     const std::uint32_t where_answers_go =
@@ -79,6 +71,18 @@ bool KeyWatch::wait_until_keys_are_read(Milliseconds guess, Milliseconds limit, 
         if (answered_) return true;
     }
     return false;
+}
+
+// Some programs are always at work, so that is no failure.
+bool KeyWatch::wait_until_idle(Milliseconds so_long, Milliseconds limit, const std::stop_token& stop) {
+    const auto start = system_clock().steady_now();
+    for (auto now = start, idle_since = start; now - idle_since < so_long && now - start < limit;
+         now = system_clock().steady_now()) {
+        // To ask the server each time keeps us from counting while the program only waits for the server.
+        if (is_at_work(process())) idle_since = system_clock().steady_now();
+        if (!system_clock().sleep(between_looks, stop)) return false;
+    }
+    return true;
 }
 
 xcb_window_t KeyWatch::focus() {

@@ -21,10 +21,11 @@ public:
     std::string program();     // that had it
 
     // Until the program with the keyboard has come to the last key that was pressed. False: it hangs, or
-    // the stop came. One that can't be asked gets as long as we `guess`, and more while it is busy.
+    // the stop came. One that can't be asked has to be idle for as long as we `guess`.
     bool wait_until_keys_are_read(Milliseconds guess, Milliseconds limit, std::stop_token stop = {});
 
 private:
+    bool wait_until_idle(Milliseconds so_long, Milliseconds limit, const std::stop_token& stop);
     xcb_window_t focus();
     std::uint32_t process();
     bool answers_pings(xcb_window_t window);
