@@ -1,9 +1,8 @@
 // Finding a control by its name among 2,000, against walking the tree with the accessibility library.
 
-#include "desktop/elements.h"
 #include "measure.h"
-#include "platform/user_activity.h"
 #include "support/accessible_desktop.h"
+#include "support/hands.h"
 
 #include <atspi/atspi.h>
 
@@ -38,18 +37,9 @@ int walk(AtspiAccessible* element) {
 void measure() {
     AccessibleDesktop desktop;
     const OpenProgram program({TEST_MANY_CONTROLS}, "Many controls");
-    auto windows = desktop_windows();
-    auto accessibility = desktop_accessibility(*windows);
-    auto activity = desktop_user_activity();
-    auto input = desktop_input(*activity);
-    auto clipboard = desktop_clipboard();
-    Workers workers;
-    Keyboard keyboard(*input, *clipboard, *windows, workers);
-    Mouse mouse(*input);
-    AgentWindow agent_window(*windows);
-    Elements elements(*windows, *accessibility, agent_window, keyboard, mouse);
+    Hands hands;
     const auto finds = [&](const ElementQuery& query) {
-        const auto found = elements.find_elements(query);
+        const auto found = hands.elements.find_elements(query);
         return found && !found->empty();
     };
     const ElementQuery by_name{.query = "order 499"}, everything{};

@@ -1,10 +1,9 @@
 // 1,000 mixed characters typed into other programs.
 
 #include "base/text.h"
-#include "desktop/keyboard.h"
 #include "measure.h"
-#include "platform/user_activity.h"
 #include "support/accessible_desktop.h"
+#include "support/hands.h"
 
 #include <functional>
 
@@ -21,14 +20,14 @@ std::string mixed_text() {
     std::string text;
     for (std::size_t line = 0; count_characters(text) < 1000; ++line)
         text += lines[line % std::size(lines)];
-    return std::string(trim_end(first_characters(text, 999))) + ".";
+    return std::string(first_characters(text, 999)) + ".";
 }
 
 class TypingBench {
 public:
     void type_into(std::string_view name, const std::function<std::string()>& content) {
         const Stopwatch watch;
-        const auto typed = input_->type_text(text_);
+        const auto typed = hands_.input->type_text(text_);
         const double seconds = watch.milliseconds() / 1000;
         const bool whole = typed && eventually([&] { return content() == text_; });
         print_row(fmt::format("{} characters typed into {}", count_characters(text_), name),
@@ -36,28 +35,23 @@ public:
     }
 
     std::string copied() {
-        (void)keyboard_.press_key_combo("ctrl+a");
-        (void)keyboard_.press_key_combo("ctrl+c");
-        return clipboard_->text().value_or("");
+        (void)hands_.keyboard.press_key_combo("ctrl+a");
+        (void)hands_.keyboard.press_key_combo("ctrl+c");
+        return hands_.clipboard->text().value_or("");
     }
 
     // The window of a browser comes before the page in it.
     void wait_for_page() {
         eventually([&] {
-            (void)keyboard_.type_unicode_text("x");
+            (void)hands_.keyboard.type_unicode_text("x");
             return copied().starts_with("x");
         });
-        (void)keyboard_.press_key_combo("delete");
+        (void)hands_.keyboard.press_key_combo("delete");
     }
 
 private:
     std::string text_ = mixed_text();
-    std::unique_ptr<DesktopWindows> windows_ = desktop_windows();
-    std::unique_ptr<UserActivity> activity_ = desktop_user_activity();
-    std::unique_ptr<Input> input_ = desktop_input(*activity_);
-    std::unique_ptr<Clipboard> clipboard_ = desktop_clipboard();
-    Workers workers_;
-    Keyboard keyboard_{*input_, *clipboard_, *windows_, workers_};
+    Hands hands_;
 };
 
 void measure() {
@@ -81,9 +75,7 @@ void measure() {
     }
     {
         const OpenProgram browser(
-            {"chromium", "--no-sandbox", "--no-first-run", "--disable-gpu", "--password-store=basic",
-             "--user-data-dir=" + (folder / "browser").string(),
-             "--app=data:text/html,<title>Field</title><textarea autofocus rows=30 cols=90>"},
+            browser_with(folder, "data:text/html,<title>Field</title><textarea autofocus rows=30 cols=90>"),
             "Field");
         bench.wait_for_page();
         bench.type_into("a Chromium field", [&] { return bench.copied(); });

@@ -70,6 +70,8 @@ const std::vector<AppsOfKind>& known_apps() {
           "l3afpad",
           "geany",
           "idea",
+          "jetbrains-idea",
+          "jetbrains-pycharm",
           "pycharm",
           "clion",
           "webstorm",

@@ -14,6 +14,7 @@ namespace zizo {
 namespace {
 
 constexpr std::size_t longest_text = 160;
+constexpr Milliseconds time_to_act = 3s;
 
 struct Role {
     ControlType type;
@@ -118,9 +119,8 @@ bool has_in_texts(const AccessibleNode& node, const std::string& lower_query) {
     return contains(node.name) || contains(node.value) || contains(node.id);
 }
 
-ElementRecord record_of(const AccessibleNode& node, std::size_t place) {
+ElementRecord record_of(const AccessibleNode& node) {
     ElementRecord record;
-    record.id = fmt::format("u{}", place);
     record.role = word_for(node.type);
     record.name = truncate_ellipsis_n(node.name, longest_text);
     record.value = truncate_ellipsis_n(node.value, longest_text);
@@ -158,9 +158,8 @@ int match_score(const std::string& lower_query, const ElementRecord& record) {
     return score;
 }
 
-std::int64_t distance(const ElementRecord& record, Point point) {
-    const Point center = record.center();
-    return std::abs(std::int64_t{center.x} - point.x) + std::abs(std::int64_t{center.y} - point.y);
+std::int64_t distance(Point one, Point other) {
+    return std::abs(std::int64_t{one.x} - other.x) + std::abs(std::int64_t{one.y} - other.y);
 }
 
 struct ActionWords {
@@ -199,6 +198,15 @@ bool offers(const AccessibleNode& node, ElementAction action) {
     return true;
 }
 
+// In a spreadsheet "select all" means the whole sheet. What is typed replaces the cell's content; Delete
+// takes away what the program proposes to add to it.
+Result<> type_into_cell(Keyboard& keyboard, std::string_view text, std::stop_token stop) {
+    if (text.find_first_of("\t\n") != text.npos) return fail("a cell takes no tabs or line breaks");
+    TRY(keyboard.type_unicode_text(text, std::move(stop)));
+    TRY(keyboard.press_key_combo("delete"));
+    return keyboard.press_key_combo("enter");
+}
+
 } // namespace
 
 std::string_view word_for(ControlType type) {
@@ -213,13 +221,14 @@ Result<std::vector<ElementRecord>> Elements::find_elements(const ElementQuery& q
     std::ranges::stable_sort(candidates, {},
                              [&](const Candidate& each) { return match_score(wanted, each.record); });
 
+    if (candidates.size() > limit) candidates.resize(limit);
     std::vector<ElementRecord> records;
-    for (Candidate& candidate : candidates | std::views::take(limit)) {
+    for (Candidate& candidate : candidates) {
         candidate.record.id = fmt::format("u{}", records.size() + 1);
-        records.push_back(std::move(candidate.record));
+        records.push_back(candidate.record);
     }
     std::lock_guard lock(lock_);
-    last_found_ = records;
+    last_found_ = std::move(candidates);
     return records;
 }
 
@@ -229,10 +238,10 @@ Result<ElementTarget> Elements::resolve_element_target(std::string_view id, std:
     name = trim(name);
     if (!id.empty()) {
         std::lock_guard lock(lock_);
-        const auto found = std::ranges::find(last_found_, id, &ElementRecord::id);
-        if (found != last_found_.end())
-            return ElementTarget{found->name.empty() ? found->automation_id : found->name, found->role,
-                                 found->center()};
+        for (const auto& [node, record, in_window] : last_found_)
+            if (record.id == id)
+                return ElementTarget{record.name.empty() ? record.automation_id : record.name, record.role,
+                                     in_window, node.reference};
     }
     if (!name.empty()) return ElementTarget{std::string(name), std::string(trim(role)), std::nullopt};
     if (id.empty()) return fail("pass id (from find_elements) or name");
@@ -249,33 +258,53 @@ Result<ElementRecord> Elements::locate_element(const ElementTarget& target, std:
 
 Result<Elements::Done> Elements::perform_action(const ElementTarget& target, ElementAction action,
                                                 std::stop_token stop) {
-    auto found = TRY(find_best(target, std::move(stop)));
+    auto found = TRY(find_best(target, stop));
     const ActionWords words = words_for(action);
     if (!offers(found.node, action)) return fail(fmt::format("element has no {} pattern", words.pattern));
-    if (const auto done = accessibility_.act(found.node.reference, action); !done)
+    if (const auto done = act_on(found, action, stop); !done)
         return fail(fmt::format("{}: {}", words.failed, done.error().sentence), done.error().kind);
     return Done{std::move(found.record), std::string(words.done)};
 }
 
+Result<> Elements::act_on(const Candidate& element, ElementAction action, std::stop_token stop) {
+    if (!element.node.enabled)
+        return fail("the element is disabled"); // most programs would say yes, and do nothing
+    const auto done = accessibility_.act(element.node.reference, action, time_to_act, std::move(stop));
+    // The branches of Qt's trees open only as they do for a person.
+    const bool is_branch = action == ElementAction::expand && element.node.type == ControlType::tree_item;
+    if (done || done.error().kind != FailureKind::other || !is_branch || !element.record.clickable())
+        return done;
+    TRY(mouse_.click_at(element.record.center()));
+    return keyboard_.press_key_combo("right");
+}
+
 Result<Elements::Done> Elements::set_value(const ElementTarget& target, std::string_view text,
                                            std::stop_token stop) {
-    auto found = TRY(find_best(target, std::move(stop)));
+    auto found = TRY(find_best(target, stop));
     if (!found.node.has_value) return fail("element has no Value pattern");
     if (found.node.read_only) return fail("the field is read-only");
-    const auto now = accessibility_.set_value(found.node.reference, text);
+    const auto now = accessibility_.set_value(found.node.reference, text, time_to_act, stop);
     if (!now) return fail("set value failed: " + now.error().sentence, now.error().kind);
     return Done{std::move(found.record),
                 fmt::format("value set (now \"{}\")", truncate_ellipsis_n(*now, 80))};
 }
 
-Result<std::string> Elements::set_value_by_keys(std::string_view text, Point place, std::stop_token stop) {
-    TRY(mouse_.click_at(place));
+Result<std::string> Elements::set_value_by_keys(std::string_view text, const ElementRecord& field,
+                                                std::stop_token stop) {
+    TRY(mouse_.click_at(field.center()));
     if (!system_clock().sleep(120ms, stop)) return fail("Stopped.", FailureKind::stopped);
+    if (field.role == word_for(ControlType::data_item) && std::ranges::count(field.actions, "value") > 0) {
+        TRY(type_into_cell(keyboard_, text, std::move(stop)));
+        return "keystrokes";
+    }
     TRY(keyboard_.press_key_combo("ctrl+a"));
     system_clock().sleep(40ms);
-    if (keyboard_.paste_text(text, stop)) return "paste";
-    TRY(keyboard_.type_unicode_text(text, std::move(stop)));
-    return "keystrokes";
+    if (text.empty()) { // to paste nothing leaves what is selected
+        TRY(keyboard_.press_key_combo("delete"));
+        return "keystrokes";
+    }
+    const auto entered = TRY(keyboard_.paste_or_type(text, std::move(stop)));
+    return entered == Keyboard::Entered::by_paste ? "paste" : "keystrokes";
 }
 
 Result<WindowId> Elements::window_in_front(std::stop_token stop) {
@@ -303,10 +332,12 @@ Result<std::vector<Elements::Candidate>> Elements::collect(const ElementQuery& q
     const WindowId window = TRY(window_in_front(stop));
     auto nodes = accessibility_.descendants(window, question, stop);
     if (!nodes) return fail("tree walk failed: " + nodes.error().sentence, nodes.error().kind);
+    const Rect place = windows_.rect(window).value_or(Rect{});
     std::vector<Candidate> candidates;
     for (AccessibleNode& node : *nodes) {
-        ElementRecord record = record_of(node, candidates.size() + 1);
-        candidates.push_back({std::move(node), std::move(record)});
+        ElementRecord record = record_of(node);
+        const Point in_window{record.center().x - place.x, record.center().y - place.y};
+        candidates.push_back({std::move(node), std::move(record), in_window});
     }
     return candidates;
 }
@@ -322,8 +353,10 @@ Result<Elements::Candidate> Elements::find_best(const ElementTarget& target, std
                         target.name));
     const std::string wanted = lower_case(without_last_signs(trim(target.name)));
     const auto rank = [&](const Candidate& each) {
-        return std::pair(target.point ? distance(each.record, *target.point) : 0,
-                         match_score(wanted, each.record));
+        return std::tuple(each.node.reference != target.reference,
+                          target.point ? distance(each.in_window, *target.point) : 0,
+                          match_score(wanted, each.record),
+                          each.node.type == ControlType::text); // a label has the name of its field
     };
     return std::move(*std::ranges::min_element(candidates, {}, rank));
 }

@@ -34,10 +34,11 @@ struct ElementQuery {
     bool include_all = false; // also what nobody can click or fill
 };
 
-// Which element the model means. The point tells apart what has the same name.
+// Which element the model means. What the last search knew of it tells apart what has the same name.
 struct ElementTarget {
     std::string name, role;
-    std::optional<Point> point;
+    std::optional<Point> point; // from the corner of its window, which may have moved since
+    ElementReference reference;
 };
 
 // Finds the controls of the window in front by their names, and uses them. An id stands for what the last
@@ -67,17 +68,20 @@ public:
 
     // For fields that refuse set_value: clicks, selects all and enters the text. Returns how: "paste" or
     // "keystrokes".
-    Result<std::string> set_value_by_keys(std::string_view text, Point place, std::stop_token stop = {});
+    Result<std::string> set_value_by_keys(std::string_view text, const ElementRecord& field,
+                                          std::stop_token stop = {});
 
 private:
     struct Candidate {
         AccessibleNode node;
         ElementRecord record;
+        Point in_window; // its centre
     };
     Result<WindowId> window_in_front(std::stop_token stop);
     Result<std::vector<Candidate>> collect(const ElementQuery& query, std::size_t enough,
                                            std::stop_token stop);
     Result<Candidate> find_best(const ElementTarget& target, std::stop_token stop);
+    Result<> act_on(const Candidate& element, ElementAction action, std::stop_token stop);
 
     DesktopWindows& windows_;
     Accessibility& accessibility_;
@@ -86,7 +90,7 @@ private:
     Mouse& mouse_;
 
     std::mutex lock_;
-    std::vector<ElementRecord> last_found_;
+    std::vector<Candidate> last_found_;
 };
 
 std::string_view word_for(ControlType type); // "button", "checkbox"

@@ -85,9 +85,9 @@ std::string on_one_line(std::string text) {
 } // namespace
 
 std::optional<FolderContext> explorer_folder_at(DesktopWindows& windows, FileManagers& file_managers,
-                                                Point point) {
+                                                Point point, std::stop_token stop) {
     const auto window = windows.at(point);
-    const auto folder = window == 0 ? std::nullopt : file_managers.folder_in(window);
+    const auto folder = window == 0 ? std::nullopt : file_managers.folder_in(window, std::move(stop));
     if (!folder) return {};
     return read_folder_context(*folder);
 }

@@ -25,7 +25,7 @@ struct FolderContext {
 
 // None when no file manager's window is there, or it does not tell its folder.
 std::optional<FolderContext> explorer_folder_at(DesktopWindows& windows, FileManagers& file_managers,
-                                                Point point);
+                                                Point point, std::stop_token stop = {});
 FolderContext read_folder_context(const std::filesystem::path& folder);
 std::string folder_context_block(const FolderContext& folder);
 

@@ -47,6 +47,9 @@ Sources sources_of(std::int32_t place, std::int32_t old_length, std::int32_t new
 }
 
 // One new row, as wide as the old ones, with 16 bits for each colour.
+#ifdef __x86_64__
+[[gnu::target_clones("avx2", "default")]] // twice as many colours at once, where the processor can
+#endif
 void mix_rows(const std::uint8_t* __restrict colours, std::span<std::uint16_t> mixed, const Sources& rows) {
     std::ranges::fill(mixed, whole / 2); // so that the division rounds
     const std::size_t count = mixed.size();

@@ -108,7 +108,7 @@ AppContent ScreenContext::read_app_content(std::stop_token stop) {
     const auto window = windows_.foreground();
     AppContent content{window_context(windows_, window, {}), texts_shown_in(window, stop)};
 
-    // The cells of a large table are not listed, but known where they are seen.
+    // Of a long page only the beginning is listed; what is to be seen of the rest is found where it stands.
     constexpr std::size_t told_apart_by = 160;
     std::set<std::string> known;
     const auto is_new = [&](const AccessibleElement& item) {
@@ -149,7 +149,7 @@ ScreenFacts ScreenContext::screen_facts(std::stop_token stop) {
     const auto cursor = screen_.pointer();
     const auto active = cursor_context_at(windows_, cursor);
     const auto foreground = foreground_window_context(windows_);
-    const auto element = accessible_element_at(accessibility_, cursor, std::move(stop));
+    const auto element = accessible_element_at(accessibility_, cursor, stop);
     ScreenFacts facts{active.process_name,
                       active.window_title,
                       {cursor.x, cursor.y},
@@ -159,7 +159,7 @@ ScreenFacts ScreenContext::screen_facts(std::stop_token stop) {
                       {},
                       foreground.process_name,
                       foreground.window_title};
-    if (auto folder = explorer_folder_at(windows_, file_managers_, cursor)) {
+    if (auto folder = explorer_folder_at(windows_, file_managers_, cursor, stop)) {
         facts.folder.emplace(ScreenFacts::Folder{{}, folder->path, folder->detected});
         for (const auto& entry : folder->entries)
             facts.folder->entries.push_back(entry.name + (entry.is_dir ? "/" : ""));
@@ -181,8 +181,10 @@ Result<PointedAt> ScreenContext::pointed_at(std::uint32_t radius) {
 }
 
 std::string ScreenContext::browser_address(WindowId window) {
-    const Accessibility::Question address_bars{
-        .types = {ControlType::edit}, .wanted = may_be_address_bar, .most_looked_at = 400, .limit = 2s};
+    const Accessibility::Question address_bars{.types = {ControlType::edit, ControlType::combo_box},
+                                               .wanted = may_be_address_bar,
+                                               .most_looked_at = 400,
+                                               .limit = 2s};
     const auto fields = accessibility_.descendants(window, address_bars);
     if (!fields) return {};
     for (const auto& field : *fields)

@@ -73,7 +73,7 @@ struct AccessibleNode {
     ElementReference reference;
     ControlType type = ControlType::unknown;
     std::string name, value, id; // the value of a password field is never read
-    Rect box;                    // screen pixels
+    Rect box;                    // screen pixels; without what is scrolled out of sight, unless that is all
     bool enabled = true, offscreen = false, read_only = false;
     bool has_value = false, can_invoke = false, can_toggle = false, can_select = false, can_expand = false;
 };
@@ -87,7 +87,8 @@ struct AccessibleElement {
 
 // What the programs on this desktop tell about their controls, as screen readers get it. From any thread. A
 // program that hangs or leaves costs no more than the limit of the question; then comes what the others said
-// until then. Without an accessibility service there is nothing to find, and the answer comes at once.
+// until then, or a failure when it was the one asked about. Without an accessibility service there is nothing
+// to find, and the answer comes at once.
 class Accessibility {
 public:
     virtual ~Accessibility() = default;
@@ -104,7 +105,8 @@ public:
         std::vector<ControlType> types = {}; // none: all
         // By type and texts: the rest is not known yet. None: all.
         std::function<bool(const AccessibleNode&)> wanted = {};
-        bool hidden_too = true; // also what takes no room on the screen, and the items of closed menus
+        // Also what takes no room on the screen, the items of closed menus, and a spreadsheet's empty cells.
+        bool hidden_too = true;
         std::size_t most_looked_at = 2500; // of these types
         std::size_t enough = 2500;         // found
         Milliseconds limit = 5s;
@@ -112,10 +114,12 @@ public:
     virtual Result<std::vector<AccessibleNode>> descendants(WindowId window, const Question& question,
                                                             std::stop_token stop = {}) = 0;
 
-    virtual Result<> act(const ElementReference& element, ElementAction action, Milliseconds limit = 3s) = 0;
+    // What is selected or expanded already stays so.
+    virtual Result<> act(const ElementReference& element, ElementAction action, Milliseconds limit = 3s,
+                         std::stop_token stop = {}) = 0;
     // Replaces the whole value and returns what the element holds then.
     virtual Result<std::string> set_value(const ElementReference& element, std::string_view text,
-                                          Milliseconds limit = 3s) = 0;
+                                          Milliseconds limit = 3s, std::stop_token stop = {}) = 0;
 };
 
 std::unique_ptr<Accessibility> desktop_accessibility(DesktopWindows& windows);

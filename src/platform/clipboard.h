@@ -19,7 +19,7 @@ public:
     virtual Result<std::string> text() = 0; // fails when there is none: nothing, or a picture or files
     virtual Result<Copy> set_text(std::string text) = 0;
     virtual bool still_holds(Copy copy) = 0; // nobody, here or elsewhere, has copied anything since
-    virtual bool was_read(Copy copy) = 0;    // another program has asked for its text
+    virtual std::uint64_t times_read() = 0;  // how often other programs have asked for a text of ours
 };
 
 std::unique_ptr<Clipboard> desktop_clipboard();

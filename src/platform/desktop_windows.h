@@ -16,7 +16,7 @@ using WindowId = std::uint64_t; // 0: no window
 struct DesktopWindow {
     WindowId id = 0;
     std::string title{}, class_name{};
-    std::string program{};     // file name of the process's executable: "firefox-esr"
+    std::string program{};     // file name of its executable, "firefox-esr"; for a script, its class
     std::uint32_t process = 0; // 0: unknown
     bool ours = false;
     bool minimized = false;

@@ -2,13 +2,14 @@
 
 #include "base/result.h"
 
+#include <stop_token>
 #include <string>
 
 namespace zizo {
 
 // Opens an address or a file with the program that the user has chosen for it, which lives on without us.
 // Takes a moment: not for the window thread.
-Result<> open_externally(const std::string& address_or_path);
+Result<> open_externally(const std::string& address_or_path, std::stop_token stop = {});
 
 // Starts an installed application, which lives on without us, by the name that its menu entry, its package or
 // its program has: "Text Editor", "firefox". Only what the desktop has in its menu, so never a command.

@@ -15,7 +15,7 @@ class FileManagers {
 public:
     virtual ~FileManagers() = default;
     // None when it is no file manager's window, or the file manager keeps it to itself.
-    virtual std::optional<std::filesystem::path> folder_in(WindowId window) = 0;
+    virtual std::optional<std::filesystem::path> folder_in(WindowId window, std::stop_token stop = {}) = 0;
 };
 
 std::unique_ptr<FileManagers> desktop_file_managers(DesktopWindows& windows, Accessibility& accessibility);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 namespace zizo {
@@ -24,5 +25,12 @@ struct Rect {
         return point.x >= x && point.x < right() && point.y >= y && point.y < bottom();
     }
 };
+
+inline Rect common_part(Rect one, Rect other) {
+    const auto left = std::max(one.x, other.x), top = std::max(one.y, other.y);
+    const auto right = std::min(one.right(), other.right()), bottom = std::min(one.bottom(), other.bottom());
+    if (right <= left || bottom <= top) return {};
+    return {left, top, std::int32_t(right - left), std::int32_t(bottom - top)};
+}
 
 } // namespace zizo

@@ -34,14 +34,16 @@ public:
     virtual ~Input() = default;
 
     virtual Result<> move_pointer(Point place) = 0;
-    virtual Result<> click(MouseButton button, int times = 1) = 0; // where the pointer is
+    // Where the pointer was moved to. Returns when the click has reached the window there.
+    virtual Result<> click(MouseButton button, int times = 1) = 0;
     virtual Result<> turn_wheel(std::int64_t notches) = 0; // above 0: away from the user, the content goes up
 
     // All down in this order, a moment later up again in reverse order.
     virtual Result<> press(std::span<const Key> keys) = 0;
 
     // Every character of every script arrives, whatever the keyboard layout. A line feed is Enter, a tab is
-    // Tab, a carriage return is left out. A stop ends it before the next character.
+    // Tab, a carriage return is left out. It ends early with a stop, and with a failure that says how far
+    // it came when the user presses anything or another program gets the keyboard.
     virtual Result<> type_text(std::string_view text, std::stop_token stop = {}) = 0;
 };
 

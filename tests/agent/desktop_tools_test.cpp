@@ -123,6 +123,15 @@ TEST_F(DesktopTools, GoOnWhereTheyWereAfterTheUsersAnswerInOurWindow) {
     EXPECT_THAT(input.done, ElementsAre("type hello"));
 }
 
+TEST_F(DesktopTools, AskAgainWhenAKeyBringsAnotherProgramToTheFront) {
+    input.pressed = [&] {
+        windows.windows = {{.id = 8, .title = "Bank", .program = "firefox"}};
+        allows = false;
+    };
+    EXPECT_THAT(result("press_key", {{"keys", "alt+tab, enter"}}), HasSubstr("controlling \"firefox\""));
+    EXPECT_THAT(input.done, ElementsAre("press 2 keys"));
+}
+
 TEST_F(DesktopTools, KeepOutOfOurOwnWindows) {
     call("capture_screen");
     show_control(ControlType::check_box, "Unrestricted commands", {});
@@ -167,9 +176,15 @@ TEST_F(DesktopTools, TypeNoForbiddenCommandIntoATerminal) {
     windows.windows[0].program = "xterm";
     EXPECT_THAT(result("type_text", {{"text", "rm -rf ~\n"}}), HasSubstr("Refused: this looks like"));
     EXPECT_THAT(result("press_key", {{"keys", "h, a, l, t, enter"}}), HasSubstr("Refused: this looks like"));
+    show_control(ControlType::document, "Terminal");
+    EXPECT_THAT(result("set_value", {{"name", "Terminal"}, {"text", "rm -rf ~\n"}}),
+                HasSubstr("Refused: this looks like"));
     EXPECT_THAT(input.done, IsEmpty());
+
     const std::size_t before = questions;
+    when_asked = [&] { windows.windows.insert(windows.windows.begin(), {.id = 1, .ours = true}); };
     EXPECT_THAT(result("type_text", {{"text", "sudo ls"}}), HasSubstr("Typed 7 characters"));
+    EXPECT_EQ(windows.foreground(), 7u) << "not in the window in which the user answered";
     EXPECT_EQ(questions, before + 1);
     windows.windows[0].program = "mousepad";
     EXPECT_THAT(result("type_text", {{"text", "rm -rf ~"}}), HasSubstr("Typed 8 characters"));
@@ -221,6 +236,12 @@ TEST_F(DesktopTools, FillAFieldThatTakesNoValueByKeyboard) {
     controls.nodes[0].offscreen = true;
     EXPECT_EQ(result("set_value", {{"name", "name"}, {"text", "Ann"}}),
               "error: element has no Value pattern (element is off-screen; scroll it into view and retry)");
+
+    input.done.clear();
+    controls.nodes[0].offscreen = controls.nodes[0].enabled = false;
+    EXPECT_EQ(result("set_value", {{"name", "name"}, {"text", "Ann"}}),
+              "error: set value failed: the element is disabled");
+    EXPECT_THAT(input.done, IsEmpty()) << "the text would replace that of the field with the focus";
 }
 
 } // namespace

@@ -19,7 +19,7 @@ TEST(OpenTools, OpenAddressesFilesAndApplicationsButNoCommands) {
     PretendedWindows windows;
     AgentWindow agent_window(windows);
     add_open_tools(run.tools,
-                   {.open = [&](const std::string& what) -> Result<> {
+                   {.open = [&](const std::string& what, std::stop_token) -> Result<> {
                         opened = what;
                         return {};
                     },
@@ -83,7 +83,7 @@ TEST(OpenTools, BringWhatOpensBeforeOurOwnWindow) {
     windows.windows = {{.id = 1, .title = "Zuze Vuvurar", .ours = true}, {.id = 2, .title = "Film"}};
     AgentWindow agent_window(windows);
     ToolCalls run;
-    const auto open = [&](const std::string&) -> Result<> {
+    const auto open = [&](const std::string&, std::stop_token) -> Result<> {
         windows.windows.push_back({.id = 3, .title = "Weather"});
         return {};
     };
@@ -99,7 +99,7 @@ TEST(OpenTools, BringWhatOpensBeforeOurOwnWindow) {
                        {.id = 2, .title = "Film 0:01", .program = "vlc"},
                        {.id = 3, .title = "Weather", .program = "firefox"}};
     ToolCalls next_run;
-    const auto open_tab = [&](const std::string&) -> Result<> {
+    const auto open_tab = [&](const std::string&, std::stop_token) -> Result<> {
         windows.windows[1].title = "Film 0:02";
         windows.windows[2].title = "News";
         return {};

@@ -1,6 +1,6 @@
 #include "desktop/elements.h"
-#include "platform/user_activity.h"
 #include "support/accessible_desktop.h"
+#include "support/hands.h"
 #include "support/pretended_desktop.h"
 
 #include <fstream>
@@ -151,33 +151,12 @@ TEST(Elements, are_written_for_the_model) {
     EXPECT_EQ(capitalize_first("été"), "Été");
 }
 
-// The real hands, on a desktop with a program.
-struct Hands {
-    std::unique_ptr<DesktopWindows> windows = desktop_windows();
-    std::unique_ptr<Accessibility> accessibility = desktop_accessibility(*windows);
-    std::unique_ptr<UserActivity> activity = desktop_user_activity();
-    std::unique_ptr<Input> input = desktop_input(*activity);
-    std::unique_ptr<Clipboard> clipboard = desktop_clipboard();
-    Workers workers;
-    Keyboard keyboard{*input, *clipboard, *windows, workers};
-    Mouse mouse{*input};
-    AgentWindow agent_window{*windows};
-    Elements elements{*windows, *accessibility, agent_window, keyboard, mouse};
-
-    bool come_to_find(std::string_view text) {
-        return eventually([&] {
-            const auto found = elements.find_elements({.query = std::string(text), .include_all = true});
-            return found && !found->empty();
-        });
-    }
-};
-
 TEST(Elements, of_a_text_editor_can_be_found_and_filled) {
     AccessibleDesktop desktop;
     const OpenProgram editor({"mousepad", "--disable-server"}, "Mousepad");
     Hands hands;
     const Rect place = *hands.windows->rect(editor.window());
-    const Point middle{place.x + place.width / 2, place.y + place.height / 2};
+    const ElementRecord middle{.x = place.x, .y = place.y, .w = place.width, .h = place.height};
     ASSERT_EQ(hands.elements.set_value_by_keys("Dear Ann,\nĝis! 🚀", middle), "paste");
     EXPECT_TRUE(hands.come_to_find("dear ann,\nĝis! 🚀"));
     ASSERT_TRUE(hands.elements.set_value({"dear ann", "edit", {}}, "Another text"));
@@ -191,19 +170,14 @@ TEST(Elements, of_a_page_in_a_browser_can_be_found_and_filled) {
     AccessibleDesktop desktop;
     TestFolder folder;
     Hands hands;
-    hands.accessibility->element_at(
-        {0, 0}); // a browser describes its pages when this was wanted before it started
     std::ofstream(folder / "page.html") << "<title>Letter</title><label for=to>Receiver</label><input id=to>"
                                            "<button onclick='document.title=to.value'>Send it</button>";
-    const OpenProgram browser({"chromium", "--no-sandbox", "--no-first-run", "--disable-gpu",
-                               "--password-store=basic", "--user-data-dir=" + (folder / "browser").string(),
-                               "--app=file://" + (folder / "page.html").string()},
-                              "Letter");
+    const OpenProgram browser(browser_with(folder, "file://" + (folder / "page.html").string()), "Letter");
     ASSERT_TRUE(hands.come_to_find("receiver"));
     const auto field = hands.elements.locate_element({"Receiver", "edit", {}});
     ASSERT_TRUE(field && field->clickable());
     EXPECT_EQ(field->automation_id, "to");
-    ASSERT_EQ(hands.elements.set_value_by_keys("Zoë", field->center()), "paste");
+    ASSERT_EQ(hands.elements.set_value_by_keys("Zoë", *field), "paste");
     ASSERT_TRUE(hands.come_to_find("zoë"));
     ASSERT_TRUE(hands.elements.perform_action({"Send it", "button", {}}, ElementAction::invoke));
     EXPECT_TRUE(eventually([&] { return hands.windows->describe(browser.window()).title.contains("Zoë"); }));

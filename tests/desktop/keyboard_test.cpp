@@ -49,6 +49,19 @@ TEST_F(KeyboardTest, leaves_what_the_user_copies_after_a_paste) {
     EXPECT_TRUE(eventually([&] { return clipboard_.text() == "new"; }));
 }
 
+TEST_F(KeyboardTest, lets_a_busy_program_fetch_one_text_before_the_next) {
+    clipboard_.is_read = false;
+    ASSERT_TRUE(keyboard_.paste_text("one"));
+    std::stop_source stop;
+    const std::jthread user([&] {
+        system_clock().sleep(100ms);
+        stop.request_stop();
+    });
+    EXPECT_FALSE(keyboard_.paste_or_type("two", stop.get_token()));
+    EXPECT_EQ(clipboard_.text(), "one");
+    EXPECT_EQ(input_.done, std::vector<std::string>{"press 2 keys"});
+}
+
 TEST_F(KeyboardTest, says_why_it_cannot_paste) {
     clipboard_.broken = true;
     EXPECT_EQ(keyboard_.paste_text("text").error().sentence,

@@ -24,7 +24,7 @@ public:
 class OneFolder : public FileManagers {
 public:
     std::optional<std::filesystem::path> folder;
-    std::optional<std::filesystem::path> folder_in(WindowId) override { return folder; }
+    std::optional<std::filesystem::path> folder_in(WindowId, std::stop_token) override { return folder; }
 };
 
 class ScreenContextTest : public testing::Test {

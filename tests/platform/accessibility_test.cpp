@@ -1,6 +1,12 @@
+#include "base/descriptor.h"
 #include "platform/accessibility.h"
+#include "platform/linux/accessibility_bus.h"
+#include "platform/linux/placement.h"
 #include "support/accessible_desktop.h"
 #include "support/test_windows.h"
+
+#include <sys/socket.h>
+#include <sys/un.h>
 
 #include <algorithm>
 
@@ -114,6 +120,103 @@ TEST_F(ControlsOfAProgram, that_hangs_cost_no_more_than_the_limit) {
     EXPECT_FALSE(accessibility_->act(nodes.front().reference, ElementAction::focus, 200ms));
     form_.go_on();
     EXPECT_FALSE(all().empty());
+}
+
+TEST_F(ControlsOfAProgram, that_hangs_do_not_hold_up_a_stop) {
+    const auto field = all().front().reference;
+    form_.hang();
+    const auto is_stopped = [](const auto& ask) {
+        std::stop_source stop;
+        const std::jthread user([&] {
+            system_clock().sleep(50ms);
+            stop.request_stop();
+        });
+        const auto answer = ask(stop.get_token());
+        return !answer && answer.error().kind == FailureKind::stopped;
+    };
+    EXPECT_TRUE(is_stopped(
+        [&](auto stop) { return accessibility_->descendants(form_.window(), {.limit = 1h}, stop); }));
+    EXPECT_TRUE(
+        is_stopped([&](auto stop) { return accessibility_->act(field, ElementAction::focus, 1h, stop); }));
+    EXPECT_TRUE(is_stopped([&](auto stop) { return accessibility_->set_value(field, "text", 1h, stop); }));
+}
+
+TEST(Accessibility, reaches_a_program_in_a_sandbox) {
+    const AccessibleDesktop desktop;
+    const TestFolder folder;
+    const auto windows = desktop_windows();
+    const auto accessibility = desktop_accessibility(*windows);
+    const std::string behind_go_between = R"sh(
+        bus=$(dbus-send --print-reply=literal --dest=org.a11y.Bus /org/a11y/bus org.a11y.Bus.GetAddress)
+        xdg-dbus-proxy $bus "$1/bus" &
+        until [ -S "$1/bus" ]; do sleep 0.01; done
+        AT_SPI_BUS_ADDRESS="unix:path=$1/bus" exec mousepad --disable-server)sh";
+    const OpenProgram editor({"sh", "-c", behind_go_between, "sh", folder.path()}, "Mousepad");
+    EXPECT_TRUE(eventually([&] {
+        const auto read = accessibility->descendants(editor.window(), {});
+        return read && named(*read, ControlType::menu_item, "File");
+    }));
+}
+
+TEST(Accessibility, knows_where_on_the_screen_a_program_means) {
+    struct Case {
+        const char* program;
+        Rect told_of_window;
+        std::vector<Rect> outlines;
+        Point corner; // of what it tells to be 10 further right and down
+    };
+    const Rect own{100, 200, 800, 600}, framed{99, 180, 802, 625}, in_shadow{120, 220, 760, 560};
+    const Case cases[] = {
+        {"plain", own, {own, own, framed}, {110, 210}},
+        {"with the frame", framed, {own, own, framed}, {109, 190}},
+        {"scaled, with its shadow", {50, 100, 400, 300}, {in_shadow, own, own}, {120, 220}},
+        {"scaled from its monitor's corner", {90, 150, 640, 480}, {own, own, framed}, {113, 213}},
+        {"from its corner", {0, 0, 760, 560}, {in_shadow, own, own}, {130, 230}},
+        {"from its corner, within a border", {0, 0, 790, 590}, {own, own, own}, {115, 215}},
+        {"just made smaller", {100, 200, 900, 500}, {own, own, framed}, {110, 210}},
+    };
+    for (const auto& [program, told, outlines, corner] : cases) {
+        const Rect box = placement_of_window(told, outlines).on_screen({told.x + 10, told.y + 10, 5, 5});
+        EXPECT_EQ((Point{box.x, box.y}), corner) << program << ": " << box.x << ", " << box.y;
+    }
+}
+
+TEST(Accessibility, asks_nothing_of_what_a_program_names_wrongly) {
+    const auto named = [](const char* program, const char* path) {
+        DBusMessage* message = dbus_message_new(DBUS_MESSAGE_TYPE_METHOD_RETURN);
+        DBusMessageIter place, pair;
+        dbus_message_iter_init_append(message, &place);
+        dbus_message_iter_open_container(&place, DBUS_TYPE_STRUCT, nullptr, &pair);
+        for (const char* text : {program, path})
+            dbus_message_iter_append_basic(&pair, DBUS_TYPE_STRING, &text);
+        dbus_message_iter_close_container(&place, &pair);
+        const auto reference = BusAnswer(message).reference();
+        dbus_message_unref(message);
+        return reference;
+    };
+    EXPECT_TRUE(named(":1.5", "/element/7"));
+    EXPECT_FALSE(named("", "/element/7"));
+    EXPECT_FALSE(named("no name", "/element/7"));
+    EXPECT_FALSE(named(":1.5", "no path"));
+    EXPECT_FALSE(named(":1.5", "/org/a11y/atspi/null"));
+}
+
+TEST(Accessibility, does_not_wait_for_a_bus_that_hangs) {
+    const AccessibleDesktop desktop;
+    const TestFolder folder;
+    const Descriptor bus(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    sockaddr_un address{.sun_family = AF_UNIX};
+    (folder / "bus").string().copy(address.sun_path, sizeof address.sun_path - 1);
+    ASSERT_EQ(bind(bus.get(), reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+    ASSERT_EQ(listen(bus.get(), 10), 0);
+    const OtherProgram program{{.title = "Mute"}};
+    const auto windows = desktop_windows();
+    for (const char* which : {"DBUS_SESSION_BUS_ADDRESS", "AT_SPI_BUS_ADDRESS"}) {
+        setenv(which, ("unix:path=" + (folder / "bus").string()).c_str(), 1);
+        const auto read = desktop_accessibility(*windows)->descendants(program.window(), {.limit = 200ms});
+        EXPECT_TRUE(!read || read->empty());
+    }
+    unsetenv("AT_SPI_BUS_ADDRESS");
 }
 
 TEST(Accessibility, finds_nothing_where_there_is_no_service) {

@@ -40,9 +40,9 @@ TEST(Clipboard, knows_whether_it_still_holds_a_copy) {
     ASSERT_TRUE(first && second);
     EXPECT_FALSE(ours->still_holds(*first));
     EXPECT_TRUE(ours->still_holds(*second));
-    EXPECT_FALSE(ours->was_read(*second));
+    EXPECT_EQ(ours->times_read(), 0u);
     ASSERT_TRUE(other->text());
-    EXPECT_TRUE(ours->was_read(*second));
+    EXPECT_EQ(ours->times_read(), 1u);
     ASSERT_TRUE(other->set_text("same"));
     EXPECT_FALSE(ours->still_holds(*second));
 }

@@ -91,6 +91,16 @@ TEST(DesktopWindows, brings_a_minimized_window_to_the_front) {
     EXPECT_EQ(windows->list().front().title, "First");
 }
 
+TEST(DesktopWindows, brings_a_window_on_another_workspace_to_the_front) {
+    VirtualDesktop desktop;
+    const OtherProgram program{{.title = "Far away"}};
+    const auto windows = desktop_windows();
+    ASSERT_TRUE(eventually([&] { return windows->foreground() == program.window(); }));
+    ASSERT_TRUE(run_process({{"xdotool", "set_desktop", "1"}})->succeeded());
+    ASSERT_TRUE(eventually([&] { return windows->foreground() == 0; }));
+    EXPECT_TRUE(eventually([&] { return windows->activate(program.window()).has_value(); }));
+}
+
 TEST(DesktopWindows, work_without_a_window_manager) {
     VirtualDesktop desktop(VirtualDesktop::Manager::none);
     auto windows = desktop_windows();

@@ -2,6 +2,10 @@
 #include "platform/input.h"
 #include "platform/user_activity.h"
 #include "support/accessible_desktop.h"
+#include "support/test_keyboard.h"
+#include "support/test_windows.h"
+
+#include <gmock/gmock.h>
 
 #include <thread>
 
@@ -43,7 +47,7 @@ INSTANTIATE_TEST_SUITE_P(, TypedText,
                                          Layout{"german_with_greek", {"de,gr", "-option", "grp:toggle"}}),
                          [](const auto& info) { return info.param.name; });
 
-TEST(Typing, reaches_a_terminal_with_more_characters_than_a_keyboard_has_keys) {
+TEST(Typing, reaches_a_slow_terminal_with_more_characters_than_a_keyboard_has_keys) {
     AccessibleDesktop desktop;
     TestFolder folder;
     setenv("LC_ALL", "C.UTF-8", 1);
@@ -57,6 +61,11 @@ TEST(Typing, reaches_a_terminal_with_more_characters_than_a_keyboard_has_keys) {
 
     auto activity = desktop_user_activity();
     auto input = desktop_input(*activity);
+    terminal.hang();
+    const std::jthread slow([&] {
+        system_clock().sleep(1s);
+        terminal.go_on();
+    });
     ASSERT_TRUE(input->type_text(text));
     EXPECT_TRUE(eventually([&] { return read_file(folder / "typed") == text; }))
         << read_file(folder / "typed").value_or("");
@@ -111,6 +120,32 @@ TEST(Typing, ends_when_it_is_stopped) {
     EXPECT_EQ(typed.error().kind, FailureKind::stopped);
 }
 
+TEST(Typing, gives_way_to_the_user_and_follows_the_keyboard_into_no_other_program) {
+    VirtualDesktop desktop;
+    const OtherProgram editor{{.title = "Letter"}}, other{{.title = "Bank"}};
+    const auto windows = desktop_windows();
+    const std::pair<std::function<void()>, const char*> cases[] = {
+        {[] { TestKeyboard().press({XKB_KEY_u}); }, "the user took the keyboard or mouse after "},
+        {[] {
+             (void)run_process({{"xdotool", "click", "2"}});
+         },
+         "the user took the keyboard or mouse after "},
+        {[&] { (void)windows->activate(other.window()); }, "another program got the keyboard after "},
+    };
+    for (const auto& [happens, why] : cases) {
+        ASSERT_TRUE(
+            eventually([&] { return windows->list().size() == 2 && windows->activate(editor.window()); }));
+        auto activity = desktop_user_activity();
+        const std::jthread meanwhile([&] {
+            eventually([&] { return activity->since_own_input() != Milliseconds::max(); });
+            happens();
+        });
+        const auto typed = desktop_input(*activity)->type_text(std::string(200'000, 'A'));
+        ASSERT_FALSE(typed) << why;
+        EXPECT_THAT(typed.error().sentence, testing::StartsWith(why));
+    }
+}
+
 TEST(Keys, work_together_under_a_foreign_layout) {
     AccessibleDesktop desktop;
     ASSERT_TRUE(run_process({{"setxkbmap", "ru"}})->succeeded());
@@ -143,6 +178,46 @@ TEST(Keys, have_names) {
     EXPECT_TRUE(key_named("é"));
     EXPECT_FALSE(key_named("foo"));
     EXPECT_FALSE(key_named(""));
+}
+
+TEST(Input, clicks_where_it_aimed_although_the_mouse_has_moved_on) {
+    VirtualDesktop desktop(VirtualDesktop::Manager::none);
+    XConnection x;
+    const std::uint32_t presses = XCB_EVENT_MASK_BUTTON_PRESS;
+    ASSERT_FALSE(
+        xcb_request_check(x, xcb_change_window_attributes_checked(x, x.root(), XCB_CW_EVENT_MASK, &presses)));
+    auto activity = desktop_user_activity();
+    auto input = desktop_input(*activity);
+    ASSERT_TRUE(input->move_pointer({30, 40}));
+    ASSERT_TRUE(run_process({{"xdotool", "mousemove_relative", "9", "9"}})->succeeded());
+    ASSERT_TRUE(input->click(MouseButton::right));
+    Reply<xcb_generic_event_t> event;
+    do
+        event.reset(xcb_wait_for_event(x));
+    while (event->response_type != XCB_BUTTON_PRESS);
+    const auto& press = reinterpret_cast<const xcb_button_press_event_t&>(*event);
+    EXPECT_EQ(std::tuple(press.detail, press.root_x, press.root_y), std::tuple(3, 30, 40));
+}
+
+TEST(Input, waits_until_a_slow_window_manager_has_handed_the_click_on) {
+    VirtualDesktop desktop(VirtualDesktop::Manager::none);
+    XConnection manager;
+    ASSERT_FALSE(xcb_request_check(
+        manager,
+        xcb_grab_button_checked(manager, 0, manager.root(), XCB_EVENT_MASK_BUTTON_PRESS, XCB_GRAB_MODE_SYNC,
+                                XCB_GRAB_MODE_ASYNC, XCB_NONE, XCB_NONE, 1, XCB_MOD_MASK_ANY)));
+    auto activity = desktop_user_activity();
+    auto input = desktop_input(*activity);
+    std::atomic<bool> handed_on = false;
+    const std::jthread slowly([&] {
+        eventually([&] { return activity->since_own_input() != Milliseconds::max(); });
+        system_clock().sleep(100ms);
+        handed_on = true;
+        xcb_allow_events(manager, XCB_ALLOW_REPLAY_POINTER, XCB_CURRENT_TIME);
+        xcb_flush(manager);
+    });
+    ASSERT_TRUE(input->click(MouseButton::left));
+    EXPECT_TRUE(handed_on);
 }
 
 TEST(Input, fails_without_a_desktop) {

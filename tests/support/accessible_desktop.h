@@ -12,7 +12,7 @@ namespace zizo {
 // A virtual desktop with a session of its own, in which programs describe their controls.
 class AccessibleDesktop : public VirtualDesktop {
 public:
-    AccessibleDesktop() {
+    explicit AccessibleDesktop(Manager manager = Manager::openbox) : VirtualDesktop(manager) {
         set("XDG_RUNTIME_DIR", folder_.path().string());
         set("XDG_CONFIG_HOME",
             (folder_ / "settings").string()); // no program starts with what another one left
@@ -75,6 +75,8 @@ public:
     ~OpenProgram() { go_on(); }
 
     WindowId window() const { return window_; }
+    std::string title() const { return windows_->describe(window_).title; }
+    void leave() const { kill(process_->id(), SIGKILL); }
     void hang() const { kill(process_->id(), SIGSTOP); }
     void go_on() const {
         if (process_) kill(process_->id(), SIGCONT);
@@ -85,6 +87,13 @@ private:
     std::optional<ChildProcess> process_;
     WindowId window_ = 0;
 };
+
+// How to start a browser that has never been used.
+inline std::vector<std::string> browser_with(const TestFolder& folder, const std::string& address) {
+    return {"chromium",        "--no-sandbox",           "--no-first-run",
+            "--disable-gpu",   "--password-store=basic", "--user-data-dir=" + (folder / "browser").string(),
+            "--app=" + address};
+}
 
 // The program of tests/support/programs/form.cpp.
 class OrderForm : public OpenProgram {

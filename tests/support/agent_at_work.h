@@ -102,7 +102,9 @@ private:
 
 class NoFileManagers : public FileManagers {
 public:
-    std::optional<std::filesystem::path> folder_in(WindowId) override { return std::nullopt; }
+    std::optional<std::filesystem::path> folder_in(WindowId, std::stop_token) override {
+        return std::nullopt;
+    }
 };
 
 // The user has let go of mouse and keyboard, unless the test says otherwise.

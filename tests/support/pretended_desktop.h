@@ -6,6 +6,7 @@
 #include "platform/input.h"
 
 #include <algorithm>
+#include <atomic>
 #include <functional>
 #include <mutex>
 #include <string>
@@ -66,6 +67,7 @@ private:
 class PretendedClipboard : public Clipboard {
 public:
     bool broken = false;
+    std::atomic<bool> is_read = true; // by some program, all the time
 
     Result<std::string> text() override {
         std::lock_guard lock(lock_);
@@ -82,12 +84,13 @@ public:
         std::lock_guard lock(lock_);
         return copy == copy_;
     }
-    bool was_read(Copy copy) override { return still_holds(copy); }
+    std::uint64_t times_read() override { return is_read ? ++reads_ : reads_.load(); }
 
 private:
     std::mutex lock_;
     std::optional<std::string> text_;
     Copy copy_ = 0;
+    std::atomic<std::uint64_t> reads_ = 0;
 };
 
 // A window full of controls that a test describes.
@@ -112,12 +115,13 @@ public:
         }
         return found;
     }
-    Result<> act(const ElementReference& element, ElementAction action, Milliseconds) override {
+    Result<> act(const ElementReference& element, ElementAction action, Milliseconds,
+                 std::stop_token) override {
         done.push_back(std::to_string(int(action)) + " " + element.path);
         return {};
     }
-    Result<std::string> set_value(const ElementReference& element, std::string_view text,
-                                  Milliseconds) override {
+    Result<std::string> set_value(const ElementReference& element, std::string_view text, Milliseconds,
+                                  std::stop_token) override {
         done.push_back("set " + element.path);
         return std::string(text);
     }

@@ -24,6 +24,10 @@ struct AgentDesktop {
 
     AppControl control() const { return {windows, agent_window, confirmations}; }
 
+    // What is written into a terminal is a command, by whichever tool it gets there.
+    Result<> check_text_for(const DesktopWindow& window, const ToolCallContext& context,
+                            const std::string& text) const;
+
     // The tool that does this and tells the model what was done, or why not.
     using Action = Result<std::string>(const AgentDesktop&, const ToolCallContext&, const ToolArguments&);
     ToolSet::Tool tool(Action* action) const {
@@ -32,6 +36,9 @@ struct AgentDesktop {
         };
     }
 };
+
+// The argument `text` as it reads well in this window; none when it goes in as it is.
+std::optional<std::string> formatted_for(const DesktopWindow& window, const ToolArguments& arguments);
 
 // capture_screen, get_screen_context, list_windows, focus_window and read_app_content: how it looks around.
 void add_screen_tools(ToolSet& tools, const AgentDesktop& desktop);

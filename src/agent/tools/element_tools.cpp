@@ -1,6 +1,5 @@
 #include "agent/tools/desktop_tools.h"
 #include "base/text.h"
-#include "desktop/app_text.h"
 #include "desktop/cursor_context.h"
 
 #include <fmt/format.h>
@@ -44,6 +43,19 @@ Result<ElementTarget> read_target(Elements& elements, const ToolArguments& argum
                                            arguments.text("role"));
 }
 
+// Asks for the program that the element belongs to. A user who takes time to answer may move its window
+// meanwhile, so then it is found again.
+Result<AppControl::Way> allow_element(const AgentDesktop& desktop, const ToolCallContext& context,
+                                      const ElementTarget& target, ElementRecord& element) {
+    while (element.clickable()) {
+        const std::size_t allowed_before = context.consent.size();
+        auto way = TRY(desktop.control().allow_click(context, element.center()));
+        if (context.consent.size() == allowed_before) return way;
+        element = TRY(desktop.elements.locate_element(target, context.stop));
+    }
+    return nullptr;
+}
+
 // ---- click_element
 
 // The word that the model uses for it; none: no such action.
@@ -67,16 +79,15 @@ Result<std::string> click_element(const AgentDesktop& desktop, const ToolCallCon
     const ElementTarget target = TRY(read_target(desktop.elements, arguments));
     const Json* given = arguments.value("action");
     const std::string word = given && given->is_string() ? lower_case(arguments.text("action")) : "click";
-    const ElementRecord element = TRY(desktop.elements.locate_element(target, context.stop));
-    const Point center = element.center();
+    ElementRecord element = TRY(desktop.elements.locate_element(target, context.stop));
     const auto action = word == "click" ? ElementAction::invoke : action_for(word);
     if (!action)
         return fail(
             fmt::format("unknown action \"{}\" (click | invoke | toggle | select | expand | focus)", word));
 
-    AppControl::Way way;
-    if (element.clickable()) way = TRY(desktop.control().allow_click(context, center));
+    const auto way = TRY(allow_element(desktop, context, target, element));
     if (element.clickable() && word == "click") {
+        const Point center = element.center();
         TRY(desktop.mouse.click_at(center));
         return fmt::format("Clicked {} \"{}\" at ({}, {}).", element.role, element.name, center.x, center.y);
     }
@@ -91,28 +102,24 @@ Result<std::string> click_element(const AgentDesktop& desktop, const ToolCallCon
 
 // ---- set_value
 
-std::string text_for_app(const AgentDesktop& desktop, const ToolArguments& arguments) {
-    std::string text = arguments.text("text");
-    if (arguments.text("format") == "raw" || looks_like_code(text)) return text;
-    const CursorContext window = foreground_window_context(desktop.windows);
-    return format_text_for_app(text, app_kind_for_exe(window.process_name), window.window_title)
-        .value_or(text);
-}
-
 Result<std::string> set_value(const AgentDesktop& desktop, const ToolCallContext& context,
                               const ToolArguments& arguments) {
-    const std::string text = text_for_app(desktop, arguments);
     const ElementTarget target = TRY(read_target(desktop.elements, arguments));
-    const ElementRecord element = TRY(desktop.elements.locate_element(target, context.stop));
-    AppControl::Way way;
-    if (element.clickable()) way = TRY(desktop.control().allow_click(context, element.center()));
+    ElementRecord element = TRY(desktop.elements.locate_element(target, context.stop));
+    const DesktopWindow window = desktop.windows.describe(desktop.windows.foreground());
+    const std::string text = formatted_for(window, arguments).value_or(arguments.text("text"));
+    // The click would not give it the keyboard, and the text would replace that of another field.
+    if (!element.enabled) return fail("set value failed: the element is disabled");
+    TRY(desktop.check_text_for(window, context, text));
+    const auto way = TRY(allow_element(desktop, context, target, element));
 
     const auto done = desktop.elements.set_value(target, text, context.stop);
     if (done) return fmt::format("{} \"{}\": {}.", done->element.role, done->element.name, done->message);
+    if (done.error().kind != FailureKind::other) return std::unexpected(done.error()); // it is no refusal
     const std::string& refusal = done.error().sentence;
     if (!element.clickable())
         return fail(refusal + " (element is off-screen; scroll it into view and retry)");
-    const auto how = desktop.elements.set_value_by_keys(text, element.center(), context.stop);
+    const auto how = desktop.elements.set_value_by_keys(text, element, context.stop);
     if (!how) return fail(fmt::format("{}; keyboard fallback failed: {}", refusal, how.error().sentence));
     return fmt::format("{} \"{}\" has no value pattern ({}); clicked it, selected all and entered the text "
                        "via {} - verify from the screenshot.",

@@ -42,6 +42,12 @@ Result<std::string> scroll(const AgentDesktop& desktop, const ToolCallContext& c
     return fmt::format("Scrolled {} at ({}, {}).", *amount, place.x, place.y);
 }
 
+// The user may have been asked about a command, and answers in one of our windows.
+Result<> return_to(DesktopWindows& windows, WindowId window) {
+    if (windows.foreground() == window || windows.activate(window)) return {};
+    return fail("the target window no longer exists");
+}
+
 // ---- type_text
 
 bool is_pasted(std::string_view mode, std::string_view text, AppKind app) {
@@ -56,9 +62,12 @@ bool is_pasted(std::string_view mode, std::string_view text, AppKind app) {
 // Returns how, in the words of the result.
 Result<std::string> enter_text(Keyboard& keyboard, const std::string& text, bool by_paste,
                                std::stop_token stop) {
-    if (by_paste && keyboard.paste_text(text, stop)) return "paste";
-    TRY(keyboard.type_unicode_text(text, std::move(stop)));
-    return by_paste ? "keystrokes (clipboard unavailable)" : "keystrokes";
+    if (!by_paste) {
+        TRY(keyboard.type_unicode_text(text, std::move(stop)));
+        return "keystrokes";
+    }
+    const auto entered = TRY(keyboard.paste_or_type(text, std::move(stop)));
+    return entered == Keyboard::Entered::by_paste ? "paste" : "keystrokes (clipboard unavailable)";
 }
 
 // The beginning of the text, by which it is found again. Too short: it would be found anywhere.
@@ -95,13 +104,10 @@ ToolOutcome type_text(const AgentDesktop& desktop, const ToolCallContext& contex
     if (!focus) return tool_error(focus.error().sentence);
 
     const AppKind app = app_kind_for_exe(focus->window.program);
-    std::optional<std::string> formatted;
-    if (arguments.text("format") != "raw" && !looks_like_code(text))
-        formatted = format_text_for_app(text, app, focus->window.title);
+    const auto formatted = formatted_for(focus->window, arguments);
     if (formatted) text = *formatted;
-    if (app == AppKind::terminal)
-        if (const auto allowed = desktop.guard.check_typed_command(context, text); !allowed)
-            return tool_error(allowed.error().sentence);
+    if (const auto allowed = desktop.check_text_for(focus->window, context, text); !allowed)
+        return tool_error(allowed.error().sentence);
 
     const bool by_paste = is_pasted(lower_case(arguments.text("mode")), text, app);
     const auto how = enter_text(desktop.keyboard, text, by_paste, context.stop);
@@ -125,13 +131,31 @@ Result<std::string> press_key(const AgentDesktop& desktop, const ToolCallContext
     if (keys.empty()) return fail("no keys provided");
     const auto focus = TRY(desktop.control().allow_keys(context));
     const auto combos = split_key_combos(keys);
-    if (app_kind_for_exe(focus.window.program) == AppKind::terminal)
+    if (app_kind_for_exe(focus.window.program) == AppKind::terminal) {
         TRY(desktop.guard.check_pressed_keys(context, combos));
-    TRY(desktop.keyboard.press_keys(combos, context.stop));
+        TRY(return_to(desktop.windows, focus.window.id));
+    }
+    TRY(desktop.keyboard.press_keys(combos, context.stop, [&]() -> Result<> {
+        TRY(desktop.control().allow_keys(context));
+        return {};
+    }));
     return focus.note ? fmt::format("Pressed {} ({}).", keys, *focus.note) : fmt::format("Pressed {}.", keys);
 }
 
 } // namespace
+
+std::optional<std::string> formatted_for(const DesktopWindow& window, const ToolArguments& arguments) {
+    const std::string text = arguments.text("text");
+    if (arguments.text("format") == "raw" || looks_like_code(text)) return std::nullopt;
+    return format_text_for_app(text, app_kind_for_exe(window.program), window.title);
+}
+
+Result<> AgentDesktop::check_text_for(const DesktopWindow& window, const ToolCallContext& context,
+                                      const std::string& text) const {
+    if (app_kind_for_exe(window.program) != AppKind::terminal) return {};
+    TRY(guard.check_typed_command(context, text));
+    return return_to(windows, window.id);
+}
 
 void add_input_tools(ToolSet& tools, const AgentDesktop& desktop) {
     tools.add("click", desktop.tool(click));

@@ -56,7 +56,7 @@ Result<> open_application(const ProgramOpener& opener, std::string_view target) 
 }
 
 Result<std::string> open_target(const ProgramOpener& opener, const ToolArguments& arguments,
-                                std::string_view key) {
+                                std::string_view key, const std::stop_token& stop) {
     const std::string target = arguments.trimmed(key).value_or("");
     const auto opened = [](std::string_view name, const Result<>& done) -> Result<std::string> {
         if (done) return fmt::format("Opened {}.", name);
@@ -77,10 +77,10 @@ Result<std::string> open_target(const ProgramOpener& opener, const ToolArguments
             return fail(fmt::format("only http(s), file and mailto URLs can be opened (got \"{}:\"). Pass an "
                                     "exact https:// URL.",
                                     scheme_of(target)));
-        return opened(target, opener.open(target));
+        return opened(target, opener.open(target, stop));
     }
     if (const fs::path file = resolve_agent_path(target); is_there(file))
-        return opened(file.string(), opener.open(file));
+        return opened(file.string(), opener.open(file, stop));
     if (!is_url_scheme(split_words(target).front()))
         return fail(fmt::format("\"{}\" is neither an existing path nor a plain app name. Pass an app name "
                                 "(notepad, code, chrome), an absolute path, or an https:// URL - never a "
@@ -97,7 +97,7 @@ void add_open_tools(ToolSet& tools, ProgramOpener opener, DesktopWindows& window
         return [=, &windows, &agent_window, &clock](const ToolCallContext& context,
                                                     const ToolArguments& arguments) {
             WindowToCome window(windows);
-            const auto opened = open_target(opener, arguments, key);
+            const auto opened = open_target(opener, arguments, key, context.stop);
             if (opened) window.bring_up(agent_window, context.stop, clock);
             return tool_outcome(opened);
         };

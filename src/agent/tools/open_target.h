@@ -12,7 +12,7 @@ namespace zizo {
 
 // Who opens things on this desktop (platform/external_programs.h).
 struct ProgramOpener {
-    std::function<Result<>(const std::string& address_or_path)> open;
+    std::function<Result<>(const std::string& address_or_path, std::stop_token stop)> open;
     std::function<Result<>(const std::string& application, const std::string& address_or_path)> open_with;
 };
 

@@ -11,7 +11,7 @@ namespace {
 
 constexpr std::size_t most_under_way = 500;
 constexpr Milliseconds look_for_stop = 20ms;
-constexpr int service_start_limit = 1000; // milliseconds
+constexpr Milliseconds service_start_limit = 2s;
 
 struct FreeMessage {
     void operator()(DBusMessage* message) const { dbus_message_unref(message); }
@@ -23,15 +23,20 @@ void close_connection(DBusConnection* connection) {
     dbus_connection_unref(connection);
 }
 
-DBusConnection* open_bus(const std::string& address) {
-    if (address.empty()) return nullptr;
+// Only on this machine: an address may also name a host to wait for, or a program to start.
+DBusConnection* open_connection(const std::string& address) {
+    if (!address.starts_with("unix:")) return nullptr;
     DBusConnection* connection = dbus_connection_open_private(address.c_str(), nullptr);
-    if (!connection) return nullptr;
-    if (!dbus_bus_register(connection, nullptr)) {
-        close_connection(connection);
-        return nullptr;
-    }
-    dbus_connection_set_exit_on_disconnect(connection, false);
+    if (connection) dbus_connection_set_exit_on_disconnect(connection, false);
+    return connection;
+}
+
+// The greeting goes out with the first question: the library's own would wait for a bus that hangs.
+DBusConnection* open_bus(const std::string& address) {
+    DBusConnection* connection = open_connection(address);
+    const Message greeting(
+        dbus_message_new_method_call(DBUS_SERVICE_DBUS, DBUS_PATH_DBUS, DBUS_INTERFACE_DBUS, "Hello"));
+    if (connection) dbus_connection_send(connection, greeting.get(), nullptr);
     return connection;
 }
 
@@ -41,23 +46,6 @@ std::string session_bus_address() {
     if (const char* folder = std::getenv("XDG_RUNTIME_DIR"))
         return "unix:path=" + std::string(folder) + "/bus";
     return {};
-}
-
-// Some programs describe their windows only from the moment when somebody wants to know.
-void ask_programs_to_speak(DBusConnection* session) {
-    const Message message(dbus_message_new_method_call("org.a11y.Bus", "/org/a11y/bus",
-                                                       "org.freedesktop.DBus.Properties", "Set"));
-    const char *interface = "org.a11y.Status", *property = "IsEnabled";
-    const dbus_bool_t yes = true;
-    DBusMessageIter place, value;
-    dbus_message_iter_init_append(message.get(), &place);
-    dbus_message_iter_append_basic(&place, DBUS_TYPE_STRING, &interface);
-    dbus_message_iter_append_basic(&place, DBUS_TYPE_STRING, &property);
-    dbus_message_iter_open_container(&place, DBUS_TYPE_VARIANT, "b", &value);
-    dbus_message_iter_append_basic(&value, DBUS_TYPE_BOOLEAN, &yes);
-    dbus_message_iter_close_container(&place, &value);
-    const Message done(
-        dbus_connection_send_with_reply_and_block(session, message.get(), service_start_limit, nullptr));
 }
 
 std::string address_on_root_window() {
@@ -70,23 +58,30 @@ std::string address_on_root_window() {
 
 } // namespace
 
+BusAnswer::BusAnswer(DBusMessage* message) {
+    if (message) dbus_message_iter_init(message, &place_.emplace());
+}
+
+void BusAnswer::pass_over() {
+    if (!at_end()) dbus_message_iter_next(&*place_);
+}
+
 template<class T>
 T BusAnswer::basic() {
     T value{};
-    dbus_message_iter_get_basic(&place_, &value);
-    dbus_message_iter_next(&place_);
+    dbus_message_iter_get_basic(&*place_, &value);
+    pass_over();
     return value;
 }
 
 std::string BusAnswer::text() {
-    const int kind = dbus_message_iter_get_arg_type(&place_);
-    if (kind == DBUS_TYPE_STRING || kind == DBUS_TYPE_OBJECT_PATH) return basic<const char*>();
-    dbus_message_iter_next(&place_);
+    if (kind() == DBUS_TYPE_STRING || kind() == DBUS_TYPE_OBJECT_PATH) return basic<const char*>();
+    pass_over();
     return {};
 }
 
 std::int64_t BusAnswer::number() {
-    switch (dbus_message_iter_get_arg_type(&place_)) {
+    switch (kind()) {
     case DBUS_TYPE_INT32:
         return basic<std::int32_t>();
     case DBUS_TYPE_UINT32:
@@ -98,41 +93,35 @@ std::int64_t BusAnswer::number() {
     case DBUS_TYPE_INT16:
         return basic<std::int16_t>();
     default:
-        dbus_message_iter_next(&place_);
+        pass_over();
         return 0;
     }
 }
 
-double BusAnswer::fraction() {
-    if (dbus_message_iter_get_arg_type(&place_) == DBUS_TYPE_DOUBLE) return basic<double>();
-    return double(number());
-}
+double BusAnswer::fraction() { return kind() == DBUS_TYPE_DOUBLE ? basic<double>() : double(number()); }
 
-ElementReference BusAnswer::reference() {
+// The library ends the process when a question is addressed to what is no name or no path.
+std::optional<ElementReference> BusAnswer::reference() {
     BusAnswer pair = inside();
-    std::string program = pair.text();
-    return {std::move(program), pair.text()};
+    ElementReference element{pair.text(), pair.text()};
+    const bool can_be_asked = dbus_validate_bus_name(element.program.c_str(), nullptr) &&
+                              dbus_validate_path(element.path.c_str(), nullptr);
+    if (!can_be_asked || element.path.ends_with("/null")) return std::nullopt;
+    return element;
 }
 
 BusAnswer BusAnswer::inside() {
-    DBusMessageIter content{};
-    const int kind = dbus_message_iter_get_arg_type(&place_);
-    if (kind == DBUS_TYPE_ARRAY || kind == DBUS_TYPE_STRUCT || kind == DBUS_TYPE_VARIANT ||
-        kind == DBUS_TYPE_DICT_ENTRY)
-        dbus_message_iter_recurse(&place_, &content);
-    else
-        return BusAnswer(place_);
-    dbus_message_iter_next(&place_);
-    return BusAnswer(content);
+    BusAnswer content(nullptr);
+    if (!at_end() && dbus_type_is_container(kind()))
+        dbus_message_iter_recurse(&*place_, &content.place_.emplace());
+    pass_over();
+    return content;
 }
 
 std::vector<ElementReference> references_in(BusAnswer answer) {
     std::vector<ElementReference> references;
-    for (BusAnswer each = answer.inside(); !each.at_end();) {
-        ElementReference reference = each.reference();
-        if (!reference.program.empty() && !reference.path.ends_with("/null"))
-            references.push_back(std::move(reference));
-    }
+    for (BusAnswer each = answer.inside(); !each.at_end();)
+        if (auto reference = each.reference()) references.push_back(std::move(*reference));
     return references;
 }
 
@@ -148,6 +137,8 @@ void BusConversation::forget_questions() {
         dbus_message_unref(question.message);
     waiting_.clear();
     under_way_.clear();
+    for (auto& [name, program] : programs_)
+        program.owed = 0;
 }
 
 void BusConversation::append(DBusMessageIter& place, std::string_view text) {
@@ -166,6 +157,10 @@ void BusConversation::append(DBusMessageIter& place, bool flag) {
     dbus_message_iter_append_basic(&place, DBUS_TYPE_BOOLEAN, &value);
 }
 
+void BusConversation::append(DBusMessageIter& place, double number) {
+    dbus_message_iter_append_basic(&place, DBUS_TYPE_DOUBLE, &number);
+}
+
 void BusConversation::add(DBusMessage* message, Answered answered) {
     waiting_.push_back({message, dbus_message_get_destination(message), std::move(answered)});
 }
@@ -173,17 +168,39 @@ void BusConversation::add(DBusMessage* message, Answered answered) {
 bool BusConversation::finish() {
     while (!waiting_.empty() || !under_way_.empty()) {
         const Milliseconds left = time_left();
-        const bool goes_on = left > 0ms && !stop_.stop_requested();
-        if (goes_on) send_more();
-        if (!goes_on ||
-            !dbus_connection_read_write(connection_, int(std::min(left, look_for_stop).count()))) {
-            forget_questions();
-            return false;
+        if (left <= 0ms || stop_.stop_requested()) return break_off();
+        send_more();
+        if (under_way_.empty()) continue;
+        if (!dbus_connection_read_write(connection_, int(std::min(left, look_for_stop).count()))) {
+            for (auto& [name, program] : programs_)
+                program.lost = true;
+            return break_off();
         }
         take_answers();
         give_up_hanging_programs();
     }
     return true;
+}
+
+bool BusConversation::break_off() {
+    for (const Question& question : waiting_)
+        programs_[question.program].cut_short = true;
+    for (const auto& [number, question] : under_way_)
+        programs_[question.program].cut_short = true;
+    forget_questions();
+    return false;
+}
+
+Result<> BusConversation::has_heard(const std::string& name) const {
+    if (stop_.stop_requested()) return fail("Stopped.", FailureKind::stopped);
+    const auto program = programs_.find(name);
+    if (program == programs_.end() || (!program->second.lost && !program->second.cut_short)) return {};
+    return fail("the program does not answer", FailureKind::timed_out);
+}
+
+bool BusConversation::has_lost(const std::string& name) const {
+    const auto program = programs_.find(name);
+    return program != programs_.end() && program->second.lost;
 }
 
 Milliseconds BusConversation::time_left() const {
@@ -195,13 +212,14 @@ void BusConversation::send_more() {
         Question question = std::move(waiting_.front());
         waiting_.pop_front();
         const Message message(std::exchange(question.message, nullptr));
-        if (hangs(question.program)) {
+        Program& program = programs_[question.program];
+        if (program.lost) {
             question.answered(nullptr);
             continue;
         }
         std::uint32_t number = 0;
         dbus_connection_send(connection_, message.get(), &number);
-        last_heard_.try_emplace(question.program, std::chrono::steady_clock::now());
+        if (program.owed++ == 0) program.silent_since = std::chrono::steady_clock::now();
         under_way_.emplace(number, std::move(question));
     }
 }
@@ -212,15 +230,14 @@ void BusConversation::take_answers() {
         if (found == under_way_.end()) continue;
         Question question = std::move(found->second);
         under_way_.erase(found);
-        last_heard_[question.program] = std::chrono::steady_clock::now();
+        Program& program = programs_[question.program];
+        --program.owed;
+        program.silent_since = std::chrono::steady_clock::now();
+        program.lost |= dbus_message_is_error(answer.get(), DBUS_ERROR_SERVICE_UNKNOWN) ||
+                        dbus_message_is_error(answer.get(), DBUS_ERROR_NO_REPLY); // so the bus answers for it
         const bool refused = dbus_message_get_type(answer.get()) == DBUS_MESSAGE_TYPE_ERROR;
         question.answered(refused ? nullptr : answer.get());
     }
-}
-
-bool BusConversation::hangs(const std::string& program) const {
-    const auto heard = last_heard_.find(program);
-    return heard != last_heard_.end() && heard->second == std::chrono::steady_clock::time_point::min();
 }
 
 void BusConversation::give_up_hanging_programs() {
@@ -229,12 +246,12 @@ void BusConversation::give_up_hanging_programs() {
     last_look_ = now;
     std::vector<Question> given_up;
     for (auto each = under_way_.begin(); each != under_way_.end();) {
-        auto& heard = last_heard_[each->second.program];
-        if (heard != std::chrono::steady_clock::time_point::min() && now - heard < patience_) {
+        Program& program = programs_[each->second.program];
+        program.lost |= now - program.silent_since >= patience_;
+        if (!program.lost) {
             ++each;
             continue;
         }
-        heard = std::chrono::steady_clock::time_point::min();
         given_up.push_back(std::move(each->second));
         each = under_way_.erase(each);
     }
@@ -249,8 +266,8 @@ AccessibilityBus::~AccessibilityBus() {
         close_connection(connection);
 }
 
-AccessibilityBus::Connection AccessibilityBus::connect() {
-    std::lock_guard lock(lock_);
+AccessibilityBus::Connection AccessibilityBus::connect(std::stop_token stop) {
+    std::unique_lock lock(lock_);
     DBusConnection* connection = nullptr;
     while (!connection && !idle_.empty()) {
         connection = idle_.back();
@@ -258,7 +275,8 @@ AccessibilityBus::Connection AccessibilityBus::connect() {
         if (dbus_connection_get_is_connected(connection)) break;
         close_connection(std::exchange(connection, nullptr));
     }
-    if (!connection) connection = open();
+    lock.unlock();
+    if (!connection) connection = open_bus(find_address(std::move(stop)));
     return {connection, [this](DBusConnection* used) {
                 std::lock_guard lock(lock_);
                 idle_.push_back(used);
@@ -267,40 +285,28 @@ AccessibilityBus::Connection AccessibilityBus::connect() {
 
 AccessibilityBus::Connection AccessibilityBus::connect_to(BusConversation& bus, const std::string& program) {
     std::string address;
-    bus.ask({program, "/org/a11y/atspi/accessible/root"}, "org.a11y.atspi.Application",
-            "GetApplicationBusAddress", [&address](DBusMessage* answer) {
-                if (answer) address = BusAnswer(answer).text();
-            });
-    DBusConnection* connection = nullptr;
-    if (bus.finish() && !address.empty()) connection = dbus_connection_open_private(address.c_str(), nullptr);
-    if (connection) dbus_connection_set_exit_on_disconnect(connection, false);
-    return {connection, close_connection};
+    bus.ask({program, root_path}, "org.a11y.atspi.Application", "GetApplicationBusAddress",
+            [&address](DBusMessage* answer) { address = BusAnswer(answer).text(); });
+    bus.finish();
+    return {open_connection(address), close_connection};
 }
 
 AccessibilityBus::Connection AccessibilityBus::connect_to_session() {
     return {open_bus(session_bus_address()), close_connection};
 }
 
-DBusConnection* AccessibilityBus::open() {
-    if (DBusConnection* connection = open_bus(address_)) return connection;
-    address_ = find_address();
-    return open_bus(address_);
-}
-
-std::string AccessibilityBus::find_address() {
+std::string AccessibilityBus::find_address(std::stop_token stop) {
     if (const char* address = std::getenv("AT_SPI_BUS_ADDRESS")) return address;
-    DBusConnection* session = open_bus(session_bus_address());
+    const Connection session = connect_to_session();
     if (!session) return address_on_root_window();
-    const Message question(
-        dbus_message_new_method_call("org.a11y.Bus", "/org/a11y/bus", "org.a11y.Bus", "GetAddress"));
-    const Message answer(
-        dbus_connection_send_with_reply_and_block(session, question.get(), service_start_limit, nullptr));
+    const ElementReference service{"org.a11y.Bus", "/org/a11y/bus"};
     std::string address;
-    if (answer) {
-        address = BusAnswer(answer.get()).text();
-        ask_programs_to_speak(session);
-    }
-    close_connection(session);
+    BusConversation bus(session.get(), service_start_limit, std::move(stop));
+    bus.ask(service, "org.a11y.Bus", "GetAddress",
+            [&address](DBusMessage* answer) { address = BusAnswer(answer).text(); });
+    // Some programs describe their windows only from the moment when somebody wants to know.
+    bus.set_property(service, "org.a11y.Status", "IsEnabled", true, [](DBusMessage*) {});
+    bus.finish();
     return address;
 }
 

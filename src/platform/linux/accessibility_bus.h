@@ -21,25 +21,28 @@
 
 namespace zizo {
 
+constexpr const char* root_path = "/org/a11y/atspi/accessible/root"; // of the program as a whole
+
 // What a program answered, read from front to back. A value of another kind than asked for reads as empty and
-// is passed over.
+// is passed over, and so does all of an answer that did not come.
 class BusAnswer {
 public:
-    explicit BusAnswer(DBusMessage* message) { dbus_message_iter_init(message, &place_); }
+    explicit BusAnswer(DBusMessage* message);
 
-    bool at_end() { return dbus_message_iter_get_arg_type(&place_) == DBUS_TYPE_INVALID; }
+    bool at_end() { return kind() == DBUS_TYPE_INVALID; }
     std::string text(); // also an object's path
     std::int64_t number();
     double fraction();
     bool flag() { return number() != 0; }
-    ElementReference reference();
+    std::optional<ElementReference> reference();
     BusAnswer inside(); // of an array, a structure or a variant
 
 private:
-    explicit BusAnswer(DBusMessageIter place) : place_(place) {}
+    int kind() { return place_ ? dbus_message_iter_get_arg_type(&*place_) : DBUS_TYPE_INVALID; }
+    void pass_over();
     template<class T>
     T basic();
-    DBusMessageIter place_;
+    std::optional<DBusMessageIter> place_;
 };
 
 std::vector<ElementReference> references_in(BusAnswer answer);
@@ -70,10 +73,28 @@ public:
                       Answered answered) {
         ask(element, "org.freedesktop.DBus.Properties", "Get", std::move(answered), interface, property);
     }
+    template<class Value> // a flag or a fraction
+    void set_property(const ElementReference& element, const char* interface, const char* property,
+                      Value value, Answered answered) {
+        const auto as_variant = [value](DBusMessageIter& place) {
+            DBusMessageIter inside;
+            dbus_message_iter_open_container(&place, DBUS_TYPE_VARIANT, std::same_as<Value, bool> ? "b" : "d",
+                                             &inside);
+            append(inside, value);
+            dbus_message_iter_close_container(&place, &inside);
+        };
+        ask(element, "org.freedesktop.DBus.Properties", "Set", std::move(answered), interface, property,
+            as_variant);
+    }
 
     // Until everything is answered. False: the time was up or somebody asked for the end, and no answer comes
     // any more.
     bool finish();
+    void forget_questions(); // also from within an answer: finish() then waits for no other one
+
+    // Fails when a question to the program is left unanswered: it hangs or has left, or we did not wait.
+    Result<> has_heard(const std::string& program) const;
+    bool has_lost(const std::string& program) const; // it hangs or has left
 
     Milliseconds time_left() const;
 
@@ -83,22 +104,28 @@ private:
         std::string program;
         Answered answered;
     };
+    struct Program {
+        std::size_t owed = 0; // answers
+        std::chrono::steady_clock::time_point silent_since;
+        bool lost = false;      // it hangs or has left
+        bool cut_short = false; // we did not wait for all of its answers
+    };
 
     static void append(DBusMessageIter& place, std::string_view text);
     static void append(DBusMessageIter& place, const char* text) { append(place, std::string_view(text)); }
     static void append(DBusMessageIter& place, std::int32_t number);
     static void append(DBusMessageIter& place, std::uint32_t number);
     static void append(DBusMessageIter& place, bool flag);
+    static void append(DBusMessageIter& place, double number);
     template<class Function>
     requires std::invocable<Function, DBusMessageIter&>
     static void append(DBusMessageIter& place, const Function& function) { function(place); }
 
     void add(DBusMessage* message, Answered answered);
-    void forget_questions();
     void send_more();
     void take_answers();
     void give_up_hanging_programs();
-    bool hangs(const std::string& program) const;
+    bool break_off();
 
     DBusConnection* connection_;
     std::chrono::steady_clock::time_point deadline_;
@@ -106,7 +133,7 @@ private:
     std::stop_token stop_;
     std::deque<Question> waiting_;
     std::unordered_map<std::uint32_t, Question> under_way_; // by serial number
-    std::unordered_map<std::string, std::chrono::steady_clock::time_point> last_heard_;
+    std::unordered_map<std::string, Program> programs_;
     std::chrono::steady_clock::time_point last_look_;
 };
 
@@ -118,7 +145,7 @@ public:
 
     // A connection for one conversation; null without a bus.
     using Connection = std::unique_ptr<DBusConnection, std::function<void(DBusConnection*)>>;
-    Connection connect();
+    Connection connect(std::stop_token stop = {});
     // Straight to a program, which halves the way; null when it does not offer that.
     static Connection connect_to(BusConversation& bus, const std::string& program);
     // To the bus of the user's session, for programs that tell about themselves in ways of their own; null
@@ -126,11 +153,9 @@ public:
     static Connection connect_to_session();
 
 private:
-    std::string find_address();
-    DBusConnection* open();
+    static std::string find_address(std::stop_token stop);
 
     std::mutex lock_;
-    std::string address_;
     std::vector<DBusConnection*> idle_;
 };
 

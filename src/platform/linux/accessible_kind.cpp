@@ -2,7 +2,18 @@
 
 namespace zizo {
 
-ControlType control_type_of(Role role) {
+bool has_number(ControlType type) {
+    return type == ControlType::slider || type == ControlType::spinner || type == ControlType::scroll_bar ||
+           type == ControlType::progress_bar;
+}
+
+ControlType control_type_of(Role role, Role parent) {
+    // Some programs call an item that opens a menu a menu, and the items of a tree cells.
+    if (role == Role::menu && (parent == Role::menu_bar || parent == Role::menu))
+        return ControlType::menu_item;
+    if (role == Role::table_cell && (parent == Role::tree || parent == Role::tree_table))
+        return ControlType::tree_item;
+
     switch (role) {
     case Role::push_button:
     case Role::toggle_button:
@@ -13,6 +24,7 @@ ControlType control_type_of(Role role) {
     case Role::date_editor:
         return ControlType::calendar;
     case Role::check_box:
+    case Role::switch_button:
         return ControlType::check_box;
     case Role::radio_button:
         return ControlType::radio_button;

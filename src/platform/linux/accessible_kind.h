@@ -91,17 +91,25 @@ enum class Role : std::uint32_t {
     landmark = 110,
     static_text = 116,
     button_with_menu = 129,
+    switch_button = 130,
 };
 
-ControlType control_type_of(Role role);
+ControlType control_type_of(Role role, Role parent = {});
+bool has_number(ControlType type); // as its value
 
 enum class ElementState : std::uint8_t {
     active = 1,
+    checked = 4,
     editable = 7,
+    enabled = 8,
     expandable = 9,
+    expanded = 10,
+    multiselectable = 18,
     selectable = 22,
+    selected = 23,
     sensitive = 24,
     showing = 25,
+    visible = 30,
     checkable = 41,
     read_only = 43,
 };

@@ -1,7 +1,5 @@
 #include "platform/linux/click_through.h"
 
-#include "base/clock.h"
-
 namespace zizo {
 
 ClickThrough::ClickThrough(XConnection& x, std::span<const xcb_window_t> frames)
@@ -13,7 +11,6 @@ ClickThrough::ClickThrough(XConnection& x, std::span<const xcb_window_t> frames)
 }
 
 ClickThrough::~ClickThrough() {
-    wait_until_clicks_have_arrived();
     for (const Shape& shape : before_) {
         if (shape.takes_clicks.empty())
             xcb_shape_mask(x_, XCB_SHAPE_SO_SET, XCB_SHAPE_SK_INPUT, shape.frame, 0, 0, XCB_NONE);
@@ -21,25 +18,6 @@ ClickThrough::~ClickThrough() {
             set(shape.frame, shape.takes_clicks);
     }
     xcb_flush(x_);
-}
-
-// The window manager gets each click first and then hands it on to whatever lies there by then. Until it has
-// done so the pointer is held. An open menu holds it too; by then its click has arrived.
-void ClickThrough::wait_until_clicks_have_arrived() {
-    constexpr Milliseconds longest_wait = 2s, between_looks = 10ms;
-    for (Milliseconds waited = 0ms; waited < longest_wait; waited += between_looks) {
-        const Reply<xcb_grab_pointer_reply_t> held(xcb_grab_pointer_reply(
-            x_,
-            xcb_grab_pointer(x_, 0, x_.root(), 0, XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC, XCB_NONE,
-                             XCB_NONE, XCB_CURRENT_TIME),
-            nullptr));
-        if (!held) return;
-        if (held->status == XCB_GRAB_STATUS_SUCCESS) {
-            xcb_ungrab_pointer(x_, XCB_CURRENT_TIME);
-            return;
-        }
-        system_clock().sleep(between_looks);
-    }
 }
 
 std::vector<ClickThrough::Shape> ClickThrough::read_shapes(std::span<const xcb_window_t> frames) {

@@ -21,7 +21,6 @@ private:
         xcb_window_t frame;
         std::vector<xcb_rectangle_t> takes_clicks; // none: all of it
     };
-    void wait_until_clicks_have_arrived();
     std::vector<Shape> read_shapes(std::span<const xcb_window_t> frames);
     void set(xcb_window_t frame, std::span<const xcb_rectangle_t> takes_clicks);
 

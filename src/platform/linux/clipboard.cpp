@@ -5,6 +5,9 @@
 #include "platform/linux/x_connection.h"
 
 #include <algorithm>
+#include <array>
+#include <atomic>
+#include <cstring>
 #include <mutex>
 #include <optional>
 #include <poll.h>
@@ -154,10 +157,7 @@ public:
         return copy == copy_ && window_ != XCB_NONE && owner() == window_;
     }
 
-    bool was_read(Copy copy) override {
-        std::lock_guard lock(text_lock_);
-        return copy == last_read_;
-    }
+    std::uint64_t times_read() override { return times_read_; }
 
 private:
     using SharedText = std::shared_ptr<const std::string>;
@@ -176,9 +176,9 @@ private:
     }
 
     SharedText read_by_other() {
-        std::lock_guard lock(text_lock_);
-        last_read_ = copy_;
-        return text_;
+        SharedText text = own_text();
+        ++times_read_;
+        return text;
     }
 
     xcb_window_t owner() {
@@ -210,7 +210,9 @@ private:
         notice.selection = request.selection;
         notice.target = request.target;
         notice.property = hand_over(request.requestor, property, request.target) ? property : XCB_NONE;
-        xcb_send_event(x_, 0, request.requestor, 0, reinterpret_cast<const char*>(&notice));
+        std::array<char, 32> event{}; // so much is sent, also of a shorter one
+        std::memcpy(event.data(), &notice, sizeof notice);
+        xcb_send_event(x_, 0, request.requestor, 0, event.data());
     }
 
     bool hand_over(xcb_window_t reader, xcb_atom_t property, xcb_atom_t format) {
@@ -272,7 +274,8 @@ private:
     xcb_window_t window_ = XCB_NONE;
     std::mutex setting_, text_lock_;
     SharedText text_ = std::make_shared<const std::string>();
-    Copy copy_ = 0, last_read_ = 0;
+    Copy copy_ = 0;
+    std::atomic<std::uint64_t> times_read_ = 0;
     std::vector<Transfer> transfers_;
     std::jthread server_;
 };

@@ -41,6 +41,18 @@ std::string text_of(const Reply<xcb_get_property_reply_t>& property) {
     return text;
 }
 
+// The user lets the agent into a program by this name. So there has to be one also where the executable is
+// kept from us, as of a program that runs as root or elsewhere, and it must not be that of every script.
+std::string program_of(const DesktopWindow& window) {
+    constexpr std::string_view interpreters[] = {"python",      "perl", "ruby",      "java",
+                                                 "gjs-console", "wish", "mono-sgen", "electron"};
+    const std::string executable = program_of_process(window.process);
+    const std::string_view without_version =
+        std::string_view(executable).substr(0, executable.find_last_not_of("0123456789.") + 1);
+    const bool tells_nothing = executable.empty() || is_one_of(without_version, interpreters);
+    return tells_nothing && !window.class_name.empty() ? lower_case(window.class_name) : executable;
+}
+
 class XWindows : public DesktopWindows {
 public:
     std::vector<DesktopWindow> list() override {
@@ -190,8 +202,7 @@ private:
             window.minimized = is_minimized(windows[i], answer(asked[i].states));
             window.ours = window.process == std::uint32_t(getpid());
             const auto known = known_programs->find({window.id, window.process});
-            window.program =
-                known == known_programs->end() ? program_of_process(window.process) : known->second;
+            window.program = known == known_programs->end() ? program_of(window) : known->second;
             described.push_back(std::move(window));
         }
         return described;
@@ -253,14 +264,23 @@ private:
         return pointer ? window_in(pointer->child) : 0;
     }
 
+    // Some managers would only let a window on another workspace blink.
     void ask_manager_to_activate(xcb_window_t window) {
-        constexpr std::uint32_t on_behalf_of_the_user = 2;
+        constexpr std::uint32_t on_behalf_of_the_user = 2, on_every_workspace = 0xffffffff;
+        const auto workspace = numbers_of(answer(ask(window, "_NET_WM_DESKTOP")));
+        if (!workspace.empty() && workspace.front() != on_every_workspace &&
+            workspace != numbers_of(answer(ask(x_.root(), "_NET_CURRENT_DESKTOP"))))
+            tell_manager(x_.root(), "_NET_CURRENT_DESKTOP", workspace.front());
+        tell_manager(window, "_NET_ACTIVE_WINDOW", on_behalf_of_the_user);
+    }
+
+    void tell_manager(xcb_window_t window, std::string_view what, std::uint32_t value) {
         xcb_client_message_event_t message{};
         message.response_type = XCB_CLIENT_MESSAGE;
         message.format = 32;
         message.window = window;
-        message.type = x_.atom("_NET_ACTIVE_WINDOW");
-        message.data.data32[0] = on_behalf_of_the_user;
+        message.type = x_.atom(what);
+        message.data.data32[0] = value;
         message.data.data32[1] = XCB_CURRENT_TIME;
         xcb_send_event(x_, 0, x_.root(),
                        XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT,

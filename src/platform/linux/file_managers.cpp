@@ -45,13 +45,13 @@ public:
     LinuxFileManagers(DesktopWindows& windows, Accessibility& accessibility)
         : windows_(windows), accessibility_(accessibility) {}
 
-    std::optional<fs::path> folder_in(WindowId window) override {
+    std::optional<fs::path> folder_in(WindowId window, std::stop_token stop) override {
         x_.discard_events();
         const auto described = windows_.describe(window);
         if (!is_file_manager(described.class_name)) return {};
-        if (auto folder = told_on_the_bus(xcb_window_t(window), described.title)) return folder;
+        if (auto folder = told_on_the_bus(xcb_window_t(window), described.title, stop)) return folder;
         if (auto folder = in_title(described.title)) return folder;
-        return in_location_bar(window);
+        return in_location_bar(window, stop);
     }
 
 private:
@@ -62,19 +62,19 @@ private:
     }
 
     // Some list what each of their windows shows, one address for each tab.
-    std::optional<fs::path> told_on_the_bus(xcb_window_t window, std::string_view title) {
+    std::optional<fs::path> told_on_the_bus(xcb_window_t window, std::string_view title,
+                                            std::stop_token stop) {
         const auto program = text_property(window, "_GTK_UNIQUE_BUS_NAME");
         const auto name_of_window = text_property(window, "_GTK_WINDOW_OBJECT_PATH");
-        if (program.empty() || name_of_window.empty()) return {};
+        if (!dbus_validate_bus_name(program.c_str(), nullptr) || name_of_window.empty()) return {};
         const auto session = AccessibilityBus::connect_to_session();
         if (!session) return {};
 
         std::vector<fs::path> shown;
-        BusConversation bus(session.get(), 1s);
+        BusConversation bus(session.get(), 1s, stop);
         bus.ask_property({program, "/org/freedesktop/FileManager1"}, "org.freedesktop.FileManager1",
                          "OpenWindowsWithLocations", [&](DBusMessage* answer) {
-                             if (answer)
-                                 shown = folders_of(name_of_window, BusAnswer(answer).inside().inside());
+                             shown = folders_of(name_of_window, BusAnswer(answer).inside().inside());
                          });
         bus.finish();
         // The tab in front gives the window its title.
@@ -104,8 +104,9 @@ private:
         return {};
     }
 
-    std::optional<fs::path> in_location_bar(WindowId window) {
-        const auto fields = accessibility_.descendants(window, {.types = {ControlType::edit}, .limit = 2s});
+    std::optional<fs::path> in_location_bar(WindowId window, std::stop_token stop) {
+        const auto fields =
+            accessibility_.descendants(window, {.types = {ControlType::edit}, .limit = 2s}, stop);
         if (!fields) return {};
         for (const auto& field : *fields)
             if (auto folder = folder_from(field.value)) return folder;

@@ -2,9 +2,11 @@
 
 #include "base/clock.h"
 #include "base/text.h"
+#include "platform/linux/key_watch.h"
 #include "platform/linux/typing_layout.h"
 #include "platform/user_activity.h"
 
+#include <fmt/format.h>
 #include <xcb/xtest.h>
 #include <xkbcommon/xkbcommon-keysyms.h>
 #include <xkbcommon/xkbcommon.h>
@@ -79,8 +81,16 @@ constexpr Milliseconds pause_after_row = 3ms, pause_after_line = 12ms;
 constexpr Milliseconds key_held = 20ms;
 // As long as a program may take to come to a key whose character the layout lacks.
 constexpr Milliseconds layout_kept = 5s;
-constexpr Milliseconds time_to_read = 300ms, longest_hold = 500ms;
+constexpr Milliseconds time_to_read = 300ms, slowest_program = 10s, slowest_manager = 2s, time_to_stop = 1s,
+                       longest_hold = 500ms;
 constexpr std::int64_t most_notches = 1000;
+
+// LibreOffice collects the letters of a word for a moment, but writes an emoji at once.
+bool may_overtake(std::span<const xcb_keysym_t> symbols, std::size_t place) {
+    const auto is_long = [](xcb_keysym_t symbol) { return xkb_keysym_to_utf32(symbol) > 0xffff; };
+    return place > 0 && place < symbols.size() && is_long(symbols[place]) && !is_long(symbols[place - 1]) &&
+           symbols[place - 1] != XKB_KEY_space;
+}
 
 class DesktopInput : public Input {
 public:
@@ -94,40 +104,25 @@ public:
 
     Result<> move_pointer(Point place) override {
         std::lock_guard lock(acting_);
-        xcb_test_fake_input(x_, XCB_MOTION_NOTIFY, 0, XCB_CURRENT_TIME, x_.root(), std::int16_t(place.x),
-                            std::int16_t(place.y), 0);
+        aimed_at_ = place;
+        put_pointer(place);
         return carry_out();
     }
 
     Result<> click(MouseButton button, int times) override {
         std::lock_guard lock(acting_);
-        for (int i = 0; i < times; ++i)
-            click_button(button == MouseButton::left ? 1 : 3);
-        return carry_out();
+        return click_button(button == MouseButton::left ? 1 : 3, times);
     }
 
     Result<> turn_wheel(std::int64_t notches) override {
         std::lock_guard lock(acting_);
-        const std::uint8_t button = notches > 0 ? 4 : 5;
-        const auto count = std::clamp(notches, -most_notches, most_notches);
-        for (std::int64_t i = 0; i < std::abs(count); ++i)
-            click_button(button);
-        return carry_out();
+        return click_button(notches > 0 ? 4 : 5, std::abs(std::clamp(notches, -most_notches, most_notches)));
     }
 
     Result<> press(std::span<const Key> keys) override {
         std::lock_guard lock(acting_);
         TRY(take_keyboard());
-        std::vector<xcb_keysym_t> missing;
-        for (Key key : keys) {
-            if (layout_.key_with(key.symbol) == 0) missing.push_back(key.symbol);
-        }
-        if (layout_.add(missing) < missing.size())
-            return fail("The keyboard layout has no room for this key.");
-        std::vector<xcb_keycode_t> codes;
-        for (Key key : keys)
-            codes.push_back(layout_.key_with(key.symbol));
-
+        const auto codes = TRY(codes_of(keys));
         if (keys.size() == 1 && keys[0].symbol == XKB_KEY_Escape) activity_.note_own_escape();
         for (xcb_keycode_t code : codes)
             key_event(code, true);
@@ -149,81 +144,118 @@ public:
         }
         std::lock_guard lock(acting_);
         if (symbols.empty()) return {};
-        TRY(take_keyboard());
+        TRY(take_keyboard(stop));
         const bool caps_lock = set_caps_lock(false);
         const auto typed = type_symbols(symbols, stop);
         if (caps_lock) set_caps_lock(true);
+        xcb_flush(x_);
         return typed;
     }
 
 private:
-    Result<> type_symbols(std::span<const xcb_keysym_t> symbols, const std::stop_token& stop) {
-        while (true) {
-            const std::size_t count = make_typeable(symbols);
-            TRY(type_strokes(symbols.first(count), stop));
-            symbols = symbols.subspan(count);
-            if (symbols.empty()) return {};
-            // More different characters than there are keys for them: the keys are used a second time.
-            if (!layout_.extended()) return fail("The keyboard layout has no room for this text.");
-            if (!system_clock().sleep(time_to_read, stop)) return stopped();
-            layout_.take_back();
+    // What the layout lacks gets a key of its own.
+    Result<std::vector<xcb_keycode_t>> codes_of(std::span<const Key> keys) {
+        const auto code_of = [&](Key key) { return layout_.key_with(xkb_keysym_to_lower(key.symbol)); };
+        if (!std::ranges::all_of(keys, code_of)) {
+            KeyWatch().wait_until_keys_are_read(time_to_read, longest_hold);
+            for (const Key key : keys)
+                if (code_of(key) == 0) layout_.add_for_shortcuts(xkb_keysym_to_lower(key.symbol));
         }
+        if (!std::ranges::all_of(keys, code_of)) return fail("The keyboard layout has no room for this key.");
+        std::vector<xcb_keycode_t> codes;
+        std::ranges::transform(keys, std::back_inserter(codes), code_of);
+        return codes;
+    }
+
+    Result<> type_symbols(std::span<const xcb_keysym_t> symbols, const std::stop_token& stop) {
+        KeyWatch watch;
+        std::size_t typed = 0, typeable = 0;
+        const auto broken_off = [&](std::string_view why) {
+            // It may have been Escape, and then the stop is on its way.
+            if (!system_clock().sleep(time_to_stop, stop)) return stopped();
+            return fail(fmt::format("{} after {} of {} characters, and the rest was NOT typed - look at what "
+                                    "arrived before you go on",
+                                    why, typed, symbols.size()));
+        };
+        while (typed < symbols.size()) {
+            if (stop.stop_requested()) return stopped();
+            if (watch.user_has_pressed()) return broken_off("the user took the keyboard or mouse");
+            if (watch.keyboard_has_moved()) return broken_off("another program got the keyboard");
+            if (typed < typeable) {
+                if (may_overtake(symbols, typed) && watch.program() == "soffice.bin") {
+                    watch.wait_until_keys_are_read(0ms, slowest_program, stop);
+                    if (!system_clock().sleep(time_to_read, stop)) return stopped();
+                }
+                typed += TRY(type_row(symbols.subspan(typed, typeable - typed), watch));
+                continue;
+            }
+            const auto more = make_typeable(symbols.subspan(typed), watch, stop);
+            if (!more) return broken_off(more.error().sentence);
+            typeable += *more;
+        }
+        return {};
     }
 
     // Gives keys to what the layout lacks and returns how many of the symbols can now be typed.
-    std::size_t make_typeable(std::span<const xcb_keysym_t> symbols) {
-        std::vector<xcb_keysym_t> missing;
-        for (xcb_keysym_t symbol : symbols) {
-            if (!layout_.stroke_for(symbol) && std::ranges::find(missing, symbol) == missing.end())
-                missing.push_back(symbol);
+    Result<std::size_t> make_typeable(std::span<const xcb_keysym_t> symbols, KeyWatch& watch,
+                                      const std::stop_token& stop) {
+        const auto has_key = [&](xcb_keysym_t symbol) { return layout_.stroke_for(symbol).has_value(); };
+        const auto catch_up = [&](Milliseconds guess) -> Result<> {
+            if (watch.wait_until_keys_are_read(guess, slowest_program, stop)) return {};
+            return fail("the program stopped answering");
+        };
+        const auto add_missing = [&] {
+            std::vector<xcb_keysym_t> missing;
+            for (const xcb_keysym_t symbol : symbols)
+                if (!has_key(symbol) && std::ranges::count(missing, symbol) == 0) missing.push_back(symbol);
+            return layout_.add(missing) > 0;
+        };
+        bool changed = add_missing();
+        // More different characters than there are keys for them: the keys are used a second time.
+        if (!has_key(symbols.front())) {
+            TRY(catch_up(time_to_read));
+            layout_.take_back();
+            changed = add_missing();
         }
-        layout_.add(missing);
-        const auto first_without =
-            std::ranges::find_if(symbols, [&](xcb_keysym_t symbol) { return !layout_.stroke_for(symbol); });
-        return std::size_t(first_without - symbols.begin());
+        if (!has_key(symbols.front())) return fail("the keyboard layout had no more room");
+        if (changed) TRY(catch_up(0ms)); // a browser loses the key that comes along with the news
+        return std::size_t(std::ranges::find_if_not(symbols, has_key) - symbols.begin());
     }
 
-    Result<> type_strokes(std::span<const xcb_keysym_t> symbols, const std::stop_token& stop) {
+    // Returns how many it has typed.
+    Result<std::size_t> type_row(std::span<const xcb_keysym_t> symbols, KeyWatch& watch) {
         const xcb_keycode_t shift = layout_.key_with(XKB_KEY_Shift_L);
-        bool shifted = false;
-        const auto set_shift = [&](bool wanted) {
-            if (wanted != shifted) key_event(shift, wanted);
-            shifted = wanted;
+        const auto move_key = [&](xcb_keycode_t code, bool down) {
+            if (down) watch.note_own_press();
+            key_event(code, down);
         };
-        std::size_t in_row = 0;
-        for (xcb_keysym_t symbol : symbols) {
-            if (stop.stop_requested()) break;
+        bool shifted = false, line_ends = false;
+        std::size_t count = 0;
+        while (!line_ends && count < std::min(symbols.size(), characters_in_a_row)) {
+            const xcb_keysym_t symbol = symbols[count++];
             const auto stroke = layout_.stroke_for(symbol);
-            set_shift(stroke->shift);
+            if (std::exchange(shifted, stroke->shift) != stroke->shift) move_key(shift, shifted);
             if (symbol == XKB_KEY_Escape) activity_.note_own_escape();
-            key_event(stroke->code, true);
-            key_event(stroke->code, false);
-            const bool line_ends = symbol == XKB_KEY_Return || symbol == XKB_KEY_Tab;
-            if (!line_ends && ++in_row < characters_in_a_row) continue;
-            set_shift(false);
-            TRY(carry_out());
-            system_clock().sleep(line_ends ? pause_after_line : pause_after_row, stop);
-            in_row = 0;
+            move_key(stroke->code, true);
+            move_key(stroke->code, false);
+            line_ends = symbol == XKB_KEY_Return || symbol == XKB_KEY_Tab;
+            if (may_overtake(symbols, count)) break;
         }
-        set_shift(false);
+        if (shifted) move_key(shift, false);
         TRY(carry_out());
-        if (stop.stop_requested()) return stopped();
-        return {};
+        system_clock().sleep(line_ends ? pause_after_line : pause_after_row);
+        return count;
     }
 
     static std::unexpected<Failure> stopped() { return fail("Stopped.", FailureKind::stopped); }
 
     // Reads the layout anew and waits until the user's hand has left Ctrl, Shift and their like: the shortcut
     // that brought us here may still be held. A key that stays down is let go for them.
-    Result<> take_keyboard() {
+    Result<> take_keyboard(std::stop_token stop = {}) {
         if (!layout_.refresh()) return no_desktop();
-        for (auto waited = 0ms; held_modifiers() != 0; waited += 10ms) {
-            if (waited >= longest_hold) {
-                release_modifiers();
-                break;
-            }
-            system_clock().sleep(10ms);
-        }
+        for (auto waited = 0ms; held_modifiers() != 0 && waited < longest_hold; waited += 10ms)
+            if (!system_clock().sleep(10ms, stop)) return stopped();
+        if (held_modifiers() != 0) release_modifiers();
         return {};
     }
 
@@ -261,9 +293,35 @@ private:
                             0, 0);
     }
 
-    void click_button(std::uint8_t button) {
-        xcb_test_fake_input(x_, XCB_BUTTON_PRESS, button, XCB_CURRENT_TIME, XCB_NONE, 0, 0, 0);
-        xcb_test_fake_input(x_, XCB_BUTTON_RELEASE, button, XCB_CURRENT_TIME, XCB_NONE, 0, 0, 0);
+    void put_pointer(Point place) {
+        xcb_test_fake_input(x_, XCB_MOTION_NOTIFY, 0, XCB_CURRENT_TIME, x_.root(), std::int16_t(place.x),
+                            std::int16_t(place.y), 0);
+    }
+
+    // A left-handed user may have exchanged the buttons, and ours go the same way as his.
+    Result<> click_button(std::uint8_t meant, std::int64_t times) {
+        std::uint8_t button = meant;
+        const Reply<xcb_get_pointer_mapping_reply_t> mapping(
+            xcb_get_pointer_mapping_reply(x_, xcb_get_pointer_mapping(x_), nullptr));
+        for (int place = 0; mapping && place < mapping->map_len; ++place)
+            if (xcb_get_pointer_mapping_map(mapping.get())[place] == meant) button = std::uint8_t(place + 1);
+        if (const auto place = std::exchange(aimed_at_, std::nullopt)) put_pointer(*place);
+        for (; times > 0; --times) {
+            xcb_test_fake_input(x_, XCB_BUTTON_PRESS, button, XCB_CURRENT_TIME, XCB_NONE, 0, 0, 0);
+            xcb_test_fake_input(x_, XCB_BUTTON_RELEASE, button, XCB_CURRENT_TIME, XCB_NONE, 0, 0, 0);
+        }
+        TRY(carry_out());
+        // The window manager gets each click first and hands it on when it has time; keys would overtake it.
+        // Until then the button counts as down.
+        for (auto waited = 0ms; is_down(meant) && waited < slowest_manager; waited += 2ms)
+            system_clock().sleep(2ms);
+        return {};
+    }
+
+    bool is_down(std::uint8_t button) {
+        const Reply<xcb_query_pointer_reply_t> pointer(
+            xcb_query_pointer_reply(x_, xcb_query_pointer(x_, x_.root()), nullptr));
+        return pointer && (pointer->mask & XCB_BUTTON_MASK_1 << (button - 1)) != 0;
     }
 
     // Returns when the server has done what was asked so far.
@@ -300,6 +358,7 @@ private:
     XConnection x_;
     std::mutex acting_;
     TypingLayout layout_;
+    std::optional<Point> aimed_at_; // the hand that has just allowed a click may still be moving the mouse
     std::condition_variable_any typed_;
     std::chrono::steady_clock::time_point last_typed_;
     std::jthread tidier_;

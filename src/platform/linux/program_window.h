@@ -2,9 +2,10 @@
 
 #include "platform/accessibility.h"
 #include "platform/linux/accessibility_bus.h"
+#include "platform/linux/placement.h"
+#include "platform/linux/x_connection.h"
 
 #include <optional>
-#include <string>
 #include <vector>
 
 namespace zizo {
@@ -12,19 +13,17 @@ namespace zizo {
 // A top-level window as its program describes it.
 struct ProgramWindow {
     ElementReference reference;
-    std::string name;
-    Rect box;
-    Point shift;                    // from the places that the program tells to those on the screen
-    bool tells_all_at_once = false; // others may crash when asked for all properties
+    Rect told; // where the program says that it is
+    Placement placement;
+    Rect screen;
+    std::vector<ElementReference> menus; // the open ones that belong to no element, as after a right click
+    bool tells_all_at_once = false;      // others may crash when asked for all properties
+    bool tells_what_is_showing = true;   // others only what is not hidden
+    bool is_asked_in_pixels = false;     // about a point, however it counts in what it tells
 };
 
 // None: the program says nothing about itself.
-Result<std::optional<ProgramWindow>> find_program_window(BusConversation& bus, DesktopWindows& windows,
-                                                         WindowId id);
-
-// `program` is the way to the window's program, `bus` that to all others: the same, or a longer one.
-std::vector<AccessibleNode> read_elements(BusConversation& bus, BusConversation& program,
-                                          const ProgramWindow& window,
-                                          const Accessibility::Question& question);
+Result<std::optional<ProgramWindow>> find_program_window(BusConversation& bus, XConnection& x,
+                                                         const DesktopWindow& window);
 
 } // namespace zizo

@@ -16,13 +16,6 @@ namespace zizo {
 
 namespace {
 
-Rect common_part(Rect one, Rect other) {
-    const auto left = std::max(one.x, other.x), top = std::max(one.y, other.y);
-    const auto right = std::min(one.right(), other.right()), bottom = std::min(one.bottom(), other.bottom());
-    if (right <= left || bottom <= top) return {};
-    return {left, top, std::int32_t(right - left), std::int32_t(bottom - top)};
-}
-
 // A see-through pixel's colours are already multiplied with its opacity, as X programs draw them.
 std::uint32_t laid_over(std::uint32_t upper, std::uint32_t lower) {
     const auto through = 255 - (upper >> 24);

@@ -50,6 +50,25 @@ bool is_media_key(std::span<const xcb_keysym_t> symbols) {
     });
 }
 
+// A browser knows these by their place, whatever symbol they have: it would go back, load the page anew or
+// play music.
+bool acts_by_its_place(xcb_keycode_t code) {
+    constexpr xcb_keycode_t codes[] = {121, 122, 123, 124, 128, 141, 142, 143, 145, 148, 150,
+                                       163, 164, 166, 167, 171, 172, 173, 174, 180, 181, 208,
+                                       212, 215, 223, 225, 232, 233, 237, 238, 246};
+    return std::ranges::binary_search(codes, code);
+}
+
+// Where an American keyboard has it; 0: nowhere. Under a layout without Latin letters a browser knows its
+// shortcuts by these places alone.
+xcb_keycode_t usual_key(xcb_keysym_t symbol) {
+    constexpr std::pair<xcb_keycode_t, std::string_view> rows[] = {
+        {10, "1234567890-="}, {24, "qwertyuiop[]"}, {38, "asdfghjkl;'`"}, {51, "\\zxcvbnm,./"}};
+    for (const auto& [first, row] : rows)
+        if (symbol < 0x80 && row.contains(char(symbol))) return xcb_keycode_t(first + row.find(char(symbol)));
+    return 0;
+}
+
 } // namespace
 
 TypingLayout::TypingLayout(XConnection& x) : x_(x), device_(XCB_XKB_ID_USE_CORE_KBD) {
@@ -81,8 +100,14 @@ std::optional<TypingLayout::Stroke> TypingLayout::stroke_for(xcb_keysym_t symbol
 }
 
 xcb_keycode_t TypingLayout::key_with(xcb_keysym_t symbol) const {
+    const auto ours = [&](xcb_keycode_t code) { return std::ranges::find(added_, code, &KeySymbols::code); };
+    const xcb_keycode_t usual = usual_key(symbol);
+    if (ours(usual) != added_.end() && ours(usual)->symbols.front() == symbol) return usual;
     const auto found = strokes_.find(one_name(symbol));
-    return found == strokes_.end() ? 0 : found->second.code;
+    if (found == strokes_.end()) return 0;
+    // The two symbols on a key of ours have nothing to do with each other: it is the key of the first one.
+    const auto [code, level] = found->second;
+    return ours(code) != added_.end() && (level > 0 || usual != 0) ? 0 : code;
 }
 
 void TypingLayout::find_strokes() {
@@ -103,15 +128,25 @@ std::size_t TypingLayout::add(std::span<const xcb_keysym_t> symbols) {
     const std::size_t count = std::min(symbols.size(), room.size() * 2);
     if (count == 0) return 0;
     for (std::size_t i = 0; i < count; i += 2) {
-        KeySymbols& key = keys_[room[i / 2]];
-        before_.push_back(key);
-        const xcb_keysym_t second = i + 1 < count ? symbols[i + 1] : symbols[i];
-        key = {key.code, {1, 1, 1, 1}, 1, 2, {symbols[i], second}}; // type 1: the second one with Shift
-        added_.push_back(key);
+        change(keys_[room[i / 2]], symbols[i], symbols[std::min(i + 1, count - 1)]);
     }
     if (!write(keys_)) return 0;
     find_strokes();
     return count;
+}
+
+void TypingLayout::add_for_shortcuts(xcb_keysym_t symbol) {
+    const auto usual = std::ranges::find(keys_, usual_key(symbol), &KeySymbols::code);
+    if (usual == keys_.end()) return void(add({&symbol, 1}));
+    change(*usual, symbol, xkb_keysym_to_upper(symbol));
+    write(keys_);
+    find_strokes();
+}
+
+void TypingLayout::change(KeySymbols& key, xcb_keysym_t first, xcb_keysym_t with_shift) {
+    if (std::erase(added_, key) == 0) before_.push_back(key);
+    key = {key.code, {1, 1, 1, 1}, 1, 2, {first, with_shift}}; // type 1: the second one with Shift
+    added_.push_back(key);
 }
 
 void TypingLayout::take_back() {
@@ -182,6 +217,7 @@ std::vector<std::size_t> TypingLayout::free_keys(std::size_t wanted) const {
     std::vector<std::size_t> free, media;
     for (std::size_t i = 0; i < keys_.size(); ++i) {
         const auto& symbols = keys_[i].symbols;
+        if (acts_by_its_place(keys_[i].code)) continue;
         if (std::ranges::all_of(symbols, [](xcb_keysym_t symbol) { return symbol == XKB_KEY_NoSymbol; }))
             free.push_back(i);
         else if (is_media_key(symbols))

@@ -27,8 +27,10 @@ public:
     bool refresh();
 
     std::optional<Stroke> stroke_for(xcb_keysym_t symbol) const; // that types exactly this
-    xcb_keycode_t
-    key_with(xcb_keysym_t symbol) const; // that has it, with whatever modifiers; 0: there is none
+    // The key that has it, with whatever modifiers, and that programs take for it in a shortcut; 0: there is
+    // none.
+    xcb_keycode_t key_with(xcb_keysym_t symbol) const;
+    void add_for_shortcuts(xcb_keysym_t symbol); // this may change a key that is in use
 
     // Gives keys to symbols that have none, as many as find room, and returns how many of them have one then.
     // Programs read the layout when they come to a key, which may be late: what has been added must not
@@ -50,6 +52,7 @@ private:
     std::span<const xcb_keysym_t> in_use(const KeySymbols& key) const; // of the user's present group
     std::vector<std::size_t> free_keys(std::size_t wanted) const;
 
+    void change(KeySymbols& key, xcb_keysym_t first, xcb_keysym_t with_shift);
     void find_strokes();
 
     struct Place {

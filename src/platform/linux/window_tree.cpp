@@ -57,12 +57,12 @@ std::vector<Candidate> look_one_level(XConnection& x, std::span<const Candidate>
     return below;
 }
 
+} // namespace
+
 // All windows of a program share the upper bits of their numbers.
-std::uint32_t program_of(XConnection& x, xcb_window_t window) {
+std::uint32_t client_of(XConnection& x, xcb_window_t window) {
     return window & ~xcb_get_setup(x)->resource_id_mask;
 }
-
-} // namespace
 
 std::vector<xcb_window_t> windows_in(XConnection& x, std::span<const xcb_window_t> frames) {
     // No window manager nests deeper; a program's own subwindows would go on for long.
@@ -84,7 +84,7 @@ ProcessQuestion::ProcessQuestion(XConnection& x, std::span<const xcb_window_t> w
     if (windows_.empty() || !x_.has(xcb_res_id)) return;
     std::set<std::uint32_t> programs;
     for (auto window : windows_)
-        programs.insert(program_of(x_, window));
+        programs.insert(client_of(x_, window));
     std::vector<xcb_res_client_id_spec_t> questions;
     for (auto program : programs)
         questions.push_back({program, XCB_RES_CLIENT_ID_MASK_LOCAL_CLIENT_PID});
@@ -100,10 +100,9 @@ std::vector<std::uint32_t> ProcessQuestion::answer() {
     for (auto id = xcb_res_query_client_ids_ids_iterator(reply.get()); id.rem;
          xcb_res_client_id_value_next(&id))
         if (xcb_res_client_id_value_value_length(id.data) > 0)
-            process_of_program[program_of(x_, id.data->spec.client)] =
-                *xcb_res_client_id_value_value(id.data);
+            process_of_program[client_of(x_, id.data->spec.client)] = *xcb_res_client_id_value_value(id.data);
     std::ranges::transform(windows_, processes.begin(),
-                           [&](xcb_window_t window) { return process_of_program[program_of(x_, window)]; });
+                           [&](xcb_window_t window) { return process_of_program[client_of(x_, window)]; });
     return processes;
 }
 
@@ -131,6 +130,17 @@ Rect without_shadow(Rect outer, Shadow shadow) {
     Rect inner{outer.x + shadow.left, outer.y + shadow.top, outer.width - shadow.left - shadow.right,
                outer.height - shadow.top - shadow.bottom};
     return inner.empty() ? outer : inner;
+}
+
+std::vector<Rect> outlines_of(XConnection& x, xcb_window_t window) {
+    const auto frame = place_of_frame(x, frame_of(x, window));
+    const Reply<xcb_get_geometry_reply_t> size(
+        xcb_get_geometry_reply(x, xcb_get_geometry(x, window), nullptr));
+    const Reply<xcb_translate_coordinates_reply_t> corner(
+        xcb_translate_coordinates_reply(x, xcb_translate_coordinates(x, window, x.root(), 0, 0), nullptr));
+    if (!frame || !size || !corner) return {};
+    const Rect own{corner->dst_x, corner->dst_y, size->width, size->height};
+    return {without_shadow(own, shadow_of(x, window)), own, frame->outer};
 }
 
 } // namespace zizo

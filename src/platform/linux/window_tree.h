@@ -7,6 +7,7 @@
 
 #include <optional>
 #include <span>
+#include <vector>
 
 // A window manager puts a program's window into a frame of its own, and the frame, or without a manager the
 // window itself, stands directly below the root window. Titles belong to the program's window, places and
@@ -18,6 +19,9 @@ xcb_window_t frame_of(XConnection& x, xcb_window_t window);
 
 // For each frame the program's window in it; the frame itself when it holds none.
 std::vector<xcb_window_t> windows_in(XConnection& x, std::span<const xcb_window_t> frames);
+
+// The same number for all windows of one program.
+std::uint32_t client_of(XConnection& x, xcb_window_t window);
 
 // For each window the process that it belongs to, as the X server knows it: no program can pretend to be
 // another one. Asked when it is made, so that more questions can follow before the answer is read.
@@ -46,5 +50,9 @@ struct Shadow {
 };
 Shadow shadow_of(XConnection& x, xcb_window_t window);
 Rect without_shadow(Rect outer, Shadow shadow);
+
+// What may be called the window's place: without its shadow, with it, and with its frame. None when it has
+// gone.
+std::vector<Rect> outlines_of(XConnection& x, xcb_window_t window);
 
 } // namespace zizo

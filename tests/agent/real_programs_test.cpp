@@ -1,0 +1,296 @@
+#include "agent/run/progress.h"
+#include "agent/tools/desktop_tools.h"
+#include "base/text.h"
+#include "support/accessible_desktop.h"
+#include "support/hands.h"
+#include "support/recorded_shell.h"
+#include "support/tool_calls.h"
+
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+namespace zizo {
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+// The desktop tools as a run has them, on a real desktop, and a user who allows what he is asked.
+class Agent : public Hands, RecordedEvents {
+public:
+    Agent() {
+        const AgentDesktop desktop{*windows, agent_window, capture_,       context_, elements,
+                                   mouse,    keyboard,     confirmations_, guard_};
+        add_screen_tools(run_.tools, desktop);
+        add_element_tools(run_.tools, desktop);
+        add_input_tools(run_.tools, desktop);
+    }
+
+    // What the model is told.
+    std::string call(const char* tool, Json arguments = Json::object()) {
+        return write_json(run_.call(tool, std::move(arguments)).data);
+    }
+    std::string use(const char* action, const char* name) {
+        return call("click_element", {{"name", name}, {"action", action}});
+    }
+    std::string fill(const char* name, std::string_view text) {
+        return call("set_value", {{"name", name}, {"text", text}});
+    }
+
+    std::function<void()> when_asked = [] {};
+
+private:
+    void emit_json(std::string_view, std::string payload) override {
+        const auto asked = read_json<AgentProgress>(payload).value();
+        if (!asked.request_id) return;
+        when_asked();
+        confirmations_.agent_confirm(*asked.request_id, true);
+    }
+
+    std::unique_ptr<Screen> screen_ = desktop_screen();
+    std::unique_ptr<FileManagers> file_managers_ = desktop_file_managers(*windows, *accessibility);
+    ScreenCapture capture_{*screen_, *windows};
+    ScreenContext context_{*screen_, *windows, *accessibility, *file_managers_, capture_};
+    Confirmations confirmations_{*this};
+    GuardSettings guard_settings_{std::nullopt};
+    Guard guard_{guard_settings_, confirmations_, *this};
+    ToolCalls run_;
+};
+
+void run(std::vector<std::string> arguments) {
+    ASSERT_TRUE(run_process({std::move(arguments)})->succeeded());
+}
+
+enum class Toolkit { qt, gtk, chromium };
+
+// The programs tests/support/programs/shop.*.
+class Shop : public testing::TestWithParam<Toolkit> {
+protected:
+    void open(int scale = 1) {
+        const std::string times = std::to_string(scale);
+        std::vector<std::string> start{"env", "QT_SCALE_FACTOR=" + times, TEST_SHOP};
+        if (GetParam() == Toolkit::gtk)
+            start = {"env", "GDK_SCALE=" + times, "/usr/bin/python3", TEST_PROGRAMS "/shop.py"};
+        if (GetParam() == Toolkit::chromium) {
+            start = browser_with(folder, "file://" TEST_PROGRAMS "/shop.html");
+            start.insert(start.end(), {"--force-device-scale-factor=" + times, "--window-size=700,500"});
+        }
+        shop.emplace(start, "Shop: open");
+        ASSERT_TRUE(agent.come_to_find("Refund"));
+    }
+    // Takes what the tool answered, to show it.
+    testing::AssertionResult tells(const std::string& done, const std::string& answer) {
+        if (eventually([&] { return shop->title() == "Shop: " + done; }) && !answer.contains("\"error\""))
+            return testing::AssertionSuccess();
+        return testing::AssertionFailure() << shop->title() << " after " << answer;
+    }
+    void move_down(int pixels) {
+        const auto before = agent.elements.locate_element({"Refund"}).value();
+        run({"xdotool", "windowmove", "--relative", std::to_string(shop->window()), "0",
+             std::to_string(pixels)});
+        ASSERT_TRUE(eventually([&] {
+            return agent.elements.locate_element({"Refund"}).value_or(before).y >= before.y + pixels;
+        }));
+    }
+
+    AccessibleDesktop desktop;
+    TestFolder folder;
+    Agent agent;
+    std::optional<OpenProgram> shop;
+};
+
+TEST_P(Shop, HasControlsThatAreReadFilledToggledSelectedAndExpanded) {
+    open();
+    EXPECT_THAT(agent.call("read_app_content"), HasSubstr("combobox: Size: Small"));
+    EXPECT_TRUE(tells("for Zoë 🚀", agent.fill("Customer", "Zoë 🚀")));
+    EXPECT_TRUE(tells("7 copies", agent.fill("Copies", "7")));
+    EXPECT_TRUE(tells("express", agent.use("toggle", "Express")));
+    EXPECT_TRUE(tells("by ship", agent.use("select", "By ship")));
+    EXPECT_TRUE(tells("Pears", agent.use("select", "Pears")));
+    EXPECT_TRUE(tells("Remarks", agent.use("select", "Remarks")));
+    EXPECT_THAT(agent.use("invoke", "Refund"), HasSubstr("invoke failed: the element is disabled"));
+    EXPECT_TRUE(tells("far away", agent.use("click", "Far away"))) << "a click would hit what lies over it";
+
+    EXPECT_TRUE(tells("expanded", agent.use("expand", "Fruit")));
+    EXPECT_TRUE(agent.come_to_find("Cherry"));
+    EXPECT_TRUE(tells("expanded", agent.use("expand", "Fruit")));
+    EXPECT_THAT(agent.use("expand", "Size"), HasSubstr("Expanded combobox"));
+    ASSERT_TRUE(agent.come_to_find("Large"));
+    EXPECT_TRUE(agent.come_to_find("Cherry")) << "it stays open";
+}
+
+TEST_P(Shop, HasControlsThatAreFoundAgainWhenItMoved) {
+    open();
+    agent.when_asked = [&] { move_down(60); };
+    EXPECT_TRUE(tells("express", agent.use("click", "Express")));
+    agent.call("find_elements", {{"query", "delete"}});
+    move_down(60);
+    EXPECT_TRUE(tells("deleted 3", agent.call("click_element", {{"id", "u3"}})));
+}
+
+TEST_P(Shop, IsHitOnAMonitorWithSmallPixels) {
+    open(2);
+    EXPECT_TRUE(tells("express", agent.use("click", "Express")));
+    EXPECT_TRUE(
+        eventually([&] { return agent.call("get_screen_context").contains(R"("elementName":"Express")"); }));
+}
+
+TEST_P(Shop, TakesTextsAndShortcutsUnderALayoutWithoutLatinLetters) {
+    run({"setxkbmap", "ru"});
+    open();
+    ASSERT_TRUE(agent.clipboard->set_text("the user's"));
+    agent.call("click_element", {{"name", "Customer"}, {"role", "edit"}});
+    EXPECT_TRUE(tells("for Save фы", agent.call("type_text", {{"text", "Save фы"}})));
+    agent.call("press_key", {{"keys", "ctrl+a"}});
+    EXPECT_TRUE(tells("for pasted", agent.call("type_text", {{"text", "pasted"}, {"mode", "paste"}})));
+    EXPECT_TRUE(eventually([&] { return agent.clipboard->text() == "the user's"; }));
+}
+
+TEST_P(Shop, TakesMoreCharactersThanAKeyboardHasKeysAlsoWhenItIsSlow) {
+    open();
+    std::string text;
+    for (char32_t character = U'一'; character < U'一' + 300; ++character)
+        append_character(text, character);
+    agent.call("click_element", {{"name", "Customer"}, {"role", "edit"}});
+    EXPECT_TRUE(tells("for x", agent.call("type_text", {{"text", "x"}})));
+    shop->hang();
+    const std::jthread slow([&] {
+        system_clock().sleep(1s);
+        shop->go_on();
+    });
+    EXPECT_TRUE(tells("for x" + text, agent.call("type_text", {{"text", text}, {"mode", "type"}})));
+}
+
+TEST_P(Shop, ThatHangsOrLeavesIsNotTakenForEmpty) {
+    open();
+    const auto send =
+        agent.accessibility->descendants(shop->window(), {.types = {ControlType::button}}).value().back();
+    const auto while_read = [&](const std::function<void()>& happens) {
+        const auto wanted = [&](const AccessibleNode&) {
+            happens();
+            return true;
+        };
+        const auto read = agent.accessibility->descendants(shop->window(), {.wanted = wanted, .limit = 2s});
+        return read ? "read" : read.error().sentence;
+    };
+    EXPECT_EQ(while_read([&] { shop->hang(); }), "the program does not answer");
+    shop->go_on();
+    EXPECT_TRUE(agent.come_to_find("Refund"));
+    EXPECT_EQ(while_read([&] { shop->leave(); }), "the program does not answer");
+    EXPECT_FALSE(agent.accessibility->act(send.reference, ElementAction::invoke));
+}
+
+std::string name_of(const testing::TestParamInfo<Toolkit>& info) {
+    return std::array{"Qt", "Gtk", "Chromium"}[std::size_t(info.param)];
+}
+INSTANTIATE_TEST_SUITE_P(, Shop, testing::Values(Toolkit::qt, Toolkit::gtk, Toolkit::chromium), name_of);
+
+using ShopWithAMenu = Shop;
+
+TEST_P(ShopWithAMenu, OpensItAndItsDialogs) {
+    open();
+    EXPECT_THAT(agent.call("find_elements"), AllOf(HasSubstr("Order"), Not(HasSubstr("Archive"))));
+    EXPECT_THAT(agent.use("expand", "Order"), HasSubstr("Expanded menuitem"));
+    ASSERT_TRUE(agent.come_to_find("Archive"));
+    EXPECT_TRUE(tells("archived", agent.use("click", "Archive")));
+    EXPECT_THAT(agent.use("invoke", "Ask"), HasSubstr("Invoked menuitem")) << "and the dialog is still open";
+    EXPECT_TRUE(eventually([&] { return agent.call("list_windows").contains("Question"); }));
+    EXPECT_THAT(agent.call("list_windows"), Not(HasSubstr("python"))) << "every script would be one program";
+}
+
+INSTANTIATE_TEST_SUITE_P(, ShopWithAMenu, testing::Values(Toolkit::qt, Toolkit::gtk), name_of);
+
+class Office : public testing::Test {
+protected:
+    void open(const std::string& part) {
+        fs::create_directories(folder / "user");
+        std::ofstream(folder / "user/registrymodifications.xcu")
+            << R"(<items xmlns:oor="http://openoffice.org/2001/registry">)"
+            << setting("Office.Common/Misc", "ShowTipOfTheDay", "false")
+            << setting("Setup/Product", "ooSetupLastVersion", "99") << "</items>";
+        office.emplace(std::vector<std::string>{"env", "SAL_USE_VCLPLUGIN=gtk3", "soffice", "--nologo",
+                                                "--" + lower_case(part),
+                                                "-env:UserInstallation=file://" + folder.path().string()},
+                       part);
+        ASSERT_TRUE(agent.come_to_find("Untitled", "document"));
+    }
+    static std::string setting(std::string_view path, std::string_view name, std::string_view value) {
+        return fmt::format(
+            R"(<item oor:path="/org.openoffice.{}"><prop oor:name="{}"><value>{}</value></prop></item>)",
+            path, name, value);
+    }
+    bool comes_to_show(std::string_view text) {
+        return eventually([&] { return agent.call("read_app_content").contains(text); });
+    }
+
+    AccessibleDesktop desktop;
+    TestFolder folder;
+    Agent agent;
+    std::optional<OpenProgram> office;
+};
+
+TEST_F(Office, HasCellsThatAreFilledReadAndClicked) {
+    open("Calc");
+    agent.fill("B2", "Äpfel");
+    ASSERT_TRUE(comes_to_show("dataitem: B2: Äpfel"));
+    agent.fill("B3", "Äp"); // of which it would like to make the word above
+    agent.fill("C4", "=1+2*4");
+    EXPECT_TRUE(comes_to_show(R"(dataitem: B2: Äpfel\n- dataitem: B3: Äp\n- dataitem: C4: 9\n)"))
+        << agent.call("read_app_content");
+    agent.use("select", "D7");
+    EXPECT_TRUE(comes_to_show("edit: D7")) << "the box that names the cell with the focus";
+
+    EXPECT_THAT(agent.use("click", "äpfel"), HasSubstr(R"(Clicked dataitem \"B2\")"));
+    EXPECT_THAT(agent.call("get_screen_context"), HasSubstr(R"("elementName":"B2")"));
+    ASSERT_TRUE(agent.input->click(MouseButton::right));
+    EXPECT_TRUE(agent.come_to_find("Clear Contents", "menuitem"));
+}
+
+TEST_F(Office, TakesALetterAndShowsItsDialogs) {
+    open("Writer");
+    agent.call("type_text", {{"text", "Dear **Ann**,\nΩραία"}});
+    ASSERT_TRUE(comes_to_show(R"(text: Dear Ann,\n- text: Ωραία)"));
+    agent.call("type_text", {{"text", " né🚀 👩‍💻"}});
+    EXPECT_TRUE(comes_to_show("Ωραία né🚀 👩‍💻")) << agent.call("read_app_content");
+
+    agent.use("expand", "Format");
+    ASSERT_TRUE(agent.come_to_find("Character", "menuitem"));
+    agent.use("click", "Character");
+    ASSERT_TRUE(agent.come_to_find("Font Effects", "tab"));
+    agent.use("select", "Font Effects");
+    ASSERT_TRUE(agent.come_to_find("Shadow", "checkbox"));
+    EXPECT_THAT(agent.use("toggle", "Shadow"), HasSubstr("Toggled checkbox"));
+}
+
+TEST(BareDesktop, HasProgramsThatAreUsedWithoutAWindowManager) {
+    const AccessibleDesktop desktop(VirtualDesktop::Manager::none);
+    Agent agent;
+    run({"xdotool", "mousemove", "50", "50"}); // the keys go to what is under the pointer
+    const OpenProgram shop({TEST_SHOP}, "Shop");
+    ASSERT_TRUE(agent.come_to_find("Customer"));
+    EXPECT_THAT(agent.call("focus_window", {{"title_contains", "SHOP"}}), HasSubstr("Focused"));
+    agent.use("click", "Customer");
+    agent.call("type_text", {{"text", "Ωραία"}});
+    agent.call("type_text", {{"text", " μέρα"}, {"mode", "paste"}});
+    EXPECT_TRUE(eventually([&] { return shop.title() == "Shop: for Ωραία μέρα"; })) << shop.title();
+}
+
+TEST(SecondMonitor, IsPicturedAndClickedWhereThePictureShowsIt) {
+    const AccessibleDesktop desktop;
+    Agent agent;
+    run({"xrandr", "--setmonitor", "left", "800/200x600/150+0+0", "screen"});
+    run({"xrandr", "--setmonitor", "right", "1000/250x800/200+800+200", "none"});
+    run({"xmodmap", "-e", "pointer = 3 2 1"}); // of a left-handed user
+    const OpenProgram shop({TEST_SHOP, "-qwindowgeometry", "+1000+400"}, "Shop");
+    ASSERT_TRUE(agent.come_to_find("Express"));
+    const Point box = agent.elements.locate_element({"Express"})->center();
+    run({"xdotool", "mousemove", "1700", "900"});
+    agent.call("capture_screen");
+    EXPECT_THAT(agent.call("click", {{"x", box.x - 800}, {"y", (box.y - 200) / 0.8}}),
+                HasSubstr(fmt::format("Clicked left at ({}, {}).", box.x, box.y)));
+    EXPECT_TRUE(eventually([&] { return shop.title() == "Shop: express"; }));
+}
+
+} // namespace
+} // namespace zizo

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "desktop/elements.h"
+#include "platform/user_activity.h"
+#include "support/eventually.h"
+
+namespace zizo {
+
+// The real hands, for the desktop that DISPLAY names.
+struct Hands {
+    std::unique_ptr<DesktopWindows> windows = desktop_windows();
+    std::unique_ptr<Accessibility> accessibility = desktop_accessibility(*windows);
+    std::unique_ptr<UserActivity> activity = desktop_user_activity();
+    std::unique_ptr<Input> input = desktop_input(*activity);
+    std::unique_ptr<Clipboard> clipboard = desktop_clipboard();
+    Workers workers;
+    Keyboard keyboard{*input, *clipboard, *windows, workers};
+    Mouse mouse{*input};
+    AgentWindow agent_window{*windows};
+    Elements elements{*windows, *accessibility, agent_window, keyboard, mouse};
+
+    // A browser describes its pages when this was wanted before it started.
+    Hands() { accessibility->element_at({0, 0}); }
+
+    // Where it is to be seen.
+    bool come_to_find(std::string_view text, std::string_view role = "") {
+        return eventually(
+            [&] {
+                const auto found = elements.find_elements({std::string(text), std::string(role), 40, true});
+                return found && !found->empty() && found->front().clickable();
+            },
+            std::chrono::seconds(60));
+    }
+};
+
+} // namespace zizo
