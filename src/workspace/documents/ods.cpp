@@ -63,7 +63,7 @@ public:
                 return false;
             }
             if (event.kind == XmlEvent::Kind::start && event.name == "table:tracked-changes")
-                reader_.skip_element(event.name);
+                reader_.skip_element();
             if (!event.opens("table:table")) continue;
             name = xml_attr_value(event, "table:name").value_or("");
             is_empty_ = event.kind == XmlEvent::Kind::empty;
@@ -75,7 +75,7 @@ public:
     Result<> read_cells(SheetCells* cells) {
         if (is_empty_) return {};
         if (!cells) {
-            reader_.skip_element("table:table");
+            reader_.skip_element();
             return {};
         }
         std::uint32_t row = 0;
@@ -86,8 +86,7 @@ public:
                 TRY(part_.ended());
                 return fail("Its XML is damaged");
             }
-            if (event.kind == XmlEvent::Kind::start && event.name == "table:shapes")
-                reader_.skip_element(event.name);
+            if (event.kind == XmlEvent::Kind::start && event.name == "table:shapes") reader_.skip_element();
             if (!event.opens("table:table-row")) continue;
             const std::uint32_t rows = repeated(event, "table:number-rows-repeated");
             if (event.kind == XmlEvent::Kind::start) read_row(*cells, row, rows);
@@ -102,10 +101,15 @@ private:
             const XmlEvent event = reader_.next();
             if (event.is_last() || event.ends("table:table-row")) return;
             if (!event.opens("table:table-cell") && !event.opens("table:covered-table-cell")) continue;
+            if (rows == 1 && !cells.wants(row, column) && !event.content.contains("repeated")) {
+                if (event.kind == XmlEvent::Kind::start) reader_.skip_element_unchecked();
+                ++column;
+                continue;
+            }
             const CellStart start = read_cell_start(event);
             if (start.value) {
                 text_ = *start.value;
-                if (event.kind == XmlEvent::Kind::start) reader_.skip_element(event.name);
+                if (event.kind == XmlEvent::Kind::start) reader_.skip_element_unchecked();
             } else {
                 text_ = event.kind == XmlEvent::Kind::start ? read_paragraphs(std::string(event.name)) : "";
             }
@@ -124,7 +128,7 @@ private:
             const bool starts = event.kind == XmlEvent::Kind::start;
             if (starts && (event.name == "office:annotation" || event.name == "table:table" ||
                            event.name.starts_with("draw:"))) {
-                reader_.skip_element(event.name);
+                reader_.skip_element();
             } else if (event.opens("text:p")) {
                 if (!is_first) text += '\n';
                 is_first = false;

@@ -13,8 +13,7 @@ constexpr std::uint32_t most_columns = 200, most_rows = 5'000, most_cells = 400'
 } // namespace
 
 SheetCell* SheetCells::add(std::uint32_t row, std::uint32_t column) {
-    if (row < first_row_ || row > last_row_ || column < first_column_ || column > last_column_)
-        extend(row, column);
+    if (!is_used(row, column)) extend(row, column);
     if (!is_shown(row, column)) return nullptr;
     if (cells_.size() >= most_kept_) drop_what_is_not_shown();
     return &cells_.emplace_back(SheetCell{row, column, SheetCell::not_shared, {}});
@@ -28,10 +27,6 @@ void SheetCells::extend(std::uint32_t row, std::uint32_t column) {
     last_column_ = std::max(last_column_, column);
     columns_shown_ = std::min(last_column_ - first_column_ + 1, most_columns);
     rows_shown_ = std::min(most_cells / columns_shown_, most_rows);
-}
-
-bool SheetCells::is_shown(std::uint32_t row, std::uint32_t column) const {
-    return row - first_row_ < rows_shown_ && column - first_column_ < columns_shown_;
 }
 
 void SheetCells::drop_what_is_not_shown() {

@@ -195,7 +195,7 @@ private:
         if (step) (this->*step)(event);
     }
 
-    void skip(const XmlEvent& event) { reader_.skip_element(event.name); }
+    void skip(const XmlEvent&) { reader_.skip_element(); }
 
     void begin_text(const XmlEvent&) { in_text_ = true; }
     void end_text(const XmlEvent&) { in_text_ = false; }

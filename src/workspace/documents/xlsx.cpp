@@ -6,6 +6,7 @@
 #include "workspace/documents/spreadsheet.h"
 #include "workspace/documents/workbook_parts.h"
 
+#include <algorithm>
 #include <charconv>
 
 namespace zizo {
@@ -26,6 +27,14 @@ bool read_position(std::string_view text, std::uint32_t& row, std::uint32_t& col
     row = digits - 1;
     column = letters - 1;
     return true;
+}
+
+// Every program writes it first, and of most cells nothing else is needed.
+std::optional<std::string_view> position_of(const XmlEvent& cell) {
+    constexpr std::string_view usual = " r=\"";
+    if (!cell.content.starts_with(usual)) return xml_raw_attribute(cell, "r");
+    const std::string_view rest = cell.content.substr(usual.size());
+    return std::string_view(rest.begin(), std::ranges::find(rest, '"'));
 }
 
 // "_x000D_" stands for a character that XML cannot hold.
@@ -77,16 +86,13 @@ CellType cell_type(std::string_view name) {
 }
 
 struct CellStart {
-    std::uint32_t row, column;
     CellType type = CellType::number;
     std::uint32_t style = 0;
 };
 
-CellStart read_cell_start(const XmlEvent& event, std::uint32_t row, std::uint32_t column) {
-    CellStart start{row, column};
+CellStart read_cell_start(const XmlEvent& event) {
+    CellStart start;
     for (XmlAttributes attributes(event); attributes.next();) {
-        if (attributes.name == "r" && !read_position(attributes.value, start.row, start.column))
-            start.row = largest_sheet.rows; // it stands nowhere
         if (attributes.name == "t") start.type = cell_type(attributes.value);
         if (attributes.name == "s") start.style = attr_u32(attributes.value).value_or(0);
     }
@@ -152,10 +158,14 @@ private:
     }
 
     void read_cell(const XmlEvent& event) {
-        const CellStart start = read_cell_start(event, row_, column_);
-        column_ = start.column + 1;
+        const auto position = position_of(event); // without it, behind the last cell
+        const bool has_place = position ? read_position(*position, row_, column_)
+                                        : row_ < largest_sheet.rows && column_ < largest_sheet.columns;
+        const std::uint32_t column = column_++;
         if (event.kind == XmlEvent::Kind::empty) return;
+        if (!has_place || !cells_.wants(row_, column)) return reader_.skip_element_unchecked();
 
+        const CellStart start = read_cell_start(event);
         value_.clear();
         TextCollector collector("v");
         while (true) {
@@ -164,9 +174,8 @@ private:
                 break;
             collector.take(inner, value_);
         }
-        const bool has_value = !value_.empty() || start.type == CellType::text;
-        if (!has_value || start.row >= largest_sheet.rows || start.column >= largest_sheet.columns) return;
-        if (SheetCell* cell = cells_.add(start.row, start.column)) set_value(*cell, start, value_, styles_);
+        if (value_.empty() && start.type != CellType::text) return;
+        if (SheetCell* cell = cells_.add(row_, column)) set_value(*cell, start, value_, styles_);
     }
 
     XmlReader reader_;
@@ -244,7 +253,7 @@ private:
                 auto opened = PartStream::open(archive_, parts_.by_type("/sharedStrings"));
                 if (!opened) return false;
                 part = std::move(*opened);
-                reader = part->xml();
+                reader.emplace(part->xml());
             }
             return read_shared_text(*reader, text);
         });

@@ -41,6 +41,31 @@ TEST(AnOfficeFile, GivesItsPartsUpToALimit) {
     EXPECT_EQ(zip_read_text_entry(*package, "word/b.xml"), "a\uFFFDb");
 }
 
+TEST(AnOfficeFile, GivesNoPartWithAFlippedBit) {
+    std::string content;
+    for (int number = 0; number < 40; ++number)
+        content += std::to_string(number * number);
+    const std::string sound = write_zip(std::vector<ZipContent>{{"a", content + content}}).value();
+    const TestFolder folder;
+    for (std::size_t at = 0; at < sound.size(); ++at) {
+        std::string flipped = sound;
+        flipped[at] ^= 1 << at % 8;
+        ASSERT_TRUE(replace_file(folder / "a.docx", flipped, Access::as_it_was, SafeFrom::crashes));
+        const auto package = open_office_zip(folder / "a.docx");
+        const auto part = package ? zip_read_text_entry(*package, "a") : std::nullopt;
+        EXPECT_EQ(part.value_or(content + content), content + content) << at;
+    }
+}
+
+TEST(AnOfficeFile, HasNoTextPartBeyond40MiB) {
+    const TestFolder folder;
+    const std::string largest(41'943'040, ' ');
+    const auto package =
+        open_office_zip(write_package(folder / "a.docx", {{"a", largest}, {"b", largest + " "}}));
+    EXPECT_TRUE(zip_read_text_entry(*package, "a") == largest);
+    EXPECT_FALSE(zip_read_text_entry(*package, "b"));
+}
+
 TEST(AnOfficeFile, RefersToItsParts) {
     for (const auto& [folder, target, part] :
          std::vector<std::array<std::string, 3>>{{"word", "media/image1.png", "word/media/image1.png"},

@@ -36,6 +36,13 @@ protected:
     SheetWindow window(const std::string& rows, const std::vector<ZipContent>& parts = {}) {
         return sheet_preview(write({rows}, parts), std::nullopt).value();
     }
+    // An .ods file whose sheet has these rows.
+    SheetWindow open_document(const std::string& rows) {
+        const std::string content = "<office:document-content><table:table table:name='T'>" + rows +
+                                    "</table:table></office:document-content>";
+        return sheet_preview(write_package(folder / "a.ods", {{"content.xml", content}}), std::nullopt)
+            .value();
+    }
     TestFolder folder;
 };
 
@@ -148,19 +155,30 @@ TEST_F(ASpreadsheet, CanHaveItsCellsFarApart) {
               0u); // nowhere
 }
 
+TEST_F(ASpreadsheet, IsMeasuredAlsoBelowItsWindow) {
+    const SheetWindow xlsx = window(cell("B1") + cell("C9000") + cell("B9000") + cell("A9001") +
+                                    cell("E9001") + "<c r='G9002'><f>1</f></c>");
+    const std::string one = "<table:table-cell office:value='1'/>", none = "<table:table-cell/>";
+    const SheetWindow ods = open_document(
+        "<table:table-row>" + none + one + one +
+        "</table:table-row><table:table-row table:number-rows-repeated='8999'/><table:table-row>" + one +
+        "<table:table-cell table:number-columns-repeated='3'/>" + one + none + "</table:table-row>");
+    for (const SheetWindow& shown : {xlsx, ods}) {
+        EXPECT_EQ(shown.first_col, 1u);
+        EXPECT_EQ(shown.total_rows, 9'001u);
+        EXPECT_EQ(shown.total_cols, 5u);
+        EXPECT_EQ(shown.rows.at(0).at(1), "1");
+    }
+}
+
 TEST_F(ASpreadsheet, MayRepeatACellAMillionTimes) {
-    const std::string content =
-        "<office:document-content><table:table table:name='T'>"
+    const SheetWindow shown = open_document(
         "<table:table-row table:number-rows-repeated='1048576'><table:table-cell office:value='7' "
-        "office:currency='EUR' table:number-columns-repeated='16384'/></table:table-row></table:table>"
-        "</office:document-content>";
-    const auto shown =
-        sheet_preview(write_package(folder / "a.ods", {{"content.xml", content}}), std::nullopt);
-    ASSERT_TRUE(shown);
-    EXPECT_EQ(shown->total_rows, 1'048'576u);
-    EXPECT_EQ(shown->total_cols, 16'384u);
-    EXPECT_EQ(shown->rows.size(), 2'000u);
-    EXPECT_EQ(shown->rows.back(), Row(200, "7"));
+        "office:currency='EUR' table:number-columns-repeated='16384'/></table:table-row>");
+    EXPECT_EQ(shown.total_rows, 1'048'576u);
+    EXPECT_EQ(shown.total_cols, 16'384u);
+    EXPECT_EQ(shown.rows.size(), 2'000u);
+    EXPECT_EQ(shown.rows.back(), Row(200, "7"));
 }
 
 TEST_F(ASpreadsheet, IsWrittenAsText) {
