@@ -1,44 +1,10 @@
-#include "base/json.h"
+#include "reader/answer.h"
 #include "reader/confinement.h"
-#include "reader/pdf_text.h"
-#include "workspace/documents/document_text.h"
-#include "workspace/documents/slides.h"
-#include "workspace/documents/spreadsheet.h"
-#include "workspace/documents/word_output.h"
 
 #include <cstdio>
-#include <optional>
-
-namespace {
+#include <cstdlib>
 
 using namespace zizo;
-
-Result<std::string> text_of(const std::string& path) {
-    switch (document_kind(path)) {
-    case DocumentKind::word:
-        return word_text(path);
-    case DocumentKind::presentation:
-        return presentation_text(path);
-    case DocumentKind::spreadsheet:
-        return spreadsheet_text(path);
-    case DocumentKind::pdf:
-        return pdf_text(path);
-    case DocumentKind::plain_text:
-        break;
-    }
-    return plain_text(path);
-}
-
-Result<std::string> answer(std::string_view question, const std::string& path,
-                           const std::optional<std::string>& sheet) {
-    if (question == "text") return text_of(path);
-    if (question == "docx") return write_record(TRY(docx_preview(path)));
-    if (question == "pptx") return write_record(TRY(pptx_slides(path)));
-    if (question == "sheet") return write_record(TRY(sheet_preview(path, sheet)));
-    return fail("zizo-reader text|docx|pptx|sheet FILE [SHEET]");
-}
-
-} // namespace
 
 // Writes the answer, or the sentence that says why there is none, and then ends with 1. Any other end means
 // that the document was too much for it.
