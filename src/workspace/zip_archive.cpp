@@ -118,6 +118,10 @@ std::vector<std::string> ZipArchive::names() const {
     return names;
 }
 
+bool ZipArchive::has(const std::string& name) const {
+    return zip_name_locate(archive_.get(), name.c_str(), ZIP_FL_ENC_RAW) >= 0;
+}
+
 std::optional<ZipEntry> ZipArchive::entry(const std::string& name) const {
     zip_stat_t about;
     if (zip_stat(archive_.get(), name.c_str(), ZIP_FL_ENC_RAW, &about) != 0) return std::nullopt;

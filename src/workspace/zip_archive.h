@@ -43,6 +43,7 @@ public:
     static Result<ZipArchive> open(Descriptor file);
 
     std::vector<std::string> names() const; // in the order of the directory
+    bool has(const std::string& name) const;
     // By the exact name. None when there is no such entry, or when it cannot be read.
     std::optional<ZipEntry> entry(const std::string& name) const;
     // The whole entry; none also when it is damaged or longer than this.

@@ -1,6 +1,5 @@
 #include "workspace/documents/cell_text.h"
 
-#include <fmt/chrono.h>
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -113,7 +112,7 @@ CellValue error_value(std::uint8_t code) {
 }
 
 void CellStyles::add_format(std::uint32_t id, std::string_view pattern) {
-    formats_.push_back({id, kind_of_pattern(pattern)});
+    formats_[id] = kind_of_pattern(pattern);
 }
 
 void CellStyles::add_style(std::uint32_t format_id) { styles_.push_back(format_id); }
@@ -125,14 +124,10 @@ CellValue CellStyles::number(double value, std::uint32_t style) const {
 }
 
 CellStyles::Kind CellStyles::kind(std::uint32_t style) const {
-    if (kinds_.size() != styles_.size()) {
-        kinds_.clear();
-        std::vector<Format> formats = formats_;
-        std::ranges::stable_sort(formats, {}, &Format::id);
-        for (const std::uint32_t id : styles_) {
-            const auto [begin, end] = std::ranges::equal_range(formats, id, {}, &Format::id);
-            kinds_.push_back(begin == end ? kind_of_known_format(id) : std::prev(end)->kind);
-        }
+    while (kinds_.size() < styles_.size()) {
+        const std::uint32_t id = styles_[kinds_.size()];
+        const auto format = formats_.find(id);
+        kinds_.push_back(format == formats_.end() ? kind_of_known_format(id) : format->second);
     }
     return style < kinds_.size() ? kinds_[style] : Kind::number;
 }

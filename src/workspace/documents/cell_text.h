@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <string>
 #include <string_view>
 #include <variant>
@@ -38,11 +39,7 @@ private:
     static Kind kind_of_known_format(std::uint32_t id);
     Kind kind(std::uint32_t style) const;
 
-    struct Format {
-        std::uint32_t id;
-        Kind kind;
-    };
-    std::vector<Format> formats_;
+    std::map<std::uint32_t, Kind> formats_;
     std::vector<std::uint32_t> styles_;
     mutable std::vector<Kind> kinds_; // of the styles, once they were asked for
     bool since_1904_ = false;

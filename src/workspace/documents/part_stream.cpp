@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <array>
+
 namespace zizo {
 
 namespace {
@@ -25,8 +27,15 @@ std::size_t PartStream::read(char* buffer, std::size_t size) {
     return failure_.empty() ? *count : 0;
 }
 
-Result<> PartStream::ended() const {
+Result<> PartStream::finish() {
+    for (std::array<char, 64 * 1024> rest; read(rest.data(), rest.size()) > 0;) {
+    }
     if (!failure_.empty()) return fail(failure_);
+    return {};
+}
+
+Result<> xml_is_sound(const XmlReader& reader) {
+    if (reader.found_damage()) return fail("Its XML is damaged");
     return {};
 }
 

@@ -14,10 +14,10 @@ class PartStream {
 public:
     static Result<PartStream> open(const ZipArchive& archive, const std::string& name);
 
-    // 0 at the end, and where it cannot go on: then ended() tells why.
+    // 0 at the end, and where it cannot go on: then finish() tells why.
     std::size_t read(char* buffer, std::size_t size);
-    Result<> ended() const;
-    XmlReader xml() { // the stream must stay where it is meanwhile
+    Result<> finish(); // reads what is left, since only the end shows whether all of it was sound
+    XmlReader xml() {  // the stream must stay where it is meanwhile
         return XmlReader([this](char* buffer, std::size_t size) { return read(buffer, size); });
     }
 
@@ -27,5 +27,7 @@ private:
     std::uint64_t bytes_ = 0;
     std::string failure_;
 };
+
+Result<> xml_is_sound(const XmlReader& reader); // so far
 
 } // namespace zizo

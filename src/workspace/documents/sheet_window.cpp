@@ -34,10 +34,15 @@ void SheetCells::drop_what_is_not_shown() {
     most_kept_ = std::max(most_kept_, cells_.size() + most_cells / 8);
 }
 
+bool SheetCells::lacks_shared_texts() const {
+    return std::ranges::any_of(cells_,
+                               [](const SheetCell& cell) { return cell.shared != SheetCell::not_shared; });
+}
+
 void SheetCells::take_shared_texts(const std::function<bool(std::string*)>& next) {
     std::vector<SheetCell*> waiting;
     for (SheetCell& cell : cells_)
-        if (cell.shared != SheetCell::not_shared) waiting.push_back(&cell);
+        if (cell.shared != SheetCell::not_shared && is_shown(cell.row, cell.column)) waiting.push_back(&cell);
     std::ranges::sort(waiting, {}, &SheetCell::shared);
 
     std::string text;

@@ -52,6 +52,7 @@ public:
         return !is_used(row, column) || is_shown(row, column);
     }
 
+    bool lacks_shared_texts() const;
     // For the cells that have a number in place of a text. `next` reads the table's next text, into `text` if
     // that is given, and says false at the end.
     void take_shared_texts(const std::function<bool(std::string* text)>& next);

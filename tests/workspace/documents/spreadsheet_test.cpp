@@ -20,7 +20,8 @@ using Row = std::vector<std::string>;
 class ASpreadsheet : public testing::Test {
 protected:
     // A workbook whose sheets have these rows.
-    std::string write(const std::vector<std::string>& sheets, std::vector<ZipContent> parts = {}) {
+    std::string write(const std::vector<std::string>& sheets, std::vector<ZipContent> parts = {},
+                      std::string_view properties = "") {
         std::string list,
             related = "<Relationship Id='texts' Type='x/sharedStrings' Target='sharedStrings.xml'/>";
         for (std::size_t number = 1; number <= sheets.size(); ++number) {
@@ -29,7 +30,8 @@ protected:
             parts.push_back({fmt::format("xl/worksheets/{}.xml", number),
                              "<worksheet><sheetData>" + sheets[number - 1] + "</sheetData></worksheet>"});
         }
-        parts.push_back({"xl/workbook.xml", "<workbook><sheets>" + list + "</sheets></workbook>"});
+        parts.push_back(
+            {"xl/workbook.xml", fmt::format("<workbook>{}<sheets>{}</sheets></workbook>", properties, list)});
         parts.push_back({"xl/_rels/workbook.xml.rels", relationships(related)});
         return write_package(folder / "a.xlsx", parts);
     }
@@ -91,6 +93,12 @@ TEST_F(ASpreadsheet, OfExcel5IsReadInItsCodePage) {
     EXPECT_EQ(sheet_preview(folder / "a.xls", std::nullopt)->rows.at(0).at(0), "Größe & Maß");
 }
 
+TEST_F(ASpreadsheet, OfExcel97HasTextsThatAreLongerThanARecord) {
+    const std::string wide = "語" + std::string(4'200, 'a'), narrow(8'300, 'b');
+    EXPECT_THAT(sheet_preview(files / "long-texts.xls", std::nullopt)->rows,
+                ElementsAre(Row{wide, "after", narrow})); // the last is the result of a formula
+}
+
 TEST_F(ASpreadsheet, IsOpenedByItsNameOrItsContent) {
     for (const char* name : {"mixed.xlsx", "mixed.xlsb", "mixed.xls", "mixed.ods"}) {
         fs::copy_file(files / name, folder / "Book.DATA", fs::copy_options::overwrite_existing);
@@ -124,6 +132,61 @@ TEST_F(ASpreadsheet, ReadsEveryKindOfCell) {
     EXPECT_THAT(shown.rows,
                 ElementsAre(Row{"c d\n", "a&b", "", "false", "#N/A", "x", "y", "1.5", "", "2023-03-15"}));
     EXPECT_EQ(shown.total_cols, 10u);
+}
+
+TEST_F(ASpreadsheet, KnowsItsDatesFromWhatOnlyLooksLikeThem) {
+    const ZipContent styles = {
+        "xl/styles.xml", "<styleSheet><numFmts><numFmt numFmtId='164' formatCode='0.00'/></numFmts>"
+                         "<cellStyleXfs><xf numFmtId='14'/></cellStyleXfs><cellXfs><xf numFmtId='164'/><xf "
+                         "numFmtId='14'/></cellXfs>"
+                         "<dxfs><dxf><numFmt numFmtId='164' formatCode='yyyy'/></dxf></dxfs></styleSheet>"};
+    const std::string path = write({"<row><c><v>1</v></c><c s='1'><v>1</v></c></row>"}, {styles},
+                                   "<workbookPr date1904='1'/><extLst><x15:workbookPr a='1'/></extLst>");
+    EXPECT_THAT(sheet_preview(path, std::nullopt)->rows, ElementsAre(Row{"1", "1904-01-02"}));
+}
+
+TEST_F(ASpreadsheet, MayComeFromAProgramWithHabitsOfItsOwn) {
+    const std::string path = write_package(
+        folder / "a.xlsx",
+        {{"xl/workbook.xml",
+          "<x:workbook><x:sheet name='a\xFF' d3p1:id='1'/><x:sheet name='Module' r:id=''/></x:workbook>"},
+         {"xl/_rels/workbook.xml.rels", relationships("<Relationship Id='1' Target='/xl/sheet.xml'/>")},
+         {"xl/Sheet.xml", "<x:row><x:c t='s' r='B2'><x:v>0</x:v></x:c>"
+                          "<x:c t='inlineStr'><x:is><x:t><![CDATA[a<b]]></x:t></x:is></x:c></x:row>"},
+         {"xl/SharedStrings.xml", "<sst><si><t>_xD83D__xDE00__x005F_x0041_</t></si></sst>"}});
+    EXPECT_EQ(spreadsheet_text(path).value(), "## Sheet: a\uFFFD (1 rows x 2 columns)\n😀_x0041_\ta<b\n\n"
+                                              "## Sheet: Module (0 rows x 0 columns)\n\n");
+}
+
+TEST_F(ASpreadsheet, IsNotShownWithoutItsTexts) {
+    const auto reason = [&](const std::vector<ZipContent>& parts) {
+        const auto shown = sheet_preview(write({"<row><c t='s'><v>1</v></c></row>"}, parts), std::nullopt);
+        return shown ? "" : shown.error().sentence;
+    };
+    EXPECT_EQ(reason({}), "Could not read sheet \"Sheet1\": xl/sharedStrings.xml is missing or unreadable");
+    EXPECT_EQ(reason({{"xl/sharedStrings.xml", "<sst><si><t>a</t></si><si>"}}),
+              "Could not read sheet \"Sheet1\": Its XML is damaged");
+}
+
+TEST_F(ASpreadsheet, IsNotTakenForWholeWhenASheetBreaksOff) {
+    std::string file = read_file(files / "mixed.xls").value();
+    const std::string end_of_part("\x0A\0\0\0", 4);
+    file.replace(file.rfind(end_of_part + '\0'), end_of_part.size(), std::string(4, '\0'));
+    ASSERT_TRUE(create_file(folder / "a.xls", file));
+    EXPECT_EQ(spreadsheet_text(folder / "a.xls").error().sentence,
+              "Could not read sheet \"Empty\": It ends too early");
+}
+
+TEST_F(ASpreadsheet, IsNotOneThatIsEmbeddedInIt) {
+    EXPECT_THAT(sheet_preview(files / "with-embedded-workbook.xls", std::nullopt)->rows,
+                ElementsAre(Row{"outer"}));
+}
+
+TEST_F(ASpreadsheet, SaysThatItNeedsAPassword) {
+    for (const char* name : {"locked.xlsx", "locked.xls", "locked.ods"})
+        EXPECT_EQ(sheet_preview(files / name, std::nullopt).error().sentence,
+                  "Could not open this spreadsheet: It is protected by a password")
+            << name;
 }
 
 TEST_F(ASpreadsheet, IsCutToAWindow) {
