@@ -32,9 +32,9 @@ Result<std::string> text_of(const std::string& path) {
 Result<std::string> answer(std::string_view question, const std::string& path,
                            const std::optional<std::string>& sheet) {
     if (question == "text") return text_of(path);
-    if (question == "docx") return write_record(TRY(docx_preview(path)));
-    if (question == "pptx") return write_record(TRY(pptx_slides(path)));
-    if (question == "sheet") return write_record(TRY(sheet_preview(path, sheet)));
+    if (question == "docx") return write_record(TRY(doc_read_docx_worker(path)));
+    if (question == "pptx") return write_record(TRY(doc_read_pptx_worker(path)));
+    if (question == "sheet") return write_record(TRY(doc_read_sheet_worker(path, sheet)));
     return fail("zizo-reader text|docx|pptx|sheet FILE [SHEET]");
 }
 

@@ -3,6 +3,7 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <exception>
 
 using namespace zizo;
 
@@ -10,6 +11,7 @@ using namespace zizo;
 // that the document was too much for it.
 int main(int count, char** arguments) {
     if (count < 3) return 2;
+    std::set_terminate([] { std::_Exit(2); }); // a lack of memory is no crash to tell the desktop of
     confine_this_process();
     const std::optional<std::string> sheet =
         count > 3 ? std::optional<std::string>(arguments[3]) : std::nullopt;

@@ -85,7 +85,7 @@ public:
 private:
     std::uint32_t checksum_;
     inflate_state state_;
-    std::array<std::uint8_t, 64 * 1024> piece_;
+    std::array<std::uint8_t, 32 * 1024> piece_;
 };
 
 ZipEntry::ZipEntry(zip_file* file, std::unique_ptr<Inflater> inflater)
@@ -132,21 +132,23 @@ std::optional<ZipEntry> ZipArchive::entry(const std::string& name) const {
 }
 
 std::optional<std::string> ZipArchive::read(const std::string& name, std::uint64_t most_bytes) const {
+    zip_stat_t about;
+    if (zip_stat(archive_.get(), name.c_str(), ZIP_FL_ENC_RAW, &about) != 0 || about.size > most_bytes)
+        return std::nullopt;
     std::optional<ZipEntry> found = entry(name);
     if (!found) return std::nullopt;
-    std::string content;
-    for (std::size_t size = 0;;) {
-        content.resize(std::min(most_bytes + 1, std::max<std::uint64_t>(size * 2, 64 * 1024)));
-        while (size < content.size()) {
-            const auto count = found->read(content.data() + size, content.size() - size);
-            if (!count) return std::nullopt;
-            size += *count;
-            if (*count > 0) continue;
-            content.resize(size);
-            return content;
-        }
-        if (size > most_bytes) return std::nullopt;
+    // The size that the directory tells may be a lie, so it only says with how much room to begin.
+    std::string content(about.size + 1, '\0');
+    for (std::size_t size = 0; size <= most_bytes;) {
+        if (size == content.size()) content.resize(std::min(most_bytes + 1, size * 2));
+        const auto count = found->read(content.data() + size, content.size() - size);
+        if (!count) return std::nullopt;
+        size += *count;
+        if (*count > 0) continue;
+        content.resize(size);
+        return content;
     }
+    return std::nullopt;
 }
 
 Result<std::string> write_zip(std::span<const ZipContent> entries) {

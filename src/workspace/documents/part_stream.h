@@ -12,7 +12,10 @@ namespace zizo {
 // One part of a zip file, of any length, read piece by piece.
 class PartStream {
 public:
-    static Result<PartStream> open(const ZipArchive& archive, const std::string& name);
+    // The largest real sheets are twenty times the largest file that we open. A bomb is a thousand times.
+    static constexpr std::uint64_t largest = 2ull * 1024 * 1024 * 1024;
+    static Result<PartStream> open(const ZipArchive& archive, const std::string& name,
+                                   std::uint64_t most_bytes = largest);
 
     // 0 at the end, and where it cannot go on: then finish() tells why.
     std::size_t read(char* buffer, std::size_t size);
@@ -22,9 +25,10 @@ public:
     }
 
 private:
-    explicit PartStream(ZipEntry entry) : entry_(std::move(entry)) {}
+    PartStream(ZipEntry entry, std::uint64_t most_bytes)
+        : entry_(std::move(entry)), most_bytes_(most_bytes) {}
     ZipEntry entry_;
-    std::uint64_t bytes_ = 0;
+    std::uint64_t most_bytes_, bytes_ = 0;
     std::string failure_;
 };
 

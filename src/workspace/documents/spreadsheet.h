@@ -32,6 +32,6 @@ OpenWorkbook open_spreadsheet(const std::string& path); // in the format that th
 // The first sheet when none is named or none has this name.
 Result<SheetWindow> sheet_read_window(Workbook& workbook, const std::optional<std::string>& sheet);
 
-Result<SheetWindow> sheet_preview(const std::string& path, const std::optional<std::string>& sheet);
+Result<SheetWindow> doc_read_sheet_worker(const std::string& path, const std::optional<std::string>& sheet);
 
 } // namespace zizo

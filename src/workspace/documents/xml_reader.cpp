@@ -17,7 +17,7 @@ namespace zizo {
 namespace {
 
 constexpr std::size_t nowhere = std::string_view::npos;
-constexpr std::size_t smallest_load = 256 * 1024;
+constexpr std::size_t first_load = 4 * 1024, usual_load = 256 * 1024; // most parts are small
 constexpr std::size_t longest_markup = 40 * 1024 * 1024; // of a source; nothing sound comes near it
 constexpr std::size_t deepest_element = 1'000'000;
 
@@ -174,7 +174,8 @@ void XmlReader::skip_element_unchecked() {
     if (!source_ || rest_.size() > longest_markup) return false;
     keep_open_names();
     const std::size_t waiting = rest_.size();
-    const std::size_t size = waiting + std::max(waiting, smallest_load);
+    const std::size_t size =
+        waiting + std::max(waiting, std::clamp(2 * loaded_.size(), first_load, usual_load));
     if (loaded_.size() < size) {
         std::string larger(size, '\0');
         std::ranges::copy(rest_, larger.begin());

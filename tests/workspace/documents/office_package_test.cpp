@@ -1,5 +1,6 @@
 #include "support/test_folder.h"
 #include "workspace/documents/office_files.h"
+#include "workspace/documents/part_stream.h"
 
 #include <gmock/gmock.h>
 
@@ -55,6 +56,25 @@ TEST(AnOfficeFile, GivesNoPartWithAFlippedBit) {
         const auto part = package ? zip_read_text_entry(*package, "a") : std::nullopt;
         EXPECT_EQ(part.value_or(content + content), content + content) << at;
     }
+}
+
+TEST(AnOfficeFile, MayLieAboutTheSizeOfAPart) {
+    std::string file = write_zip(std::vector<ZipContent>{{"a", std::string(100'000, 'a')}}).value();
+    constexpr std::size_t place_of_the_size = 24;
+    file.replace(file.find("PK\1\2") + place_of_the_size, 4, std::string("\5\0\0\0", 4));
+    const TestFolder folder;
+    ASSERT_TRUE(create_file(folder / "a.docx", file));
+    const auto package = open_office_zip(folder / "a.docx");
+    EXPECT_EQ(zip_read_entry_capped(*package, "a", 99'999), std::nullopt);
+    EXPECT_EQ(zip_read_entry_capped(*package, "a", 100'000).value_or("").size(), 100'000u);
+}
+
+TEST(AnOfficeFile, EndsAPartThatInflatesTooFar) {
+    const TestFolder folder;
+    const auto package =
+        open_office_zip(write_package(folder / "a.xlsx", {{"a", std::string(1'000'000, ' ')}}));
+    EXPECT_TRUE(PartStream::open(*package, "a", 1'000'000)->finish());
+    EXPECT_FALSE(PartStream::open(*package, "a", 999'999)->finish());
 }
 
 TEST(AnOfficeFile, HasNoTextPartBeyond40MiB) {

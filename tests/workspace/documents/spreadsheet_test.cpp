@@ -36,13 +36,14 @@ protected:
         return write_package(folder / "a.xlsx", parts);
     }
     SheetWindow window(const std::string& rows, const std::vector<ZipContent>& parts = {}) {
-        return sheet_preview(write({rows}, parts), std::nullopt).value();
+        return doc_read_sheet_worker(write({rows}, parts), std::nullopt).value();
     }
     // An .ods file whose sheet has these rows.
     SheetWindow open_document(const std::string& rows) {
         const std::string content = "<office:document-content><table:table table:name='T'>" + rows +
                                     "</table:table></office:document-content>";
-        return sheet_preview(write_package(folder / "a.ods", {{"content.xml", content}}), std::nullopt)
+        return doc_read_sheet_worker(write_package(folder / "a.ods", {{"content.xml", content}}),
+                                     std::nullopt)
             .value();
     }
     TestFolder folder;
@@ -66,7 +67,7 @@ std::string grid(int rows, int columns) {
 
 TEST_F(ASpreadsheet, SaysTheSameInEveryFormat) {
     for (const char* name : {"mixed.xlsx", "mixed.xlsb", "mixed.xls", "mixed.ods"}) {
-        const auto shown = sheet_preview(files / name, std::nullopt);
+        const auto shown = doc_read_sheet_worker(files / name, std::nullopt);
         ASSERT_TRUE(shown) << name << ": " << shown.error().sentence;
         const bool is_ods = std::string_view(name).ends_with("ods"); // which holds dates as text
         EXPECT_THAT(shown->sheets, ElementsAre("Data", "Zweites Blatt", "Empty")) << name;
@@ -78,8 +79,9 @@ TEST_F(ASpreadsheet, SaysTheSameInEveryFormat) {
             << name;
         EXPECT_EQ(shown->first_row, 2u);
         EXPECT_EQ(shown->first_col, 2u);
-        EXPECT_EQ(sheet_preview(files / name, "Zweites Blatt")->rows, std::vector<Row>{{"second"}}) << name;
-        const auto empty = sheet_preview(files / name, "Empty");
+        EXPECT_EQ(doc_read_sheet_worker(files / name, "Zweites Blatt")->rows, std::vector<Row>{{"second"}})
+            << name;
+        const auto empty = doc_read_sheet_worker(files / name, "Empty");
         EXPECT_TRUE(empty->rows.empty());
         EXPECT_EQ(empty->first_row + empty->total_rows + empty->total_cols, 1u);
     }
@@ -90,34 +92,35 @@ TEST_F(ASpreadsheet, OfExcel5IsReadInItsCodePage) {
     ASSERT_TRUE(create_file(folder / "a.xls", replace_all(written, "Gr__e & Ma_",
                                                           "Gr\xF6\xDF"
                                                           "e & Ma\xDF")));
-    EXPECT_EQ(sheet_preview(folder / "a.xls", std::nullopt)->rows.at(0).at(0), "Größe & Maß");
+    EXPECT_EQ(doc_read_sheet_worker(folder / "a.xls", std::nullopt)->rows.at(0).at(0), "Größe & Maß");
 }
 
 TEST_F(ASpreadsheet, OfExcel97HasTextsThatAreLongerThanARecord) {
     const std::string wide = "語" + std::string(4'200, 'a'), narrow(8'300, 'b');
-    EXPECT_THAT(sheet_preview(files / "long-texts.xls", std::nullopt)->rows,
+    EXPECT_THAT(doc_read_sheet_worker(files / "long-texts.xls", std::nullopt)->rows,
                 ElementsAre(Row{wide, "after", narrow})); // the last is the result of a formula
 }
 
 TEST_F(ASpreadsheet, IsOpenedByItsNameOrItsContent) {
     for (const char* name : {"mixed.xlsx", "mixed.xlsb", "mixed.xls", "mixed.ods"}) {
         fs::copy_file(files / name, folder / "Book.DATA", fs::copy_options::overwrite_existing);
-        EXPECT_TRUE(sheet_preview(folder / "Book.DATA", std::nullopt)) << name;
+        EXPECT_TRUE(doc_read_sheet_worker(folder / "Book.DATA", std::nullopt)) << name;
     }
     ASSERT_TRUE(create_file(folder / "data.ods", "text"));
-    EXPECT_THAT(sheet_preview(folder / "data.ods", std::nullopt).error().sentence,
+    EXPECT_THAT(doc_read_sheet_worker(folder / "data.ods", std::nullopt).error().sentence,
                 StartsWith("Could not open this spreadsheet: "));
     ASSERT_TRUE(create_file(folder / "data", "text"));
-    EXPECT_EQ(sheet_preview(folder / "data", std::nullopt).error().sentence,
+    EXPECT_EQ(doc_read_sheet_worker(folder / "data", std::nullopt).error().sentence,
               "Could not open this spreadsheet: Cannot detect file format");
 }
 
 TEST_F(ASpreadsheet, ShowsTheSheetThatIsAskedFor) {
     const std::string path = write({cell("A1", "1"), cell("A1", "2")});
-    EXPECT_EQ(sheet_preview(path, "Sheet2")->rows, std::vector<Row>{{"2"}});
-    EXPECT_EQ(sheet_preview(path, "sheet2")->sheet, "Sheet1");
-    EXPECT_EQ(sheet_preview(write({}), std::nullopt).error().sentence, "This workbook has no sheets.");
-    EXPECT_THAT(sheet_preview(write({"<row></wrong>"}), std::nullopt).error().sentence,
+    EXPECT_EQ(doc_read_sheet_worker(path, "Sheet2")->rows, std::vector<Row>{{"2"}});
+    EXPECT_EQ(doc_read_sheet_worker(path, "sheet2")->sheet, "Sheet1");
+    EXPECT_EQ(doc_read_sheet_worker(write({}), std::nullopt).error().sentence,
+              "This workbook has no sheets.");
+    EXPECT_THAT(doc_read_sheet_worker(write({"<row></wrong>"}), std::nullopt).error().sentence,
                 StartsWith("Could not read sheet \"Sheet1\": "));
 }
 
@@ -142,7 +145,7 @@ TEST_F(ASpreadsheet, KnowsItsDatesFromWhatOnlyLooksLikeThem) {
                          "<dxfs><dxf><numFmt numFmtId='164' formatCode='yyyy'/></dxf></dxfs></styleSheet>"};
     const std::string path = write({"<row><c><v>1</v></c><c s='1'><v>1</v></c></row>"}, {styles},
                                    "<workbookPr date1904='1'/><extLst><x15:workbookPr a='1'/></extLst>");
-    EXPECT_THAT(sheet_preview(path, std::nullopt)->rows, ElementsAre(Row{"1", "1904-01-02"}));
+    EXPECT_THAT(doc_read_sheet_worker(path, std::nullopt)->rows, ElementsAre(Row{"1", "1904-01-02"}));
 }
 
 TEST_F(ASpreadsheet, MayComeFromAProgramWithHabitsOfItsOwn) {
@@ -160,7 +163,8 @@ TEST_F(ASpreadsheet, MayComeFromAProgramWithHabitsOfItsOwn) {
 
 TEST_F(ASpreadsheet, IsNotShownWithoutItsTexts) {
     const auto reason = [&](const std::vector<ZipContent>& parts) {
-        const auto shown = sheet_preview(write({"<row><c t='s'><v>1</v></c></row>"}, parts), std::nullopt);
+        const auto shown =
+            doc_read_sheet_worker(write({"<row><c t='s'><v>1</v></c></row>"}, parts), std::nullopt);
         return shown ? "" : shown.error().sentence;
     };
     EXPECT_EQ(reason({}), "Could not read sheet \"Sheet1\": xl/sharedStrings.xml is missing or unreadable");
@@ -178,13 +182,13 @@ TEST_F(ASpreadsheet, IsNotTakenForWholeWhenASheetBreaksOff) {
 }
 
 TEST_F(ASpreadsheet, IsNotOneThatIsEmbeddedInIt) {
-    EXPECT_THAT(sheet_preview(files / "with-embedded-workbook.xls", std::nullopt)->rows,
+    EXPECT_THAT(doc_read_sheet_worker(files / "with-embedded-workbook.xls", std::nullopt)->rows,
                 ElementsAre(Row{"outer"}));
 }
 
 TEST_F(ASpreadsheet, SaysThatItNeedsAPassword) {
     for (const char* name : {"locked.xlsx", "locked.xls", "locked.ods"})
-        EXPECT_EQ(sheet_preview(files / name, std::nullopt).error().sentence,
+        EXPECT_EQ(doc_read_sheet_worker(files / name, std::nullopt).error().sentence,
                   "Could not open this spreadsheet: It is protected by a password")
             << name;
 }
