@@ -67,6 +67,18 @@ fs::path write_book(std::string_view name, int chapters) {
     return file;
 }
 
+// So little on each page that the text of all of them is within what we take of a document.
+fs::path write_forms(int pages) {
+    std::string html = "<html><body>";
+    for (int page = 1; page <= pages; ++page) {
+        html += fmt::format("<h1 style='page-break-before: always'>Form {}</h1>", page);
+        for (int line = 1; line <= 10; ++line)
+            html += fmt::format("<p>Line {} says <b>something</b> short.</p>", line);
+    }
+    must_work(create_file(folder / "forms.html", html + "</body></html>"));
+    return folder / "forms.html";
+}
+
 fs::path write_million_cells() {
     std::mt19937 random(1);
     std::string text;
@@ -88,6 +100,16 @@ void measure_memory(const std::string& format) {
     print_row(fmt::format("its memory (.{})", format), fmt::format("{} MB", kilobytes / 1024), "100 MB");
 }
 
+void measure_pdf(std::string_view what, fs::path file) {
+    convert(file, "pdf");
+    file.replace_extension("pdf");
+    measure_against(
+        what, 1.2, "pdftotext", [&] { must_work(extract_document_text(file)); },
+        [&] {
+            run({"pdftotext", file, folder / "text.txt"});
+        });
+}
+
 void measure() {
     convert(write_book("book", 100), "docx:Office Open XML Text");
     measure_against(
@@ -97,13 +119,8 @@ void measure() {
             run({"pandoc", folder / "book.docx", "-t", "plain", "-o", folder / "book.txt"});
         });
 
-    convert(write_book("long", 250), "pdf");
-    measure_against(
-        "text of a 500-page PDF", 1.2, "pdftotext",
-        [] { must_work(extract_document_text(folder / "long.pdf")); },
-        [] {
-            run({"pdftotext", folder / "long.pdf", folder / "long.txt"});
-        });
+    measure_pdf("text of a 500-page PDF, up to our 200,000 bytes", write_book("long", 250));
+    measure_pdf("text of a 500-page PDF, all of it", write_forms(500));
 
     const fs::path cells = write_million_cells();
     for (const std::string format : {"xlsx", "ods", "xls"}) {
