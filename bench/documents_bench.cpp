@@ -79,22 +79,22 @@ fs::path write_forms(int pages) {
     return folder / "forms.html";
 }
 
-fs::path write_million_cells() {
+fs::path write_million_cells(int columns) {
     std::mt19937 random(1);
     std::string text;
-    for (int row = 0; row < 50'000; ++row)
-        for (int column = 0; column < 5; ++column)
-            text += fmt::format("{},{:.4f},text {},2023-{:02}-{:02}{}", random() % 100'000,
-                                random() % 10'000 / 1e4, random() % 20'000, random() % 12 + 1,
-                                random() % 28 + 1, column == 4 ? '\n' : ',');
-    must_work(create_file(folder / "cells.csv", text));
+    for (int cells = 4; cells <= 1'000'000; cells += 4)
+        text += fmt::format("{},{:.4f},text {},2023-{:02}-{:02}{}", random() % 100'000,
+                            random() % 10'000 / 1e4, random() % 20'000, random() % 12 + 1, random() % 28 + 1,
+                            cells % columns == 0 ? '\n' : ',');
+    must_work(replace_file(folder / "cells.csv", text));
     return folder / "cells.csv";
 }
 
 void measure_memory(const std::string& format) {
     const fs::path reader = fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "zizo-reader";
     const std::string used =
-        run({"/usr/bin/time", "-f", "%M", reader, "sheet", folder / ("cells." + format)});
+        run({"env", fmt::format("GLIBC_TUNABLES={}", reader_memory_tuning), "/usr/bin/time", "-f", "%M",
+             reader, "sheet", folder / ("cells." + format)});
     int kilobytes = 0;
     std::from_chars(used.data(), used.data() + used.size(), kilobytes);
     print_row(fmt::format("its memory (.{})", format), fmt::format("{} MB", kilobytes / 1024), "100 MB");
@@ -110,6 +110,20 @@ void measure_pdf(std::string_view what, fs::path file) {
         });
 }
 
+void measure_sheets(int columns) {
+    const fs::path cells = write_million_cells(columns);
+    for (const std::string format : {"xlsx", "ods", "xls"})
+        convert(cells, format);
+    for (const std::string format : {"xlsx", "ods", "xls"}) {
+        const std::string file = folder / ("cells." + format);
+        measure_against(
+            fmt::format("first window of 1,000,000 cells in {} columns (.{})", columns, format), 0.05,
+            "LibreOffice to CSV", [&] { must_work(doc_read_sheet(file, std::nullopt, {})); },
+            [&] { convert(file, "csv"); });
+        measure_memory(format);
+    }
+}
+
 void measure() {
     convert(write_book("book", 100), "docx:Office Open XML Text");
     measure_against(
@@ -122,15 +136,8 @@ void measure() {
     measure_pdf("text of a 500-page PDF, up to our 200,000 bytes", write_book("long", 250));
     measure_pdf("text of a 500-page PDF, all of it", write_forms(500));
 
-    const fs::path cells = write_million_cells();
-    for (const std::string format : {"xlsx", "ods", "xls"}) {
-        convert(cells, format);
-        const std::string file = folder / ("cells." + format);
-        measure_against(
-            fmt::format("first window of 1,000,000 cells (.{})", format), 0.05, "LibreOffice to CSV",
-            [&] { must_work(doc_read_sheet(file, std::nullopt, {})); }, [&] { convert(file, "csv"); });
-        measure_memory(format);
-    }
+    measure_sheets(20);
+    measure_sheets(100); // whose window is the largest that there is
 }
 
 } // namespace

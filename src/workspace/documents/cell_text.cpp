@@ -1,5 +1,8 @@
 #include "workspace/documents/cell_text.h"
 
+#include "workspace/documents/numbers.h"
+
+#include <fmt/compile.h>
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -11,33 +14,33 @@ namespace zizo {
 
 namespace {
 
+constexpr double no_places_left = 1e15; // rounding would change whole digits from there on
+
 // The fewest digits that read back as the same number, never with an exponent.
 std::string shortest_text(double value) {
     if (std::isnan(value)) return "NaN";
     if (std::isinf(value)) return value < 0 ? "-inf" : "inf";
-    char buffer[32];
-    const auto end =
-        std::to_chars(buffer, std::end(buffer), std::abs(value), std::chars_format::scientific).ptr;
-    const std::string_view written(buffer, end - buffer); // d.ddde+xx
-    const std::size_t e = written.find('e');
+    char buffer[400]; // for the zeros of the smallest
+    if (std::abs(value) < no_places_left)
+        return std::string(buffer,
+                           std::to_chars(buffer, std::end(buffer), value, std::chars_format::fixed).ptr);
+
+    // For a larger one that would be all digits of its binary value: 1e23 as 99999999999999991611392.
+    const std::string_view written(
+        buffer, std::to_chars(buffer, std::end(buffer), std::abs(value), std::chars_format::scientific).ptr);
+    const std::size_t e = written.find("e+");
     std::string digits(written.substr(0, e));
     std::erase(digits, '.');
-    int exponent = 0;
-    const std::size_t exponent_begin = e + (written[e + 1] == '+' ? 2 : 1);
-    std::from_chars(buffer + exponent_begin, end, exponent);
-
-    const int whole_digits = exponent + 1, all_digits = static_cast<int>(digits.size());
-    if (whole_digits <= 0)
-        digits.insert(0, "0." + std::string(-whole_digits, '0'));
-    else if (whole_digits < all_digits)
-        digits.insert(whole_digits, ".");
+    const std::size_t whole_digits = *attr_u32(written.substr(e + 1)) + 1;
+    if (digits.size() > whole_digits)
+        digits.insert(whole_digits, 1, '.');
     else
-        digits.append(whole_digits - all_digits, '0');
-    return (std::signbit(value) ? "-" : "") + digits;
+        digits.resize(whole_digits, '0');
+    return fmt::format("{}{}", value < 0 ? "-" : "", digits);
 }
 
 std::string number_text(double value) {
-    constexpr double places = 1e10, no_places_left = 1e15; // rounding would add digits from there on
+    constexpr double places = 1e10;
     if (!(std::abs(value) < no_places_left)) return shortest_text(value);
     if (value == std::trunc(value)) return std::to_string(static_cast<std::int64_t>(value));
     return shortest_text(std::round(value * places) / places);
@@ -60,8 +63,8 @@ std::string date_text(const DateSerial& serial) {
     if (date.year() < year(0) || date.year() > year(9999)) return shortest_text(serial.days);
     const hh_mm_ss clock(time - day);
     const std::string date_alone =
-        fmt::format("{:04}-{:02}-{:02}", static_cast<int>(date.year()), static_cast<unsigned>(date.month()),
-                    static_cast<unsigned>(date.day()));
+        fmt::format(FMT_COMPILE("{:04}-{:02}-{:02}"), static_cast<int>(date.year()),
+                    static_cast<unsigned>(date.month()), static_cast<unsigned>(date.day()));
     if (time == day) return date_alone;
     if (day == first_day)
         return fmt::format("{:02}:{:02}:{:02}", clock.hours().count(), clock.minutes().count(),

@@ -12,6 +12,8 @@ namespace zizo {
 
 namespace {
 
+constexpr std::string_view cell_name = "table:table-cell", covered_cell_name = "table:covered-table-cell";
+
 std::uint32_t repeated(const XmlEvent& event, std::string_view attribute) {
     return std::max(attr_u32(xml_raw_attribute(event, attribute)).value_or(1), 1u);
 }
@@ -36,7 +38,7 @@ CellStart read_cell_start(const XmlEvent& event) {
         } else if (attributes.name == "office:value") {
             start.value = attributes.value;
             start.is_number = true;
-        } else if (is_one_of(attributes.name, values)) {
+        } else if (std::ranges::find(values, attributes.name) != std::end(values)) {
             start.value = attributes.value;
             start.is_number = false;
         }
@@ -132,7 +134,7 @@ private:
         while (true) {
             const XmlEvent event = reader_.next();
             if (event.is_last() || event.ends("table:table-row")) return;
-            if (!event.opens("table:table-cell") && !event.opens("table:covered-table-cell")) continue;
+            if (!event.opens(cell_name) && !event.opens(covered_cell_name)) continue;
             if (rows == 1 && !cells.wants(row, column) && !event.content.contains("repeated")) {
                 if (event.kind == XmlEvent::Kind::start) reader_.skip_element_unchecked();
                 ++column;
@@ -154,17 +156,18 @@ private:
             reader_.skip_element_unchecked();
             return text;
         }
-        text = read_paragraphs(std::string(cell.name));
+        text = read_paragraphs();
         return text->empty() ? std::nullopt : text;
     }
 
-    std::string read_paragraphs(const std::string& cell) {
-        std::string text;
+    std::string read_paragraphs() {
+        const auto plain = reader_.take_plain_element("<text:p>", "</text:p>");
+        std::string text(plain.value_or(""));
         std::size_t depth = 0; // of paragraphs: they hold spans and links
-        bool is_first = true;
+        bool is_first = !plain;
         while (true) {
             const XmlEvent event = reader_.next();
-            if (event.is_last() || event.ends(cell)) return text;
+            if (event.is_last() || event.ends(cell_name) || event.ends(covered_cell_name)) return text;
             const bool starts = event.kind == XmlEvent::Kind::start;
             if (starts && (event.name == "office:annotation" || event.name == "table:table" ||
                            event.name.starts_with("draw:"))) {

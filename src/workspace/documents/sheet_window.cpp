@@ -40,19 +40,23 @@ bool SheetCells::lacks_shared_texts() const {
 }
 
 void SheetCells::take_shared_texts(const std::function<bool(std::string*)>& next) {
-    std::vector<SheetCell*> waiting;
+    struct Waiting {
+        std::uint32_t number;
+        std::string* text;
+    };
+    std::vector<Waiting> waiting;
     for (SheetCell& cell : cells_)
-        if (cell.shared != SheetCell::not_shared && is_shown(cell.row, cell.column)) waiting.push_back(&cell);
-    std::ranges::sort(waiting, {}, &SheetCell::shared);
+        if (cell.shared != SheetCell::not_shared && is_shown(cell.row, cell.column))
+            waiting.push_back({cell.shared, &cell.text});
+    std::ranges::sort(waiting, {}, &Waiting::number);
 
     std::string text;
     auto cell = waiting.begin();
     for (std::uint32_t number = 0; cell != waiting.end(); ++number) {
-        const bool is_wanted = (*cell)->shared == number;
         text.clear();
-        if (!next(is_wanted ? &text : nullptr)) return;
-        for (; cell != waiting.end() && (*cell)->shared == number; ++cell)
-            (*cell)->text = text;
+        if (!next(cell->number == number ? &text : nullptr)) return;
+        for (; cell != waiting.end() && cell->number == number; ++cell)
+            *cell->text = text;
     }
 }
 
@@ -66,14 +70,14 @@ SheetWindow SheetCells::window() {
     window.rows.resize(std::min<std::uint64_t>(window.total_rows, rows_shown_));
     window.truncated = window.total_cols > columns_shown_ || window.total_rows > window.rows.size();
 
-    for (SheetCell& cell : cells_) {
+    for (; !cells_.empty(); cells_.pop_front()) { // so that the rows get the memory of the cells
+        SheetCell& cell = cells_.front();
         if (!is_shown(cell.row, cell.column)) continue;
         std::vector<std::string>& row = window.rows[cell.row - first_row_];
-        const std::size_t column = cell.column - first_column_;
-        if (row.size() <= column) row.resize(column + 1);
-        row[column] = is_valid_utf8(cell.text) ? std::move(cell.text) : to_valid_utf8(cell.text);
+        row.resize(columns_shown_);
+        row[cell.column - first_column_] =
+            is_valid_utf8(cell.text) ? std::move(cell.text) : to_valid_utf8(cell.text);
     }
-    cells_.clear();
     for (std::vector<std::string>& row : window.rows)
         while (!row.empty() && row.back().empty())
             row.pop_back();

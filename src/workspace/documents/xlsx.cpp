@@ -170,7 +170,7 @@ private:
         if (!has_place || !cells_.wants(row_, column)) return reader_.skip_element_unchecked();
 
         const CellStart start = read_cell_start(event);
-        value_.clear();
+        value_ = reader_.take_plain_element("<v>", "</v>").value_or("");
         TextCollector collector("v");
         while (true) {
             const XmlEvent inner = reader_.next();

@@ -23,6 +23,7 @@ constexpr std::size_t deepest_element = 1'000'000;
 
 // Of one character, or of many at once.
 constexpr auto is_space = [](auto c) { return (c == ' ') | (c == '\t') | (c == '\n') | (c == '\r'); };
+constexpr auto ends_a_text = [](auto c) { return (c == '<') | (c == '&'); };
 
 // Where the first such character stands, or the size of the text. It looks at sixteen at once: searching
 // short stretches is most of the time that a large sheet takes.
@@ -169,6 +170,13 @@ void XmlReader::skip_element_unchecked() {
     }
 }
 
+std::optional<std::string_view> XmlReader::take_plain_element(std::string_view start, std::string_view end) {
+    if (!rest_.starts_with(start)) return std::nullopt;
+    const std::size_t behind_text = find_first(rest_, start.size(), ends_a_text);
+    if (!rest_.substr(behind_text).starts_with(end)) return std::nullopt;
+    return take(behind_text + end.size()).substr(start.size(), behind_text - start.size());
+}
+
 // Loads as much again as is waiting, so that long markup is searched a few times only.
 [[gnu::noinline]] bool XmlReader::load_more() {
     if (!source_ || rest_.size() > longest_markup) return false;
@@ -214,8 +222,7 @@ XmlEvent XmlReader::damaged(std::size_t end) {
 }
 
 XmlEvent XmlReader::read_text() {
-    return {
-        XmlEvent::Kind::text, {}, take(find_first(rest_, 1, [](auto c) { return (c == '<') | (c == '&'); }))};
+    return {XmlEvent::Kind::text, {}, take(find_first(rest_, 1, ends_a_text))};
 }
 
 XmlEvent XmlReader::read_reference() {
@@ -303,8 +310,10 @@ bool XmlAttributes::next() {
     };
     skip_spaces();
     const char* const name_begin = at;
-    while (at != end && *at != '=' && !is_space(*at))
+    if (end - at > 1 && at[0] != '=' && at[1] == '=')
         ++at;
+    else
+        at += find_first({at, end}, 0, [](auto c) { return is_space(c) | (c == '='); });
     name = std::string_view(name_begin, at);
     skip_spaces();
     if (at == end || *at++ != '=') return false;
@@ -332,6 +341,7 @@ std::optional<std::string> xml_attr_value(const XmlEvent& element, std::string_v
 }
 
 std::string xml_resolved(std::string_view attribute_value) {
+    if (!attribute_value.contains('&')) return std::string(attribute_value);
     return with_references_resolved(attribute_value).value_or(std::string(attribute_value));
 }
 

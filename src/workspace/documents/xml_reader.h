@@ -50,6 +50,9 @@ public:
     void skip_element();
     // The same in a fraction of the time, but damage in it may pass unseen.
     void skip_element_unchecked();
+    // A short cut for the usual cell: when these two tags follow with a plain text between them, it goes on
+    // behind them and gives the text. Otherwise nothing is read.
+    std::optional<std::string_view> take_plain_element(std::string_view start, std::string_view end);
 
     // An error came up so far, or the text ended inside an element.
     bool found_damage() const { return found_damage_; }

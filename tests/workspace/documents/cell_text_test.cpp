@@ -18,6 +18,8 @@ TEST(ACell, ShowsItsNumberWithoutExponent) {
                                                         {0.0001, "0.0001"},
                                                         {999'999'999'999'999.0, "999999999999999"},
                                                         {1e15, "1000000000000000"},
+                                                        {4'111'111'111'111'111.0, "4111111111111111"},
+                                                        {-1e15 - 0.5, "-1000000000000000.5"},
                                                         {1e23, "100000000000000000000000"},
                                                         {1e300, "1" + std::string(300, '0')},
                                                         {123'456'789'012'345'678, "123456789012345678"},
@@ -31,19 +33,20 @@ TEST(ACell, ShowsItsNumberWithoutExponent) {
 }
 
 TEST(ACell, ShowsItsDate) {
-    for (const auto& [serial, text] :
-         std::vector<std::pair<DateSerial, std::string>>{{{45000}, "2023-03-15"},
-                                                         {{45000.5}, "2023-03-15 12:00"},
-                                                         {{45000.999999}, "2023-03-15 23:59"},
-                                                         {{61}, "1900-03-01"},
-                                                         {{60}, "1900-02-28"},
-                                                         {{59}, "1900-02-28"},
-                                                         {{0.5}, "1899-12-31 12:00"},
-                                                         {{-0.25}, "18:00:00"},
-                                                         {{.days = 0, .since_1904 = true}, "1904-01-01"},
-                                                         {{.days = 1.5, .is_duration = true}, "1.5"},
-                                                         {{1e300}, "1" + std::string(300, '0')},
-                                                         {{std::numeric_limits<double>::quiet_NaN()}, "NaN"}})
+    for (const auto& [serial, text] : std::vector<std::pair<DateSerial, std::string>>{
+             {{45000}, "2023-03-15"},
+             {{45000.5}, "2023-03-15 12:00"},
+             {{45000.999999}, "2023-03-15 23:59"},
+             {{61}, "1900-03-01"},
+             {{60}, "1900-02-28"},
+             {{59}, "1900-02-28"},
+             {{0.5}, "1899-12-31 12:00"},
+             {{-0.25}, "18:00:00"},
+             {{.days = 0, .since_1904 = true}, "1904-01-01"},
+             {{.days = 1.5, .is_duration = true}, "1.5"},
+             {{.days = -5e-324, .is_duration = true}, "-0." + std::string(323, '0') + "5"},
+             {{1e300}, "1" + std::string(300, '0')},
+             {{std::numeric_limits<double>::quiet_NaN()}, "NaN"}})
         EXPECT_EQ(sheet_cell_to_text(serial), text);
 }
 

@@ -238,6 +238,16 @@ TEST_F(ASpreadsheet, IsMeasuredAlsoBelowItsWindow) {
     }
 }
 
+TEST_F(ASpreadsheet, InOpenDocumentHasParagraphsInItsCells) {
+    const SheetWindow shown =
+        open_document("<table:table-row><table:table-cell><text:p>a</text:p><text:p>b<text:s "
+                      "text:c='2'/>&amp;</text:p></table:table-cell>"
+                      "<table:covered-table-cell><office:annotation><text:p>no</text:p></office:annotation>"
+                      "<text:p><text:span>c</text:span><text:tab/>d</text:p></table:covered-table-cell>"
+                      "<table:table-cell office:string-value='e&lt;'/></table:table-row>");
+    EXPECT_THAT(shown.rows, ElementsAre(Row{"a\nb  &", "c\td", "e<"}));
+}
+
 TEST_F(ASpreadsheet, MayRepeatACellAMillionTimes) {
     const SheetWindow shown = open_document(
         "<table:table-row table:number-rows-repeated='1048576'><table:table-cell office:value='7' "
