@@ -53,7 +53,8 @@ std::string_view without_spaces_at_end(std::string_view text) {
 }
 
 // Nearly every tag with attributes ends in a closing quote and has no other kind of quotes. Then its first
-// ">" is its end, and nobody has to follow every quote.
+// ">" is its end, and nobody has to follow every quote. A stray quote passes unseen, so this is for streams
+// alone.
 std::size_t usual_end_of_start_tag(std::string_view text, std::size_t end_of_name) {
     const std::size_t end = find_first(text, end_of_name, [](auto c) { return (c == '>') | (c == '\''); });
     if (end == text.size() || text[end] != '>') return nowhere;
@@ -280,9 +281,9 @@ XmlEvent XmlReader::read_start() {
     constexpr auto may_end_a_name = [](auto c) { return (c <= '\'') | (c == '>'); }; // spaces and quotes too
     const std::size_t behind_name = find_first(rest_, 1, may_end_a_name);
     const char next = behind_name < rest_.size() ? rest_[behind_name] : '\0';
-    const std::size_t usual_end = next == '>'   ? behind_name + 1
-                                  : next == ' ' ? usual_end_of_start_tag(rest_, behind_name)
-                                                : nowhere;
+    if (next == '>') return open_element(take(behind_name + 1), behind_name);
+    const std::size_t usual_end =
+        source_ && next == ' ' ? usual_end_of_start_tag(rest_, behind_name) : nowhere;
     if (usual_end != nowhere) return open_element(take(usual_end), behind_name);
 
     const std::size_t end = find_end(end_of_start_tag);
@@ -310,7 +311,7 @@ bool XmlAttributes::next() {
     };
     skip_spaces();
     const char* const name_begin = at;
-    if (end - at > 1 && at[0] != '=' && at[1] == '=')
+    if (end - at > 1 && at[0] != '=' && at[1] == '=') // one letter, as in every cell
         ++at;
     else
         at += find_first({at, end}, 0, [](auto c) { return is_space(c) | (c == '='); });

@@ -57,7 +57,8 @@ TEST(XmlReading, TellsTextReferencesAndEmptyElementsApart) {
 TEST(XmlReading, GoesOnBehindDamage) {
     EXPECT_THAT(events(XmlReader("</a><b></c>x & y<d>z</d><!bad>&e")),
                 ElementsAre("error", "<b>", "error", "x ", "error", "<d>", "z", "</d>", "error", "error"));
-    for (const char* cut : {"<a", "<a b='>", "<!-- a", "<![CDATA[a]]", "<?xml", "</a", "<", "&amp", "<!D"})
+    for (const char* cut :
+         {"<a", "<a b=\"c\"d\">", "<a b='>", "<!-- a", "<![CDATA[a]]", "<?xml", "</a", "<", "&amp", "<!D"})
         EXPECT_THAT(events(XmlReader(cut)), ElementsAre("error")) << cut;
 }
 
