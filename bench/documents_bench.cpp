@@ -93,8 +93,7 @@ fs::path write_million_cells(int columns) {
 void measure_memory(const std::string& format) {
     const fs::path reader = fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "zizo-reader";
     const std::string used =
-        run({"env", fmt::format("GLIBC_TUNABLES={}", reader_memory_tuning), "/usr/bin/time", "-f", "%M",
-             reader, "sheet", folder / ("cells." + format)});
+        run({"/usr/bin/time", "-f", "%M", reader, "sheet", folder / ("cells." + format)});
     int kilobytes = 0;
     std::from_chars(used.data(), used.data() + used.size(), kilobytes);
     print_row(fmt::format("its memory (.{})", format), fmt::format("{} MB", kilobytes / 1024), "100 MB");

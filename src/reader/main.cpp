@@ -4,8 +4,21 @@
 #include <cstdio>
 #include <cstdlib>
 #include <exception>
+#include <malloc.h>
 
 using namespace zizo;
+
+namespace {
+
+// Asking the system for fresh memory is a third of the time that a large sheet takes. Huge pages are no
+// remedy: on a virtual machine that was idle they double it.
+void keep_freed_memory() {
+    constexpr int large = 32 * 1024 * 1024;
+    ::mallopt(M_MMAP_THRESHOLD, large);
+    ::mallopt(M_TRIM_THRESHOLD, 4 * large);
+}
+
+} // namespace
 
 // Writes the answer, or the sentence that says why there is none, and then ends with 1. Any other end means
 // that the document was too much for it.
@@ -13,6 +26,7 @@ int main(int count, char** arguments) {
     if (count < 3) return 2;
     std::set_terminate([] { std::_Exit(2); }); // a lack of memory is no crash to tell the desktop of
     confine_this_process();
+    keep_freed_memory();
     const std::optional<std::string> sheet =
         count > 3 ? std::optional<std::string>(arguments[3]) : std::nullopt;
     const auto found = answer(arguments[1], arguments[2], sheet);

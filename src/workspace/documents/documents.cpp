@@ -24,9 +24,9 @@ Result<std::string> read_in_its_own_process(std::vector<std::string> arguments, 
                                     ? "This PDF could not be read (it may be damaged)."
                                     : "This document could not be read (it may be damaged).";
     arguments.insert(arguments.begin(), reader_program());
-    auto finished = run_process(
-        {.arguments = std::move(arguments), .environment = {{"GLIBC_TUNABLES", reader_memory_tuning}}},
-        {.limit = longest_reading, .keep_head = longest_answer, .keep_tail = 0}, std::move(stop));
+    auto finished =
+        run_process({.arguments = std::move(arguments)},
+                    {.limit = longest_reading, .keep_head = longest_answer, .keep_tail = 0}, std::move(stop));
     if (!finished)
         return fail("The program that reads documents did not start: " + finished.error().sentence);
     if (finished->end == FinishedProcess::End::stopped)

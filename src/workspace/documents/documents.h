@@ -22,9 +22,4 @@ Result<JsonText> doc_read_pptx(const std::string& path, std::stop_token stop);
 Result<JsonText> doc_read_sheet(const std::string& path, const std::optional<std::string>& sheet,
                                 std::stop_token stop);
 
-// For GLIBC_TUNABLES: the reader takes its memory in large pages and keeps what it has freed. Asking the
-// system page by page would be a third of the time that a large sheet takes.
-constexpr char reader_memory_tuning[] =
-    "glibc.malloc.hugetlb=1:glibc.malloc.mmap_threshold=33554432:glibc.malloc.trim_threshold=134217728";
-
 } // namespace zizo
