@@ -91,6 +91,17 @@ struct CellWriter {
 
 std::string sheet_cell_to_text(const CellValue& value) { return std::visit(CellWriter(), value); }
 
+// Five digits and ten places are fifteen, all of which a double keeps through the rounding.
+bool is_shown_as_written(std::string_view number) {
+    const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
+    const std::string_view whole(number.begin(), std::ranges::find_if_not(number, is_digit));
+    if (whole.empty() || (whole.size() > 1 && whole[0] == '0')) return false;
+    if (whole.size() == number.size()) return whole.size() <= 15;
+    const std::string_view places = number.substr(whole.size() + 1);
+    return number[whole.size()] == '.' && whole.size() <= 5 && !places.empty() && places.size() <= 10 &&
+           places.back() != '0' && std::ranges::all_of(places, is_digit);
+}
+
 CellValue error_value(std::uint8_t code) {
     switch (code) {
     case 0x00:

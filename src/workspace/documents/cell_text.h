@@ -22,6 +22,8 @@ using CellValue =
     std::variant<std::monostate, std::int64_t, double, std::string, bool, DateSerial, CellError>;
 
 std::string sheet_cell_to_text(const CellValue& value);
+// Whether the text of this number is known to be these very characters, as that of most is.
+bool is_shown_as_written(std::string_view number);
 
 // Files store a date as a number. That it is one only its format says, and the cell's style names the format.
 class CellStyles {

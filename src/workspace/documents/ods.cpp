@@ -48,6 +48,7 @@ CellStart read_cell_start(const XmlEvent& event) {
 }
 
 std::string number_text(std::string_view text) {
+    if (is_shown_as_written(text)) return std::string(text);
     double number = 0;
     const auto read = std::from_chars(text.data(), text.data() + text.size(), number);
     return read.ec == std::errc() ? sheet_cell_to_text(number) : std::string(text);

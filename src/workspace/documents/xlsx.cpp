@@ -6,6 +6,8 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cstring>
+#include <utility>
 
 namespace zizo {
 
@@ -121,7 +123,9 @@ CellValue number_from(const std::string& text, std::uint32_t style, const CellSt
 void set_value(SheetCell& cell, const CellStart& start, std::string& value, const CellStyles& styles) {
     switch (start.type) {
     case CellType::number:
-        cell.text = sheet_cell_to_text(number_from(value, start.style, styles));
+        cell.text = styles.is_plain(start.style) && is_shown_as_written(value)
+                        ? value
+                        : sheet_cell_to_text(number_from(value, start.style, styles));
         break;
     case CellType::shared:
         cell.shared = attr_u32(value).value_or(SheetCell::not_shared);
@@ -159,6 +163,26 @@ private:
     void begin_row(const XmlEvent& event) {
         row_ = attr_u32(xml_raw_attribute(event, "r")).value_or(row_ + 2) - 1; // else the one after the last
         column_ = 0;
+        tried_to_pass_ = false;
+    }
+
+    // Behind a cell that cannot matter. A row's cells stand in the order of their columns: when its last
+    // cannot matter either, none between them can.
+    void pass_rest_of_row() {
+        constexpr std::string_view row_end = "</row>", cell_start = "<c r=\"";
+        const std::string_view ahead = reader_.ahead();
+        const void* end = ::memmem(ahead.data(), ahead.size(), row_end.data(), row_end.size());
+        const std::string_view rest(ahead.data(), end ? static_cast<const char*>(end) : ahead.data());
+        const std::size_t last = rest.rfind("<c ");
+        const bool may_quote_tags = rest.contains('!') && rest.contains("<!");
+        if (last == std::string_view::npos || may_quote_tags || !rest.substr(last).starts_with(cell_start))
+            return;
+        const std::string_view position = rest.substr(last + cell_start.size());
+        std::uint32_t row = 0, column = 0;
+        const bool is_surely_last = !position.contains("<c>");
+        if (is_surely_last && read_position(position.substr(0, position.find('"')), row, column) &&
+            row == row_ && column >= column_ && !cells_.wants(row, column))
+            reader_.pass(rest.size());
     }
 
     void read_cell(const XmlEvent& event) {
@@ -167,7 +191,12 @@ private:
                                         : row_ < largest_sheet.rows && column_ < largest_sheet.columns;
         const std::uint32_t column = column_++;
         if (event.kind == XmlEvent::Kind::empty) return;
-        if (!has_place || !cells_.wants(row_, column)) return reader_.skip_element_unchecked();
+        if (!has_place || !cells_.wants(row_, column)) {
+            const bool may_pass = has_place && event.name == "c" && !std::exchange(tried_to_pass_, true);
+            reader_.skip_element_unchecked();
+            if (may_pass) pass_rest_of_row();
+            return;
+        }
 
         const CellStart start = read_cell_start(event);
         value_ = reader_.take_plain_element("<v>", "</v>").value_or("");
@@ -186,6 +215,7 @@ private:
     SheetCells& cells_;
     const CellStyles& styles_;
     std::uint32_t row_ = UINT32_MAX, column_ = 0;
+    bool tried_to_pass_ = false; // in this row
     std::string value_;
 };
 

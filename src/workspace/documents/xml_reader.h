@@ -54,6 +54,10 @@ public:
     // behind them and gives the text. Otherwise nothing is read.
     std::optional<std::string_view> take_plain_element(std::string_view start, std::string_view end);
 
+    // What follows, as far as it is loaded, and a way over a part of it that holds whole elements only.
+    std::string_view ahead() const { return rest_; }
+    void pass(std::size_t length) { take(length); }
+
     // An error came up so far, or the text ended inside an element.
     bool found_damage() const { return found_damage_; }
 

@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <limits>
+#include <random>
 
 namespace zizo {
 namespace {
@@ -30,6 +32,20 @@ TEST(ACell, ShowsItsNumberWithoutExponent) {
                                                         {CellError::getting_data, "#DATA!"},
                                                         {std::monostate(), ""}})
         EXPECT_EQ(sheet_cell_to_text(value), text);
+}
+
+TEST(ACell, KeepsItsDigitsOnlyWhereConvertingThemWouldToo) {
+    std::mt19937 random(1);
+    int kept = 0;
+    for (int round = 0; round < 100'000; ++round) {
+        std::string number(1 + random() % 18, '0');
+        std::ranges::generate(number, [&] { return '0' + random() % 10; });
+        if (round % 4 != 0) number.insert(random() % (number.size() + 1), 1, round % 8 == 1 ? 'e' : '.');
+        if (!is_shown_as_written(number)) continue;
+        ++kept;
+        ASSERT_EQ(sheet_cell_to_text(std::stod(number)), number);
+    }
+    EXPECT_GT(kept, 0);
 }
 
 TEST(ACell, ShowsItsDate) {

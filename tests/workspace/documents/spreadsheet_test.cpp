@@ -238,6 +238,21 @@ TEST_F(ASpreadsheet, IsMeasuredAlsoBelowItsWindow) {
     }
 }
 
+TEST_F(ASpreadsheet, IsWidenedByTheEndOfALateRow) {
+    const auto columns = [&](std::string_view end) {
+        return window(
+                   fmt::format(
+                       R"(<row><c r="A1"><v>1</v></c><c r="C1"><v>1</v></c></row><row><c r="A9000"><v>1</v></c>)"
+                       R"(<c r="B9000"><v>1</v></c>{}</row>)",
+                       end))
+            .total_cols;
+    };
+    EXPECT_EQ(columns(R"(<c r="C9000"><v>1</v></c>)"), 3u);
+    EXPECT_EQ(columns(R"(<c r="E9000"><v>1</v></c><c r="G9000"/>)"), 5u);
+    EXPECT_EQ(columns(R"(<c r="C9000"><v>1</v></c><c><v>1</v></c>)"), 4u);
+    EXPECT_EQ(columns(R"(<c r="C9000"><v><![CDATA[</row>]]></v></c><c r="D9000"><v>1</v></c>)"), 4u);
+}
+
 TEST_F(ASpreadsheet, InOpenDocumentHasParagraphsInItsCells) {
     const SheetWindow shown =
         open_document("<table:table-row><table:table-cell><text:p>a</text:p><text:p>b<text:s "
