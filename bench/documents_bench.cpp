@@ -67,15 +67,26 @@ fs::path write_book(std::string_view name, int chapters) {
     return file;
 }
 
-fs::path write_million_cells() {
+// So little on each page that the text of all of them is within what we take of a document.
+fs::path write_forms(int pages) {
+    std::string html = "<html><body>";
+    for (int page = 1; page <= pages; ++page) {
+        html += fmt::format("<h1 style='page-break-before: always'>Form {}</h1>", page);
+        for (int line = 1; line <= 10; ++line)
+            html += fmt::format("<p>Line {} says <b>something</b> short.</p>", line);
+    }
+    must_work(create_file(folder / "forms.html", html + "</body></html>"));
+    return folder / "forms.html";
+}
+
+fs::path write_million_cells(int columns) {
     std::mt19937 random(1);
     std::string text;
-    for (int row = 0; row < 50'000; ++row)
-        for (int column = 0; column < 5; ++column)
-            text += fmt::format("{},{:.4f},text {},2023-{:02}-{:02}{}", random() % 100'000,
-                                random() % 10'000 / 1e4, random() % 20'000, random() % 12 + 1,
-                                random() % 28 + 1, column == 4 ? '\n' : ',');
-    must_work(create_file(folder / "cells.csv", text));
+    for (int cells = 4; cells <= 1'000'000; cells += 4)
+        text += fmt::format("{},{:.4f},text {},2023-{:02}-{:02}{}", random() % 100'000,
+                            random() % 10'000 / 1e4, random() % 20'000, random() % 12 + 1, random() % 28 + 1,
+                            cells % columns == 0 ? '\n' : ',');
+    must_work(replace_file(folder / "cells.csv", text));
     return folder / "cells.csv";
 }
 
@@ -88,6 +99,30 @@ void measure_memory(const std::string& format) {
     print_row(fmt::format("its memory (.{})", format), fmt::format("{} MB", kilobytes / 1024), "100 MB");
 }
 
+void measure_pdf(std::string_view what, fs::path file) {
+    convert(file, "pdf");
+    file.replace_extension("pdf");
+    measure_against(
+        what, 1.2, "pdftotext", [&] { must_work(extract_document_text(file)); },
+        [&] {
+            run({"pdftotext", file, folder / "text.txt"});
+        });
+}
+
+void measure_sheets(int columns) {
+    const fs::path cells = write_million_cells(columns);
+    for (const std::string format : {"xlsx", "ods", "xls"})
+        convert(cells, format);
+    for (const std::string format : {"xlsx", "ods", "xls"}) {
+        const std::string file = folder / ("cells." + format);
+        measure_against(
+            fmt::format("first window of 1,000,000 cells in {} columns (.{})", columns, format), 0.05,
+            "LibreOffice to CSV", [&] { must_work(doc_read_sheet(file, std::nullopt, {})); },
+            [&] { convert(file, "csv"); });
+        measure_memory(format);
+    }
+}
+
 void measure() {
     convert(write_book("book", 100), "docx:Office Open XML Text");
     measure_against(
@@ -97,23 +132,11 @@ void measure() {
             run({"pandoc", folder / "book.docx", "-t", "plain", "-o", folder / "book.txt"});
         });
 
-    convert(write_book("long", 250), "pdf");
-    measure_against(
-        "text of a 500-page PDF", 1.2, "pdftotext",
-        [] { must_work(extract_document_text(folder / "long.pdf")); },
-        [] {
-            run({"pdftotext", folder / "long.pdf", folder / "long.txt"});
-        });
+    measure_pdf("text of a 500-page PDF, up to our 200,000 bytes", write_book("long", 250));
+    measure_pdf("text of a 500-page PDF, all of it", write_forms(500));
 
-    const fs::path cells = write_million_cells();
-    for (const std::string format : {"xlsx", "ods", "xls"}) {
-        convert(cells, format);
-        const std::string file = folder / ("cells." + format);
-        measure_against(
-            fmt::format("first window of 1,000,000 cells (.{})", format), 0.05, "LibreOffice to CSV",
-            [&] { must_work(doc_read_sheet(file, std::nullopt, {})); }, [&] { convert(file, "csv"); });
-        measure_memory(format);
-    }
+    measure_sheets(20);
+    measure_sheets(100); // whose window is the largest that there is
 }
 
 } // namespace

@@ -14,7 +14,7 @@ pkg_check_modules(secret REQUIRED IMPORTED_TARGET libsecret-1)
 pkg_check_modules(jpeg REQUIRED IMPORTED_TARGET libturbojpeg)
 pkg_check_modules(png REQUIRED IMPORTED_TARGET libpng)
 pkg_check_modules(pulse REQUIRED IMPORTED_TARGET libpulse)
-pkg_check_modules(documents REQUIRED IMPORTED_TARGET libzip)
+pkg_check_modules(documents REQUIRED IMPORTED_TARGET libzip libisal)
 
 # room(NAME USES ROOMS... LIBRARIES TARGETS...): every source file below src/NAME, as one library.
 # It sees the rooms that it uses, and what those use.

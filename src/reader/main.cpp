@@ -1,41 +1,21 @@
-#include "base/json.h"
+#include "reader/answer.h"
 #include "reader/confinement.h"
-#include "reader/pdf_text.h"
-#include "workspace/documents/document_text.h"
-#include "workspace/documents/slides.h"
-#include "workspace/documents/spreadsheet.h"
-#include "workspace/documents/word_output.h"
 
 #include <cstdio>
-#include <optional>
-
-namespace {
+#include <cstdlib>
+#include <exception>
+#include <malloc.h>
 
 using namespace zizo;
 
-Result<std::string> text_of(const std::string& path) {
-    switch (document_kind(path)) {
-    case DocumentKind::word:
-        return word_text(path);
-    case DocumentKind::presentation:
-        return presentation_text(path);
-    case DocumentKind::spreadsheet:
-        return spreadsheet_text(path);
-    case DocumentKind::pdf:
-        return pdf_text(path);
-    case DocumentKind::plain_text:
-        break;
-    }
-    return plain_text(path);
-}
+namespace {
 
-Result<std::string> answer(std::string_view question, const std::string& path,
-                           const std::optional<std::string>& sheet) {
-    if (question == "text") return text_of(path);
-    if (question == "docx") return write_record(TRY(docx_preview(path)));
-    if (question == "pptx") return write_record(TRY(pptx_slides(path)));
-    if (question == "sheet") return write_record(TRY(sheet_preview(path, sheet)));
-    return fail("zizo-reader text|docx|pptx|sheet FILE [SHEET]");
+// Asking the system for fresh memory is a third of the time that a large sheet takes. Huge pages are no
+// remedy: on a virtual machine that was idle they double it.
+void keep_freed_memory() {
+    constexpr int large = 32 * 1024 * 1024;
+    ::mallopt(M_MMAP_THRESHOLD, large);
+    ::mallopt(M_TRIM_THRESHOLD, 4 * large);
 }
 
 } // namespace
@@ -44,7 +24,9 @@ Result<std::string> answer(std::string_view question, const std::string& path,
 // that the document was too much for it.
 int main(int count, char** arguments) {
     if (count < 3) return 2;
+    std::set_terminate([] { std::_Exit(2); }); // a lack of memory is no crash to tell the desktop of
     confine_this_process();
+    keep_freed_memory();
     const std::optional<std::string> sheet =
         count > 3 ? std::optional<std::string>(arguments[3]) : std::nullopt;
     const auto found = answer(arguments[1], arguments[2], sheet);

@@ -1,6 +1,9 @@
 #include "workspace/zip_archive.h"
 
+#include <isa-l/igzip_lib.h>
+
 #include <algorithm>
+#include <array>
 #include <zip.h>
 
 namespace zizo {
@@ -11,6 +14,12 @@ std::unexpected<Failure> zip_failure(zip_error_t& error) {
     const std::string sentence = zip_error_strerror(&error);
     zip_error_fini(&error);
     return fail(sentence);
+}
+
+Result<std::size_t> read_bytes(zip_file_t* file, void* buffer, std::size_t size) {
+    const zip_int64_t count = zip_fread(file, buffer, size);
+    if (count < 0) return fail(zip_file_strerror(file));
+    return static_cast<std::size_t>(count);
 }
 
 Result<> add_entries(zip_t* archive, std::span<const ZipContent> entries) {
@@ -46,10 +55,47 @@ Result<std::string> read_source(zip_source_t* source) {
 void ZipEntry::Close::operator()(zip_file* file) const { zip_fclose(file); }
 void ZipArchive::Close::operator()(zip* archive) const { zip_discard(archive); }
 
+// libzip can inflate too, but ISA-L needs a third of the time, and a large sheet is a hundred megabytes.
+class ZipEntry::Inflater {
+public:
+    explicit Inflater(std::uint32_t checksum) : checksum_(checksum) {
+        isal_inflate_init(&state_);
+        state_.crc_flag = ISAL_GZIP_NO_HDR; // which has the checksum of zip
+    }
+
+    Result<std::size_t> read(zip_file_t* deflated, char* buffer, std::size_t size) {
+        state_.next_out = reinterpret_cast<std::uint8_t*>(buffer);
+        const std::uint32_t room = state_.avail_out = std::min<std::size_t>(size, INT32_MAX);
+        while (state_.avail_out > 0 && state_.block_state != ISAL_BLOCK_FINISH) {
+            if (state_.avail_in == 0) {
+                state_.next_in = piece_.data();
+                state_.avail_in = TRY(read_bytes(deflated, piece_.data(), piece_.size()));
+            }
+            const auto before = std::pair(state_.avail_in, state_.avail_out);
+            const bool is_sound = isal_inflate(&state_) == ISAL_DECOMP_OK;
+            const bool is_stuck = before == std::pair(state_.avail_in, state_.avail_out) &&
+                                  state_.block_state != ISAL_BLOCK_FINISH;
+            if (!is_sound || is_stuck) return fail("Its compressed data is damaged");
+        }
+        if (state_.block_state == ISAL_BLOCK_FINISH && state_.crc != checksum_)
+            return fail("Its compressed data is damaged");
+        return room - state_.avail_out;
+    }
+
+private:
+    std::uint32_t checksum_;
+    inflate_state state_;
+    std::array<std::uint8_t, 32 * 1024> piece_;
+};
+
+ZipEntry::ZipEntry(zip_file* file, std::unique_ptr<Inflater> inflater)
+    : file_(file), inflater_(std::move(inflater)) {}
+ZipEntry::ZipEntry(ZipEntry&&) noexcept = default;
+ZipEntry& ZipEntry::operator=(ZipEntry&&) noexcept = default;
+ZipEntry::~ZipEntry() = default;
+
 Result<std::size_t> ZipEntry::read(char* buffer, std::size_t size) {
-    const zip_int64_t count = zip_fread(file_.get(), buffer, size);
-    if (count < 0) return fail(zip_file_strerror(file_.get()));
-    return static_cast<std::size_t>(count);
+    return inflater_ ? inflater_->read(file_.get(), buffer, size) : read_bytes(file_.get(), buffer, size);
 }
 
 Result<ZipArchive> ZipArchive::open(Descriptor file) {
@@ -72,29 +118,37 @@ std::vector<std::string> ZipArchive::names() const {
     return names;
 }
 
+bool ZipArchive::has(const std::string& name) const {
+    return zip_name_locate(archive_.get(), name.c_str(), ZIP_FL_ENC_RAW) >= 0;
+}
+
 std::optional<ZipEntry> ZipArchive::entry(const std::string& name) const {
-    const zip_int64_t index = zip_name_locate(archive_.get(), name.c_str(), ZIP_FL_ENC_RAW);
-    zip_file_t* file = index < 0 ? nullptr : zip_fopen_index(archive_.get(), index, 0);
+    zip_stat_t about;
+    if (zip_stat(archive_.get(), name.c_str(), ZIP_FL_ENC_RAW, &about) != 0) return std::nullopt;
+    const bool is_deflated = about.comp_method == ZIP_CM_DEFLATE && about.comp_size > 0;
+    zip_file_t* file = zip_fopen_index(archive_.get(), about.index, is_deflated ? ZIP_FL_COMPRESSED : 0);
     if (!file) return std::nullopt;
-    return ZipEntry(file);
+    return ZipEntry(file, is_deflated ? std::make_unique<ZipEntry::Inflater>(about.crc) : nullptr);
 }
 
 std::optional<std::string> ZipArchive::read(const std::string& name, std::uint64_t most_bytes) const {
+    zip_stat_t about;
+    if (zip_stat(archive_.get(), name.c_str(), ZIP_FL_ENC_RAW, &about) != 0 || about.size > most_bytes)
+        return std::nullopt;
     std::optional<ZipEntry> found = entry(name);
     if (!found) return std::nullopt;
-    std::string content;
-    for (std::size_t size = 0;;) {
-        content.resize(std::min(most_bytes + 1, std::max<std::uint64_t>(size * 2, 64 * 1024)));
-        while (size < content.size()) {
-            const auto count = found->read(content.data() + size, content.size() - size);
-            if (!count) return std::nullopt;
-            size += *count;
-            if (*count > 0) continue;
-            content.resize(size);
-            return content;
-        }
-        if (size > most_bytes) return std::nullopt;
+    // The size that the directory tells may be a lie, so it only says with how much room to begin.
+    std::string content(about.size + 1, '\0');
+    for (std::size_t size = 0; size <= most_bytes;) {
+        if (size == content.size()) content.resize(std::min(most_bytes + 1, size * 2));
+        const auto count = found->read(content.data() + size, content.size() - size);
+        if (!count) return std::nullopt;
+        size += *count;
+        if (*count > 0) continue;
+        content.resize(size);
+        return content;
     }
+    return std::nullopt;
 }
 
 Result<std::string> write_zip(std::span<const ZipContent> entries) {

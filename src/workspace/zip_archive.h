@@ -19,6 +19,10 @@ namespace zizo {
 // One entry, read piece by piece: whatever it inflates to, it costs no more than the pieces.
 class ZipEntry {
 public:
+    ZipEntry(ZipEntry&&) noexcept;
+    ZipEntry& operator=(ZipEntry&&) noexcept;
+    ~ZipEntry();
+
     // The next bytes, 0 at the end. Damage fails, at the latest at the end, where the checksum is compared.
     Result<std::size_t> read(char* buffer, std::size_t size);
 
@@ -27,8 +31,10 @@ private:
     struct Close {
         void operator()(zip_file* file) const;
     };
-    explicit ZipEntry(zip_file* file) : file_(file) {}
+    class Inflater;
+    ZipEntry(zip_file* file, std::unique_ptr<Inflater> inflater);
     std::unique_ptr<zip_file, Close> file_;
+    std::unique_ptr<Inflater> inflater_; // none where the file gives the content itself
 };
 
 // A zip file that may come from a stranger. Only its directory is read at first.
@@ -37,6 +43,7 @@ public:
     static Result<ZipArchive> open(Descriptor file);
 
     std::vector<std::string> names() const; // in the order of the directory
+    bool has(const std::string& name) const;
     // By the exact name. None when there is no such entry, or when it cannot be read.
     std::optional<ZipEntry> entry(const std::string& name) const;
     // The whole entry; none also when it is damaged or longer than this.

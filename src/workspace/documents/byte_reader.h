@@ -37,7 +37,7 @@ public:
     std::string utf16(std::size_t units) {
         std::string_view taken = bytes(units > rest_.size() / 2 ? rest_.size() : units * 2);
         std::u16string text(taken.size() / 2, u'\0');
-        std::memcpy(text.data(), taken.data(), text.size() * 2);
+        taken.copy(reinterpret_cast<char*>(text.data()), text.size() * 2);
         return from_utf16(text);
     }
     void skip(std::size_t count) { rest_.remove_prefix(std::min(count, rest_.size())); }

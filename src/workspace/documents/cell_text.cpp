@@ -1,6 +1,8 @@
 #include "workspace/documents/cell_text.h"
 
-#include <fmt/chrono.h>
+#include "workspace/documents/numbers.h"
+
+#include <fmt/compile.h>
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -12,33 +14,33 @@ namespace zizo {
 
 namespace {
 
+constexpr double no_places_left = 1e15; // rounding would change whole digits from there on
+
 // The fewest digits that read back as the same number, never with an exponent.
 std::string shortest_text(double value) {
     if (std::isnan(value)) return "NaN";
     if (std::isinf(value)) return value < 0 ? "-inf" : "inf";
-    char buffer[32];
-    const auto end =
-        std::to_chars(buffer, std::end(buffer), std::abs(value), std::chars_format::scientific).ptr;
-    const std::string_view written(buffer, end - buffer); // d.ddde+xx
-    const std::size_t e = written.find('e');
+    char buffer[400]; // for the zeros of the smallest
+    if (std::abs(value) < no_places_left)
+        return std::string(buffer,
+                           std::to_chars(buffer, std::end(buffer), value, std::chars_format::fixed).ptr);
+
+    // For a larger one that would be all digits of its binary value: 1e23 as 99999999999999991611392.
+    const std::string_view written(
+        buffer, std::to_chars(buffer, std::end(buffer), std::abs(value), std::chars_format::scientific).ptr);
+    const std::size_t e = written.find("e+");
     std::string digits(written.substr(0, e));
     std::erase(digits, '.');
-    int exponent = 0;
-    const std::size_t exponent_begin = e + (written[e + 1] == '+' ? 2 : 1);
-    std::from_chars(buffer + exponent_begin, end, exponent);
-
-    const int whole_digits = exponent + 1, all_digits = static_cast<int>(digits.size());
-    if (whole_digits <= 0)
-        digits.insert(0, "0." + std::string(-whole_digits, '0'));
-    else if (whole_digits < all_digits)
-        digits.insert(whole_digits, ".");
+    const std::size_t whole_digits = *attr_u32(written.substr(e + 1)) + 1;
+    if (digits.size() > whole_digits)
+        digits.insert(whole_digits, 1, '.');
     else
-        digits.append(whole_digits - all_digits, '0');
-    return (std::signbit(value) ? "-" : "") + digits;
+        digits.resize(whole_digits, '0');
+    return fmt::format("{}{}", value < 0 ? "-" : "", digits);
 }
 
 std::string number_text(double value) {
-    constexpr double places = 1e10, no_places_left = 1e15; // rounding would add digits from there on
+    constexpr double places = 1e10;
     if (!(std::abs(value) < no_places_left)) return shortest_text(value);
     if (value == std::trunc(value)) return std::to_string(static_cast<std::int64_t>(value));
     return shortest_text(std::round(value * places) / places);
@@ -61,8 +63,8 @@ std::string date_text(const DateSerial& serial) {
     if (date.year() < year(0) || date.year() > year(9999)) return shortest_text(serial.days);
     const hh_mm_ss clock(time - day);
     const std::string date_alone =
-        fmt::format("{:04}-{:02}-{:02}", static_cast<int>(date.year()), static_cast<unsigned>(date.month()),
-                    static_cast<unsigned>(date.day()));
+        fmt::format(FMT_COMPILE("{:04}-{:02}-{:02}"), static_cast<int>(date.year()),
+                    static_cast<unsigned>(date.month()), static_cast<unsigned>(date.day()));
     if (time == day) return date_alone;
     if (day == first_day)
         return fmt::format("{:02}:{:02}:{:02}", clock.hours().count(), clock.minutes().count(),
@@ -89,6 +91,17 @@ struct CellWriter {
 
 std::string sheet_cell_to_text(const CellValue& value) { return std::visit(CellWriter(), value); }
 
+// Five digits and ten places are fifteen, all of which a double keeps through the rounding.
+bool is_shown_as_written(std::string_view number) {
+    const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
+    const std::string_view whole(number.begin(), std::ranges::find_if_not(number, is_digit));
+    if (whole.empty() || (whole.size() > 1 && whole[0] == '0')) return false;
+    if (whole.size() == number.size()) return whole.size() <= 15;
+    const std::string_view places = number.substr(whole.size() + 1);
+    return number[whole.size()] == '.' && whole.size() <= 5 && !places.empty() && places.size() <= 10 &&
+           places.back() != '0' && std::ranges::all_of(places, is_digit);
+}
+
 CellValue error_value(std::uint8_t code) {
     switch (code) {
     case 0x00:
@@ -113,7 +126,7 @@ CellValue error_value(std::uint8_t code) {
 }
 
 void CellStyles::add_format(std::uint32_t id, std::string_view pattern) {
-    formats_.push_back({id, kind_of_pattern(pattern)});
+    formats_[id] = kind_of_pattern(pattern);
 }
 
 void CellStyles::add_style(std::uint32_t format_id) { styles_.push_back(format_id); }
@@ -125,14 +138,10 @@ CellValue CellStyles::number(double value, std::uint32_t style) const {
 }
 
 CellStyles::Kind CellStyles::kind(std::uint32_t style) const {
-    if (kinds_.size() != styles_.size()) {
-        kinds_.clear();
-        std::vector<Format> formats = formats_;
-        std::ranges::stable_sort(formats, {}, &Format::id);
-        for (const std::uint32_t id : styles_) {
-            const auto [begin, end] = std::ranges::equal_range(formats, id, {}, &Format::id);
-            kinds_.push_back(begin == end ? kind_of_known_format(id) : std::prev(end)->kind);
-        }
+    while (kinds_.size() < styles_.size()) {
+        const std::uint32_t id = styles_[kinds_.size()];
+        const auto format = formats_.find(id);
+        kinds_.push_back(format == formats_.end() ? kind_of_known_format(id) : format->second);
     }
     return style < kinds_.size() ? kinds_[style] : Kind::number;
 }

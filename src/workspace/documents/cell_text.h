@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <string>
 #include <string_view>
 #include <variant>
@@ -21,6 +22,8 @@ using CellValue =
     std::variant<std::monostate, std::int64_t, double, std::string, bool, DateSerial, CellError>;
 
 std::string sheet_cell_to_text(const CellValue& value);
+// Whether the text of this number is known to be these very characters, as that of most is.
+bool is_shown_as_written(std::string_view number);
 
 // Files store a date as a number. That it is one only its format says, and the cell's style names the format.
 class CellStyles {
@@ -38,11 +41,7 @@ private:
     static Kind kind_of_known_format(std::uint32_t id);
     Kind kind(std::uint32_t style) const;
 
-    struct Format {
-        std::uint32_t id;
-        Kind kind;
-    };
-    std::vector<Format> formats_;
+    std::map<std::uint32_t, Kind> formats_;
     std::vector<std::uint32_t> styles_;
     mutable std::vector<Kind> kinds_; // of the styles, once they were asked for
     bool since_1904_ = false;

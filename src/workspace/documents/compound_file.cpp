@@ -19,6 +19,7 @@ std::uint32_t u32_at(std::string_view bytes, std::size_t at) {
 struct Entry {
     std::string name;
     std::uint32_t first_sector = 0, size = 0;
+    std::uint32_t left = UINT32_MAX, right = UINT32_MAX, inner = UINT32_MAX; // a folder's entries form a tree
 };
 
 class CompoundFile {
@@ -29,26 +30,35 @@ public:
         small_table_ = chain(u32_at(file, 60), SIZE_MAX);
     }
 
-    std::optional<std::string> stream(std::span<const std::string_view> names) const {
-        const std::string folder = chain(u32_at(file_, 48), SIZE_MAX);
-        const Entry root = entry(folder, 0);
-        for (std::size_t at = entry_size; at + entry_size <= folder.size(); at += entry_size) {
-            const Entry found = entry(folder, at);
-            if (!is_one_of(found.name, names)) continue;
-            return found.size < small_limit_ ? small_chain(chain(root.first_sector, root.size), found)
-                                             : chain(found.first_sector, found.size);
+    std::optional<std::string> stream(std::string_view name) const {
+        const std::string entries = chain(u32_at(file_, 48), SIZE_MAX);
+        const Entry root = entry(entries, 0);
+        std::vector<bool> was_seen(entries.size() / entry_size);
+        for (std::vector<std::uint32_t> waiting = {root.inner}; !waiting.empty();) {
+            const std::uint32_t number = waiting.back();
+            waiting.pop_back();
+            if (number >= was_seen.size() || was_seen[number]) continue;
+            was_seen[number] = true;
+            const Entry found = entry(entries, number);
+            if (equal_ignoring_ascii_case(found.name, name))
+                return found.size < small_limit_ ? small_chain(chain(root.first_sector, root.size), found)
+                                                 : chain(found.first_sector, found.size);
+            waiting.insert(waiting.end(), {found.left, found.right});
         }
         return std::nullopt;
     }
 
 private:
-    static Entry entry(std::string_view folder, std::size_t at) {
-        if (folder.size() < at + entry_size) return {};
-        ByteReader bytes(folder.substr(at, entry_size));
-        const std::uint16_t name_bytes = ByteReader(folder.substr(at + 64)).u16();
-        const std::size_t letters = std::min<std::size_t>(name_bytes, 64) / 2;
-        return {bytes.utf16(letters == 0 ? 0 : letters - 1), u32_at(folder, at + 116),
-                u32_at(folder, at + 120)};
+    static Entry entry(std::string_view entries, std::size_t number) {
+        if (entries.size() / entry_size <= number) return {};
+        const std::string_view bytes = entries.substr(number * entry_size, entry_size);
+        const std::size_t letters = std::min<std::size_t>(ByteReader(bytes.substr(64)).u16(), 64) / 2;
+        return {.name = ByteReader(bytes).utf16(letters == 0 ? 0 : letters - 1),
+                .first_sector = u32_at(bytes, 116),
+                .size = u32_at(bytes, 120),
+                .left = u32_at(bytes, 68),
+                .right = u32_at(bytes, 72),
+                .inner = u32_at(bytes, 76)};
     }
 
     std::string_view sector(std::uint32_t number) const {
@@ -82,6 +92,7 @@ private:
     // No chain is longer than the file, also when it leads back to its beginning.
     std::string chain(std::uint32_t number, std::size_t size) const {
         std::string content;
+        if (size < file_.size()) content.reserve(size + sector_size_);
         while (number < table_.size() && content.size() < std::min(size, file_.size())) {
             const std::string_view piece = sector(number);
             if (piece.empty()) break;
@@ -113,11 +124,13 @@ private:
 
 } // namespace
 
-Result<std::string> read_compound_stream(std::string_view file, std::span<const std::string_view> names) {
+bool is_compound_file(std::string_view file) {
     constexpr std::size_t header_size = 512;
-    if (file.size() < header_size || !file.starts_with(mark)) return fail("It is no Excel 97-2003 workbook");
-    if (auto stream = CompoundFile(file).stream(names)) return std::move(*stream);
-    return fail("It holds no workbook");
+    return file.size() >= header_size && file.starts_with(mark);
+}
+
+std::optional<std::string> read_compound_stream(std::string_view file, std::string_view name) {
+    return is_compound_file(file) ? CompoundFile(file).stream(name) : std::nullopt;
 }
 
 } // namespace zizo

@@ -1,15 +1,15 @@
 #pragma once
 
-#include "base/result.h"
-
-#include <span>
+#include <optional>
 #include <string>
 #include <string_view>
 
+// The older Office formats keep their parts in a small file system inside one file. Nothing in Debian reads
+// it without a desktop's libraries around it.
 namespace zizo {
 
-// The older Office formats keep their parts in a small file system inside one file. This takes out the first
-// stream that has one of these names. Nothing in Debian reads it without a desktop's libraries around it.
-Result<std::string> read_compound_stream(std::string_view file, std::span<const std::string_view> names);
+bool is_compound_file(std::string_view file);
+// A stream of the top folder, by its name in any letter case. The folders below hold embedded documents.
+std::optional<std::string> read_compound_stream(std::string_view file, std::string_view name);
 
 } // namespace zizo

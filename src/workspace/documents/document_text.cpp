@@ -8,7 +8,7 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
+#include <unistd.h>
 
 namespace zizo {
 
@@ -55,7 +55,7 @@ Result<std::string> word_text(const std::string& path) {
 }
 
 Result<std::string> presentation_text(const std::string& path) {
-    const std::vector<SlideInfo> slides = TRY(pptx_slides(path));
+    const std::vector<SlideInfo> slides = TRY(doc_read_pptx_worker(path));
     std::string text;
     for (const SlideInfo& slide : slides)
         write_slide(text, slide);
@@ -76,7 +76,7 @@ Result<std::string> plain_text(const std::string& path) {
     constexpr std::size_t looked_at = 8'192;
     const auto bytes = read_file(path, most_read);
     if (!bytes) {
-        const bool was_opened = fs::is_directory(path);
+        const bool was_opened = ::access(path.c_str(), R_OK) == 0;
         return fail(
             fmt::format("Could not {} {}: {}", was_opened ? "read" : "open", path, bytes.error().sentence));
     }

@@ -9,7 +9,7 @@ namespace zizo {
 namespace {
 
 constexpr Milliseconds longest_reading = 60s;
-constexpr std::size_t longest_answer = 256 * 1024 * 1024;
+constexpr std::size_t longest_answer = 64 * 1024 * 1024; // a small file can say one text a million times
 
 // It stands beside us. What is built for tests stands one folder further down.
 fs::path reader_program() {
@@ -35,7 +35,9 @@ Result<std::string> read_in_its_own_process(std::vector<std::string> arguments, 
 
     constexpr int refused = 1; // with the sentence in place of the answer
     if (finished->exit_code == refused && !finished->output.head.empty()) return fail(finished->output.head);
-    if (!finished->succeeded() || finished->output.truncated()) return fail(damaged);
+    if (!finished->succeeded()) return fail(damaged);
+    if (finished->output.truncated())
+        return fail("It holds too much to preview here - open it with its usual app instead.");
     return std::move(finished->output.head);
 }
 

@@ -1,7 +1,6 @@
 #include "base/text.h"
 #include "workspace/documents/cell_text.h"
 #include "workspace/documents/numbers.h"
-#include "workspace/documents/part_stream.h"
 #include "workspace/documents/spreadsheet.h"
 #include "workspace/documents/workbook_parts.h"
 
@@ -12,6 +11,8 @@
 namespace zizo {
 
 namespace {
+
+constexpr std::string_view cell_name = "table:table-cell", covered_cell_name = "table:covered-table-cell";
 
 std::uint32_t repeated(const XmlEvent& event, std::string_view attribute) {
     return std::max(attr_u32(xml_raw_attribute(event, attribute)).value_or(1), 1u);
@@ -37,12 +38,49 @@ CellStart read_cell_start(const XmlEvent& event) {
         } else if (attributes.name == "office:value") {
             start.value = attributes.value;
             start.is_number = true;
-        } else if (is_one_of(attributes.name, values)) {
+        } else if (std::ranges::find(values, attributes.name) != std::end(values)) {
             start.value = attributes.value;
+            start.is_number = false;
         }
     }
     if (is_error) start.value.reset();
     return start;
+}
+
+std::string number_text(std::string_view text) {
+    if (is_shown_as_written(text)) return std::string(text);
+    double number = 0;
+    const auto read = std::from_chars(text.data(), text.data() + text.size(), number);
+    return read.ec == std::errc() ? sheet_cell_to_text(number) : std::string(text);
+}
+
+// Rows or columns that are all alike.
+struct Stretch {
+    std::uint32_t first, count;
+    std::uint32_t end(std::uint32_t most) const {
+        return std::min<std::uint64_t>(std::uint64_t(first) + count, most);
+    }
+};
+
+// A cell may stand for a million of its like: all count, and those that are shown get the text.
+void add(SheetCells& cells, const std::string& text, Stretch rows, Stretch columns) {
+    const std::uint32_t end_row = rows.end(largest_sheet.rows),
+                        end_column = columns.end(largest_sheet.columns);
+    if (rows.first >= end_row || columns.first >= end_column) return;
+    if (rows.count > 1 || columns.count > 1) cells.extend(end_row - 1, end_column - 1);
+    for (std::uint32_t row = rows.first; row < end_row; ++row)
+        for (std::uint32_t column = columns.first; column < end_column; ++column) {
+            SheetCell* cell = cells.add(row, column);
+            if (!cell && column == columns.first) return;
+            if (!cell) break;
+            cell->text = text;
+        }
+}
+
+bool is_encrypted(const ZipArchive& archive) {
+    return zip_read_text_entry(archive, "META-INF/manifest.xml")
+        .value_or("")
+        .contains("<manifest:encryption-data");
 }
 
 // All sheets of an .ods file stand in one part, one after the other.
@@ -58,14 +96,14 @@ public:
         while (true) {
             const XmlEvent event = reader_.next();
             if (event.is_last()) {
-                TRY(part_.ended());
-                if (reader_.found_damage()) return fail("Its XML is damaged");
+                TRY(part_.finish());
+                TRY(xml_is_sound(reader_));
                 return false;
             }
             if (event.kind == XmlEvent::Kind::start && event.name == "table:tracked-changes")
-                reader_.skip_element(event.name);
+                reader_.skip_element();
             if (!event.opens("table:table")) continue;
-            name = xml_attr_value(event, "table:name").value_or("");
+            name = to_valid_utf8(xml_attr_value(event, "table:name").value_or(""));
             is_empty_ = event.kind == XmlEvent::Kind::empty;
             return true;
         }
@@ -75,23 +113,19 @@ public:
     Result<> read_cells(SheetCells* cells) {
         if (is_empty_) return {};
         if (!cells) {
-            reader_.skip_element("table:table");
+            reader_.skip_element();
             return {};
         }
         std::uint32_t row = 0;
         while (true) {
             const XmlEvent event = reader_.next();
-            if (event.ends("table:table") && !reader_.found_damage()) return {};
-            if (event.is_last()) {
-                TRY(part_.ended());
-                return fail("Its XML is damaged");
-            }
-            if (event.kind == XmlEvent::Kind::start && event.name == "table:shapes")
-                reader_.skip_element(event.name);
+            if (event.is_last()) TRY(part_.finish());
+            if (event.is_last() || event.ends("table:table")) return xml_is_sound(reader_);
+            if (event.kind == XmlEvent::Kind::start && event.name == "table:shapes") reader_.skip_element();
             if (!event.opens("table:table-row")) continue;
             const std::uint32_t rows = repeated(event, "table:number-rows-repeated");
             if (event.kind == XmlEvent::Kind::start) read_row(*cells, row, rows);
-            row = std::min(std::uint64_t(row) + rows, std::uint64_t(largest_sheet.rows));
+            row = Stretch{row, rows}.end(largest_sheet.rows);
         }
     }
 
@@ -101,30 +135,44 @@ private:
         while (true) {
             const XmlEvent event = reader_.next();
             if (event.is_last() || event.ends("table:table-row")) return;
-            if (!event.opens("table:table-cell") && !event.opens("table:covered-table-cell")) continue;
-            const CellStart start = read_cell_start(event);
-            if (start.value) {
-                text_ = *start.value;
-                if (event.kind == XmlEvent::Kind::start) reader_.skip_element(event.name);
-            } else {
-                text_ = event.kind == XmlEvent::Kind::start ? read_paragraphs(std::string(event.name)) : "";
+            if (!event.opens(cell_name) && !event.opens(covered_cell_name)) continue;
+            if (rows == 1 && !cells.wants(row, column) && !event.content.contains("repeated")) {
+                if (event.kind == XmlEvent::Kind::start) reader_.skip_element_unchecked();
+                ++column;
+                continue;
             }
-            if (start.value || !text_.empty()) add(cells, start, row, rows, column);
-            column = std::min(std::uint64_t(column) + start.columns, std::uint64_t(largest_sheet.columns));
+            const CellStart start = read_cell_start(event);
+            if (const auto text = read_value(event, start))
+                add(cells, *text, {row, rows}, {column, start.columns});
+            column = Stretch{column, start.columns}.end(largest_sheet.columns);
         }
     }
 
-    std::string read_paragraphs(const std::string& cell) {
-        std::string text;
+    // Reads to the end of the cell. None for an empty one.
+    std::optional<std::string> read_value(const XmlEvent& cell, const CellStart& start) {
+        std::optional<std::string> text;
+        if (start.value) text = start.is_number ? number_text(*start.value) : xml_resolved(*start.value);
+        if (cell.kind == XmlEvent::Kind::empty) return text;
+        if (text) {
+            reader_.skip_element_unchecked();
+            return text;
+        }
+        text = read_paragraphs();
+        return text->empty() ? std::nullopt : text;
+    }
+
+    std::string read_paragraphs() {
+        const auto plain = reader_.take_plain_element("<text:p>", "</text:p>");
+        std::string text(plain.value_or(""));
         std::size_t depth = 0; // of paragraphs: they hold spans and links
-        bool is_first = true;
+        bool is_first = !plain;
         while (true) {
             const XmlEvent event = reader_.next();
-            if (event.is_last() || event.ends(cell)) return text;
+            if (event.is_last() || event.ends(cell_name) || event.ends(covered_cell_name)) return text;
             const bool starts = event.kind == XmlEvent::Kind::start;
             if (starts && (event.name == "office:annotation" || event.name == "table:table" ||
                            event.name.starts_with("draw:"))) {
-                reader_.skip_element(event.name);
+                reader_.skip_element();
             } else if (event.opens("text:p")) {
                 if (!is_first) text += '\n';
                 is_first = false;
@@ -136,37 +184,15 @@ private:
             } else if (event.opens("text:tab") || event.opens("text:line-break")) {
                 text += event.name == "text:tab" ? '\t' : '\n';
             } else if (depth > 0) {
-                text += xml_event_text(event).value_or("");
+                text += event.kind == XmlEvent::Kind::character_data ? std::string(event.content)
+                                                                     : xml_event_text(event).value_or("");
             }
         }
-    }
-
-    // A cell may stand for a million of its like: all count, and those that are shown get the text.
-    void add(SheetCells& cells, const CellStart& start, std::uint32_t row, std::uint32_t rows,
-             std::uint32_t column) const {
-        if (row >= largest_sheet.rows || column >= largest_sheet.columns) return;
-        const std::uint32_t end_row = row + std::min(rows, largest_sheet.rows - row);
-        const std::uint32_t end_column = column + std::min(start.columns, largest_sheet.columns - column);
-        if (rows > 1 || start.columns > 1) cells.extend(end_row - 1, end_column - 1);
-        for (std::uint32_t r = row; r < end_row; ++r)
-            for (std::uint32_t c = column; c < end_column; ++c) {
-                SheetCell* cell = cells.add(r, c);
-                if (!cell && c == column) return;
-                if (!cell) break;
-                cell->text = start.is_number ? number_text(text_) : start.value ? xml_resolved(text_) : text_;
-            }
-    }
-
-    static std::string number_text(const std::string& text) {
-        double number = 0;
-        const auto read = std::from_chars(text.data(), text.data() + text.size(), number);
-        return read.ec == std::errc() ? sheet_cell_to_text(number) : text;
     }
 
     PartStream part_;
     XmlReader reader_;
     bool is_empty_ = false;
-    std::string text_; // of the last cell
 };
 
 class OdsWorkbook : public Workbook {
@@ -174,6 +200,7 @@ public:
     // The names stand between the cells. So that a usual workbook is read once, the first sheet is kept.
     static OpenWorkbook open(const std::string& path) {
         auto workbook = std::make_unique<OdsWorkbook>(TRY(open_archive(path)));
+        if (is_encrypted(workbook->archive_)) return fail(protected_by_a_password);
         const auto content = TRY(ContentReader::open(workbook->archive_));
         for (std::string name; TRY(content->next_sheet(name));) {
             workbook->names_.push_back(name);

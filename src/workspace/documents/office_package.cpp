@@ -17,19 +17,17 @@ constexpr std::uint64_t mebibyte = 1024 * 1024;
 constexpr std::uint64_t largest_file = 60 * mebibyte;
 constexpr std::uint64_t largest_text_part = 40 * mebibyte;
 
-std::unexpected<Failure> could_not_open(std::string_view path, int error) {
-    return fail(fmt::format("Could not open {}: {}", path, system_error_text(error)));
+std::unexpected<Failure> could_not_open(std::string_view path, std::string_view why) {
+    return fail(fmt::format("Could not open {}: {}", path, why));
 }
 
 } // namespace
 
 Result<> preview_size_guard(const std::string& path) {
     std::error_code error;
-    const fs::file_status status = fs::status(path, error);
-    if (status.type() == fs::file_type::not_found) return could_not_open(path, ENOENT);
-    if (error) return could_not_open(path, error.value());
-    const std::uint64_t size = fs::is_regular_file(status) ? fs::file_size(path, error) : 0;
-    if (error) return could_not_open(path, error.value());
+    const std::uint64_t size = fs::file_size(path, error); // a pipe has none, and would be waited for in vain
+    if (error == std::errc::not_supported) return could_not_open(path, "Not a regular file");
+    if (error) return could_not_open(path, system_error_text(error.value()));
     if (size > largest_file)
         return fail(fmt::format("Too large to preview here ({} MB) - open it with its usual app instead.",
                                 size / mebibyte));
@@ -39,7 +37,7 @@ Result<> preview_size_guard(const std::string& path) {
 Result<OfficePackage> open_office_zip(const std::string& path) {
     TRY(preview_size_guard(path));
     Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
-    if (!file) return could_not_open(path, errno);
+    if (!file) return could_not_open(path, system_error_text(errno));
     auto package = ZipArchive::open(std::move(file));
     if (!package)
         return fail("This isn't a readable Office document - it may be damaged, password-protected or in the "
@@ -75,10 +73,14 @@ Relationships docx_read_rels(std::string_view xml) {
 }
 
 Relationships read_relationships(const OfficePackage& package, std::string_view part) {
-    const std::size_t name = part.rfind('/') + 1; // 0 without a folder
-    const auto folder = part.substr(0, name == 0 ? 0 : name - 1);
-    const auto xml = zip_read_text_entry(package, fmt::format("{}/_rels/{}.rels", folder, part.substr(name)));
+    const std::string_view name = part.substr(part.rfind('/') + 1);
+    const auto xml =
+        zip_read_text_entry(package, fmt::format("{}/_rels/{}.rels", folder_of_part(part), name));
     return xml ? docx_read_rels(*xml) : Relationships();
+}
+
+std::string_view folder_of_part(std::string_view part) {
+    return part.contains('/') ? part.substr(0, part.rfind('/')) : "";
 }
 
 std::string package_resolve_target(std::string_view folder, std::string_view target) {

@@ -33,6 +33,7 @@ using Relationships = std::unordered_map<std::string, Relationship>; // by id
 Relationships docx_read_rels(std::string_view xml);
 // The relationships of a part, from the part that belongs to it.
 Relationships read_relationships(const OfficePackage& package, std::string_view part);
+std::string_view folder_of_part(std::string_view part); // empty at the root
 // The name of the part that a relationship of a part in this folder means.
 std::string package_resolve_target(std::string_view folder, std::string_view target);
 

@@ -2,18 +2,15 @@
 
 #include <fmt/format.h>
 
+#include <array>
+
 namespace zizo {
 
-namespace {
-
-constexpr std::uint64_t most_bytes = 1024 * 1024 * 1024; // a file may hold a thousand times its own size
-
-} // namespace
-
-Result<PartStream> PartStream::open(const ZipArchive& archive, const std::string& name) {
+Result<PartStream> PartStream::open(const ZipArchive& archive, const std::string& name,
+                                    std::uint64_t most_bytes) {
     auto entry = archive.entry(name);
     if (!entry) return fail(fmt::format("{} is missing or unreadable", name));
-    return PartStream(std::move(*entry));
+    return PartStream(std::move(*entry), most_bytes);
 }
 
 std::size_t PartStream::read(char* buffer, std::size_t size) {
@@ -21,12 +18,19 @@ std::size_t PartStream::read(char* buffer, std::size_t size) {
     const auto count = entry_.read(buffer, size);
     if (!count) failure_ = count.error().sentence;
     bytes_ += count.value_or(0);
-    if (bytes_ > most_bytes) failure_ = "It is too large";
+    if (bytes_ > most_bytes_) failure_ = "It is too large";
     return failure_.empty() ? *count : 0;
 }
 
-Result<> PartStream::ended() const {
+Result<> PartStream::finish() {
+    for (std::array<char, 64 * 1024> rest; read(rest.data(), rest.size()) > 0;) {
+    }
     if (!failure_.empty()) return fail(failure_);
+    return {};
+}
+
+Result<> xml_is_sound(const XmlReader& reader) {
+    if (reader.found_damage()) return fail("Its XML is damaged");
     return {};
 }
 

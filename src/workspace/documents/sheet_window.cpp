@@ -13,8 +13,7 @@ constexpr std::uint32_t most_columns = 200, most_rows = 5'000, most_cells = 400'
 } // namespace
 
 SheetCell* SheetCells::add(std::uint32_t row, std::uint32_t column) {
-    if (row < first_row_ || row > last_row_ || column < first_column_ || column > last_column_)
-        extend(row, column);
+    if (!is_used(row, column)) extend(row, column);
     if (!is_shown(row, column)) return nullptr;
     if (cells_.size() >= most_kept_) drop_what_is_not_shown();
     return &cells_.emplace_back(SheetCell{row, column, SheetCell::not_shared, {}});
@@ -30,29 +29,34 @@ void SheetCells::extend(std::uint32_t row, std::uint32_t column) {
     rows_shown_ = std::min(most_cells / columns_shown_, most_rows);
 }
 
-bool SheetCells::is_shown(std::uint32_t row, std::uint32_t column) const {
-    return row - first_row_ < rows_shown_ && column - first_column_ < columns_shown_;
-}
-
 void SheetCells::drop_what_is_not_shown() {
     std::erase_if(cells_, [this](const SheetCell& cell) { return !is_shown(cell.row, cell.column); });
     most_kept_ = std::max(most_kept_, cells_.size() + most_cells / 8);
 }
 
+bool SheetCells::lacks_shared_texts() const {
+    return std::ranges::any_of(cells_,
+                               [](const SheetCell& cell) { return cell.shared != SheetCell::not_shared; });
+}
+
 void SheetCells::take_shared_texts(const std::function<bool(std::string*)>& next) {
-    std::vector<SheetCell*> waiting;
+    struct Waiting {
+        std::uint32_t number;
+        std::string* text;
+    };
+    std::vector<Waiting> waiting;
     for (SheetCell& cell : cells_)
-        if (cell.shared != SheetCell::not_shared) waiting.push_back(&cell);
-    std::ranges::sort(waiting, {}, &SheetCell::shared);
+        if (cell.shared != SheetCell::not_shared && is_shown(cell.row, cell.column))
+            waiting.push_back({cell.shared, &cell.text});
+    std::ranges::sort(waiting, {}, &Waiting::number);
 
     std::string text;
     auto cell = waiting.begin();
     for (std::uint32_t number = 0; cell != waiting.end(); ++number) {
-        const bool is_wanted = (*cell)->shared == number;
         text.clear();
-        if (!next(is_wanted ? &text : nullptr)) return;
-        for (; cell != waiting.end() && (*cell)->shared == number; ++cell)
-            (*cell)->text = text;
+        if (!next(cell->number == number ? &text : nullptr)) return;
+        for (; cell != waiting.end() && cell->number == number; ++cell)
+            *cell->text = text;
     }
 }
 
@@ -66,14 +70,14 @@ SheetWindow SheetCells::window() {
     window.rows.resize(std::min<std::uint64_t>(window.total_rows, rows_shown_));
     window.truncated = window.total_cols > columns_shown_ || window.total_rows > window.rows.size();
 
-    for (SheetCell& cell : cells_) {
+    for (; !cells_.empty(); cells_.pop_front()) { // so that the rows get the memory of the cells
+        SheetCell& cell = cells_.front();
         if (!is_shown(cell.row, cell.column)) continue;
         std::vector<std::string>& row = window.rows[cell.row - first_row_];
-        const std::size_t column = cell.column - first_column_;
-        if (row.size() <= column) row.resize(column + 1);
-        row[column] = is_valid_utf8(cell.text) ? std::move(cell.text) : to_valid_utf8(cell.text);
+        row.resize(columns_shown_);
+        row[cell.column - first_column_] =
+            is_valid_utf8(cell.text) ? std::move(cell.text) : to_valid_utf8(cell.text);
     }
-    cells_.clear();
     for (std::vector<std::string>& row : window.rows)
         while (!row.empty() && row.back().empty())
             row.pop_back();

@@ -46,7 +46,13 @@ public:
     // call), or null when the window does not show it.
     SheetCell* add(std::uint32_t row, std::uint32_t column);
     void extend(std::uint32_t row, std::uint32_t column); // the used range reaches to there
+    // False when a cell there would change nothing, so that nobody has to read it. In a large sheet most are
+    // so.
+    bool wants(std::uint32_t row, std::uint32_t column) const {
+        return !is_used(row, column) || is_shown(row, column);
+    }
 
+    bool lacks_shared_texts() const;
     // For the cells that have a number in place of a text. `next` reads the table's next text, into `text` if
     // that is given, and says false at the end.
     void take_shared_texts(const std::function<bool(std::string* text)>& next);
@@ -55,7 +61,12 @@ public:
     SheetWindow window();
 
 private:
-    bool is_shown(std::uint32_t row, std::uint32_t column) const;
+    bool is_used(std::uint32_t row, std::uint32_t column) const {
+        return row >= first_row_ && row <= last_row_ && column >= first_column_ && column <= last_column_;
+    }
+    bool is_shown(std::uint32_t row, std::uint32_t column) const {
+        return row - first_row_ < rows_shown_ && column - first_column_ < columns_shown_;
+    }
     void drop_what_is_not_shown();
 
     std::uint32_t first_row_ = UINT32_MAX, last_row_ = 0, first_column_ = UINT32_MAX, last_column_ = 0;

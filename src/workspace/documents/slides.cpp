@@ -63,8 +63,8 @@ SlideText pptx_slide_parse(std::string_view xml) {
         } else if (event.opens("a:pPr")) {
             const auto level = attr_u32(xml_attr_value(event, "lvl"));
             if (paragraph) paragraph->level = std::min(level.value_or(0), deepest_level);
-        } else if (event.name == "a:t") {
-            if (event.kind != XmlEvent::Kind::empty) in_text = starts;
+        } else if (event.name == "a:t" && (starts || event.kind == XmlEvent::Kind::end)) {
+            in_text = starts;
         } else if (event.opens("a:br")) {
             if (paragraph) paragraph->text += '\n';
         } else if (event.opens("p:pic")) {
@@ -93,7 +93,8 @@ std::vector<std::string> listed_slides(const OfficePackage& package) {
         const XmlEvent event = reader.next();
         if (event.is_last()) return parts;
         if (!event.opens("p:sldId")) continue;
-        const auto found = relationships.find(xml_attr_value(event, "r:id").value_or(""));
+        const auto id = xml_attr_value(event, "r:id");
+        const auto found = id ? relationships.find(*id) : relationships.end();
         if (found != relationships.end())
             parts.push_back(package_resolve_target("ppt", found->second.target));
     }
@@ -122,9 +123,8 @@ std::optional<std::string> read_notes(const OfficePackage& package, const std::s
     const auto found = std::ranges::find_if(
         relationships, [](const auto& entry) { return entry.second.type.ends_with("/notesSlide"); });
     if (found == relationships.end()) return std::nullopt;
-    const std::string folder =
-        slide.substr(0, slide.find_last_of('/') == std::string::npos ? 0 : slide.find_last_of('/'));
-    const auto xml = zip_read_text_entry(package, package_resolve_target(folder, found->second.target));
+    const auto xml =
+        zip_read_text_entry(package, package_resolve_target(folder_of_part(slide), found->second.target));
     if (!xml) return std::nullopt;
 
     std::vector<std::string> texts;
@@ -154,7 +154,7 @@ Result<std::vector<SlideInfo>> pptx_parse(const OfficePackage& package) {
     return slides;
 }
 
-Result<std::vector<SlideInfo>> pptx_slides(const std::string& path) {
+Result<std::vector<SlideInfo>> doc_read_pptx_worker(const std::string& path) {
     return pptx_parse(TRY(open_office_zip(path)));
 }
 

@@ -37,6 +37,6 @@ struct SlideInfo {
 };
 
 Result<std::vector<SlideInfo>> pptx_parse(const OfficePackage& package);
-Result<std::vector<SlideInfo>> pptx_slides(const std::string& path);
+Result<std::vector<SlideInfo>> doc_read_pptx_worker(const std::string& path);
 
 } // namespace zizo

@@ -51,7 +51,7 @@ Result<SheetWindow> sheet_read_window(Workbook& workbook, const std::optional<st
     return window;
 }
 
-Result<SheetWindow> sheet_preview(const std::string& path, const std::optional<std::string>& sheet) {
+Result<SheetWindow> doc_read_sheet_worker(const std::string& path, const std::optional<std::string>& sheet) {
     TRY(preview_size_guard(path));
     const std::unique_ptr<Workbook> workbook = TRY(open_spreadsheet(path));
     return sheet_read_window(*workbook, sheet);

@@ -8,6 +8,8 @@
 #include <string>
 #include <vector>
 
+// The readers of the four formats are our own. Of the libraries in Debian none reads .xlsb, FreeXL keeps
+// every cell of the used range in memory, and Orcus lacks .xls and inflates a sheet whole before it reads it.
 namespace zizo {
 
 // An open workbook. A sheet is read when it is asked for, in little memory however large it is.
@@ -24,11 +26,12 @@ OpenWorkbook open_xls(const std::string& path);
 OpenWorkbook open_xlsx(const std::string& path);
 OpenWorkbook open_xlsb(const std::string& path);
 OpenWorkbook open_ods(const std::string& path);
+constexpr char protected_by_a_password[] = "It is protected by a password";
 
 OpenWorkbook open_spreadsheet(const std::string& path); // in the format that the name says, else in any
 // The first sheet when none is named or none has this name.
 Result<SheetWindow> sheet_read_window(Workbook& workbook, const std::optional<std::string>& sheet);
 
-Result<SheetWindow> sheet_preview(const std::string& path, const std::optional<std::string>& sheet);
+Result<SheetWindow> doc_read_sheet_worker(const std::string& path, const std::optional<std::string>& sheet);
 
 } // namespace zizo

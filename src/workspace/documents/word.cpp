@@ -36,8 +36,7 @@ struct NumberingInfo {
 NumberingInfo read_numbering(std::string_view xml) {
     NumberingInfo numbering;
     std::optional<std::string> abstract, number;
-    constexpr std::uint32_t no_level = UINT32_MAX;
-    std::uint32_t level = no_level;
+    std::optional<std::uint32_t> level;
     XmlReader reader(xml);
     while (true) {
         const XmlEvent event = reader.next();
@@ -50,17 +49,17 @@ NumberingInfo read_numbering(std::string_view xml) {
             const auto value = xml_attr_value(event, "w:val");
             if (number && value) numbering.num_abstract[*number] = *value;
         } else if (event.opens("w:lvl")) {
-            level = attr_u32(xml_attr_value(event, "w:ilvl")).value_or(no_level);
+            level = attr_u32(xml_attr_value(event, "w:ilvl"));
         } else if (event.opens("w:numFmt")) {
             const auto format = xml_attr_value(event, "w:val");
-            if (abstract && level != no_level)
-                numbering.level_ordered[{*abstract, level}] = format != "bullet" && format != "none";
+            if (abstract && level)
+                numbering.level_ordered[{*abstract, *level}] = format != "bullet" && format != "none";
         } else if (event.ends("w:abstractNum")) {
             abstract.reset();
         } else if (event.ends("w:num")) {
             number.reset();
         } else if (event.ends("w:lvl")) {
-            level = no_level;
+            level.reset();
         }
     }
 }
@@ -69,7 +68,7 @@ NumberingInfo read_numbering(std::string_view xml) {
 
 struct ImageContext {
     const OfficePackage& package;
-    Pictures pictures;
+    bool embed_images;
     Relationships relationships;
     std::uint64_t bytes_left = 15 * 1024 * 1024; // for all pictures of the document
 };
@@ -84,7 +83,7 @@ std::string_view picture_type(std::string_view extension) {
 }
 
 std::optional<std::string> docx_image_data_url(ImageContext& images, const std::string& id) {
-    if (images.pictures == Pictures::left_out) return std::nullopt;
+    if (!images.embed_images) return std::nullopt;
     const auto found = images.relationships.find(id);
     if (found == images.relationships.end() || found->second.external) return std::nullopt;
     const std::string part = package_resolve_target("word", found->second.target);
@@ -103,10 +102,14 @@ bool docx_on_off(const XmlEvent& element) {
     return value != "0" && value != "off" && value != "none" && value != "false";
 }
 
-struct Run {
-    std::string html, text;
+struct RunFormat {
     bool bold = false, italic = false, underline = false, strike = false;
     bool superscript = false, subscript = false;
+};
+
+struct Run {
+    std::string html, text;
+    RunFormat format;
 };
 
 std::string formatted(Run run) {
@@ -114,12 +117,12 @@ std::string formatted(Run run) {
     const auto wrap = [&](bool wanted, std::string_view tag) {
         if (wanted) run.html = fmt::format("<{}>{}</{}>", tag, run.html, tag);
     };
-    wrap(run.superscript, "sup");
-    wrap(run.subscript && !run.superscript, "sub");
-    wrap(run.strike, "s");
-    wrap(run.underline, "u");
-    wrap(run.italic, "em");
-    wrap(run.bold, "strong");
+    wrap(run.format.superscript, "sup");
+    wrap(run.format.subscript && !run.format.superscript, "sub");
+    wrap(run.format.strike, "s");
+    wrap(run.format.underline, "u");
+    wrap(run.format.italic, "em");
+    wrap(run.format.bold, "strong");
     return std::move(run.html);
 }
 
@@ -156,11 +159,11 @@ private:
             {"w:p", {&Walker::begin_paragraph, &Walker::end_paragraph}},
             {"w:r", {&Walker::begin_run, &Walker::end_run}},
             {"w:t", {&Walker::begin_text, &Walker::end_text}},
-            {"w:b", {&Walker::set_format<&Run::bold>, nullptr, true}},
-            {"w:i", {&Walker::set_format<&Run::italic>, nullptr, true}},
-            {"w:u", {&Walker::set_format<&Run::underline>, nullptr, true}},
-            {"w:strike", {&Walker::set_format<&Run::strike>, nullptr, true}},
-            {"w:dstrike", {&Walker::set_format<&Run::strike>, nullptr, true}},
+            {"w:b", {&Walker::set_format<&RunFormat::bold>, nullptr, true}},
+            {"w:i", {&Walker::set_format<&RunFormat::italic>, nullptr, true}},
+            {"w:u", {&Walker::set_format<&RunFormat::underline>, nullptr, true}},
+            {"w:strike", {&Walker::set_format<&RunFormat::strike>, nullptr, true}},
+            {"w:dstrike", {&Walker::set_format<&RunFormat::strike>, nullptr, true}},
             {"w:vertAlign", {&Walker::set_height, nullptr, true}},
             {"w:br", {&Walker::add_line_break, nullptr, true}},
             {"w:cr", {&Walker::add_line_break, nullptr, true}},
@@ -195,7 +198,7 @@ private:
         if (step) (this->*step)(event);
     }
 
-    void skip(const XmlEvent& event) { reader_.skip_element(event.name); }
+    void skip(const XmlEvent&) { reader_.skip_element(); }
 
     void begin_text(const XmlEvent&) { in_text_ = true; }
     void end_text(const XmlEvent&) { in_text_ = false; }
@@ -217,15 +220,15 @@ private:
         }
         run_.reset();
     }
-    template<bool Run::*Format>
+    template<bool RunFormat::*Flag>
     void set_format(const XmlEvent& event) {
-        if (run_) (*run_).*Format = docx_on_off(event);
+        if (run_) run_->format.*Flag = docx_on_off(event);
     }
     void set_height(const XmlEvent& event) {
         if (!run_) return;
         const auto height = xml_attr_value(event, "w:val");
-        run_->superscript = height == "superscript";
-        run_->subscript = height == "subscript";
+        run_->format.superscript = height == "superscript";
+        run_->format.subscript = height == "subscript";
     }
     void add_line_break(const XmlEvent& event) {
         if (!run_ || xml_attr_value(event, "w:type") == "page") return;
@@ -306,11 +309,14 @@ private:
 
     // Tables
 
+    // Cells are counted, not tables: damage can make a table end around a cell that began before it.
+    bool is_too_deep() const { return lists_.size() > deepest_tables; }
+
     void begin_table(const XmlEvent&) {
-        if (tables_.size() < deepest_tables)
-            tables_.emplace_back();
-        else
+        if (is_too_deep())
             ++too_deep_;
+        else
+            tables_.emplace_back();
     }
     void end_table(const XmlEvent&) {
         if (too_deep_ > 0) {
@@ -325,16 +331,23 @@ private:
         if (too_deep_ == 0 && !tables_.empty()) tables_.back().rows.emplace_back();
     }
     void begin_cell(const XmlEvent&) {
-        if (too_deep_ > 0) return;
-        lists_.emplace_back();
-        spans_.push_back(1);
+        if (is_too_deep()) {
+            ++too_deep_;
+        } else {
+            lists_.emplace_back();
+            spans_.push_back(1);
+        }
     }
     void set_span(const XmlEvent& event) {
         const auto span = attr_u32(xml_attr_value(event, "w:val"));
         if (too_deep_ == 0 && !spans_.empty() && span) spans_.back() = *span;
     }
     void end_cell(const XmlEvent&) {
-        if (too_deep_ > 0 || lists_.size() < 2) return;
+        if (too_deep_ > 0) {
+            --too_deep_;
+            return;
+        }
+        if (lists_.size() < 2) return;
         DocxCell cell{std::move(lists_.back()), std::clamp(spans_.back(), 1u, widest_cell)};
         lists_.pop_back();
         spans_.pop_back();
@@ -349,7 +362,7 @@ private:
     std::vector<std::vector<DocxBlock>> lists_{1}; // the document's, then one for each open cell
     std::vector<std::uint32_t> spans_;             // one for each open cell
     std::vector<DocxTable> tables_;                // the open ones
-    std::size_t too_deep_ = 0;                     // open tables beyond the deepest
+    std::size_t too_deep_ = 0;                     // open tables and cells in the deepest cell
 
     std::optional<DocxParagraph> paragraph_;
     std::optional<Run> run_;
@@ -358,6 +371,11 @@ private:
     std::uint32_t level_ = 0;
 };
 
+std::vector<DocxBlock> docx_body_to_blocks(std::string_view xml, const NumberingInfo& numbering,
+                                           ImageContext& images) {
+    return BodyWalker(xml, numbering, images).walk();
+}
+
 } // namespace
 
 Result<std::vector<DocxBlock>> docx_parse(const OfficePackage& package, Pictures pictures) {
@@ -365,8 +383,9 @@ Result<std::vector<DocxBlock>> docx_parse(const OfficePackage& package, Pictures
     if (!document) return fail("This doesn't look like a Word document (word/document.xml is missing).");
     const NumberingInfo numbering =
         read_numbering(zip_read_text_entry(package, "word/numbering.xml").value_or(""));
-    ImageContext images{package, pictures, read_relationships(package, "word/document.xml")};
-    return BodyWalker(*document, numbering, images).walk();
+    ImageContext images{package, pictures == Pictures::embedded,
+                        read_relationships(package, "word/document.xml")};
+    return docx_body_to_blocks(*document, numbering, images);
 }
 
 std::string_view docx_paragraph_tag(std::string_view style) {

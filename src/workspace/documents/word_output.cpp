@@ -124,7 +124,7 @@ std::string docx_blocks_to_text(std::span<const DocxBlock> blocks) {
     return text;
 }
 
-Result<DocxPreview> docx_preview(const std::string& path) {
+Result<DocxPreview> doc_read_docx_worker(const std::string& path) {
     const OfficePackage package = TRY(open_office_zip(path));
     const std::vector<DocxBlock> blocks = TRY(docx_parse(package, Pictures::embedded));
     DocxPreview preview;

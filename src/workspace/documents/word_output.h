@@ -19,7 +19,7 @@ struct DocxPreview {
     }
 };
 
-Result<DocxPreview> docx_preview(const std::string& path);
+Result<DocxPreview> doc_read_docx_worker(const std::string& path);
 
 // A fragment for the page, which styles its classes. A long one ends after the block that made it too long;
 // then `truncated` is set.

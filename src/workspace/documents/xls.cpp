@@ -48,6 +48,14 @@ public:
         content = bytes_.bytes(bytes_.u16());
         return true;
     }
+    // Of a record that may be too long for one: its content and that of those that continue it.
+    std::vector<std::string_view> pieces() const {
+        std::vector<std::string_view> all = {content};
+        for (RecordReader following = *this; following.next() && following.kind == continued;)
+            all.push_back(following.content);
+        return all;
+    }
+
     std::uint16_t kind = 0;
     std::string_view content;
 
@@ -56,10 +64,11 @@ private:
 };
 
 // A long record goes on in others, and a text in it begins there anew with the width of its characters.
-class SharedTexts {
+class ContinuedTexts {
 public:
-    explicit SharedTexts(std::vector<std::string_view> pieces) : pieces_(std::move(pieces)) {
-        skip(8); // how many there are
+    explicit ContinuedTexts(std::vector<std::string_view> pieces, std::size_t bytes_before = 0)
+        : pieces_(std::move(pieces)) {
+        skip(bytes_before);
     }
 
     bool next(std::string* text) {
@@ -67,7 +76,7 @@ public:
         const std::uint32_t length = u16();
         const std::uint8_t flags = bytes_.u8();
         const std::size_t formats = flags & 8 ? u16() : 0;
-        const std::size_t phonetics = flags & 4 ? u16() | std::size_t(u16()) << 16 : 0;
+        const std::size_t phonetics = flags & 4 ? u32() : 0;
         read_characters(length, flags & 1, text);
         skip(formats * 4 + phonetics);
         return true;
@@ -82,6 +91,7 @@ private:
         return true;
     }
     std::uint16_t u16() { return find_piece() ? bytes_.u16() : 0; }
+    std::uint32_t u32() { return find_piece() ? bytes_.u32() : 0; }
     void skip(std::size_t count) {
         while (count > 0 && find_piece()) {
             const std::size_t here = std::min(count, bytes_.left());
@@ -125,11 +135,18 @@ std::string from_code_page(std::string_view text, std::uint16_t page) {
     return from_utf16(units);
 }
 
+// A file may hold the same workbook for Excel 97 and, with less in it, for Excel 5.
+Result<std::string> workbook_stream(std::string_view file) {
+    if (!is_compound_file(file)) return fail("It is no Excel 97-2003 workbook");
+    for (const std::string_view name : {"Workbook", "Book"})
+        if (auto stream = read_compound_stream(file, name)) return std::move(*stream);
+    return fail("It holds no workbook");
+}
+
 class XlsWorkbook : public Workbook {
 public:
     static OpenWorkbook open(const std::string& path) {
-        static constexpr std::string_view names[] = {"Workbook", "Book"};
-        auto workbook = std::make_unique<XlsWorkbook>(TRY(read_compound_stream(TRY(read_file(path)), names)));
+        auto workbook = std::make_unique<XlsWorkbook>(TRY(workbook_stream(TRY(read_file(path)))));
         TRY(workbook->read_globals());
         return workbook;
     }
@@ -142,13 +159,14 @@ public:
         if (places_[sheet] >= bytes_.size()) return fail("It lies beyond the end of the file");
         RecordReader record(std::string_view(bytes_).substr(places_[sheet]));
         std::size_t depth = 0; // a sheet may have charts inside
-        while (record.next()) {
+        while (true) {
+            if (!record.next()) return fail("It ends too early");
             if (record.kind == begin_of_part) ++depth;
-            if (record.kind == end_of_part && --depth == 0) break;
             if (depth == 0) return fail("It does not begin as a sheet");
+            if (record.kind == end_of_part && --depth == 0) break;
             if (depth == 1) read_cells(record, cells);
         }
-        SharedTexts texts(shared_texts_);
+        ContinuedTexts texts(shared_texts_, 8); // behind how many there are
         cells.take_shared_texts([&](std::string* text) { return texts.next(text); });
         return {};
     }
@@ -156,16 +174,16 @@ public:
 private:
     Result<> read_globals() {
         RecordReader record(bytes_);
-        bool in_shared_texts = false;
-        while (record.next() && record.kind != end_of_part) {
+        while (record.next()) {
             ByteReader bytes(record.content);
-            if (in_shared_texts && record.kind != continued) in_shared_texts = false;
             switch (record.kind) {
             case begin_of_part:
                 version_ = bytes.u16();
                 break;
+            case end_of_part:
+                return {};
             case password:
-                return fail("It is protected by a password");
+                return fail(protected_by_a_password);
             case code_page:
                 code_page_ = bytes.u16();
                 break;
@@ -187,20 +205,19 @@ private:
                 styles_.add_style(bytes.u16());
                 break;
             case shared_texts:
-                in_shared_texts = true;
-                [[fallthrough]];
-            case continued:
-                if (in_shared_texts) shared_texts_.push_back(record.content);
+                shared_texts_ = record.pieces();
                 break;
             }
         }
-        return {};
+        return fail("It ends too early");
     }
 
     void read_cells(const RecordReader& record, SheetCells& cells) {
         ByteReader bytes(record.content);
         if (record.kind == formula_text && text_follows_) {
-            if (SheetCell* cell = cells.add(row_, column_)) cell->text = text(bytes, bytes.u16());
+            SheetCell* cell = cells.add(row_, column_);
+            if (cell && version_ == excel_97) ContinuedTexts(record.pieces()).next(&cell->text);
+            if (cell && version_ != excel_97) cell->text = text(bytes, bytes.u16());
             text_follows_ = false;
         }
         const bool is_cell = record.kind == formula || record.kind == short_numbers ||

@@ -1,6 +1,5 @@
 #include "workspace/documents/byte_reader.h"
 #include "workspace/documents/cell_text.h"
-#include "workspace/documents/part_stream.h"
 #include "workspace/documents/spreadsheet.h"
 #include "workspace/documents/workbook_parts.h"
 
@@ -43,6 +42,7 @@ public:
     bool next() {
         const int first = byte();
         if (first < 0) return false;
+        is_inside_a_record_ = true;
         kind = first;
         if (first & 0x80) kind = (first & 0x7F) | (byte() & 0x7F) << 7;
         std::uint32_t length = 0;
@@ -53,6 +53,10 @@ public:
             if (!(part & 0x80)) break;
         }
         return take(length);
+    }
+    Result<> ended_whole() const {
+        if (is_inside_a_record_) return fail("It ends too early");
+        return {};
     }
 
     std::uint32_t kind = 0;
@@ -69,6 +73,7 @@ private:
         if (rest_.size() < length && !load(length)) return false;
         content = rest_.substr(0, length);
         rest_.remove_prefix(length);
+        is_inside_a_record_ = false;
         return true;
     }
     // Until so much waits. A piece at a time, so that a false length costs nothing.
@@ -90,6 +95,7 @@ private:
     PartStream& part_;
     std::string loaded_;
     std::string_view rest_;
+    bool is_inside_a_record_ = false;
 };
 
 std::string wide_text(ByteReader& bytes) {
@@ -127,47 +133,62 @@ void set_value(SheetCell& cell, std::uint32_t kind, std::uint32_t style, ByteRea
     }
 }
 
+Result<> read_cells(RecordReader record, SheetCells& cells, const CellStyles& styles) {
+    std::uint32_t row = 0, column = 0;
+    while (record.next()) {
+        ByteReader bytes(record.content);
+        const bool is_next = record.kind >= next_cell_without_value && record.kind <= next_cell_shared_text;
+        const std::uint32_t kind =
+            is_next ? record.kind - next_cell_without_value + cell_without_value : record.kind;
+        if (kind == row_header) row = bytes.u32();
+        const bool is_cell =
+            (kind >= cell_without_value && kind <= formula_error) || kind == cell_formatted_text;
+        if (!is_cell) continue;
+        column = is_next ? column + 1 : bytes.u32();
+        const std::uint32_t style = bytes.u32() & 0xFFFFFF;
+        if (kind == cell_without_value || row >= largest_sheet.rows || column >= largest_sheet.columns)
+            continue;
+        if (SheetCell* cell = cells.add(row, column)) set_value(*cell, kind, style, bytes, styles);
+    }
+    return record.ended_whole();
+}
+
+bool read_shared_text(RecordReader& record, std::string* text) {
+    do {
+        if (!record.next()) return false;
+    } while (record.kind != shared_text);
+    ByteReader bytes(record.content);
+    bytes.skip(1); // whether it has formats
+    if (text) *text = wide_text(bytes);
+    return true;
+}
+
 class XlsbWorkbook : public Workbook {
 public:
     static OpenWorkbook open(const std::string& path) {
-        auto workbook = std::make_unique<XlsbWorkbook>(TRY(open_archive(path)));
-        workbook->parts_ = WorkbookParts(workbook->archive_, "xl/workbook.bin");
-        TRY(workbook->read_sheets());
-        TRY(workbook->read_styles());
+        auto workbook = std::make_unique<XlsbWorkbook>(TRY(WorkbookParts::open(path, ".bin")));
+        TRY(workbook->parts_.read_workbook([&](PartStream& part) { return workbook->read_sheets(part); }));
+        TRY(workbook->parts_.read_styles([&](PartStream& part) { return workbook->read_styles(part); }));
         return workbook;
     }
 
-    explicit XlsbWorkbook(ZipArchive archive) : archive_(std::move(archive)) {}
+    explicit XlsbWorkbook(WorkbookParts parts) : parts_(std::move(parts)) {}
 
     const std::vector<std::string>& sheets() const override { return names_; }
 
     Result<> read_sheet(std::size_t sheet, SheetCells& cells) override {
-        PartStream part = TRY(PartStream::open(archive_, parts_.by_id(ids_[sheet])));
-        RecordReader record(part);
-        std::uint32_t row = 0, column = 0;
-        while (record.next()) {
-            ByteReader bytes(record.content);
-            const bool is_next =
-                record.kind >= next_cell_without_value && record.kind <= next_cell_shared_text;
-            const std::uint32_t kind =
-                is_next ? record.kind - next_cell_without_value + cell_without_value : record.kind;
-            if (kind == row_header) row = bytes.u32();
-            const bool is_cell =
-                (kind >= cell_without_value && kind <= formula_error) || kind == cell_formatted_text;
-            if (!is_cell) continue;
-            column = is_next ? column + 1 : bytes.u32();
-            const std::uint32_t style = bytes.u32() & 0xFFFFFF;
-            if (kind == cell_without_value || row >= largest_sheet.rows || column >= largest_sheet.columns)
-                continue;
-            if (SheetCell* cell = cells.add(row, column)) set_value(*cell, kind, style, bytes, styles_);
-        }
-        TRY(part.ended());
-        return read_shared_texts(cells);
+        TRY(parts_.read_sheet(
+            ids_[sheet], [&](PartStream& part) { return read_cells(RecordReader(part), cells, styles_); }));
+        if (!cells.lacks_shared_texts()) return {};
+        return parts_.read_shared_texts([&](PartStream& part) {
+            RecordReader record(part);
+            cells.take_shared_texts([&](std::string* text) { return read_shared_text(record, text); });
+            return record.ended_whole();
+        });
     }
 
 private:
-    Result<> read_sheets() {
-        PartStream part = TRY(PartStream::open(archive_, "xl/workbook.bin"));
+    Result<> read_sheets(PartStream& part) {
         RecordReader record(part);
         while (record.next()) {
             ByteReader bytes(record.content);
@@ -179,13 +200,11 @@ private:
                 names_.push_back(wide_text(bytes));
             }
         }
-        return part.ended();
+        return record.ended_whole();
     }
 
-    Result<> read_styles() {
-        auto part = PartStream::open(archive_, parts_.by_type("/styles"));
-        if (!part) return {}; // then all numbers are plain
-        RecordReader record(*part);
+    Result<> read_styles(PartStream& part) {
+        RecordReader record(part);
         bool in_cell_styles = false;
         while (record.next()) {
             ByteReader bytes(record.content);
@@ -199,32 +218,9 @@ private:
                 styles_.add_format(id, wide_text(bytes));
             }
         }
-        return part->ended();
-    }
-
-    Result<> read_shared_texts(SheetCells& cells) {
-        std::optional<PartStream> part;
-        std::optional<RecordReader> record;
-        cells.take_shared_texts([&](std::string* text) {
-            if (!part) {
-                auto opened = PartStream::open(archive_, parts_.by_type("/sharedStrings"));
-                if (!opened) return false;
-                part = std::move(*opened);
-                record.emplace(*part);
-            }
-            do {
-                if (!record->next()) return false;
-            } while (record->kind != shared_text);
-            ByteReader bytes(record->content);
-            bytes.skip(1); // whether it has formats
-            if (text) *text = wide_text(bytes);
-            return true;
-        });
-        if (part) return part->ended();
         return {};
     }
 
-    ZipArchive archive_;
     WorkbookParts parts_;
     std::vector<std::string> names_, ids_;
     CellStyles styles_;

@@ -4,17 +4,47 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <charconv>
+#include <cstring>
+
+#ifdef __SSE2__
+#include <emmintrin.h>
+#endif
 
 namespace zizo {
 
 namespace {
 
 constexpr std::size_t nowhere = std::string_view::npos;
-constexpr std::size_t smallest_load = 64 * 1024;
+constexpr std::size_t first_load = 4 * 1024, usual_load = 256 * 1024; // most parts are small
 constexpr std::size_t longest_markup = 40 * 1024 * 1024; // of a source; nothing sound comes near it
+constexpr std::size_t deepest_element = 1'000'000;
 
-constexpr bool is_space(char c) { return c == ' ' || c == '\t' || c == '\n' || c == '\r'; }
+// Of one character, or of many at once.
+constexpr auto is_space = [](auto c) { return (c == ' ') | (c == '\t') | (c == '\n') | (c == '\r'); };
+constexpr auto ends_a_text = [](auto c) { return (c == '<') | (c == '&'); };
+
+// Where the first such character stands, or the size of the text. It looks at sixteen at once: searching
+// short stretches is most of the time that a large sheet takes.
+template<class Test>
+[[gnu::always_inline]] inline std::size_t find_first(std::string_view text, std::size_t at, Test is_wanted) {
+#ifdef __SSE2__
+    for (__v16qi characters; at + sizeof characters <= text.size(); at += sizeof characters) {
+        std::memcpy(&characters, text.data() + at, sizeof characters);
+        const unsigned found = _mm_movemask_epi8(std::bit_cast<__m128i>(is_wanted(characters)));
+        if (found != 0) return at + std::countr_zero(found);
+    }
+#endif
+    while (at < text.size() && !is_wanted(text[at]))
+        ++at;
+    return at;
+}
+
+// The names that come a million times have one letter, for which a call would be most of the work.
+bool begins_with(std::string_view text, std::string_view name) {
+    return name.size() == 1 ? text.starts_with(name[0]) : text.starts_with(name);
+}
 
 std::string_view without_spaces_at_end(std::string_view text) {
     while (!text.empty() && is_space(text.back()))
@@ -22,19 +52,20 @@ std::string_view without_spaces_at_end(std::string_view text) {
     return text;
 }
 
-// Nearly every tag with attributes ends in a closing quote. Where that is certain, nobody has to look at
-// every character, which is most of the time that a large sheet takes.
-bool is_surely_the_end(std::string_view tag) {
-    if (tag.size() < 3 || tag[tag.size() - 2] != '"' || tag.find('\'') != nowhere) return false;
-    const char before = tag[tag.size() - 3]; // an opening quote has an equals sign before it
-    return before != '=' && !is_space(before);
+// Nearly every tag with attributes ends in a closing quote and has no other kind of quotes. Then its first
+// ">" is its end, and nobody has to follow every quote. A stray quote passes unseen, so this is for streams
+// alone.
+std::size_t usual_end_of_start_tag(std::string_view text, std::size_t end_of_name) {
+    const std::size_t end = find_first(text, end_of_name, [](auto c) { return (c == '>') | (c == '\''); });
+    if (end == text.size() || text[end] != '>') return nowhere;
+    const std::size_t quote = end - (text[end - 1] == '/' ? 2 : 1);
+    if (quote <= end_of_name || text[quote] != '"') return nowhere;
+    const bool opens = text[quote - 1] == '=' || is_space(text[quote - 1]);
+    return opens ? nowhere : end + 1;
 }
 
 // Behind the ">" that ends a start tag: one between quotes does not.
 std::size_t end_of_start_tag(std::string_view text) {
-    const std::size_t first = text.find('>');
-    if (first == nowhere) return nowhere;
-    if (is_surely_the_end(text.substr(0, first + 1))) return first + 1;
     char quote = 0;
     for (const char& c : text) {
         if (quote != 0)
@@ -94,9 +125,10 @@ std::optional<std::string> with_references_resolved(std::string_view text) {
 XmlReader::XmlReader(std::string_view text) : rest_(text) {}
 XmlReader::XmlReader(Source source) : source_(std::move(source)) {}
 
-XmlEvent XmlReader::next() {
+// With all of the reading inlined, but for the loading.
+[[gnu::flatten]] XmlEvent XmlReader::next() {
     if (rest_.empty() && !load_more()) {
-        found_damage_ = found_damage_ || !open_lengths_.empty();
+        found_damage_ = found_damage_ || !open_names_.empty();
         return {};
     }
     if (rest_.front() == '&') return read_reference();
@@ -114,21 +146,45 @@ XmlEvent XmlReader::next() {
     }
 }
 
-void XmlReader::skip_element(std::string_view name) {
-    const std::string skipped(name);
-    for (std::size_t depth = 0;;) {
-        const XmlEvent event = next();
-        if (event.is_last()) return;
-        if (event.kind == XmlEvent::Kind::start && event.name == skipped) ++depth;
-        if (event.ends(skipped) && depth-- == 0) return;
+void XmlReader::skip_element() {
+    const std::size_t depth = open_names_.size();
+    while (open_names_.size() >= depth && !next().is_last()) {
     }
 }
 
+// The next end of its name is its own, unless a start of that name, a comment or the like comes first.
+void XmlReader::skip_element_unchecked() {
+    const std::string_view name = open_names_.back();
+    const std::size_t end_tag = name.size() + 3;
+    for (std::size_t at = 0;; ++at) {
+        at = find_first(rest_, at, [](auto c) { return c == '<'; });
+        if (rest_.size() - at < end_tag) return skip_element();
+        const std::string_view tag = rest_.substr(at, end_tag);
+        if (tag[1] == '/' && tag.back() == '>' && begins_with(tag.substr(2), name)) {
+            take(at + end_tag);
+            return close_innermost();
+        }
+        const char behind_name = tag[1 + name.size()];
+        const bool may_start = behind_name == '>' || is_space(behind_name);
+        if (tag[1] == '!' || tag[1] == '?' || (may_start && begins_with(tag.substr(1), name)))
+            return skip_element();
+    }
+}
+
+std::optional<std::string_view> XmlReader::take_plain_element(std::string_view start, std::string_view end) {
+    if (!rest_.starts_with(start)) return std::nullopt;
+    const std::size_t behind_text = find_first(rest_, start.size(), ends_a_text);
+    if (!rest_.substr(behind_text).starts_with(end)) return std::nullopt;
+    return take(behind_text + end.size()).substr(start.size(), behind_text - start.size());
+}
+
 // Loads as much again as is waiting, so that long markup is searched a few times only.
-bool XmlReader::load_more() {
+[[gnu::noinline]] bool XmlReader::load_more() {
     if (!source_ || rest_.size() > longest_markup) return false;
+    keep_open_names();
     const std::size_t waiting = rest_.size();
-    const std::size_t size = waiting + std::max(waiting, smallest_load);
+    const std::size_t size =
+        waiting + std::max(waiting, std::clamp(2 * loaded_.size(), first_load, usual_load));
     if (loaded_.size() < size) {
         std::string larger(size, '\0');
         std::ranges::copy(rest_, larger.begin());
@@ -139,6 +195,11 @@ bool XmlReader::load_more() {
     const std::size_t added = source_(loaded_.data() + waiting, size - waiting);
     rest_ = std::string_view(loaded_).substr(0, waiting + added);
     return added > 0;
+}
+
+void XmlReader::keep_open_names() {
+    for (std::size_t open = kept_names_.size(); open < open_names_.size(); ++open)
+        open_names_[open] = kept_names_.emplace_back(open_names_[open]);
 }
 
 template<class Find>
@@ -162,8 +223,7 @@ XmlEvent XmlReader::damaged(std::size_t end) {
 }
 
 XmlEvent XmlReader::read_text() {
-    const auto end = std::ranges::find_if(rest_, [](char c) { return c == '<' || c == '&'; });
-    return {XmlEvent::Kind::text, {}, take(end - rest_.begin())};
+    return {XmlEvent::Kind::text, {}, take(find_first(rest_, 1, ends_a_text))};
 }
 
 XmlEvent XmlReader::read_reference() {
@@ -195,33 +255,52 @@ XmlEvent XmlReader::read_enclosed(XmlEvent::Kind kind, std::string_view open, st
 }
 
 XmlEvent XmlReader::read_end() {
+    const std::size_t usual_end = open_names_.empty() ? nowhere : open_names_.back().size() + 2;
+    if (usual_end < rest_.size() && rest_[usual_end] == '>' &&
+        begins_with(rest_.substr(2), open_names_.back())) {
+        close_innermost();
+        return {XmlEvent::Kind::end, take(usual_end + 1).substr(2, usual_end - 2), {}};
+    }
+
     const std::size_t end = find_end([](std::string_view text) { return text.find('>'); });
     if (end == nowhere) return damaged(end);
     const std::string_view name = without_spaces_at_end(take(end + 1).substr(2, end - 2));
-
-    if (open_lengths_.empty()) return damaged(0);
-    const std::size_t begin = open_names_.size() - open_lengths_.back();
-    const bool is_innermost = std::string_view(open_names_).substr(begin) == name;
-    open_names_.resize(begin);
-    open_lengths_.pop_back();
+    if (open_names_.empty()) return damaged(0);
+    const bool is_innermost = open_names_.back() == name;
+    close_innermost();
     if (!is_innermost) return damaged(0);
     return {XmlEvent::Kind::end, name, {}};
 }
 
+void XmlReader::close_innermost() {
+    if (open_names_.size() == kept_names_.size()) kept_names_.pop_back();
+    open_names_.pop_back();
+}
+
 XmlEvent XmlReader::read_start() {
+    constexpr auto may_end_a_name = [](auto c) { return (c <= '\'') | (c == '>'); }; // spaces and quotes too
+    const std::size_t behind_name = find_first(rest_, 1, may_end_a_name);
+    const char next = behind_name < rest_.size() ? rest_[behind_name] : '\0';
+    if (next == '>') return open_element(take(behind_name + 1), behind_name);
+    const std::size_t usual_end =
+        source_ && next == ' ' ? usual_end_of_start_tag(rest_, behind_name) : nowhere;
+    if (usual_end != nowhere) return open_element(take(usual_end), behind_name);
+
     const std::size_t end = find_end(end_of_start_tag);
     if (end == nowhere) return damaged(end);
-    std::string_view inner = take(end).substr(1, end - 2);
-    const bool is_empty = inner.ends_with('/');
-    if (is_empty) inner.remove_suffix(1);
+    const std::string_view tag = take(end);
+    return open_element(tag, find_first(tag, 1, is_space));
+}
 
-    const std::size_t name_length = std::ranges::find_if(inner, is_space) - inner.begin();
-    const std::string_view name = inner.substr(0, name_length);
-    if (!is_empty) {
-        open_names_ += name;
-        open_lengths_.push_back(name.size());
-    }
-    return {is_empty ? XmlEvent::Kind::empty : XmlEvent::Kind::start, name, inner.substr(name_length)};
+XmlEvent XmlReader::open_element(std::string_view tag, std::size_t behind_name) {
+    const bool is_empty = tag.ends_with("/>");
+    tag.remove_suffix(is_empty ? 2 : 1);
+    behind_name = std::min(behind_name, tag.size());
+    const std::string_view name = tag.substr(1, behind_name - 1), attributes = tag.substr(behind_name);
+    if (is_empty) return {XmlEvent::Kind::empty, name, attributes};
+    if (open_names_.size() == deepest_element) return damaged(0);
+    open_names_.push_back(name);
+    return {XmlEvent::Kind::start, name, attributes};
 }
 
 bool XmlAttributes::next() {
@@ -232,8 +311,10 @@ bool XmlAttributes::next() {
     };
     skip_spaces();
     const char* const name_begin = at;
-    while (at != end && *at != '=' && !is_space(*at))
+    if (end - at > 1 && at[0] != '=' && at[1] == '=') // one letter, as in every cell
         ++at;
+    else
+        at += find_first({at, end}, 0, [](auto c) { return is_space(c) | (c == '='); });
     name = std::string_view(name_begin, at);
     skip_spaces();
     if (at == end || *at++ != '=') return false;
@@ -261,10 +342,9 @@ std::optional<std::string> xml_attr_value(const XmlEvent& element, std::string_v
 }
 
 std::string xml_resolved(std::string_view attribute_value) {
+    if (!attribute_value.contains('&')) return std::string(attribute_value);
     return with_references_resolved(attribute_value).value_or(std::string(attribute_value));
 }
-
-std::string_view xml_local_name(std::string_view name) { return name.substr(name.rfind(':') + 1); }
 
 std::optional<std::string> xml_event_text(const XmlEvent& event) {
     if (event.kind == XmlEvent::Kind::text) return std::string(event.content);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <cstdint>
+#include <deque>
 #include <functional>
 #include <optional>
 #include <string>
@@ -41,18 +41,29 @@ public:
 
     explicit XmlReader(std::string_view text); // UTF-8, which must outlive the reader
     explicit XmlReader(Source source);
+    XmlReader(XmlReader&&) = default; // a copy would point into the original
 
     // What an event points to stands until the next one. After the end of the text it stays at the end.
     XmlEvent next();
 
     // Goes on behind the end of the element whose start was the last event; also when damage comes first.
-    void skip_element(std::string_view name);
+    void skip_element();
+    // The same in a fraction of the time, but damage in it may pass unseen.
+    void skip_element_unchecked();
+    // A short cut for the usual cell: when these two tags follow with a plain text between them, it goes on
+    // behind them and gives the text. Otherwise nothing is read.
+    std::optional<std::string_view> take_plain_element(std::string_view start, std::string_view end);
+
+    // What follows, as far as it is loaded, and a way over a part of it that holds whole elements only.
+    std::string_view ahead() const { return rest_; }
+    void pass(std::size_t length) { take(length); }
 
     // An error came up so far, or the text ended inside an element.
     bool found_damage() const { return found_damage_; }
 
 private:
     bool load_more();
+    void keep_open_names();
     template<class Find>
     std::size_t find_end(Find find);
     std::string_view take(std::size_t length);
@@ -63,12 +74,14 @@ private:
     XmlEvent read_enclosed(XmlEvent::Kind kind, std::string_view open, std::string_view close);
     XmlEvent read_end();
     XmlEvent read_start();
+    XmlEvent open_element(std::string_view tag, std::size_t behind_name);
+    void close_innermost();
 
     std::string_view rest_; // what was not read yet
     Source source_;
     std::string loaded_;
-    std::string open_names_; // of the open elements, one after the other
-    std::vector<std::uint32_t> open_lengths_;
+    std::vector<std::string_view> open_names_; // of the open elements, the outermost first
+    std::deque<std::string> kept_names_;       // those of them that are no longer loaded
     bool found_damage_ = false;
 };
 
@@ -89,7 +102,8 @@ std::optional<std::string_view> xml_raw_attribute(const XmlEvent& element, std::
 std::optional<std::string> xml_attr_value(const XmlEvent& element, std::string_view name);
 std::string xml_resolved(std::string_view attribute_value);
 
-std::string_view xml_local_name(std::string_view name); // without its prefix
+// Without its prefix.
+inline std::string_view xml_local_name(std::string_view name) { return name.substr(name.rfind(':') + 1); }
 
 // What a text or a reference says; none for anything else, and for a reference that XML does not know.
 std::optional<std::string> xml_event_text(const XmlEvent& event);

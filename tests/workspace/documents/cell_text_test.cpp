@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <limits>
+#include <random>
 
 namespace zizo {
 namespace {
@@ -18,6 +20,8 @@ TEST(ACell, ShowsItsNumberWithoutExponent) {
                                                         {0.0001, "0.0001"},
                                                         {999'999'999'999'999.0, "999999999999999"},
                                                         {1e15, "1000000000000000"},
+                                                        {4'111'111'111'111'111.0, "4111111111111111"},
+                                                        {-1e15 - 0.5, "-1000000000000000.5"},
                                                         {1e23, "100000000000000000000000"},
                                                         {1e300, "1" + std::string(300, '0')},
                                                         {123'456'789'012'345'678, "123456789012345678"},
@@ -30,20 +34,35 @@ TEST(ACell, ShowsItsNumberWithoutExponent) {
         EXPECT_EQ(sheet_cell_to_text(value), text);
 }
 
+TEST(ACell, KeepsItsDigitsOnlyWhereConvertingThemWouldToo) {
+    std::mt19937 random(1);
+    int kept = 0;
+    for (int round = 0; round < 100'000; ++round) {
+        std::string number(1 + random() % 18, '0');
+        std::ranges::generate(number, [&] { return '0' + random() % 10; });
+        if (round % 4 != 0) number.insert(random() % (number.size() + 1), 1, round % 8 == 1 ? 'e' : '.');
+        if (!is_shown_as_written(number)) continue;
+        ++kept;
+        ASSERT_EQ(sheet_cell_to_text(std::stod(number)), number);
+    }
+    EXPECT_GT(kept, 0);
+}
+
 TEST(ACell, ShowsItsDate) {
-    for (const auto& [serial, text] :
-         std::vector<std::pair<DateSerial, std::string>>{{{45000}, "2023-03-15"},
-                                                         {{45000.5}, "2023-03-15 12:00"},
-                                                         {{45000.999999}, "2023-03-15 23:59"},
-                                                         {{61}, "1900-03-01"},
-                                                         {{60}, "1900-02-28"},
-                                                         {{59}, "1900-02-28"},
-                                                         {{0.5}, "1899-12-31 12:00"},
-                                                         {{-0.25}, "18:00:00"},
-                                                         {{.days = 0, .since_1904 = true}, "1904-01-01"},
-                                                         {{.days = 1.5, .is_duration = true}, "1.5"},
-                                                         {{1e300}, "1" + std::string(300, '0')},
-                                                         {{std::numeric_limits<double>::quiet_NaN()}, "NaN"}})
+    for (const auto& [serial, text] : std::vector<std::pair<DateSerial, std::string>>{
+             {{45000}, "2023-03-15"},
+             {{45000.5}, "2023-03-15 12:00"},
+             {{45000.999999}, "2023-03-15 23:59"},
+             {{61}, "1900-03-01"},
+             {{60}, "1900-02-28"},
+             {{59}, "1900-02-28"},
+             {{0.5}, "1899-12-31 12:00"},
+             {{-0.25}, "18:00:00"},
+             {{.days = 0, .since_1904 = true}, "1904-01-01"},
+             {{.days = 1.5, .is_duration = true}, "1.5"},
+             {{.days = -5e-324, .is_duration = true}, "-0." + std::string(323, '0') + "5"},
+             {{1e300}, "1" + std::string(300, '0')},
+             {{std::numeric_limits<double>::quiet_NaN()}, "NaN"}})
         EXPECT_EQ(sheet_cell_to_text(serial), text);
 }
 

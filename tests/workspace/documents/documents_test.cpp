@@ -6,8 +6,9 @@
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
-#include <thread>
+#include <random>
 
 namespace zizo {
 namespace {
@@ -37,7 +38,7 @@ std::string pdf(std::string_view text) {
 class AnAttachedFile : public testing::Test {
 protected:
     std::string text(const std::string& name, std::string_view content) {
-        EXPECT_TRUE(replace_file(folder / name, content));
+        EXPECT_TRUE(replace_file(folder / name, content, Access::as_it_was, SafeFrom::crashes));
         return text_of(folder / name);
     }
     // The text, or the sentence in its place.
@@ -57,6 +58,8 @@ TEST_F(AnAttachedFile, IsPlainTextUnlessItsNameSaysOtherwise) {
     const std::string missing = folder / "missing";
     EXPECT_EQ(text_of(missing), "Could not open " + missing + ": No such file or directory");
     EXPECT_THAT(text_of(folder.path()), StartsWith("Could not read " + folder.path().string()));
+    fs::create_symlink("circle", folder / "circle");
+    EXPECT_THAT(text_of(folder / "circle"), testing::EndsWith("circle: Too many levels of symbolic links"));
 }
 
 TEST_F(AnAttachedFile, IsCutAtACharacter) {
@@ -85,6 +88,34 @@ TEST_F(AnAttachedFile, MayBeAPdf) {
     EXPECT_EQ(trim(text("a.pdf", pdf("Dear Sir"))), "Dear Sir");
     EXPECT_THAT(text("a.pdf", pdf("")), StartsWith("This PDF has no text layer"));
     EXPECT_THAT(text("a.pdf", "%PDF-1.4 and then nothing"), StartsWith("Could not read this PDF: "));
+    EXPECT_THAT(text("a.pdf", replace_all(pdf("a"), "Kids[3", "Kids[9")),
+                StartsWith("Could not read this PDF: "));
+    EXPECT_EQ(text_of(files / "locked.pdf"), "Could not read this PDF: it is protected by a password");
+    ASSERT_EQ(::mkfifo((folder / "pipe.pdf").c_str(), 0600), 0);
+    EXPECT_THAT(text_of(folder / "pipe.pdf"), testing::EndsWith("pipe.pdf: Not a regular file"));
+}
+
+TEST_F(AnAttachedFile, MayComeFromLibreOffice) {
+    EXPECT_EQ(text_of(files / "letter.docx"),
+              "# Größe & Maß\nA bold m2\nlink\n1. one\n  - inner\n1. two\n| wide |\n| a | b |\n5 € 😀\n");
+    EXPECT_EQ(text_of(files / "talk.pptx"),
+              "## Slide 1: Größe & Maß\n- one\n  - inner\nNotes: Speak slowly\n\n## Slide 2\n- cell\n\n");
+    EXPECT_THAT(text_of(files / "letter.pdf"), testing::AllOf(StartsWith("Größe & Maß\n"), HasSubstr("😀")));
+}
+
+TEST_F(AnAttachedFile, GetsAnAnswerWhenItIsCutOrHasFlippedBits) {
+    std::mt19937 random(1);
+    for (const char* name :
+         {"letter.docx", "talk.pptx", "letter.pdf", "mixed.xlsx", "mixed.xlsb", "mixed.xls", "mixed.ods"})
+        for (int round = 0; round < 10; ++round) {
+            std::string file = read_file(files / name).value();
+            if (round % 2 == 0) file.resize(random() % file.size());
+            for (int flips = round % 2 * round; flips > 0; --flips) {
+                const std::size_t bit = random() % (file.size() * 8);
+                file[bit / 8] ^= 1 << bit % 8;
+            }
+            EXPECT_THAT(text(name, file), testing::Not(HasSubstr("(it may be damaged)"))) << name << round;
+        }
 }
 
 TEST_F(AnAttachedFile, IsTooMuchForTheReaderAlone) {
@@ -119,6 +150,21 @@ TEST(ThePreview, ComesAsJson) {
         write_package(folder / "a.docx", {{"word/document.xml", "<w:p><w:r><w:t>a</w:t></w:r></w:p>"}});
     EXPECT_EQ(doc_read_docx(document, {}).value().text, R"({"html":"<p>a</p>","words":1,"truncated":false})");
     EXPECT_THAT(doc_read_pptx(document, {}).error().sentence, HasSubstr("no slides found"));
+}
+
+TEST(ThePreview, IsNotLargerThanAPageCanBear) {
+    std::string listed;
+    for (int count = 0; count < 70; ++count)
+        listed += "<p:sldId r:id='1'/>";
+    const TestFolder folder;
+    const std::string path = write_package(
+        folder / "a.pptx",
+        {{"ppt/presentation.xml", listed},
+         {"ppt/_rels/presentation.xml.rels", relationships("<Relationship Id='1' Target='a.xml'/>")},
+         {"ppt/a.xml", "<a:p><a:t>" + std::string(1'000'000, 'a') + "</a:t></a:p>"}});
+    const auto shown = doc_read_pptx(path, {});
+    ASSERT_FALSE(shown.has_value());
+    EXPECT_THAT(shown.error().sentence, StartsWith("It holds too much to preview here"));
 }
 
 } // namespace

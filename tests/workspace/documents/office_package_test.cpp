@@ -1,5 +1,6 @@
 #include "support/test_folder.h"
 #include "workspace/documents/office_files.h"
+#include "workspace/documents/part_stream.h"
 
 #include <gmock/gmock.h>
 
@@ -39,6 +40,50 @@ TEST(AnOfficeFile, GivesItsPartsUpToALimit) {
     EXPECT_EQ(zip_read_entry_capped(*package, "WORD/a.xml", 1000), std::nullopt);
     EXPECT_EQ(zip_read_entry_capped(*package, "empty", 0), "");
     EXPECT_EQ(zip_read_text_entry(*package, "word/b.xml"), "a\uFFFDb");
+}
+
+TEST(AnOfficeFile, GivesNoPartWithAFlippedBit) {
+    std::string content;
+    for (int number = 0; number < 40; ++number)
+        content += std::to_string(number * number);
+    const std::string sound = write_zip(std::vector<ZipContent>{{"a", content + content}}).value();
+    const TestFolder folder;
+    for (std::size_t at = 0; at < sound.size(); ++at) {
+        std::string flipped = sound;
+        flipped[at] ^= 1 << at % 8;
+        ASSERT_TRUE(replace_file(folder / "a.docx", flipped, Access::as_it_was, SafeFrom::crashes));
+        const auto package = open_office_zip(folder / "a.docx");
+        const auto part = package ? zip_read_text_entry(*package, "a") : std::nullopt;
+        EXPECT_EQ(part.value_or(content + content), content + content) << at;
+    }
+}
+
+TEST(AnOfficeFile, MayLieAboutTheSizeOfAPart) {
+    std::string file = write_zip(std::vector<ZipContent>{{"a", std::string(100'000, 'a')}}).value();
+    constexpr std::size_t place_of_the_size = 24;
+    file.replace(file.find("PK\1\2") + place_of_the_size, 4, std::string("\5\0\0\0", 4));
+    const TestFolder folder;
+    ASSERT_TRUE(create_file(folder / "a.docx", file));
+    const auto package = open_office_zip(folder / "a.docx");
+    EXPECT_EQ(zip_read_entry_capped(*package, "a", 99'999), std::nullopt);
+    EXPECT_EQ(zip_read_entry_capped(*package, "a", 100'000).value_or("").size(), 100'000u);
+}
+
+TEST(AnOfficeFile, EndsAPartThatInflatesTooFar) {
+    const TestFolder folder;
+    const auto package =
+        open_office_zip(write_package(folder / "a.xlsx", {{"a", std::string(1'000'000, ' ')}}));
+    EXPECT_TRUE(PartStream::open(*package, "a", 1'000'000)->finish());
+    EXPECT_FALSE(PartStream::open(*package, "a", 999'999)->finish());
+}
+
+TEST(AnOfficeFile, HasNoTextPartBeyond40MiB) {
+    const TestFolder folder;
+    const std::string largest(41'943'040, ' ');
+    const auto package =
+        open_office_zip(write_package(folder / "a.docx", {{"a", largest}, {"b", largest + " "}}));
+    EXPECT_TRUE(zip_read_text_entry(*package, "a") == largest);
+    EXPECT_FALSE(zip_read_text_entry(*package, "b"));
 }
 
 TEST(AnOfficeFile, RefersToItsParts) {

@@ -18,7 +18,7 @@ std::string slide(std::string_view content) { return fmt::format("<p:sld>{}</p:s
 class APresentation : public testing::Test {
 protected:
     std::vector<SlideInfo> slides(const std::vector<ZipContent>& parts) {
-        return pptx_slides(write_package(folder / "a.pptx", parts)).value();
+        return doc_read_pptx_worker(write_package(folder / "a.pptx", parts)).value();
     }
     SlideInfo one(std::string_view content) {
         return slides({{"ppt/slides/slide1.xml", slide(content)}}).at(0);
@@ -61,15 +61,25 @@ TEST_F(APresentation, IsReadWithoutAListToo) {
     for (const SlideInfo& slide : slides(parts))
         found += lines_of(slide);
     EXPECT_EQ(found, "0:slide2|0:slide+3|0:slide10|");
-    EXPECT_EQ(pptx_slides(write_package(folder / "b.pptx", {{"word/document.xml", ""}})).error().sentence,
-              "This doesn't look like a PowerPoint presentation (no slides found).");
+    EXPECT_EQ(
+        doc_read_pptx_worker(write_package(folder / "b.pptx", {{"word/document.xml", ""}})).error().sentence,
+        "This doesn't look like a PowerPoint presentation (no slides found).");
+}
+
+TEST_F(APresentation, EndsAfter500Slides) {
+    std::vector<ZipContent> parts;
+    for (int number = 1; number <= 600; ++number)
+        parts.push_back({fmt::format("ppt/slides/slide{}.xml", number), slide(line(std::to_string(number)))});
+    const std::vector<SlideInfo> found = slides(parts);
+    ASSERT_EQ(found.size(), 500u);
+    EXPECT_EQ(lines_of(found.back()), "0:500|");
 }
 
 TEST_F(APresentation, TellsTitlesFromText) {
     const std::string title = shape("<p:ph type='title'/>", line("Q3") + line(" Results "));
     const SlideInfo found = one(
         title + shape("<p:ph type='ctrTitle'/>", line("second")) + shape("<p:ph type='ftr'/>", line("page")) +
-        shape("<p:ph/>", line("  a &lt; b ", "lvl='2'") + line("  ") + line("c", "lvl='12'")) +
+        shape("<p:ph/>", line("  a &lt; b ", "lvl='2'") + line("  ") + line("&a:t;c", "lvl='12'")) +
         "<a:tbl><a:p><a:r><a:t>cell</a:t></a:r><a:br/></a:p></a:tbl><p:pic/><p:pic></p:pic>");
     EXPECT_EQ(found.title, "Q3 Results");
     EXPECT_EQ(lines_of(found), "0:second|2:  a < b |8:c|0:cell\n|");

@@ -17,7 +17,7 @@ protected:
     DocxPreview preview(std::string_view body, std::vector<ZipContent> parts = {}) {
         parts.push_back(
             {"word/document.xml", fmt::format("<w:document><w:body>{}</w:body></w:document>", body)});
-        return docx_preview(write_package(folder / "a.docx", parts)).value();
+        return doc_read_docx_worker(write_package(folder / "a.docx", parts)).value();
     }
     std::string html(std::string_view body, const std::vector<ZipContent>& parts = {}) {
         return preview(body, parts).html;
@@ -126,6 +126,14 @@ TEST_F(AWordDocument, KeepsWhatItsDeepestTablesSay) {
     const std::string nested = begins + paragraph("deep") + ends;
     EXPECT_THAT(text(nested + paragraph("after")), testing::EndsWith("|\nafter\n"));
     EXPECT_THAT(html(nested), HasSubstr("<p>deep</p>"));
+
+    // Damage in what is skipped lets a cell end in a table that it did not begin in.
+    std::string cells, tables;
+    for (int depth = 0; depth < 100'000; ++depth) {
+        cells += "<w:tc>";
+        tables += table("<w:tr><w:del><w:tc><a></b></w:tc></w:del></w:tr>");
+    }
+    EXPECT_THAT(html(cells + paragraph("deep") + tables), HasSubstr("<p>deep</p>"));
 }
 
 TEST_F(AWordDocument, ShowsPicturesUntilTheyAreTooMany) {
@@ -161,7 +169,9 @@ TEST_F(AWordDocument, IsReadUpToDamage) {
     EXPECT_EQ(html(whole + "</w:wrong>" + paragraph("three")), "<p>one</p><p>two</p>");
     EXPECT_EQ(html(table("<w:tr><w:tc>" + whole)), "<p>one</p><p>two</p>");
     EXPECT_EQ(html("<x:p><x:r><x:t>a</x:t></x:r></x:p>"), "");
-    EXPECT_EQ(docx_preview(write_package(folder / "b.docx", {{"ppt/presentation.xml", ""}})).error().sentence,
+    EXPECT_EQ(doc_read_docx_worker(write_package(folder / "b.docx", {{"ppt/presentation.xml", ""}}))
+                  .error()
+                  .sentence,
               "This doesn't look like a Word document (word/document.xml is missing).");
 }
 

@@ -1,3 +1,4 @@
+#include "base/text.h"
 #include "workspace/documents/xml_reader.h"
 
 #include <gmock/gmock.h>
@@ -56,27 +57,50 @@ TEST(XmlReading, TellsTextReferencesAndEmptyElementsApart) {
 TEST(XmlReading, GoesOnBehindDamage) {
     EXPECT_THAT(events(XmlReader("</a><b></c>x & y<d>z</d><!bad>&e")),
                 ElementsAre("error", "<b>", "error", "x ", "error", "<d>", "z", "</d>", "error", "error"));
-    for (const char* cut : {"<a", "<a b='>", "<!-- a", "<![CDATA[a]]", "<?xml", "</a", "<", "&amp", "<!D"})
+    for (const char* cut :
+         {"<a", "<a b=\"c\"d\">", "<a b='>", "<!-- a", "<![CDATA[a]]", "<?xml", "</a", "<", "&amp", "<!D"})
         EXPECT_THAT(events(XmlReader(cut)), ElementsAre("error")) << cut;
 }
 
+// Gives so many bytes at a time.
+XmlReader in_pieces(std::string_view text, std::size_t piece) {
+    return XmlReader([text, piece](char* buffer, std::size_t size) mutable {
+        const std::size_t taken = text.copy(buffer, std::min(size, piece));
+        text.remove_prefix(taken);
+        return taken;
+    });
+}
+
 TEST(XmlReading, IsTheSameInPieces) {
-    const std::string text = "<?xml?><row a='1'>text &lt;<c r=\"A1\"/><!-- comment --></row><a></b>";
-    for (const std::size_t piece : {1, 2, 3, 7}) {
-        std::string_view rest = text;
-        const auto joined = [](const std::vector<std::string>& all) { return testing::PrintToString(all); };
-        const auto source = [&](char* buffer, std::size_t size) {
-            const std::size_t taken = rest.copy(buffer, std::min(size, piece));
-            rest.remove_prefix(taken);
-            return taken;
-        };
-        std::string whole, pieces;
-        for (const std::string& event : events(XmlReader(text)))
-            whole += event;
-        for (const std::string& event : events(XmlReader(source)))
-            pieces += event;
-        EXPECT_EQ(pieces, whole) << joined(events(XmlReader(text)));
-    }
+    const std::string text =
+        "<?xml?><row a='1'>text &lt;<c r=\"A1\"/><!-- comment --></row><a></b>"
+        "<größe a=\">\" b='\">'><long:name-of-an-element\tc=\"=\"></long:name-of-an-element>"
+        "<d e=\"/>\" f=\"g\" /></größe>";
+    const std::string whole = join(events(XmlReader(text)), "");
+    EXPECT_THAT(whole, testing::EndsWith("error<größe><long:name-of-an-element></long:name-of-an-element>"
+                                         "<d/></größe>"));
+    for (const std::size_t piece : {1, 2, 3, 7, 40})
+        EXPECT_EQ(join(events(in_pieces(text, piece)), ""), whole) << piece;
+}
+
+TEST(XmlReading, SkipsAnElementToItsOwnEnd) {
+    for (const std::string_view inner : {"", "<v>1</v>", "<c/>", "<c a='1'><c></c></c>", "<cc></cc>",
+                                         "<!-- </c> -->", "<![CDATA[</c>]]>", "<?a </c>?>"})
+        for (const auto skip : {&XmlReader::skip_element, &XmlReader::skip_element_unchecked})
+            for (const std::size_t piece : {3, 100}) {
+                const std::string text = "<c>" + std::string(inner) + "</c><c></c>";
+                XmlReader reader = in_pieces(text, piece);
+                reader.next();
+                (reader.*skip)();
+                EXPECT_THAT(events(std::move(reader)), ElementsAre("<c>", "</c>")) << text;
+            }
+}
+
+TEST(XmlReading, TakesEndlessDepthForDamage) {
+    std::string deep;
+    while (deep.size() < 4'000'000)
+        deep += "<a>";
+    EXPECT_EQ(events(XmlReader(deep)).back(), "error");
 }
 
 TEST(XmlReading, ResolvesWhatAttributesSay) {

@@ -1,0 +1,41 @@
+#include "reader/answer.h"
+
+#include "base/json.h"
+#include "reader/pdf_text.h"
+#include "workspace/documents/document_text.h"
+#include "workspace/documents/slides.h"
+#include "workspace/documents/spreadsheet.h"
+#include "workspace/documents/word_output.h"
+
+namespace zizo {
+
+namespace {
+
+Result<std::string> text_of(const std::string& path) {
+    switch (document_kind(path)) {
+    case DocumentKind::word:
+        return word_text(path);
+    case DocumentKind::presentation:
+        return presentation_text(path);
+    case DocumentKind::spreadsheet:
+        return spreadsheet_text(path);
+    case DocumentKind::pdf:
+        return pdf_text(path);
+    case DocumentKind::plain_text:
+        break;
+    }
+    return plain_text(path);
+}
+
+} // namespace
+
+Result<std::string> answer(std::string_view question, const std::string& path,
+                           const std::optional<std::string>& sheet) {
+    if (question == "text") return text_of(path);
+    if (question == "docx") return write_record(TRY(doc_read_docx_worker(path)));
+    if (question == "pptx") return write_record(TRY(doc_read_pptx_worker(path)));
+    if (question == "sheet") return write_record(TRY(doc_read_sheet_worker(path, sheet)));
+    return fail("zizo-reader text|docx|pptx|sheet FILE [SHEET]");
+}
+
+} // namespace zizo

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "base/result.h"
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace zizo {
+
+// The question is "text" for a document's plain text, or "docx", "pptx" or "sheet" for a preview as JSON.
+Result<std::string> answer(std::string_view question, const std::string& path,
+                           const std::optional<std::string>& sheet = {});
+
+} // namespace zizo
