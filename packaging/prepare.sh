@@ -17,7 +17,7 @@ as_root() {
 # install_packages LIST: Debian packages, one a line. Commands that are there already, from wherever, count as installed.
 install_packages() {
     local list=$1 missing=() package stamp
-    stamp=$build_folder/.installed-$(basename "$list")
+    stamp=$build_folder/.installed-${list//\//-}
     [ "$stamp" -nt "$list" ] && return
     for package in $(grep -v '^#' "$list"); do
         case $package in nodejs) command -v node >/dev/null && continue ;; npm) command -v npm >/dev/null && continue ;; esac
@@ -55,7 +55,7 @@ build_pages() {
 
 # build_program TARGETS...: a release, with the pages inside.
 build_program() {
-    local stamp=$build_folder/.installed-debian-packages
+    local stamp=$build_folder/.installed-packaging-debian-packages
     if [ ! "$build_folder/build.ninja" -nt "$stamp" ]; then
         cmake -S . -B "$build_folder" -G Ninja -DCMAKE_BUILD_TYPE=Release >&2
         touch "$build_folder/build.ninja"
