@@ -87,7 +87,7 @@ TEST(Pages, StayWhereTheyAreAndLoadNothingForeign) {
     });
 }
 
-// The processes that the web engine runs pages in: children of its own first children.
+// The processes that the web engine runs pages in. How far below us they stand depends on its sandbox.
 std::vector<pid_t> page_processes() {
     const auto children = [](pid_t parent) {
         std::vector<pid_t> found;
@@ -100,10 +100,14 @@ std::vector<pid_t> page_processes() {
         }
         return found;
     };
-    std::vector<pid_t> found;
-    for (const pid_t child : children(getpid()))
-        for (const pid_t grandchild : children(child))
-            found.push_back(grandchild);
+    std::vector<pid_t> found = children(getpid());
+    for (std::size_t at = 0; at < found.size(); ++at)
+        std::ranges::copy(children(found[at]), std::back_inserter(found));
+    std::erase_if(found, [](pid_t process) {
+        return !read_file(fs::path("/proc") / std::to_string(process) / "cmdline")
+                    .value_or("")
+                    .contains("--type=renderer");
+    });
     return found;
 }
 
