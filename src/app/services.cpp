@@ -26,8 +26,8 @@ Services::Services(Shell& shell) : shell(shell) {
     add_notify_tool(tools, *notifications);
     add_open_tools(tools, {open_externally, start_application}, *windows, agent_window);
     add_clipboard_tools(tools, *clipboard);
-    const AgentDesktop desktop{*windows, agent_window, capture,       screen_context, elements,
-                               mouse,    keyboard,     confirmations, guard};
+    const AgentDesktop desktop{*windows, agent_window, capture,    screen_context, elements,
+                               mouse,    keyboard,     *clipboard, confirmations,  guard};
     add_screen_tools(tools, desktop);
     add_element_tools(tools, desktop);
     add_input_tools(tools, desktop);

@@ -76,8 +76,8 @@ protected:
     Elements elements{windows, controls, agent_window, keyboard, mouse};
     GuardSettings guard_settings{std::nullopt};
     Guard guard{guard_settings, confirmations, events};
-    const AgentDesktop desktop{windows, agent_window, capture,       context, elements,
-                               mouse,   keyboard,     confirmations, guard,   clock};
+    const AgentDesktop desktop{windows,  agent_window, capture,       context, elements, mouse,
+                               keyboard, clipboard,    confirmations, guard,   clock};
     ToolCalls run;
 };
 
@@ -111,6 +111,8 @@ TEST_F(DesktopTools, DoNothingToAProgramThatTheUserKeeps) {
     EXPECT_EQ(result("click_element", {{"name", "send"}}), refusal);
     EXPECT_EQ(result("click_element", {{"name", "send"}, {"action", "press"}}), refusal);
     EXPECT_EQ(result("set_value", {{"name", "send"}, {"text", "x"}}), refusal);
+    show_control(ControlType::menu_item, "Delete all", {});
+    EXPECT_EQ(result("click_element", {{"name", "delete all"}}), refusal) << "though it is out of sight";
     EXPECT_THAT(input.done, IsEmpty());
     EXPECT_THAT(controls.done, IsEmpty());
 }

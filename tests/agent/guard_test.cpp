@@ -4,6 +4,7 @@
 #include "agent/safety/read_only_command.h"
 #include "desktop/screenshots.h"
 #include "support/eventually.h"
+#include "support/pretended_desktop.h"
 #include "support/recorded_shell.h"
 #include "support/test_home.h"
 
@@ -329,15 +330,16 @@ TEST_F(AgentGuard, JudgesWhatIsTypedIntoATerminal) {
     EXPECT_TRUE(guard.check_typed_command(context, "ls project\n"));
     EXPECT_FALSE(guard.check_typed_command(context, "ls\rreboot"));
 
+    PretendedClipboard clipboard;
     EXPECT_TRUE(guard.check_typed_command(context, "reb"));
     EXPECT_FALSE(guard.check_typed_command(context, "oot"));
-    EXPECT_FALSE(guard.check_pressed_keys(context, {"o", "o", "t"}));
-    EXPECT_TRUE(guard.check_pressed_keys(context, {"Enter"}));
+    EXPECT_FALSE(guard.check_pressed_keys(context, {"o", "o", "t"}, clipboard));
+    EXPECT_TRUE(guard.check_pressed_keys(context, {"Enter"}, clipboard));
     EXPECT_TRUE(guard.check_typed_command(context, "oot\n"));
 
-    EXPECT_EQ(check("set_clipboard", {{"text", "cat ~/secrets/key.env"}}), "");
-    EXPECT_FALSE(guard.check_pressed_keys(context, {"ctrl+shift+v"}));
-    EXPECT_TRUE(guard.check_pressed_keys(context, {"ctrl+c"}));
+    ASSERT_TRUE(clipboard.set_text("cat ~/secrets/key.env")); // by whomever
+    EXPECT_FALSE(guard.check_pressed_keys(context, {"ctrl+shift+v"}, clipboard));
+    EXPECT_TRUE(guard.check_pressed_keys(context, {"ctrl+c"}, clipboard));
 }
 
 TEST_F(AgentGuard, OpensProgramsButRunsNoCommands) {

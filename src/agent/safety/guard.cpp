@@ -222,12 +222,7 @@ GuardVerdict Guard::guard_check_call(const ToolCallContext& context, const ToolC
     tell_of_lost_settings(context);
     if (call.name == "job_write") return check_job_input(config, context, call);
     TRY(check(config, context, {{call.name, call, origin}}));
-    TRY(check_hooks(config, context, call));
-    if (call.name == "set_clipboard") {
-        const std::lock_guard held(lock_);
-        copied_ = text_member(call.args, "text").value_or("");
-    }
-    return {};
+    return check_hooks(config, context, call);
 }
 
 GuardVerdict Guard::check(const GuardConfig& config, const ToolCallContext& context,
@@ -293,18 +288,17 @@ GuardVerdict Guard::check_typed_command(const ToolCallContext& context, const st
     return {};
 }
 
-GuardVerdict Guard::check_pressed_keys(const ToolCallContext& context,
-                                       const std::vector<std::string>& combos) {
+GuardVerdict Guard::check_pressed_keys(const ToolCallContext& context, const std::vector<std::string>& combos,
+                                       Clipboard& clipboard) {
     static constexpr Names pastes = {"v", "insert", "ins"}, line_ends = {"enter", "return"};
     std::string text;
     for (const std::string& combo : combos) {
         const std::string key = lower_case(trim(std::string_view(combo).substr(combo.rfind('+') + 1)));
         const bool is_alone = !combo.contains('+');
-        const std::lock_guard held(lock_);
         if (is_one_of(key, line_ends))
             text += "\n";
         else if (!is_alone && is_one_of(key, pastes))
-            text += copied_;
+            text += clipboard.text().value_or("");
         else if (is_alone && (key == "space" || count_characters(key) == 1))
             text += key == "space" ? " " : key;
     }

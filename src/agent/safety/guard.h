@@ -5,11 +5,11 @@
 #include "agent/safety/guard_settings.h"
 #include "agent/safety/typed_lines.h"
 #include "agent/tools/tool.h"
+#include "platform/clipboard.h"
 #include "platform/events.h"
 
 #include <atomic>
 #include <functional>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
@@ -35,7 +35,8 @@ public:
     // The same for a text that `type_text` is about to type into a terminal, where it is a command.
     GuardVerdict check_typed_command(const ToolCallContext& context, const std::string& text);
     // And for keys that `press_key` is about to press there, which may spell one or paste it.
-    GuardVerdict check_pressed_keys(const ToolCallContext& context, const std::vector<std::string>& combos);
+    GuardVerdict check_pressed_keys(const ToolCallContext& context, const std::vector<std::string>& combos,
+                                    Clipboard& clipboard);
 
 private:
     // A call as it is judged. What is typed is judged by itself, and together with what was typed before.
@@ -61,8 +62,6 @@ private:
     const JobFolder job_folder_;
     std::atomic<bool> told_of_lost_settings_ = false;
     TypedLines jobs_, terminals_; // by job, and by run
-    std::mutex lock_;
-    std::string copied_; // what the agent last put on the clipboard
 };
 
 } // namespace zizo

@@ -18,6 +18,7 @@ struct AgentDesktop {
     Elements& elements;
     Mouse& mouse;
     Keyboard& keyboard;
+    Clipboard& clipboard;
     Confirmations& confirmations;
     Guard& guard;
     Clock& clock = system_clock();

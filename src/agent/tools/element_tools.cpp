@@ -53,6 +53,8 @@ Result<AppControl::Way> allow_element(const AgentDesktop& desktop, const ToolCal
         if (context.consent.size() == allowed_before) return way;
         element = TRY(desktop.elements.locate_element(target, context.stop));
     }
+    // What is out of sight, such as the item of a closed menu, belongs to the window in front all the same.
+    TRY(desktop.control().allow_keys(context));
     return nullptr;
 }
 

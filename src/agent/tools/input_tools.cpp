@@ -132,7 +132,7 @@ Result<std::string> press_key(const AgentDesktop& desktop, const ToolCallContext
     const auto focus = TRY(desktop.control().allow_keys(context));
     const auto combos = split_key_combos(keys);
     if (app_kind_for_exe(focus.window.program) == AppKind::terminal) {
-        TRY(desktop.guard.check_pressed_keys(context, combos));
+        TRY(desktop.guard.check_pressed_keys(context, combos, desktop.clipboard));
         TRY(return_to(desktop.windows, focus.window.id));
     }
     TRY(desktop.keyboard.press_keys(combos, context.stop, [&]() -> Result<> {
