@@ -51,10 +51,7 @@ Result<Json> set_profile(const Call& call) {
 
 // ---- Memory
 
-Result<bool> remembers(const Call& call) {
-    return TRY(setting(call, "remembers", true))
-    == true;
-}
+Result<bool> remembers(const Call& call) { return TRY(setting(call, "remembers", true)) == true; }
 
 Result<Json> memory_settings(const Call& call) { return Json{{"enabled", TRY(remembers(call))}}; }
 
@@ -73,10 +70,10 @@ Result<Json> all_memories(const Call& call) {
 Result<Json> memories(const Call& call) { return Json{{"memories", TRY(all_memories(call))}}; }
 
 Result<Json> add(const Call& call, std::string_view text) {
-    return TRY(call.database().run("INSERT INTO memory (id, account, text, created_at) VALUES (?, ?, ?, ?) "
-                                   "RETURNING id, text, created_at",
-                                   {random_uuid(), call.account, text, utc_time_text(system_clock().now())}))
-    [0];
+    return TRY(
+        call.database().run("INSERT INTO memory (id, account, text, created_at) VALUES (?, ?, ?, ?) "
+                            "RETURNING id, text, created_at",
+                            {random_uuid(), call.account, text, utc_time_text(system_clock().now())}))[0];
 }
 
 Result<std::string> text_of(const Call& call) {
@@ -89,10 +86,8 @@ Result<Json> add_memory(const Call& call) { return Json{{"memory", TRY(add(call,
 
 Result<Json> change_memory(const Call& call) {
     const Json rows = TRY(call.database().run(
-        "UPDATE memory SET text = ? WHERE id = ? AND account = ? RETURNING id, text, created_at", {
-            TRY(text_of(call))
-            , call.argument, call.account
-        }));
+        "UPDATE memory SET text = ? WHERE id = ? AND account = ? RETURNING id, text, created_at",
+        {TRY(text_of(call)), call.argument, call.account}));
     if (rows.empty()) return refuse(404, "Nothing of that kind is remembered.");
     return Json{{"memory", rows[0]}};
 }

@@ -108,8 +108,7 @@ Result<Json> account_of(Database& database, const std::string& name) {
     const Json known = TRY(database.run("SELECT id FROM account WHERE name = ?", {name}));
     if (!known.empty()) return known[0];
     return TRY(
-        database.run("INSERT INTO account (id, name) VALUES (?, ?) RETURNING id", {random_uuid(), name}))
-    [0];
+        database.run("INSERT INTO account (id, name) VALUES (?, ?) RETURNING id", {random_uuid(), name}))[0];
 }
 
 Result<ServedResponse> sign_in(const Call& call) {

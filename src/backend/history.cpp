@@ -44,8 +44,7 @@ backend_conversations(BackendClient& client, std::optional<std::uint32_t> limit,
         TRY(client.send({.method = "GET", .path = "/api/history/conversations" + limit_query(limit)}, stop));
     if (!response.succeeded())
         return refusal(response, fmt::format("Failed to load conversations ({})", response.status));
-    return TRY(read_reply_as<ConversationList>(response, "Failed to parse conversations: "))
-    .conversations;
+    return TRY(read_reply_as<ConversationList>(response, "Failed to parse conversations: ")).conversations;
 }
 
 Result<std::vector<HistoryMessage>> backend_conversation_messages(BackendClient& client,
@@ -60,8 +59,7 @@ Result<std::vector<HistoryMessage>> backend_conversation_messages(BackendClient&
     if (response.status == 404) return refusal(response, not_found);
     if (!response.succeeded())
         return refusal(response, fmt::format("Failed to load conversation ({})", response.status));
-    return TRY(read_reply_as<MessageList>(response, "Failed to parse messages: "))
-    .messages;
+    return TRY(read_reply_as<MessageList>(response, "Failed to parse messages: ")).messages;
 }
 
 Result<> backend_delete_conversation(BackendClient& client, const std::string& id, std::stop_token stop) {
@@ -106,8 +104,7 @@ Result<std::string> backend_log_agent_run(BackendClient& client, const AgentLogR
     const HttpResponse response = TRY(client.send({.path = "/api/agent/log", .body = body}, stop));
     if (!response.succeeded())
         return refusal(response, fmt::format("Failed to log agent run ({})", response.status));
-    return TRY(read_reply_as<LogReply>(response, "Failed to parse log response: "))
-    .conversation_id;
+    return TRY(read_reply_as<LogReply>(response, "Failed to parse log response: ")).conversation_id;
 }
 
 } // namespace zizo

@@ -27,8 +27,7 @@ Result<FetchedPage> backend_fetch_page(BackendClient& client, const std::string&
 
 Result<std::string> web_fetch_via_backend(BackendClient& client, const std::string& url,
                                           std::stop_token stop) {
-    return TRY(backend_fetch_page(client, url, 8000, stop))
-    .text;
+    return TRY(backend_fetch_page(client, url, 8000, stop)).text;
 }
 
 Result<std::string> backend_watch_video(BackendClient& client, const VideoQuestion& question,

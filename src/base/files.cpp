@@ -96,8 +96,7 @@ private:
     Result<> open(const fs::path& folder, mode_t mode) {
         std::random_device random;
         while (true) {
-            const fs::path path =
-                folder / fmt::format("{}{:08x}{:08x}", unfinished_mark, random(), random());
+            const fs::path path = folder / fmt::format("{}{:08x}{:08x}", unfinished_mark, random(), random());
             file_ = Descriptor(::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
             if (file_) {
                 path_ = path;
@@ -270,8 +269,8 @@ void remove_unfinished_files(const fs::path& folder) {
     fs::recursive_directory_iterator entry(folder, fs::directory_options::skip_permission_denied, unreadable);
     for (; entry != fs::recursive_directory_iterator(); entry.increment(unreadable)) {
         std::error_code gone;
-        if (entry->path().filename().string().starts_with(unfinished_mark) &&
-            entry->is_regular_file(gone) && entry->last_write_time(gone) < youngest && !gone)
+        if (entry->path().filename().string().starts_with(unfinished_mark) && entry->is_regular_file(gone) &&
+            entry->last_write_time(gone) < youngest && !gone)
             fs::remove(entry->path(), gone);
     }
 }

@@ -60,7 +60,7 @@ Result<> make_private_folder(const fs::path& path); // 0700, ours, no link; with
 // In the folder and below it: what a program that was killed while it wrote left beside the file. What is
 // younger than an hour may still become one.
 void remove_unfinished_files(const fs::path& folder);
-std::string system_error_text(int error_number);    // "Permission denied", in English whatever the locale
+std::string system_error_text(int error_number); // "Permission denied", in English whatever the locale
 
 // A state file: one JSON record (or a vector of them), replaced whole, under one lock that covers load,
 // change and save. A file that cannot be read as the record counts as absent, and is put aside

@@ -7,8 +7,9 @@
 #include <string_view>
 #include <vector>
 
-// Text is UTF-8. A limit counts characters (Unicode scalar values), bytes or UTF-16 units: the name says which.
-// Nothing here depends on the user's locale. Broken UTF-8 never throws: a broken piece counts as one U+FFFD.
+// Text is UTF-8. A limit counts characters (Unicode scalar values), bytes or UTF-16 units: the name says
+// which. Nothing here depends on the user's locale. Broken UTF-8 never throws: a broken piece counts as one
+// U+FFFD.
 namespace zizo {
 
 std::size_t count_characters(std::string_view text);
@@ -25,7 +26,8 @@ std::string truncate_ellipsis(std::string_view text, std::size_t most);
 std::string truncate_ellipsis_n(std::string_view text, std::size_t most);
 // Longer texts end in a line that tells how long they were.
 std::string truncate_chars_note(std::string_view text, std::size_t most);
-// Longer texts lose their middle: a quarter of what stays is the beginning, the rest the end, a line between them.
+// Longer texts lose their middle: a quarter of what stays is the beginning, the rest the end, a line between
+// them.
 std::string shorten_middle(std::string_view text, std::size_t most);
 
 // White space as Unicode has it (White_Space).

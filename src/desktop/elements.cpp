@@ -252,8 +252,8 @@ Result<ElementTarget> Elements::resolve_element_target(std::string_view id, std:
 }
 
 Result<ElementRecord> Elements::locate_element(const ElementTarget& target, std::stop_token stop) {
-    return TRY(find_best(target, std::move(stop)))
-    .record;
+    auto found = TRY(find_best(target, std::move(stop)));
+    return std::move(found.record);
 }
 
 Result<Elements::Done> Elements::perform_action(const ElementTarget& target, ElementAction action,

@@ -112,10 +112,7 @@ Result<std::string> ScreenCapture::capture_target_png(WindowId window, Point poi
 Result<CursorCapture> ScreenCapture::capture_at_cursor(std::optional<std::uint32_t> radius) {
     const auto cursor = screen_.pointer();
     auto context = cursor_context_at(windows_, cursor);
-    return CursorCapture {
-        TRY(capture_target_png(0, cursor, radius.value_or(200)))
-        , std::move(context)
-    };
+    return CursorCapture{TRY(capture_target_png(0, cursor, radius.value_or(200))), std::move(context)};
 }
 
 void ScreenCapture::tell_surface_theme(Events& events, Rect area) {

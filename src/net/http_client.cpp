@@ -144,7 +144,8 @@ void prepare_body(Transfer& transfer, const HttpRequest& request) {
         prepare_form(transfer, request.form);
     } else if (!body.empty() || request.method == "POST" || request.method == "PUT") {
         curl_easy_setopt(easy, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(body.size()));
-        curl_easy_setopt(easy, CURLOPT_POSTFIELDS, body.data()); // not copied: `request` outlives the transfer
+        curl_easy_setopt(easy, CURLOPT_POSTFIELDS,
+                         body.data()); // not copied: `request` outlives the transfer
         const auto is_type = [](const HttpHeader& header) {
             return equal_ignoring_ascii_case(header.name, "content-type");
         };

@@ -9,9 +9,9 @@
 
 namespace zizo {
 
-// Our five windows: "main", "overlay", "copilot", "quill" and "shield". From any thread: a change is carried out in
-// order by the window thread and nobody waits for it; what is asked comes from the last published state.
-// Places are physical pixels, sizes that we set are logical ones.
+// Our five windows: "main", "overlay", "copilot", "quill" and "shield". From any thread: a change is carried
+// out in order by the window thread and nobody waits for it; what is asked comes from the last published
+// state. Places are physical pixels, sizes that we set are logical ones.
 struct OwnWindow {
     bool visible = false, focused = false, minimized = false, maximized = false;
     Rect frame;         // physical

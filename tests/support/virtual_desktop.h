@@ -101,8 +101,8 @@ private:
     std::optional<std::string> display_before_;
     std::string display_;
     std::optional<ChildProcess> server_, manager_; // the manager leaves first
-    // Stays: the next program's first window would get the number of the one that was asked about, and with it
-    // the size that a manager still at those questions gives it.
+    // Stays: the next program's first window would get the number of the one that was asked about, and with
+    // it the size that a manager still at those questions gives it.
     std::optional<XConnection> asking_;
 };
 

@@ -48,9 +48,9 @@ public:
     std::string facts_for_run(const std::optional<std::string>& project_folder) const;
 
     // For the settings page.
-    std::vector<Entry> agent_memory_list() const;          // the newest first
+    std::vector<Entry> agent_memory_list() const;            // the newest first
     Result<bool> agent_memory_forget(const std::string& id); // false: there is no such entry
-    Result<std::size_t> agent_memory_clear();              // how many there were
+    Result<std::size_t> agent_memory_clear();                // how many there were
 
 private:
     using Entries = std::vector<Entry>;

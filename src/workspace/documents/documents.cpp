@@ -42,7 +42,7 @@ Result<std::string> read_in_its_own_process(std::vector<std::string> arguments, 
 }
 
 Result<JsonText> preview(std::vector<std::string> arguments, std::stop_token stop) {
-    return JsonText { TRY(read_in_its_own_process(std::move(arguments), std::move(stop))) };
+    return JsonText{TRY(read_in_its_own_process(std::move(arguments), std::move(stop)))};
 }
 
 } // namespace

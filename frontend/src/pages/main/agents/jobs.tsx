@@ -17,8 +17,7 @@ function duration(seconds: number): string {
 }
 
 function State({ running, exit_code, seconds }: JobSummary) {
-    if (running)
-        return <Badge mark={<Lamp state="works" label="" />}>Running for {duration(seconds)}</Badge>;
+    if (running) return <Badge mark={<Lamp state="works" label="" />}>Running for {duration(seconds)}</Badge>;
     if (exit_code === 0) return <span className="job-end">Ended</span>;
     if (exit_code === -1) return <span className="job-end">Stopped</span>;
     return <Badge mark={<Lamp state="failed" label="" />}>Failed with exit code {exit_code}</Badge>;
@@ -86,10 +85,13 @@ export function Jobs({ shown }: { shown: boolean }) {
             {failure && <p role="alert">{failure}</p>}
             {jobs?.length === 0 && (
                 <p className="none">
-                    None. Zizo starts one for a command that keeps running, such as a server. All end with Zizo.
+                    None. Zizo starts one for a command that keeps running, such as a server. All end with
+                    Zizo.
                 </p>
             )}
-            {jobs?.map((job) => <Job key={job.job_id} {...{ job, shown }} onStopped={ask} />)}
+            {jobs?.map((job) => (
+                <Job key={job.job_id} {...{ job, shown }} onStopped={ask} />
+            ))}
         </section>
     );
 }
