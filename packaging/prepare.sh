@@ -62,3 +62,14 @@ build_program() {
     fi
     cmake --build "$build_folder" --target "$@" -- --quiet >&2
 }
+
+# in_own_session COMMAND...: with a session bus and folders of its own. The accessibility bus lies in one of them: two
+# sessions in the same folders take its socket from each other, or from the desktop of whoever runs the tests.
+in_own_session() {
+    local folder status=0
+    folder=$(mktemp -d)
+    XDG_RUNTIME_DIR=$folder XDG_CACHE_HOME=$folder/cache XDG_CONFIG_HOME=$folder/config dbus-run-session -- "$@" ||
+        status=$?
+    rm -rf "$folder" 2>/dev/null || true # a service that is just leaving may still write there
+    return $status
+}
