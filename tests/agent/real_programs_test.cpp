@@ -221,7 +221,11 @@ protected:
             path, name, value);
     }
     bool comes_to_show(std::string_view text) {
-        return eventually([&] { return agent.call("read_app_content").contains(text); });
+        const auto shows = [&] {
+            std::this_thread::sleep_for(500ms); // it renews what it shows only while nobody asks it anything
+            return agent.call("read_app_content").contains(text);
+        };
+        return eventually(shows, 60s);
     }
 
     AccessibleDesktop desktop;
@@ -238,8 +242,9 @@ TEST_F(Office, HasCellsThatAreFilledReadAndClicked) {
     agent.fill("C4", "=1+2*4");
     EXPECT_TRUE(comes_to_show(R"(dataitem: B2: Äpfel\n- dataitem: B3: Äp\n- dataitem: C4: 9\n)"))
         << agent.call("read_app_content");
-    agent.use("select", "D7");
-    EXPECT_TRUE(comes_to_show("edit: D7")) << "the box that names the cell with the focus";
+    EXPECT_THAT(agent.use("select", "D7"), HasSubstr("Selected"));
+    EXPECT_TRUE(comes_to_show("edit: D7"))
+        << "in the box that names the cell with the focus: " << agent.call("read_app_content");
 
     EXPECT_THAT(agent.use("click", "äpfel"), HasSubstr(R"(Clicked dataitem \"B2\")"));
     EXPECT_THAT(agent.call("get_screen_context"), HasSubstr(R"("elementName":"B2")"));
