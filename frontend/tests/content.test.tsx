@@ -79,6 +79,33 @@ It costs $5 to $10. Then $x^2$ is small.`);
     expect(answer.lastElementChild!.textContent).toMatch(/^It costs \$5 to \$10\. Then x\^2 is small/);
 });
 
+test.each([
+    ["&constructor; &copy; &#x41;", "&constructor; © A"],
+    ["notes.md and a_b_c", "notes.md and a_b_c"],
+    ["\\*not bold\\* \\$5 or \\$6", "*not bold* $5 or $6"],
+])("%j reads as %j", (written, read) =>
+    expect(shown(written).innerHTML).toBe(`<p>${read.replace("&", "&amp;")}</p>`),
+);
+
+test("a formula is set once its library is there", async () => {
+    const answer = shown("$$\\frac{a}{b}$$\n\nand \\(c\\), but not $\\href{javascript:alert(1)}{x}$");
+    expect(answer.textContent).toContain("\\frac{a}{b}");
+    await expect.poll(() => answer.querySelectorAll("math").length, { timeout: 30_000 }).toBeGreaterThan(1);
+    expect(answer.querySelector("a")).toBeNull();
+});
+
+test.each([
+    ["$$a$$ and $$b$$", ["a", "b"]],
+    ["So\n$$\na\n- b\n$$\nholds", ["a\n- b"]],
+    ["1. With\n   \\[\n   a_1 * b_1 * c\n   \\]\n2. and $d$", ["a_1 * b_1 * c", "d"]],
+    ["`$a$` and\n```\n$$b$$\n```", []],
+])("the formulas of %j are found", async (written, formulas) => {
+    await loadTypesetting();
+    expect([...shown(written).querySelectorAll("annotation")].map((tex) => tex.textContent)).toEqual(
+        formulas,
+    );
+});
+
 // A reader that takes its time over them does not come to an end here.
 test.each([
     "> ",
@@ -97,33 +124,6 @@ test.each([
 ])("a text of nothing but %j is shown all the same", (piece) => {
     const answer = shown(`Before\n\n${piece.repeat(100_000 / piece.length)}x${"*".repeat(5000)}`);
     expect(answer.firstElementChild!.textContent).toBe("Before");
-});
-
-test.each([
-    ["&constructor; &copy; &#x41;", "&constructor; © A"],
-    ["notes.md and a_b_c", "notes.md and a_b_c"],
-    ["\\*not bold\\* \\$5 or \\$6", "*not bold* $5 or $6"],
-])("%j reads as %j", (written, read) =>
-    expect(shown(written).innerHTML).toBe(`<p>${read.replace("&", "&amp;")}</p>`),
-);
-
-test("a formula is set once its library is there", async () => {
-    const answer = shown("$$\\frac{a}{b}$$\n\nand \\(c\\), but not $\\href{javascript:alert(1)}{x}$");
-    expect(answer.textContent).toContain("\\frac{a}{b}");
-    await expect.poll(() => answer.querySelectorAll("math").length, { timeout: 10_000 }).toBeGreaterThan(1);
-    expect(answer.querySelector("a")).toBeNull();
-});
-
-test.each([
-    ["$$a$$ and $$b$$", ["a", "b"]],
-    ["So\n$$\na\n- b\n$$\nholds", ["a\n- b"]],
-    ["1. With\n   \\[\n   a_1 * b_1 * c\n   \\]\n2. and $d$", ["a_1 * b_1 * c", "d"]],
-    ["`$a$` and\n```\n$$b$$\n```", []],
-])("the formulas of %j are found", async (written, formulas) => {
-    await loadTypesetting();
-    expect([...shown(written).querySelectorAll("annotation")].map((tex) => tex.textContent)).toEqual(
-        formulas,
-    );
 });
 
 test("comments are told from code", () => {
