@@ -2,7 +2,6 @@
 
 #include "workspace/documents/numbers.h"
 
-#include <fmt/compile.h>
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -46,6 +45,19 @@ std::string number_text(double value) {
     return shortest_text(std::round(value * places) / places);
 }
 
+// "2023-04-09". By hand: with a formatter this alone is a tenth of the time that a sheet of dates takes.
+std::string day_text(std::chrono::year_month_day date) {
+    std::string text = "0000-00-00";
+    const auto write_before = [&](std::size_t end, unsigned number) {
+        for (; number > 0; number /= 10)
+            text[--end] = static_cast<char>('0' + number % 10);
+    };
+    write_before(4, static_cast<int>(date.year()));
+    write_before(7, static_cast<unsigned>(date.month()));
+    write_before(10, static_cast<unsigned>(date.day()));
+    return text;
+}
+
 std::string date_text(const DateSerial& serial) {
     using namespace std::chrono;
     constexpr double milliseconds_a_day = 86'400'000, latest = 3'000'000; // days: beyond the year 9999
@@ -62,14 +74,11 @@ std::string date_text(const DateSerial& serial) {
     const year_month_day date(day);
     if (date.year() < year(0) || date.year() > year(9999)) return shortest_text(serial.days);
     const hh_mm_ss clock(time - day);
-    const std::string date_alone =
-        fmt::format(FMT_COMPILE("{:04}-{:02}-{:02}"), static_cast<int>(date.year()),
-                    static_cast<unsigned>(date.month()), static_cast<unsigned>(date.day()));
-    if (time == day) return date_alone;
+    if (time == day) return day_text(date);
     if (day == first_day)
         return fmt::format("{:02}:{:02}:{:02}", clock.hours().count(), clock.minutes().count(),
                            clock.seconds().count());
-    return fmt::format("{} {:02}:{:02}", date_alone, clock.hours().count(), clock.minutes().count());
+    return fmt::format("{} {:02}:{:02}", day_text(date), clock.hours().count(), clock.minutes().count());
 }
 
 constexpr std::string_view error_texts[] = {"#DIV/0!", "#N/A",  "#NAME?",  "#NULL!",
