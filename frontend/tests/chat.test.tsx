@@ -91,6 +91,19 @@ test("what was not answered is typed again, and the next try works", async () =>
     expect(field().value).toBe("");
 });
 
+test("a question about the screen that failed is asked again by its key, never without its picture", async () => {
+    program.answers.analyze_at_cursor = () => Promise.reject("The server is away.");
+    await start();
+    program.emit("capture-analyze", null);
+    await within(panel()).findByText("The server is away.");
+    expect(field().value).toBe("");
+
+    program.answers.analyze_at_cursor = () => ({ text: "An invoice.", conversation_id: null });
+    program.emit("capture-analyze", null);
+    await within(panel()).findByText("An invoice.");
+    expect(tabs()).toHaveLength(1);
+});
+
 test("a program that ends before the answer has lost nothing typed", async () => {
     program.answers.send_chat = () => new Promise(() => {});
     await start();

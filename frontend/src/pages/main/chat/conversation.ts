@@ -29,6 +29,7 @@ export interface Message {
 export interface Road {
     ask(message: Message, tab: number): Promise<ChatReply>;
     run?: Store<Run>; // where an agent does it
+    untyped?: boolean; // the request only names what it does: typed again, it would ask something else
 }
 
 const wantsTheWeb = /^search|latest|current|today|news/i;
@@ -159,7 +160,8 @@ export class Conversation {
                 this.turns.get().map((other) => (other.id === turn.id ? { ...other, ...change } : other)),
             );
 
-        this.underWay = typed;
+        const toKeep = road.untyped ? "" : typed;
+        this.underWay = toKeep;
         if (given === undefined) {
             this.draft.set("");
             this.attachments.set([]);
@@ -184,7 +186,7 @@ export class Conversation {
         } catch (failure) {
             this.underWay = "";
             this.attachAgain(attachments);
-            this.draft.set(together(typed, this.draft.get()));
+            this.draft.set(together(toKeep, this.draft.get()));
             become({ failure: sentence(failure) });
             changeTab(this.tab, { lamp: "failed" });
             await lookAtSession();

@@ -4,12 +4,14 @@ import { newChat } from "../open";
 import { shownTab } from "../tabs";
 import { conversationOf, type Road } from "./conversation";
 
-const screenRoad: Road = { ask: () => invoke("analyze_at_cursor", { radius: 300 }) };
+const screenRoad: Road = { ask: () => invoke("analyze_at_cursor", { radius: 300 }), untyped: true };
 
 function showsEmptyChat(): boolean {
     const tab = shownTab();
     if (tab?.view !== "chat" || tab.subject !== null) return false;
-    return conversationOf(tab.id).turns.get().length === 0;
+    return conversationOf(tab.id)
+        .turns.get()
+        .every(({ failure }) => failure !== undefined);
 }
 
 // In a chat of its own: what is on the screen seldom belongs to the talk that happens to be open.
