@@ -131,14 +131,10 @@ function Parts() {
                 <Dialog
                     title="Delete the transcript?"
                     onClose={() => setAsking(false)}
-                    answers={
-                        <>
-                            <Button onClick={() => setAsking(false)}>Keep it</Button>
-                            <Button kind="line" danger onClick={() => setAsking(false)}>
-                                Delete transcript
-                            </Button>
-                        </>
-                    }
+                    keep="Keep it"
+                    goOn="Delete transcript"
+                    danger
+                    onGoOn={() => setAsking(false)}
                 >
                     <p>It cannot be brought back.</p>
                 </Dialog>

@@ -2,15 +2,20 @@ import "./floating.css";
 
 import { type ReactNode, useEffect, useId, useRef } from "react";
 
+import { Button } from "./button";
+
 interface DialogProps {
     title: string;
     children: ReactNode;
-    answers: ReactNode; // buttons that say what happens
-    onClose: () => void; // Escape, or a click beside it
+    keep: string; // on the button that changes nothing; it has the keyboard first
+    goOn: string; // on the other one: what happens
+    danger?: boolean;
+    onClose: () => void; // by the first button, Escape, or a click beside it
+    onGoOn: () => void;
 }
 
 // Asks for something before anything else in the window can go on.
-export function Dialog({ title, children, answers, onClose }: DialogProps) {
+export function Dialog({ title, children, keep, goOn, danger, onClose, onGoOn }: DialogProps) {
     const dialog = useRef<HTMLDialogElement>(null);
     const heading = useId();
     useEffect(() => dialog.current!.showModal(), []);
@@ -36,7 +41,12 @@ export function Dialog({ title, children, answers, onClose }: DialogProps) {
         >
             <h2 id={heading}>{title}</h2>
             {children}
-            <div className="answers">{answers}</div>
+            <div className="answers">
+                <Button onClick={onClose}>{keep}</Button>
+                <Button kind="line" danger={danger} onClick={onGoOn}>
+                    {goOn}
+                </Button>
+            </div>
         </dialog>
     );
 }

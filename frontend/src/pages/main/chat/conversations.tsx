@@ -3,7 +3,7 @@ import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 
 import { conversationTitle } from "../../../content/asked";
 import type { HistoryConversation } from "../../../native/records";
-import { Button, IconButton } from "../../../ui/button";
+import { IconButton } from "../../../ui/button";
 import { Dialog } from "../../../ui/dialog";
 import { Item } from "../../../ui/list";
 import { Lamp } from "../../../ui/marks";
@@ -73,14 +73,10 @@ function DeleteDialog({ conversation, onClose }: DeleteDialogProps) {
         <Dialog
             title="Delete this chat?"
             onClose={onClose}
-            answers={
-                <>
-                    <Button onClick={onClose}>Keep it</Button>
-                    <Button kind="line" danger onClick={remove}>
-                        Delete chat
-                    </Button>
-                </>
-            }
+            keep="Keep it"
+            goOn="Delete chat"
+            danger
+            onGoOn={remove}
         >
             <p>“{conversationTitle(conversation.title)}” cannot be brought back.</p>
         </Dialog>

@@ -1,4 +1,3 @@
-import { Button } from "../../../ui/button";
 import { Dialog } from "../../../ui/dialog";
 import { Store } from "../../../ui/store";
 import { hasUnsentText } from "../chat/conversation";
@@ -27,14 +26,9 @@ export function LeaveTabDialog() {
         <Dialog
             title={works ? "Stop the work in this tab?" : "Close this tab?"}
             onClose={stay}
-            answers={
-                <>
-                    <Button onClick={stay}>Keep it open</Button>
-                    <Button kind="line" onClick={leave}>
-                        {works ? "Stop and close" : "Close tab"}
-                    </Button>
-                </>
-            }
+            keep="Keep it open"
+            goOn={works ? "Stop and close" : "Close tab"}
+            onGoOn={leave}
         >
             <p>
                 {works ? `Zizo has not finished “${tab.title}”.` : "What you typed there has not been sent."}

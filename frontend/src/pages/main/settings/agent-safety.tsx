@@ -3,7 +3,6 @@ import "./agent-safety.css";
 import { useState } from "react";
 
 import type { HookCfg } from "../../../native/records";
-import { Button } from "../../../ui/button";
 import { Segment, Switch } from "../../../ui/controls";
 import { Dialog } from "../../../ui/dialog";
 import { DraftField } from "../../../ui/draft-field";
@@ -110,14 +109,10 @@ function Unrestricted({ on, onChange }: { on: boolean; onChange: (on: boolean) =
                 <Dialog
                     title="Run every command?"
                     onClose={() => answer(false)}
-                    answers={
-                        <>
-                            <Button onClick={() => answer(false)}>Keep the protection</Button>
-                            <Button kind="line" danger onClick={() => answer(true)}>
-                                Run every command
-                            </Button>
-                        </>
-                    }
+                    keep="Keep the protection"
+                    goOn="Run every command"
+                    danger
+                    onGoOn={() => answer(true)}
                 >
                     <p>
                         Zizo then also runs commands that can delete your files or this system, and does not

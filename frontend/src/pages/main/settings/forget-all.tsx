@@ -20,14 +20,10 @@ export function ForgetAll({ lost, onForget }: { lost: string; onForget: () => vo
                 <Dialog
                     title="Forget everything?"
                     onClose={close}
-                    answers={
-                        <>
-                            <Button onClick={close}>Keep it</Button>
-                            <Button kind="line" danger onClick={forget}>
-                                Forget everything
-                            </Button>
-                        </>
-                    }
+                    keep="Keep it"
+                    goOn="Forget everything"
+                    danger
+                    onGoOn={forget}
                 >
                     <p>{lost} cannot be brought back.</p>
                 </Dialog>
