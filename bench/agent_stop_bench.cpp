@@ -1,7 +1,8 @@
 // How long it takes from the user's stop to the end of the run, whatever that is doing.
 
 #include "agent/run/sub_agents.h"
-#include "agent/tools/run_command.h"
+#include "agent/tools/commands/run_command.h"
+#include "agent/tools/pause.h"
 #include "measure.h"
 #include "support/agent_at_work.h"
 

@@ -1,7 +1,7 @@
 // The agent's commands and background jobs against the same programs without an agent.
 
-#include "agent/tools/background_jobs.h"
-#include "agent/tools/run_command.h"
+#include "agent/tools/commands/background_jobs.h"
+#include "agent/tools/commands/run_command.h"
 #include "base/files.h"
 #include "measure.h"
 #include "support/tool_calls.h"

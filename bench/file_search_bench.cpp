@@ -1,6 +1,6 @@
 // The agent's file searches against ripgrep and fd, over the same files.
 
-#include "agent/tools/file_search.h"
+#include "agent/tools/files/file_search.h"
 #include "base/files.h"
 #include "base/process.h"
 #include "measure.h"

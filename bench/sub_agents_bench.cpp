@@ -1,7 +1,7 @@
 // Four sub-agents with equal jobs against one: they must not wait for each other.
 
 #include "agent/run/sub_agents.h"
-#include "agent/tools/files.h"
+#include "agent/tools/files/files.h"
 #include "measure.h"
 #include "support/agent_at_work.h"
 

@@ -14,13 +14,19 @@ pkg_check_modules(secret REQUIRED IMPORTED_TARGET libsecret-1)
 pkg_check_modules(jpeg REQUIRED IMPORTED_TARGET libturbojpeg)
 pkg_check_modules(png REQUIRED IMPORTED_TARGET libpng)
 pkg_check_modules(pulse REQUIRED IMPORTED_TARGET libpulse)
-pkg_check_modules(documents REQUIRED IMPORTED_TARGET libzip libisal)
+pkg_check_modules(zip REQUIRED IMPORTED_TARGET libzip libisal)
+pkg_check_modules(poppler REQUIRED IMPORTED_TARGET poppler-cpp)
+pkg_check_modules(seccomp REQUIRED IMPORTED_TARGET libseccomp)
+
+# All that the program is made of: the reader of documents is a program of its own.
+set(feature_rooms base net platform settings backend workspace desktop models chat agent overlay meeting link)
 
 # room(NAME USES ROOMS... LIBRARIES TARGETS...): every source file below src/NAME, as one library.
-# It sees the rooms that it uses, and what those use.
+# A main.cpp is not part of it.
 function(room name)
     cmake_parse_arguments(ARG "" "" "USES;LIBRARIES" ${ARGN})
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/${name}/*.cpp)
+    list(FILTER sources EXCLUDE REGEX "/main\\.cpp$")
     # Data that the program carries belongs to the source file of its name (base/embedded_file.h).
     file(GLOB_RECURSE embedded CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/${name}/*.json
                                                 ${CMAKE_SOURCE_DIR}/src/${name}/*.txt)

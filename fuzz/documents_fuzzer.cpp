@@ -4,9 +4,9 @@
 #include "base/json.h"
 #include "base/text.h"
 #include "reader/answer.h"
+#include "reader/document_text.h"
+#include "reader/office/office_package.h"
 #include "support/test_folder.h"
-#include "workspace/documents/document_text.h"
-#include "workspace/documents/office_package.h"
 
 #include <fmt/format.h>
 

@@ -53,11 +53,11 @@ build_pages() {
     touch "$built"
 }
 
-# build_program TARGETS...: a release, with the pages inside.
+# build_program TARGETS...: with the pages inside; a release, unless BUILD_TYPE names another of CMake's.
 build_program() {
     local stamp=$build_folder/.installed-packaging-debian-packages
     if [ ! "$build_folder/build.ninja" -nt "$stamp" ]; then
-        cmake -S . -B "$build_folder" -G Ninja -DCMAKE_BUILD_TYPE=Release >&2
+        cmake -S . -B "$build_folder" -G Ninja -DCMAKE_BUILD_TYPE="${BUILD_TYPE:-Release}" >&2
         touch "$build_folder/build.ninja"
     fi
     cmake --build "$build_folder" --target "$@" -- --quiet >&2

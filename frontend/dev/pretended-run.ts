@@ -1,4 +1,5 @@
 import type { AgentProgress } from "../src/native/records";
+import * as line from "./progress";
 
 type Emit = (progress: AgentProgress) => void;
 
@@ -11,8 +12,7 @@ const steps = [
     "Set a reminder in ten days",
 ];
 
-const plan = (done: number) =>
-    `Plan: ${steps.map((step, at) => `${at < done ? "✓" : at === done ? "→" : "·"} ${step}`).join(" ")}`;
+const plan = (done: number) => line.plan(done, ...steps);
 
 const wait = (milliseconds: number) => new Promise((done) => setTimeout(done, milliseconds));
 
@@ -40,86 +40,101 @@ class PretendedRun {
         return waits;
     };
 
-    private async tell(kind: string, message: string) {
+    private async tell(told: line.Line) {
         if (this.stopped) throw "stopped";
         for (const update of this.updates.splice(0))
-            this.emit({ source: this.source, kind: "thinking", message: `You said: ${update}` });
-        this.emit({ source: this.source, kind, message });
+            this.emit({ source: this.source, ...line.heard(update) });
+        this.emit({ source: this.source, ...told });
         await wait(this.pace);
     }
 
-    private async call(label: string, result: string) {
-        await this.tell("tool", label);
-        await this.tell("tool-result", result);
+    private async call(call: line.Line, result: string, more?: Partial<line.Line>) {
+        await this.tell(call);
+        await this.tell(line.result(result, more));
     }
 
-    private async ask(message: string) {
-        this.emit({ source: this.source, kind: "confirm", message, request_id: crypto.randomUUID() });
+    private async ask(command: string, risk: string) {
+        this.emit({ source: this.source, ...line.asks(crypto.randomUUID(), command, "run_command", risk) });
         return new Promise<boolean>((answer) => (this.answered = answer));
     }
 
     async play(task: string): Promise<string> {
         try {
-            await this.tell("plan", "Understanding your request…");
+            await this.tell(line.begins);
             if (/^fail/i.test(task)) throw "The model kept returning empty responses.";
             if (/^short/i.test(task)) {
                 await this.call(
-                    "Writing Desktop/Trip/Note.md",
+                    line.calls("write_file", "Writing Desktop/Trip/Note.md"),
                     "Wrote /home/ada/Desktop/Trip/Note.md (14 bytes)",
+                    { amount: "14 bytes" },
                 );
                 await this.call(
-                    "Reading Desktop/Trip/Note.md",
+                    line.calls("read_file", "Reading Desktop/Trip/Note.md"),
                     "Read /home/ada/Desktop/Trip/Note.md (1 lines)",
+                    { amount: "1 line" },
                 );
                 await this.call(
-                    "$ df -h /",
+                    line.runs("df -h /"),
                     "Filesystem  Size  Used Avail Use% Mounted on\n/dev/sda1    60G   21G   37G  37% /",
                 );
-                await this.tell("done", "Done");
+                await this.tell(line.ends("done"));
                 return "The folder is on the desktop, with the note in it.";
             }
-            await this.tell("plan", plan(0));
-            await this.tell("thinking", "I'll read the invoices first, then look up the suppliers.");
+            await this.tell(plan(0));
+            await this.tell(line.says("I'll read the invoices first, then look up the suppliers."));
             for (const name of ["2041.pdf", "2017.pdf", "1996.pdf"])
-                await this.call(`Reading ${name}`, `Read /home/ada/Accounts/${name} (42 lines)`);
-            await this.tell("plan", plan(1));
-            await this.call('Searching for "Northside Print"', "2 matches");
-            await this.call("Reading contacts.csv", "error: /home/ada/contacts.csv does not exist");
-            await this.call("$ ls ~/Accounts", "2026\ncontacts.ods\nletters");
-            await this.tell("phase-summary", "Explored 4 files, 1 search, ran 1 command");
-            await this.tell("plan", plan(2));
+                await this.call(
+                    line.calls("read_file", `Reading ${name}`),
+                    `Read /home/ada/Accounts/${name} (42 lines)`,
+                    { amount: "42 lines" },
+                );
+            await this.tell(plan(1));
+            await this.call(line.calls("search_in_files", 'Searching for "Northside Print"'), "2 matches");
+            await this.call(
+                line.calls("read_file", "Reading contacts.csv"),
+                "error: /home/ada/contacts.csv does not exist",
+                { failure: "failed" },
+            );
+            await this.call(line.runs("ls ~/Accounts"), "2026\ncontacts.ods\nletters");
+            await this.tell({ kind: "phase-summary", message: "Explored 4 files, 1 search, ran 1 command" });
+            await this.tell(plan(2));
             for (const name of ["northside-print.odt", "harbour-paper.odt"])
-                await this.call(`Writing letters/${name}`, `Wrote /home/ada/letters/${name} (2210 bytes)`);
-            await this.tell("plan", plan(3));
+                await this.call(
+                    line.calls("write_file", `Writing letters/${name}`),
+                    `Wrote /home/ada/letters/${name} (2210 bytes)`,
+                    { amount: "2210 bytes" },
+                );
+            await this.tell(plan(3));
             if (/stuck/.test(task)) {
                 await this.call(
-                    "$ soffice --headless --convert-to pdf letters/*.odt",
+                    line.runs("soffice --headless --convert-to pdf letters/*.odt"),
                     "soffice: command not found [exit 127]",
+                    { failure: "failed" },
                 );
-                await this.tell("thinking", "Wrapping up: LibreOffice is not installed");
-                await this.tell("done", "Stopped before finishing");
+                await this.tell(line.wrapsUp("LibreOffice is not installed"));
+                await this.tell(line.ends("unfinished"));
                 return 'The letters are written, but not saved as PDF.\n\n_(Say "continue" to pick up from here.)_';
             }
             const command = "soffice --headless --convert-to pdf letters/*.odt";
-            await this.tell("tool", `$ ${command}`);
-            const allowed = await this.ask(
-                `Risky command (changing system files). Allow this? run_command: ${command}`,
-            );
+            await this.tell(line.runs(command));
+            const allowed = await this.ask(command, "changing system files");
             await this.tell(
-                "tool-result",
-                allowed ? "convert 2 files" : "error: The user declined this risky command.",
+                allowed
+                    ? line.result("convert 2 files")
+                    : line.result("error: declined", { failure: "declined" }),
             );
-            await this.tell("plan", plan(4));
+            await this.tell(plan(4));
             await this.call(
-                "Writing letters/harbour-paper.pdf",
+                line.calls("write_file", "Writing letters/harbour-paper.pdf"),
                 "Wrote /home/ada/letters/harbour-paper.pdf (9000 bytes)",
+                { amount: "9000 bytes" },
             );
-            await this.tell("plan", plan(6));
-            await this.tell("done", "Done");
+            await this.tell(plan(6));
+            await this.tell(line.ends("done"));
             return "The three letters are in Accounts/letters. The one to Harbour Paper asks for **418.00 €** back.";
         } catch (end) {
             if (end !== "stopped") throw end;
-            this.emit({ source: this.source, kind: "done", message: "Stopped" });
+            this.emit({ source: this.source, ...line.ends("stopped") });
             return "⏹ Stopped at your request. I've halted the task - later steps were not run.";
         }
     }

@@ -156,10 +156,7 @@ const answers: Record<string, (args: any) => unknown> = {
     agent_jobs_list: () => jobs.map((each) => ({ ...each })),
     agent_job_output: () => "VITE v6.0.0  ready in 320 ms\n\n  Local:   http://localhost:5173/\n",
     agent_job_stop: ({ jobId }) =>
-        void Object.assign(
-            jobs.find((each) => each.job_id === jobId)!,
-            { running: false, exit_code: -1 },
-        ),
+        void Object.assign(jobs.find((each) => each.job_id === jobId)!, { running: false, exit_code: -1 }),
     guard_get: () => guard,
     guard_set: ({ config }) => (guard = config),
     agent_memory_list: () => learned,

@@ -3,25 +3,21 @@ import { cleanup, render, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
 
+import * as line from "../dev/progress";
 import { Banner } from "../src/pages/shield/banner";
 import { step } from "../src/pages/shield/step";
 import { Program } from "./program";
 
 describe("the step that the banner shows", () => {
-    const pausing = "Waiting for you to finish with the mouse";
     test.each([
-        ["a text that just fits", "tool", "x".repeat(72), "x".repeat(72), false],
-        ["a longer one", "tool", "x".repeat(73), `${"x".repeat(71)}…`, false],
-        ["pictures count as one character", "tool", "🙂".repeat(72), "🙂".repeat(72), false],
-        ["white space", "tool", "  Opening\n\n the   file ", "Opening the file", false],
-        ["no text", "tool-result", " \n", "Checking the result", false],
-        ["no text of an unknown kind", "phase-summary", "", "Working", false],
-        ["Zizo waits for the user", "thinking", pausing, pausing, true],
-        ["only a thought tells of waiting", "tool", pausing, pausing, false],
-        ["another task is in the way", "thinking", "Waiting for your run", "Waiting for your run", false],
-        ["two sentences", "thinking", "Waiting. Then you see it", "Waiting. Then you see it", false],
-    ])("%s", (_case, kind, message, text, paused) => {
-        expect(step(kind, message)).toEqual({ kind, text, paused });
+        ["a text that just fits", "tool", "x".repeat(72), "x".repeat(72)],
+        ["a longer one", "tool", "x".repeat(73), `${"x".repeat(71)}…`],
+        ["pictures count as one character", "tool", "🙂".repeat(72), "🙂".repeat(72)],
+        ["white space", "tool", "  Opening\n\n the   file ", "Opening the file"],
+        ["no text", "tool-result", " \n", "Checking the result"],
+        ["no text of an unknown kind", "phase-summary", "", "Working"],
+    ])("%s", (_case, kind, message, text) => {
+        expect(step(kind, message)).toEqual({ kind, text, paused: false });
     });
 });
 
@@ -45,27 +41,33 @@ describe("the banner", () => {
         expect(shown()).toMatch(/Done$/);
     });
 
-    const tell = (source: string, kind: string, message: string, request_id?: string) =>
-        program.emit("agent-progress", { source, kind, message, request_id });
+    const tell = (source: string, told: line.Line) => program.emit("agent-progress", { source, ...told });
 
     test("shows how far the plan of the run has come", () => {
         const place = () => screen.queryByRole("img", { name: /^Step/ })?.getAttribute("aria-label");
-        tell("main:1", "plan", "Plan: ✓ Read the names → Write the letters · Print them");
+        tell("main:1", line.plan(1, "Read the names", "Write the letters", "Print them"));
         expect(shown()).toMatch(/working(Write the letters)$/);
-        tell("sub:main-1:1.1:worker", "tool", "Writing a.txt");
+        tell("sub:main-1:1.1:worker", line.calls("write_file", "Writing a.txt"));
         expect(place()).toBe("Step 2 of 3");
-        tell("main:2", "tool", "find_elements");
+        tell("main:2", line.calls("find_elements", "find_elements"));
         expect(shown()).toContain("Finding controls");
         expect(place()).toBeUndefined();
-        tell("main:1", "tool", "Pressing enter");
+        tell("main:1", line.calls("press_key", "Pressing enter"));
         expect(place()).toBe("Step 2 of 3");
-        tell("main:1", "plan", "Understanding your request…");
+        tell("main:1", line.begins);
         expect(place()).toBeUndefined();
     });
 
+    test("says that it waits for the user only when it does", () => {
+        tell("main:1", line.says("Waiting for you to decide"));
+        expect(shown()).not.toContain("to finish…");
+        tell("main:1", line.status("Waiting", { remark: "waits_for_user" }));
+        expect(shown()).toContain("Waiting for you to finish…");
+    });
+
     test("leads to a question for as long as it waits", async () => {
-        tell("main:1", "tool", "$ lp letters.pdf");
-        tell("main:1", "confirm", "Print them?", "q1");
+        tell("main:1", line.runs("lp letters.pdf"));
+        tell("main:1", line.asks("q1", "Print them?"));
         expect(shown()).toBe("Zizo asksPrint them?");
         await userEvent.click(screen.getByRole("button", { name: "Answer" }));
         expect(program.toldOthers).toEqual([["main", "show-question", "q1"]]);

@@ -1,12 +1,13 @@
 #pragma once
 
+#include "agent/run/model/backend_model.h"
 #include "agent/run/run_services.h"
 #include "agent/safety/guard.h"
 #include "agent/state/checkpoint.h"
 #include "agent/state/connection_health.h"
 #include "agent/state/file_history.h"
 #include "agent/state/memory.h"
-#include "agent/tools/background_jobs.h"
+#include "agent/tools/commands/background_jobs.h"
 #include "backend/backend_client.h"
 #include "backend/google_sign_in.h"
 #include "backend/session.h"
@@ -91,6 +92,7 @@ struct Services {
     Checkpoints checkpoints{app_data_dir().value_or(temporary_folder() / "vedid-av") / "runs"};
     AgentMemory memory{app_data_dir()};
     ConnectionHealth connection{app_data_dir()};
+    BackendModel backend_model{backend, connection, ZIZO_VERSION};
     ToolSet tools;
 
     GlassRegions glass{shell};
@@ -99,6 +101,7 @@ struct Services {
 
     const RunServices run_services{.workers = workers,
                                    .backend = backend,
+                                   .model = backend_model,
                                    .usage_events = usage_events,
                                    .events = shell,
                                    .own_windows = shell,

@@ -4,7 +4,7 @@
 
 // Puts a file of this source tree into the program: after
 //
-//     EMBED_FILE(catalogue, "agent/tools/catalogue.json")
+//     EMBED_FILE(catalogue, "agent/catalogue.json")
 //
 // the function catalogue() gives its bytes. At the top level of a source file that has the data file's name
 // (catalogue.cpp), since only that one is built again when the data changes.

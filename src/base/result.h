@@ -15,6 +15,8 @@ enum class FailureKind {
     timed_out,   // the other side was there but did not finish in time
     unreachable, // nobody answered
     http_status, // a server refused; Failure::status says how
+    declined,    // the user was asked, and said no
+    refused,     // a rule forbids it
 };
 
 struct Failure {

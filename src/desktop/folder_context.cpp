@@ -36,8 +36,8 @@ constexpr std::array markers = {
     Marker{".git", "Git repository"},
 };
 
-std::vector<FolderEntry> read_entries(const fs::path& folder) {
-    std::vector<FolderEntry> entries;
+std::vector<ListedEntry> read_entries(const fs::path& folder) {
+    std::vector<ListedEntry> entries;
     std::error_code error;
     for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
         std::error_code unknown_kind;
@@ -47,7 +47,7 @@ std::vector<FolderEntry> read_entries(const fs::path& folder) {
     return entries;
 }
 
-std::vector<std::string> project_kinds(const std::vector<FolderEntry>& entries) {
+std::vector<std::string> project_kinds(const std::vector<ListedEntry>& entries) {
     std::vector<std::string> kinds;
     for (const auto& marker : markers) {
         const auto is_marker = [&](const auto& entry) {
@@ -59,7 +59,7 @@ std::vector<std::string> project_kinds(const std::vector<FolderEntry>& entries) 
     return kinds;
 }
 
-std::vector<std::string> commonest_extensions(const std::vector<FolderEntry>& entries) {
+std::vector<std::string> commonest_extensions(const std::vector<ListedEntry>& entries) {
     constexpr std::size_t most = 5;
     std::map<std::string, int> counts;
     for (const auto& entry : entries) {
@@ -100,9 +100,9 @@ FolderContext read_folder_context(const fs::path& folder) {
     context.total = context.entries.size();
 
     // File systems list in an order of their own. By name, the same entries are kept each time.
-    std::ranges::sort(context.entries, {}, &FolderEntry::name);
+    std::ranges::sort(context.entries, {}, &ListedEntry::name);
     if (context.entries.size() > most_entries) context.entries.resize(most_entries);
-    std::ranges::stable_sort(context.entries, {}, [](const FolderEntry& entry) {
+    std::ranges::stable_sort(context.entries, {}, [](const ListedEntry& entry) {
         return std::pair(!entry.is_dir, lower_case(entry.name));
     });
 

@@ -10,7 +10,7 @@
 
 namespace zizo {
 
-struct FolderEntry {
+struct ListedEntry {
     std::string name;
     bool is_dir = false; // a link to a folder is none
 };
@@ -18,7 +18,7 @@ struct FolderEntry {
 // What a model is told of the folder that the user points at.
 struct FolderContext {
     std::string path;
-    std::vector<FolderEntry> entries;  // the first 80 by name; folders first
+    std::vector<ListedEntry> entries;  // the first 80 by name; folders first
     std::vector<std::string> detected; // "Rust project", or else ".txt × 3"
     std::uint64_t total = 0;           // how many entries the folder has
 };

@@ -2,7 +2,6 @@
 
 #include "base/text.h"
 #include "desktop/app_text.h"
-#include "platform/wording.h"
 
 #include <fmt/format.h>
 
@@ -47,10 +46,9 @@ Result<std::string> focus_window_by_title(DesktopWindows& windows, AgentWindow& 
         return fail(
             fmt::format("no open window matches \"{}\" - check list_windows for the exact title", needle));
     if (!windows.activate(match->id))
-        return fail(fmt::format(
-            fmt::runtime(wording("found \"{}\" but Windows blocked bringing it to the foreground - "
-                                 "try clicking its taskbar icon instead")),
-            match->title));
+        return fail(fmt::format("found \"{}\" but the desktop blocked bringing it to the foreground - try "
+                                "clicking its taskbar icon instead",
+                                match->title));
     agent_window.set_agent_target_window(match->id, match->title);
     return match->title;
 }

@@ -27,28 +27,6 @@ Result<Point> map_normalized_point(std::optional<double> x, std::optional<double
     return map_normalized_point(*x, *y, *last.shown);
 }
 
-std::optional<Milliseconds> action_settle_ms(std::string_view tool) {
-    struct Row {
-        std::string_view tool;
-        Milliseconds settle;
-    };
-    constexpr std::array rows = {
-        Row{"click", 1500ms},
-        Row{"double_click", 1500ms},
-        Row{"type_text", 1500ms},
-        Row{"press_key", 1500ms},
-        Row{"scroll", 1500ms},
-        Row{"set_value", 1500ms},
-        Row{"click_element", 1500ms},
-        Row{"open_url", 4000ms},
-        Row{"open_app", 4000ms},
-        Row{"focus_window", 4000ms},
-        Row{"wait", 0ms},
-    };
-    const auto row = std::ranges::find(rows, tool, &Row::tool);
-    return row == rows.end() ? std::nullopt : std::optional(row->settle);
-}
-
 std::shared_ptr<const Picture> capture_after_settle(ScreenCapture& capture, Milliseconds settle,
                                                     LastScreenshotRect& last, std::stop_token stop,
                                                     Clock& clock) {

@@ -20,10 +20,6 @@ struct LastScreenshotRect {
 Result<Point> map_normalized_point(std::optional<double> x, std::optional<double> y,
                                    const LastScreenshotRect& last);
 
-// After these tools the model gets to see what became of the screen; it has so long to come to rest. None: no
-// picture.
-std::optional<Milliseconds> action_settle_ms(std::string_view tool);
-
 // Waits until the screen no longer changes, for so long at most, and takes the picture for the model. None
 // when the screen can't be pictured or the stop came; then `last` stays as it was.
 std::shared_ptr<const Picture> capture_after_settle(ScreenCapture& capture, Milliseconds settle,

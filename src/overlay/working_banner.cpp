@@ -1,6 +1,6 @@
 #include "overlay/working_banner.h"
 
-#include "agent/run/progress.h"
+#include "agent/progress.h"
 #include "base/log.h"
 #include "base/text.h"
 
@@ -133,9 +133,9 @@ bool WorkingBanner::wait_for_user_idle(std::string_view run_id, Milliseconds qui
         if (!idle || *idle >= quiet) return true;
         if (clock_.steady_now() >= deadline) return false;
         if (!told)
-            emit_agent_progress(
-                events_, run_id, "thinking",
-                "Waiting - you are using the mouse or keyboard; I'll continue when you pause.");
+            emit_remark(events_, run_id,
+                        "Waiting - you are using the mouse or keyboard; I'll continue when you pause.",
+                        Remark::waits_for_user);
         if (!clock_.sleep(250ms, stop)) return false;
     }
 }

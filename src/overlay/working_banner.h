@@ -1,7 +1,7 @@
 #pragma once
 
-#include "agent/run/input_lease.h"
 #include "agent/run/run_services.h"
+#include "agent/state/input_lease.h"
 #include "platform/global_shortcuts.h"
 #include "platform/screen.h"
 #include "platform/user_activity.h"

@@ -1,11 +1,11 @@
 #include "reader/answer.h"
 
 #include "base/json.h"
+#include "reader/document_text.h"
+#include "reader/office/slides.h"
+#include "reader/office/word_output.h"
 #include "reader/pdf_text.h"
-#include "workspace/documents/document_text.h"
-#include "workspace/documents/slides.h"
-#include "workspace/documents/spreadsheet.h"
-#include "workspace/documents/word_output.h"
+#include "reader/sheets/spreadsheet.h"
 
 namespace zizo {
 

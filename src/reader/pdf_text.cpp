@@ -1,8 +1,8 @@
 #include "reader/pdf_text.h"
 
 #include "base/text.h"
-#include "workspace/documents/document_text.h"
-#include "workspace/documents/office_package.h"
+#include "reader/document_text.h"
+#include "reader/office/office_package.h"
 
 #include <memory>
 #include <poppler-document.h>

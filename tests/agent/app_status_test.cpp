@@ -1,4 +1,4 @@
-#include "agent/state/app_status.h"
+#include "agent/tools/app_status.h"
 #include "support/scripted_backend.h"
 #include "support/test_clock.h"
 #include "support/tool_calls.h"

@@ -1,4 +1,4 @@
-#include "agent/tools/background_jobs.h"
+#include "agent/tools/commands/background_jobs.h"
 #include "base/files.h"
 #include "support/eventually.h"
 #include "support/processes.h"

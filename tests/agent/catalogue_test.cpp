@@ -1,4 +1,4 @@
-#include "agent/tools/catalogue.h"
+#include "agent/tool.h"
 #include "base/text.h"
 
 #include <gmock/gmock.h>
@@ -46,7 +46,6 @@ TEST(Catalogue, OffersEveryToolInItsOrder) {
         for (const auto& [name, argument] : parameters.at("properties").items()) {
             const std::string type = argument.at("type");
             ++types[type];
-            EXPECT_EQ(tool_param_type(declaration.at("name").get<std::string>(), name), type);
         }
         if (!parameters.contains("required")) continue;
         ++with_required;
@@ -59,7 +58,7 @@ TEST(Catalogue, OffersEveryToolInItsOrder) {
 }
 
 TEST(Catalogue, OffersOnlyWhatTheProgramCanDo) {
-    EXPECT_THAT(names_of(builtin_tool_declarations(tools_named({"read_file", "something_else", "click"}))),
+    EXPECT_THAT(names_of(builtin_tool_declarations(tools_named({"read_file", "click"}))),
                 ElementsAre("read_file", "click", "update_plan"));
 }
 
@@ -72,10 +71,17 @@ TEST(Catalogue, SpeaksOfThisDesktop) {
         EXPECT_EQ(text.find(untrue), std::string::npos) << untrue;
 }
 
-TEST(Catalogue, KnowsTheTypesOfNoOtherArguments) {
-    EXPECT_EQ(tool_param_type("spawn_agents", "tasks"), "array");
-    EXPECT_EQ(tool_param_type("spawn_agents", "role"), "");
-    EXPECT_EQ(tool_param_type("create_document", "path"), "");
+TEST(Catalogue, KnowsNoToolWithoutAnEffect) {
+    EXPECT_FALSE(read_json<ToolRecord>(R"({"declaration":{"name":"a","description":"","parameters":{}}})"));
+    EXPECT_THROW(tools_named({"something_else"}), std::logic_error);
+    EXPECT_EQ(tool_record("something_else").effect, Effect::unknown);
+}
+
+TEST(Catalogue, LetsTheScreenSettleAfterEveryActionOnIt) {
+    for (const ToolRecord& tool : built_in_tools())
+        EXPECT_EQ(tool.settle_ms.has_value(),
+                  tool.effect == Effect::desktop || tool.declaration.name == "wait")
+            << tool.declaration.name;
 }
 
 } // namespace

@@ -1,4 +1,4 @@
-#include "agent/safety/command_safety.h"
+#include "agent/safety/commands/command_safety.h"
 #include "base/files.h"
 #include "support/test_home.h"
 

@@ -1,5 +1,6 @@
-#include "agent/run/progress.h"
+#include "agent/progress.h"
 #include "agent/safety/confirmations.h"
+#include "agent/tools/pause.h"
 #include "support/eventually.h"
 #include "support/recorded_shell.h"
 #include "support/test_clock.h"
@@ -23,7 +24,7 @@ TEST(Confirmations, EachGetItsOwnAnswer) {
     Confirmations confirmations(events);
     const auto ask = [&](const char* text) {
         return std::async(std::launch::async,
-                          [&, text] { return confirmations.request_user_confirmation("main", text, {}); });
+                          [&, text] { return confirmations.request_user_confirmation("main", {text}, {}); });
     };
     auto first = ask("first?");
     const AgentProgress first_question = question(events);
@@ -42,7 +43,7 @@ TEST(Confirmations, EachGetItsOwnAnswer) {
 TEST(Confirmations, EndAsANoWithoutAnAnswer) {
     RecordedEvents events;
     Confirmations confirmations(events, 1ms);
-    EXPECT_FALSE(confirmations.request_user_confirmation("main", "?", {}));
+    EXPECT_FALSE(confirmations.request_user_confirmation("main", {"?"}, {}));
     EXPECT_FALSE(confirmations.agent_confirm(*question(events).request_id, true));
 }
 
@@ -51,7 +52,7 @@ TEST(AppControl, IsAskedForOnceInATask) {
     Confirmations confirmations(events);
     ToolCalls run;
     bool approves = false;
-    run.tools.add("act", [&](const ToolCallContext& context, const ToolArguments& args) {
+    run.tools.add({"act"}, Effect::none, [&](const ToolCallContext& context, const ToolArguments& args) {
         const auto consent =
             confirmations.ensure_app_control_consent(context, args.text("program"), args.text("title"));
         return consent ? tool_ok("done") : tool_error(consent.error().sentence);

@@ -1,5 +1,5 @@
-#include "agent/run/progress.h"
-#include "agent/tools/desktop_tools.h"
+#include "agent/progress.h"
+#include "agent/tools/desktop/desktop_tools.h"
 #include "support/agent_at_work.h"
 #include "support/tool_calls.h"
 

@@ -1,4 +1,4 @@
-#include "agent/tools/diagnostics.h"
+#include "agent/tools/files/diagnostics.h"
 #include "base/files.h"
 #include "support/test_home.h"
 

@@ -1,6 +1,7 @@
 #include "agent/state/file_history.h"
 #include "agent/state/paths.h"
-#include "agent/tools/files.h"
+#include "agent/tools/files/files.h"
+#include "agent/tools/files/undo.h"
 #include "support/test_clock.h"
 #include "support/test_home.h"
 #include "support/tool_calls.h"

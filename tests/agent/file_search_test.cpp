@@ -1,4 +1,4 @@
-#include "agent/tools/file_search.h"
+#include "agent/tools/files/file_search.h"
 #include "base/files.h"
 #include "base/text.h"
 #include "support/test_home.h"

@@ -1,11 +1,11 @@
 #include "agent/state/paths.h"
-#include "agent/tools/changed_lines.h"
-#include "agent/tools/files.h"
+#include "agent/tools/files/changed_lines.h"
+#include "agent/tools/files/files.h"
 #include "base/file_text.h"
 #include "base/files.h"
+#include "base/zip_archive.h"
 #include "support/test_home.h"
 #include "support/tool_calls.h"
-#include "workspace/zip_archive.h"
 
 #include <gmock/gmock.h>
 #include <sys/resource.h>

@@ -1,7 +1,7 @@
-#include "agent/run/progress.h"
+#include "agent/progress.h"
+#include "agent/safety/commands/read_only_command.h"
 #include "agent/safety/guard.h"
 #include "agent/safety/guard_rules.h"
-#include "agent/safety/read_only_command.h"
 #include "desktop/screenshots.h"
 #include "support/eventually.h"
 #include "support/pretended_desktop.h"
@@ -31,11 +31,10 @@ protected:
     void set(const GuardConfig& config) { ASSERT_TRUE(settings->guard_set(config)); }
 
     // "" when the call may happen, else the refusal. A question ends as the test wants it to.
-    std::string check(const std::string& tool, const Json& args, ToolOrigin origin = ToolOrigin::built_in) {
+    std::string check(const std::string& tool, const Json& args) {
         const ToolCallContext context{run_id, stop.get_token(), screenshot, consent};
         const ToolCall call{tool, args};
-        auto verdict =
-            std::async(std::launch::async, [&] { return guard.guard_check_call(context, call, origin); });
+        auto verdict = std::async(std::launch::async, [&] { return guard.guard_check_call(context, call); });
         while (verdict.wait_for(1ms) != std::future_status::ready)
             for (const std::string& id : waiting_questions())
                 confirmations.agent_confirm(id, user_agrees);
@@ -182,9 +181,8 @@ TEST_F(AgentGuard, DeniesUnderEverySpelling) {
     for (const Attempt& attempt : attempts) {
         SCOPED_TRACE(testing::PrintToString(attempt));
         set({.deny = {attempt.rule}});
-        const ToolOrigin origin = attempt.tool.contains("__") ? ToolOrigin::mcp_server : ToolOrigin::built_in;
         user_agrees = true;
-        const std::string refusal = check(attempt.tool, attempt.args, origin);
+        const std::string refusal = check(attempt.tool, attempt.args);
         if (attempt.denied)
             EXPECT_THAT(refusal, HasSubstr("Blocked by the user's deny rule \"" + attempt.rule + "\"."));
         else
@@ -222,7 +220,7 @@ TEST_F(AgentGuard, OnlyLooksInReadOnlyMode) {
     set({.mode = "read_only", .allow = {"*"}});
     for (const char* tool : {"write_file", "click", "open_url", "job_start", "job_write", "undo_edit"})
         EXPECT_THAT(check(tool, Json::object()), HasSubstr("Read-only mode is on")) << tool;
-    EXPECT_THAT(check("x", {}, ToolOrigin::mcp_server), HasSubstr("Read-only mode is on"));
+    EXPECT_THAT(check("x", {}), HasSubstr("Read-only mode is on"));
     EXPECT_EQ(check("read_file", {{"path", "a"}}), "");
     EXPECT_EQ(command("git status && ls | grep x"), "");
     EXPECT_THAT(command("touch a"), HasSubstr("Read-only mode is on"));
@@ -374,13 +372,25 @@ TEST_F(AgentGuard, LetsHooksBlockACall) {
     EXPECT_THAT(check("wait", {{"content", large}}), HasSubstr("(no message)"));
 }
 
+TEST_F(AgentGuard, AsksAboutAllOfWhatWouldRun) {
+    set({.mode = "approve"});
+    const std::string beginning = "echo " + std::string(300, 'a');
+    check("job_start", {{"command", beginning + "; touch \u202Ex"}, {"cwd", "~"}});
+    check("shop__order", {{"count", 1000}});
+    ASSERT_EQ(questions().size(), 2u);
+    EXPECT_EQ(questions()[0].tool, "job_start");
+    EXPECT_EQ(questions()[0].subject, beginning + "; touch <U+202E>x");
+    EXPECT_EQ(questions()[0].folder, (home / "").string());
+    EXPECT_THAT(*questions()[1].subject, HasSubstr("1000"));
+}
+
 TEST_F(AgentGuard, StopsWithTheRun) {
     set({.mode = "approve", .pre_tool = {{.tool = "wait", .command = "sleep 60"}}});
     const ToolCallContext context{run_id, stop.get_token(), screenshot, consent};
     std::vector<std::future<GuardVerdict>> waiting;
     for (const char* tool : {"write_file", "delete_file", "wait"})
         waiting.push_back(std::async(std::launch::async, [&, tool] {
-            return guard.guard_check_call(context, {tool, Json::object()}, ToolOrigin::built_in);
+            return guard.guard_check_call(context, {tool, Json::object()});
         }));
     ASSERT_TRUE(eventually([&] { return questions().size() == 2; }));
     stop.request_stop();

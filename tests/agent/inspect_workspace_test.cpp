@@ -1,4 +1,4 @@
-#include "agent/tools/inspect_workspace.h"
+#include "agent/tools/files/inspect_workspace.h"
 #include "base/files.h"
 #include "base/process.h"
 #include "support/test_home.h"

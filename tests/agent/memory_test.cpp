@@ -1,4 +1,5 @@
 #include "agent/state/memory.h"
+#include "agent/tools/memory_tools.h"
 #include "support/test_clock.h"
 #include "support/test_folder.h"
 #include "support/tool_calls.h"

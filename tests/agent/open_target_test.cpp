@@ -1,4 +1,4 @@
-#include "agent/tools/open_target.h"
+#include "agent/tools/desktop/open_target.h"
 #include "base/files.h"
 #include "base/text.h"
 #include "support/agent_at_work.h"

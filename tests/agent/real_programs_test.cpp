@@ -1,5 +1,5 @@
-#include "agent/run/progress.h"
-#include "agent/tools/desktop_tools.h"
+#include "agent/progress.h"
+#include "agent/tools/desktop/desktop_tools.h"
 #include "base/text.h"
 #include "support/accessible_desktop.h"
 #include "support/hands.h"

@@ -1,4 +1,4 @@
-#include "agent/tools/run_command.h"
+#include "agent/tools/commands/run_command.h"
 #include "base/files.h"
 #include "support/eventually.h"
 #include "support/processes.h"

@@ -1,14 +1,13 @@
-#include "agent/run/conversation.h"
-#include "agent/run/hints.h"
-#include "agent/run/instructions.h"
-#include "agent/run/phase_summary.h"
-#include "agent/run/phrases.h"
-#include "agent/run/progress_watch.h"
-#include "agent/run/project.h"
-#include "agent/run/tool_arguments.h"
-#include "agent/run/tool_focus.h"
-#include "agent/run/tool_kinds.h"
-#include "agent/run/video_link.h"
+#include "agent/run/calls/hints.h"
+#include "agent/run/calls/phase_summary.h"
+#include "agent/run/calls/progress_watch.h"
+#include "agent/run/calls/tool_arguments.h"
+#include "agent/run/prompt/conversation.h"
+#include "agent/run/prompt/instructions.h"
+#include "agent/run/prompt/phrases.h"
+#include "agent/run/prompt/tool_focus.h"
+#include "agent/run/prompt/video_link.h"
+#include "agent/state/project.h"
 #include "support/agent_at_work.h"
 
 #include <fmt/format.h>
@@ -241,7 +240,7 @@ TEST(StepLabels, NameWhatACallDoes) {
         {"find_elements", Json::object(), "find_elements"},
     };
     for (const auto& [tool, args, label] : cases)
-        EXPECT_EQ(step_label(tool, args), label);
+        EXPECT_EQ((ToolCall{std::string(tool), args}.label()), label);
 }
 
 TEST(TheToolsOfATask, AreThoseThatItProbablyNeeds) {

@@ -1,6 +1,8 @@
 #include "agent/run/agent_run.h"
-#include "agent/tools/files.h"
-#include "agent/tools/run_command.h"
+#include "agent/tools/commands/run_command.h"
+#include "agent/tools/files/files.h"
+#include "agent/tools/files/undo.h"
+#include "agent/tools/pause.h"
 #include "support/agent_at_work.h"
 #include "support/eventually.h"
 
@@ -49,6 +51,28 @@ protected:
     AgentAtWork agent{clock};
     ScriptedModel& model = agent.model;
 };
+
+TEST_F(AnAgentsRun, GainsToolsOnItsWayAndTheGuardKnowsTheirEffect) {
+    agent.tools.add({"load"}, Effect::none, [](const ToolCallContext& context, const ToolArguments&) {
+        const auto works = [](const ToolCallContext&, const ToolArguments&) { return tool_ok("it worked"); };
+        context.gained->add({"peek"}, Effect::none, works);
+        context.gained->add({"poke"}, Effect::unknown, works);
+        return tool_ok("loaded");
+    });
+    ASSERT_TRUE(agent.guard_settings.guard_set({.mode = "read_only"}));
+    model.calls("load", Json::object())
+        .calls("peek", Json::object())
+        .calls("poke", Json::object())
+        .says("No.")
+        .says("No.")
+        .says("No.");
+    agent.run("Look around");
+    EXPECT_THAT(model.requests()[0]["tools"].dump(), Not(HasSubstr("peek")));
+    EXPECT_THAT(model.requests()[1]["tools"].dump(), HasSubstr("peek"));
+    EXPECT_EQ(model.results_in(2).at(0)["result"], "it worked");
+    EXPECT_THAT(model.results_in(3).at(0).dump(), HasSubstr("Read-only mode is on"));
+    EXPECT_FALSE(agent.tools.has("peek")) << "no other run has it";
+}
 
 TEST_F(AnAgentsRun, FinishesAJobAndChecksItFirst) {
     const std::string note = file("note.txt");
@@ -231,6 +255,7 @@ TEST_F(AnAgentsRun, SaysTrulyThatItCannotGoOn) {
 }
 
 TEST_F(AnAgentsRun, CopesWithWhatAModelShouldNotSay) {
+    add_undo_tool(agent.tools, agent.file_history, agent.guard_settings);
     model.answers(ScriptedBackend::reply("[]")).answers(ScriptedBackend::reply(R"({"parts":{"text":1}})"));
     model.gives({Json{{"text", "  "}}, Json("text"), Json{{"functionCall", "read_file"}}});
     model.gives({Json{{"functionCall", Json::object()}}, Json{{"functionCall", {{"name", 5}, {"args", "x"}}}},
@@ -561,6 +586,8 @@ TEST_F(AStoppedRun, RunsNoFurtherCall) {
 }
 
 TEST_F(AStoppedRun, DoesNotTakeItsOpenQuestionForDeclined) {
+    agent.tools.add("run_command",
+                    [](const ToolCallContext&, const ToolArguments&) { return tool_ok("pushed"); });
     agent.model.calls("run_command", {{"command", "git push --force"}});
     const std::jthread watching([&] {
         hangs = eventually([&] { return testing::Value(agent.feed(), Contains(StartsWith("confirm "))); });

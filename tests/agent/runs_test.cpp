@@ -1,6 +1,6 @@
-#include "agent/run/input_lease.h"
-#include "agent/run/progress.h"
-#include "agent/run/registries.h"
+#include "agent/progress.h"
+#include "agent/state/input_lease.h"
+#include "agent/state/registries.h"
 #include "support/test_clock.h"
 
 #include <gmock/gmock.h>

@@ -1,5 +1,5 @@
 #include "agent/run/sub_agents.h"
-#include "agent/tools/files.h"
+#include "agent/tools/files/files.h"
 #include "support/agent_at_work.h"
 #include "support/eventually.h"
 #include "support/tool_calls.h"

@@ -1,5 +1,5 @@
-#include "agent/tools/download.h"
-#include "agent/tools/web.h"
+#include "agent/tools/web/download.h"
+#include "agent/tools/web/web.h"
 #include "base/files.h"
 #include "base/text.h"
 #include "support/eventually.h"

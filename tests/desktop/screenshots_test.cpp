@@ -82,14 +82,6 @@ TEST(Screenshots, carry_the_models_coordinates) {
     EXPECT_EQ(map_normalized_point({}, 500, last).error().sentence, "requires numeric x and y");
 }
 
-TEST(Screenshots, follow_the_tools_that_change_the_screen) {
-    EXPECT_EQ(action_settle_ms("click"), 1500ms);
-    EXPECT_EQ(action_settle_ms("open_app"), 4000ms);
-    EXPECT_EQ(action_settle_ms("wait"), 0ms);
-    EXPECT_FALSE(action_settle_ms("Click"));
-    EXPECT_FALSE(action_settle_ms("read_file"));
-}
-
 TEST(Screenshots, of_the_user_go_along_as_png_or_jpeg) {
     EXPECT_EQ(data_url_to_inline_data("data:image/jpeg;base64,AAAA"),
               Json({{"inlineData", {{"mimeType", "image/jpeg"}, {"data", "AAAA"}}}}));

@@ -1,6 +1,6 @@
 #include "base/files.h"
+#include "base/zip_archive.h"
 #include "end-to-end/running_program.h"
-#include "workspace/zip_archive.h"
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-#include "agent/tools/files.h"
+#include "agent/tools/files/files.h"
 #include "base/clock.h"
 #include "local-backend/rules.h"
 #include "support/agent_at_work.h"

@@ -190,7 +190,7 @@ TEST_F(TheWorkingBanner, WaitsUntilTheUserLetsGoOfTheMouse) {
     EXPECT_EQ(busy, false);
     const std::string notice =
         R"({"source":"main:1","kind":"thinking","message":"Waiting - you are using the )"
-        R"(mouse or keyboard; I'll continue when you pause."})";
+        R"(mouse or keyboard; I'll continue when you pause.","remark":"waits_for_user"})";
     EXPECT_THAT(told(), ElementsAre(Pair("agent-progress", notice), Pair("agent-progress", notice)));
 }
 

@@ -1,7 +1,7 @@
 #include "base/descriptor.h"
 #include "platform/accessibility.h"
-#include "platform/linux/accessibility_bus.h"
-#include "platform/linux/placement.h"
+#include "platform/linux/atspi/accessibility_bus.h"
+#include "platform/linux/atspi/placement.h"
 #include "support/accessible_desktop.h"
 #include "support/test_windows.h"
 

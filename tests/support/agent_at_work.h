@@ -1,6 +1,7 @@
 #pragma once
 
 #include "agent/run/entry.h"
+#include "agent/run/model/backend_model.h"
 #include "agent/state/checkpoint.h"
 #include "agent/state/connection_health.h"
 #include "agent/state/memory.h"
@@ -157,9 +158,11 @@ struct AgentAtWork {
     FileHistory file_history{backend.folder() / "undo", clock};
     AgentMemory memory{backend.folder(), clock};
     ConnectionHealth connection{backend.folder(), clock};
+    BackendModel backend_model{backend.client, connection, "0.2.26", clock};
 
     RunServices services{.workers = workers,
                          .backend = backend.client,
+                         .model = backend_model,
                          .usage_events = usage_events,
                          .events = events,
                          .own_windows = own_windows,

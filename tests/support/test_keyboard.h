@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/linux/x_connection.h"
+#include "platform/linux/x11/x_connection.h"
 
 #include <gtest/gtest.h>
 #include <xcb/xcb_keysyms.h>

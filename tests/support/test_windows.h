@@ -1,7 +1,7 @@
 #pragma once
 
 #include "platform/desktop_windows.h"
-#include "platform/linux/x_connection.h"
+#include "platform/linux/x11/x_connection.h"
 
 #include <sys/prctl.h>
 #include <sys/wait.h>

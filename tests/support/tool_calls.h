@@ -1,6 +1,6 @@
 #pragma once
 
-#include "agent/tools/tool.h"
+#include "agent/tool.h"
 #include "desktop/screenshots.h"
 
 namespace zizo {

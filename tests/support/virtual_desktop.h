@@ -1,7 +1,7 @@
 #pragma once
 
 #include "base/process.h"
-#include "platform/linux/x_connection.h"
+#include "platform/linux/x11/x_connection.h"
 #include "support/eventually.h"
 
 #include <fmt/format.h>

@@ -19,11 +19,30 @@ export interface ShortcutInfo {
     error: string | null;
 }
 
+export type RunEnd = "done" | "stopped" | "unfinished" | "failed";
+export type CallFailure = "failed" | "declined" | "refused"; // it went wrong, the user said no, or a rule did
+
+export interface PlanProgress {
+    titles: string[];
+    done: number;
+}
+
+// `message` is there to be shown, and may hold anything that a model wrote. What happened stands in the other fields.
 export interface AgentProgress {
     source: string;
     kind: string;
     message: string;
     request_id?: string;
+    tool?: string;
+    subject?: string; // all of a call's command, path or address
+    folder?: string;
+    risk?: string;
+    amount?: string; // what a call brought: "12 lines"
+    failure?: CallFailure;
+    plan?: PlanProgress;
+    remark?: "status" | "waits_for_user" | "heard" | "wrapping_up"; // of a "thinking" that is not the model's
+    helpers?: string[]; // the names of the sub-agents that start now
+    end?: RunEnd;
 }
 
 export interface HookCfg {

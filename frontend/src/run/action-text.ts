@@ -14,30 +14,29 @@ import {
     Wrench,
 } from "lucide-react";
 
-import type { Entry } from "./run";
+import type { Doing, Entry } from "./run";
 
 // How a finished action reads: "Reading notes.md" has become "Read notes.md", with "12 lines" of it.
 
-const icons: [RegExp, LucideIcon][] = [
-    [/^\$|\bjobs?\b|^Starting in background/, SquareTerminal],
-    [/^(Searching for|Finding)/, Search],
-    [
-        /^(Searching|Fetching|Watching|Downloading|🌐|Reading \d+ pages|Collecting browser|Opening https?:)/,
-        Globe,
-    ],
-    [/^(Editing|Writing|Creating|Deleting|Undoing)/, PencilLine],
-    [/^(Looking at the screen|Reading (screen context|app content))/, Monitor],
-    [/^(Reading|Listing|Inspecting)/, FileText],
-    [/^(Clicking|Double-clicking|Scrolling|Using a control)/, MousePointer2],
-    [/^(Typing|Pressing|Filling)/, Keyboard],
-    [/^(Opening|Focusing|Listing open windows)/, AppWindow],
-    [/^(Remembering|Recalling|Forgetting)/, Brain],
-    [/sub-agent/, Users],
+const toolsByIcon: [LucideIcon, string][] = [
+    [SquareTerminal, "run_command job_start job_read job_write job_stop job_list"],
+    [Search, "search_in_files find_files find_elements"],
+    [Globe, "web_search web_search_many web_fetch web_fetch_many watch_video download_file open_url"],
+    [Globe, "delegate_to_browser check_browser_task"],
+    [PencilLine, "edit_file write_file create_document delete_file undo_edit"],
+    [Monitor, "capture_screen get_screen_context read_app_content"],
+    [FileText, "read_file list_directory inspect_workspace get_clipboard"],
+    [MousePointer2, "click double_click scroll click_element"],
+    [Keyboard, "type_text press_key set_value"],
+    [AppWindow, "open_app focus_window list_windows"],
+    [Brain, "remember recall forget"],
+    [Users, "spawn_agents"],
 ];
+const icons = new Map(
+    toolsByIcon.flatMap(([icon, tools]) => tools.split(" ").map((tool) => [tool, icon] as const)),
+);
 
-export function actionIcon(text: string): LucideIcon {
-    return icons.find(([pattern]) => pattern.test(text))?.[1] ?? Wrench;
-}
+export const actionIcon = ({ tool }: Entry): LucideIcon => icons.get(tool ?? "") ?? Wrench;
 
 const irregular: Record<string, string> = {
     Copying: "Copied",
@@ -50,35 +49,32 @@ const irregular: Record<string, string> = {
     Writing: "Wrote",
 };
 
-export const isCommand = ({ text }: { text: string }): boolean => text.startsWith("$ ");
-export const withoutSign = (text: string): string => text.replace(/^(\$|🌐) /u, "");
-export const hasFailed = ({ result }: Entry): boolean =>
-    /^error: |\[(exit -?[1-9]\d*|timed out)\]$/.test(result ?? "");
+export const isCommand = ({ tool }: Doing): boolean => tool === "run_command";
+export const hasFailed = ({ failure }: Entry): boolean => failure !== undefined;
+
+// A command stands for itself, and an icon for the sign before a label.
+const textOf = (action: Doing): string =>
+    (isCommand(action) && action.subject) || action.text.replace(/^🌐 /u, "");
 
 export function finishedText(action: Entry): string {
-    const text = withoutSign(action.text);
-    if (isCommand(action) || hasFailed(action) || action.result === undefined) return text;
+    const text = textOf(action);
+    if (isCommand(action) || hasFailed(action) || action.result === undefined || text === action.tool)
+        return text;
     return text.replace(/^\S+ing\b/, (word) => irregular[word] ?? word.replace(/ing$/, "ed"));
 }
 
-export const firstLine = (text: string): string => withoutSign(text.trim().split("\n")[0]!);
+export const firstLine = (doing: Doing): string => textOf(doing).trim().split("\n")[0]!;
 
 // What the text of the action doesn't say already: the output, the failure, an amount, or something else.
 export function whatCame(action: Entry): string {
-    const { text, result } = action;
+    const { text, tool, result, amount, failure } = action;
     if (result === undefined) return "";
-    // These are written for the model.
-    if (/^(error: )?(The user (declined|clicked Deny)|Denied: the user)/.test(result)) return "Not allowed";
-    if (result.startsWith("The user clicked Allow")) return "Allowed";
-    if (isCommand(action) || hasFailed(action)) return result.replace(/^error: /, "");
-    const amount = /\((\d[^()]*)\)\.?$/.exec(result)?.[1] ?? /^\d+ .*?(?= in |\n|$)/.exec(result)?.[0];
-    if (amount) return withPlural(amount);
-    return result.includes(text.split(/[\s/]/).at(-1)!) ? "" : result;
+    // What the result says of these is written for the model.
+    if (failure === "declined") return "Not allowed";
+    if (tool === "request_confirmation" && !failure) return "Allowed";
+    if (isCommand(action) || failure) return result.replace(/^error: /, "");
+    return amount ?? (result.includes(text.split(/[\s/]/).at(-1)!) ? "" : result);
 }
-
-// "1 match(es)" is one match.
-const withPlural = (amount: string): string =>
-    amount.replace(/\((e?s)\)/, (_, ending: string) => (amount.startsWith("1 ") ? "" : ending));
 
 // "0:52", "1:12:03"
 export function clockText(milliseconds: number): string {

@@ -28,13 +28,13 @@ function Doing({ run }: { run: Run }) {
         return run.helpers.map(({ id, name, doing }) => (
             <p className="doing" key={id}>
                 <span className="who">{name}</span>
-                <DoingText text={doing} />
+                <DoingText doing={doing} />
             </p>
         ));
     if (run.doing)
         return (
             <p className="doing whole">
-                <DoingText text={run.doing} />
+                <DoingText doing={run.doing} />
             </p>
         );
     return <p className="doing">{last && <ActionText action={last} />}</p>;
@@ -69,7 +69,7 @@ interface RunFeedProps {
 // A run as it happens: the plan, the step under way with what is being done, questions, and what is finished.
 export function RunFeed({ run, questions, children }: RunFeedProps) {
     const now = useNow(!run.end);
-    const rows = rowsOf(run, now, questions[0]?.doing);
+    const rows = rowsOf(run, now);
     const at = rows.findIndex(isReached);
     const state = run.end ?? (questions.length ? "asks" : "works");
     const heading = headingOf(run, questions.length > 0);

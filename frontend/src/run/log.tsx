@@ -11,11 +11,11 @@ import {
     secondsText,
     whatCame,
 } from "./action-text";
-import { type Entry, isAction, type Run } from "./run";
+import { type Doing, type Entry, isAction, type Run } from "./run";
 
 // One that is under way, or what the run waits for.
-export function DoingText({ text }: { text: string }) {
-    return isCommand({ text }) ? <code>{firstLine(text)}</code> : firstLine(text);
+export function DoingText({ doing }: { doing: Doing }) {
+    return isCommand(doing) ? <code>{firstLine(doing)}</code> : firstLine(doing);
 }
 
 // An action in one line, with what came of it.
@@ -37,7 +37,7 @@ function LogEntry({ entry }: { entry: Entry }) {
                 <span className="text">{entry.text}</span>
             </li>
         );
-    const Icon = actionIcon(entry.text);
+    const Icon = actionIcon(entry);
     const failed = hasFailed(entry);
     const inFull = (isCommand(entry) || failed) && whatCame(entry);
     return (

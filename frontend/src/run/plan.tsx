@@ -17,7 +17,7 @@ export const isReached = ({ state }: Row) => state === "now" || state === "faile
 export const actionsInSight = 5;
 
 // The plan, or without one what was done last. The row that the run has reached stands among them until it has ended.
-export function rowsOf(run: Run, now: number, doing = run.doing): Row[] {
+export function rowsOf(run: Run, now: number): Row[] {
     const reached = run.end === "unfinished" ? "failed" : run.end ? "next" : "now";
     const current = currentStep(run);
     const rows: Row[] = run.steps.map(({ title, began, ended }, at) => ({
@@ -29,7 +29,10 @@ export function rowsOf(run: Run, now: number, doing = run.doing): Row[] {
         for (const action of run.log.filter(isAction).slice(-actionsInSight))
             if (action.ended !== undefined) rows.push(rowOf(action));
     if (reached !== "next" && !rows.some(isReached))
-        rows.push({ title: run.end ? "Finish" : <DoingText text={doing || "Thinking"} />, state: reached });
+        rows.push({
+            title: run.end ? "Finish" : <DoingText doing={run.doing ?? { text: "Thinking" }} />,
+            state: reached,
+        });
     return rows;
 }
 

@@ -3,7 +3,6 @@ import "./question.css";
 import { useId, useLayoutEffect, useRef } from "react";
 
 import { Button } from "../ui/button";
-import { withoutSign } from "./action-text";
 import { answer, type Question } from "./runs";
 
 interface Wording {
@@ -12,49 +11,35 @@ interface Wording {
     what?: string; // exactly what would be done
 }
 
-const titles: Record<string, string> = {
-    click: "Click here?",
-    create_document: "Create this document?",
-    delegate_to_browser: "Hand this to the browser?",
-    delete_file: "Delete this file?",
-    download_file: "Download this file?",
-    edit_file: "Change this file?",
-    job_start: "Start this in the background?",
-    job_write: "Type this into a running program?",
-    open_app: "Open this program?",
-    open_url: "Open this page?",
-    press_key: "Press these keys?",
-    type_text: "Type this?",
-    web_fetch: "Read this page?",
-    write_file: "Write this file?",
-};
+const titles = new Map([
+    ["control_program", "Let Zizo control this program?"],
+    ["create_document", "Create this document?"],
+    ["delete_file", "Delete this file?"],
+    ["download_file", "Download this file?"],
+    ["edit_file", "Change this file?"],
+    ["job_start", "Start this in the background?"],
+    ["job_write", "Type this into a running program?"],
+    ["open_app", "Open this program?"],
+    ["open_url", "Open this page?"],
+    ["request_confirmation", "Go ahead?"],
+    ["run_command", "Run this command?"],
+    ["type_text", "Type this into a terminal?"],
+    ["undo_edit", "Undo the last change?"],
+    ["write_file", "Write this file?"],
+]);
 
-function programOf(command: string): string | undefined {
-    if (/[;&|<>`\n]|\$\(/.test(command)) return undefined;
-    const first = command.split(/\s+/).find((word) => word !== "sudo" && !word.includes("="));
-    return /^[\w./~+-]+$/.test(first ?? "") ? first!.split("/").at(-1) : undefined;
-}
-
-// "Risky command (uninstalling software). Allow this? run_command: sudo apt remove gimp". Every other question is in the
-// run's own words, with all that follows its first question or line set plain.
-export function wording({ text, doing }: Question): Wording {
-    const parts = /^(?:Risky command \((.+)\)\. )?Allow this\? (\w+)(?:: (.+))?$/s.exec(text);
-    if (!parts) {
-        const [, title, why] = /^(.+?(?:\?(?=\s)|(?=\n)|$))\s*(.+)?$/s.exec(text.trim()) ?? [];
-        return { title: title ?? text, why };
-    }
-    const [, risk, tool, subject] = parts;
-    const why = risk && `Risky: ${risk}.`;
-    if (tool !== "run_command") {
-        return {
-            title: titles[tool!] ?? `Allow ${tool!.replaceAll("_", " ")}?`,
-            why,
-            what: subject ?? doing,
-        };
-    }
-    // A question is cut short, the name of the action isn't.
-    const command = subject?.endsWith("…") && doing.startsWith("$ ") ? withoutSign(doing) : subject;
-    return { title: `Run ${programOf(command ?? "") ?? "this command"}?`, why, what: command };
+// The title is ours alone: what a model wrote stands below it, and all of it.
+export function wording({
+    tool = "",
+    subject,
+    folder,
+    risk,
+}: Pick<Question, "tool" | "subject" | "folder" | "risk">): Wording {
+    const title = titles.get(tool);
+    if (!title) return { title: "Use this tool?", what: `${tool} ${subject ?? ""}`.trim() };
+    if (tool === "request_confirmation" || tool === "control_program") return { title, why: subject };
+    const why = [risk && `Risky: ${risk}.`, folder && `In ${folder}`].filter(Boolean).join("\n");
+    return { title, why: why || undefined, what: subject };
 }
 
 const unready = 500;

@@ -1,4 +1,4 @@
-import type { AgentProgress } from "../native/records";
+import type { AgentProgress, CallFailure, PlanProgress, RunEnd } from "../native/records";
 
 // What one run of the agent has told so far. Times are milliseconds, as Date.now() tells them.
 
@@ -11,12 +11,19 @@ export interface Step {
 export interface Entry {
     kind: "action" | "said" | "summary" | "error"; // an action is a tool call; the others are the run's own words
     text: string;
+    tool?: string;
+    subject?: string;
     result?: string; // what came of an action
+    amount?: string;
+    failure?: CallFailure;
+    remark?: AgentProgress["remark"];
     began: number;
     ended?: number;
 }
 
-export type RunEnd = "done" | "stopped" | "unfinished" | "failed";
+export type { RunEnd };
+
+export type Doing = Pick<Entry, "text" | "tool" | "subject">;
 
 export interface Run {
     id: string; // "main:2"
@@ -25,12 +32,13 @@ export interface Run {
     end?: RunEnd;
     stopping?: boolean; // the user has asked for it
     steps: readonly Step[]; // the plan; empty when there is none
-    doing: string; // the action under way, or what the run waits for
+    doing?: Doing; // the action under way, or what the run waits for
     says: string; // the model's own words about its work, until it has left their step behind
     reason: string; // why it stopped before it had finished
     again?: string; // its task, where the history knows nothing of that
     log: readonly Entry[];
     helpers: readonly Helper[];
+    helperNames: readonly string[]; // of those that were started last
     told: readonly Told[]; // by the user, while it worked
 }
 
@@ -45,60 +53,57 @@ export interface Told {
 export interface Helper {
     id: string;
     name: string;
-    doing: string;
+    doing: Doing;
 }
 
 export function newRun(id: string, began: number): Run {
-    return { id, began, steps: [], doing: "", says: "", reason: "", log: [], helpers: [], told: [] };
+    return { id, began, steps: [], says: "", reason: "", log: [], helpers: [], helperNames: [], told: [] };
 }
 
 export const isAction = ({ kind }: Entry): boolean => kind === "action";
 export const currentStep = ({ steps }: Run): number => steps.findIndex(({ ended }) => ended === undefined);
 
-const ends: Record<string, RunEnd> = { Stopped: "stopped", "Stopped before finishing": "unfinished" };
-
 // The run after one more event of it, or of a helper.
 export function after(run: Run, progress: AgentProgress, time: number): Run {
-    const { source, kind } = progress;
-    const message = plainly(progress.message);
+    const { source, kind, tool, subject, plan } = progress;
+    const text = plainly(progress);
     if (run.end) return run; // a word that was under way when it ended
-    if (source !== run.id) return { ...run, helpers: helpersAfter(run, { source, kind, message }) };
+    if (source !== run.id) return { ...run, helpers: helpersAfter(run, progress) };
     switch (kind) {
         case "plan": {
-            const plan = readPlan(
-                message,
-                run.steps.map(({ title }) => title),
-            );
-            if (!plan) return { ...run, doing: message };
+            if (!plan) return { ...run, doing: { text } };
             const says = run.log.at(-1)?.text === run.says ? run.says : ""; // they came with it
-            return { ...run, steps: stepsAfter(run.steps, plan, time), doing: "", says };
+            return { ...run, steps: stepsAfter(run.steps, plan, time), doing: undefined, says };
         }
         case "thinking": {
-            const text = withoutMarkup(message);
-            return afterWords({ ...run, log: [...run.log, { kind: "said", text, began: time }] }, text);
+            const said: Entry = {
+                kind: "said",
+                text: withoutMarkup(text),
+                remark: progress.remark,
+                began: time,
+            };
+            return { ...afterWords(run, progress, said.text), log: [...run.log, said] };
         }
         case "tool": {
-            const action: Entry = { kind: "action", text: message, began: time };
-            return { ...run, doing: message, log: [...lastEnded(run.log, time), action] };
+            const action: Entry = { kind: "action", text, tool, subject, began: time };
+            return { ...run, doing: action, log: [...lastEnded(run.log, time), action] };
         }
-        case "tool-result":
-            return { ...run, doing: "", helpers: [], log: lastEnded(run.log, time, message) };
+        case "tool-result": {
+            const came = { result: text, amount: progress.amount, failure: progress.failure };
+            return { ...run, doing: undefined, helpers: [], log: lastEnded(run.log, time, came) };
+        }
         case "phase-summary":
-            return { ...run, log: [...run.log, { kind: "summary", text: message, began: time }] };
+            return { ...run, log: [...run.log, { kind: "summary", text, began: time }] };
         case "error":
-            return {
-                ...run,
-                reason: message,
-                log: [...run.log, { kind: "error", text: message, began: time }],
-            };
+            return { ...run, reason: text, log: [...run.log, { kind: "error", text, began: time }] };
         case "done":
-            return ended(run, ends[message] ?? "done", time);
+            return ended(run, progress.end ?? "done", time);
         default:
             return run;
     }
 }
 
-// Some tools are announced by their bare names.
+// These are announced by their bare names.
 const actions = new Map([
     ["find_elements", "Finding controls"],
     ["click_element", "Using a control"],
@@ -107,24 +112,25 @@ const actions = new Map([
 ]);
 
 // A message as people read it, who need not know how long it was.
-export function plainly(message: string): string {
-    return actions.get(message) ?? message.replace(/\n…\[truncated, \d+ chars total\]/g, "…");
+export function plainly({ kind, tool, message }: AgentProgress): string {
+    return (
+        (kind === "tool" && actions.get(tool ?? "")) ||
+        message.replace(/\n…\[truncated, \d+ chars total\]/g, "…")
+    );
 }
 
 // What the program says about a run holds for the moment. The model's words come just before its next action, and
 // would be gone before anyone has read them.
-const passing =
-    /Retrying in \d+s…|^(Waiting (for .* to finish|- you are)|Resuming the|Wrapping up:|Starting \d+ sub-agent|Still making progress|The model returned an empty|The conversation got too|Compacting older|Several steps failed|Checking the result before)/;
-
-function afterWords(run: Run, text: string): Run {
-    if (text.startsWith("You said: ")) return { ...run, told: toldAfter(run.told) };
-    if (passing.test(text))
-        return { ...run, doing: text, reason: /^Wrapping up: (.*)/s.exec(text)?.[1] ?? run.reason };
+function afterWords(run: Run, { remark, subject, helpers }: AgentProgress, text: string): Run {
+    if (remark === "heard") return { ...run, told: toldAfter(run.told) };
+    if (remark) {
+        const reason = remark === "wrapping_up" ? (subject ?? "") : run.reason;
+        return { ...run, doing: { text }, reason, helperNames: helpers ?? run.helperNames };
+    }
     const repliesTo = run.told.filter(({ state }) => state === "read").at(-1);
-    if (!repliesTo || !run.log.at(-2)?.text.startsWith("You said: "))
-        return { ...run, doing: "", says: text };
+    if (!repliesTo || run.log.at(-1)?.remark !== "heard") return { ...run, doing: undefined, says: text };
     const told = run.told.map((each) => (each === repliesTo ? { ...each, reply: text } : each));
-    return { ...run, doing: "", says: "", told };
+    return { ...run, doing: undefined, says: "", told };
 }
 
 // Models write Markdown also where there is one line for it.
@@ -141,68 +147,31 @@ function toldAfter(told: readonly Told[]): readonly Told[] {
     return told.map((each, at) => (at === next ? { ...each, state: "read" } : each));
 }
 
-// "sub:main-1:1.2:worker" is the second in "Starting 2 sub-agent(s): prices, dates".
-function nameOf(helper: string, { doing }: Run): string {
+// "sub:main-1:1.2:worker" is the second of its batch.
+function nameOf(helper: string, { helperNames }: Run): string {
     const place = Number(/\.(\d+):/.exec(helper)?.[1]);
-    const [, count, list = ""] = /^Starting (\d+) sub-agent\(s\): (.*)/s.exec(doing) ?? [];
-    const names = list.split(", ");
-    return (names.length === Number(count) && names[place - 1]) || `agent ${place}`;
+    return helperNames[place - 1] ?? `agent ${place}`;
 }
 
-function helpersAfter(run: Run, { source, kind, message }: AgentProgress): readonly Helper[] {
-    const { helpers } = run;
-    const others = helpers.filter(({ id }) => id !== source);
+function helpersAfter(run: Run, progress: AgentProgress): readonly Helper[] {
+    const { source, kind, tool, subject } = progress;
+    const others = run.helpers.filter(({ id }) => id !== source);
     if (kind === "done" || kind === "error") return others;
-    if (kind !== "tool" && kind !== "thinking") return helpers;
-    const changed = {
-        id: source,
-        name: nameOf(source, run),
-        doing: kind === "tool" ? message : withoutMarkup(message),
-    };
+    if (kind !== "tool" && kind !== "thinking") return run.helpers;
+    const text = kind === "tool" ? plainly(progress) : withoutMarkup(plainly(progress));
+    const changed = { id: source, name: nameOf(source, run), doing: { text, tool, subject } };
     return [...others, changed].sort((one, other) => one.id.localeCompare(other.id));
 }
 
 // An action without a result was skipped.
-function lastEnded(log: readonly Entry[], time: number, result?: string): readonly Entry[] {
+function lastEnded(log: readonly Entry[], time: number, came: Partial<Entry> = {}): readonly Entry[] {
     const at = log.map(isAction).lastIndexOf(true);
     const last = log[at];
     if (!last || last.ended !== undefined) return log;
-    return [...log.slice(0, at), { ...last, ended: time, result }, ...log.slice(at + 1)];
+    return [...log.slice(0, at), { ...last, ...came, ended: time }, ...log.slice(at + 1)];
 }
 
-export interface Plan {
-    titles: string[];
-    done: number;
-}
-
-function planText({ titles, done }: Plan): string {
-    const marked = titles.map((title, at) => `${at < done ? "✓" : at === done ? "→" : "·"} ${title}`);
-    return `Plan: ${marked.join(" ")}`;
-}
-
-// "Plan: ✓ Read the notes → Write the letter · Send it". A step may hold such a mark itself ("Rename a → b"): the known
-// steps are tried first, and a mark that cannot stand where it is belongs to the text.
-export function readPlan(message: string, titles: string[]): Plan | null {
-    if (!message.startsWith("Plan: ")) return null;
-    for (let done = 0; done <= titles.length; ++done)
-        if (planText({ titles, done }) === message) return { titles, done };
-
-    const plan: Plan = { titles: [], done: 0 };
-    let beforeCurrent = true;
-    for (const part of message.slice("Plan: ".length).split(/ (?=[✓→·] )/)) {
-        const isStep = beforeCurrent ? part[0] !== "·" : part[0] === "·";
-        if (!isStep && plan.titles.length > 0) {
-            plan.titles.push(`${plan.titles.pop()} ${part}`);
-            continue;
-        }
-        plan.titles.push(part.slice(2));
-        if (part[0] === "✓") ++plan.done;
-        else beforeCurrent = false;
-    }
-    return plan;
-}
-
-function stepsAfter(before: readonly Step[], { titles, done }: Plan, time: number): Step[] {
+function stepsAfter(before: readonly Step[], { titles, done }: PlanProgress, time: number): Step[] {
     return titles.map((title, at) => {
         const known = before.find((step) => step.title === title);
         if (at < done) return { title, began: known?.began, ended: known?.ended ?? time };

@@ -2,16 +2,14 @@ import type { AgentProgress } from "../native/records";
 import { emitTo, invoke, listen } from "../native/shell";
 import { tell, tellFailure } from "../ui/notices";
 import { Store } from "../ui/store";
-import { after, isAction, newRun, type Run, type Told } from "./run";
+import { after, newRun, type Run, type Told } from "./run";
 
 // A run stands still until its question is answered, so each has one at most, and any further word of it says that the
 // question is over: answered elsewhere, too late, or stopped with the run.
-export interface Question {
+export interface Question extends Pick<AgentProgress, "tool" | "subject" | "folder" | "risk"> {
     id: string;
     source: string; // the run that asks
     owner: string; // the same, or the run whose helper it is
-    text: string;
-    doing: string; // the action that needs the answer
 }
 
 const key = "vedid-av-questions";
@@ -39,16 +37,14 @@ export function closeQuestion(over: (question: Question) => boolean) {
 }
 
 export function accept(progress: AgentProgress) {
-    const { source, kind, message, request_id } = progress;
+    const { source, kind, request_id, tool, subject, folder, risk } = progress;
     const owner = ownerOf(source);
     const run = runs.get(owner) ?? startRun(owner);
     run.set(after(run.get(), progress, Date.now()));
 
     closeQuestion((question) => question.source === source);
     if (kind !== "confirm" || !request_id) return;
-    const { helpers, log } = run.get();
-    const doing = helpers.find(({ id }) => id === source)?.doing ?? log.filter(isAction).at(-1)?.text ?? "";
-    questions.set([...questions.get(), { id: request_id, source, owner, text: message, doing }]);
+    questions.set([...questions.get(), { id: request_id, source, owner, tool, subject, folder, risk }]);
 }
 
 // From now on this page knows what all runs do. Resolves with the function that ends it.

@@ -1,6 +1,6 @@
 #include "agent/run/agent_run.h"
 
-#include "agent/run/progress.h"
+#include "agent/progress.h"
 #include "base/text.h"
 #include "base/waiting.h"
 
@@ -47,7 +47,8 @@ Result<ChatReply> agent_run(const RunServices& services, OpenConversation& open,
     AgentLogRequest log{turn.conversation, task, end.text};
     log.status = status_in_history(end.kind);
     if (end.kind == RunEnd::Kind::failed) {
-        emit_progress_event(services.events, {source, "error", end.text});
+        emit_progress_event(services.events,
+                            {.source = source, .kind = "error", .message = end.text, .end = Ending::failed});
         log.result = "⚠️ " + std::string(first_characters(end.text, 600));
         log_act_run_task(services.backend, services.workers, std::move(log));
         return fail(std::move(end.text));

@@ -1,12 +1,12 @@
 #include "agent/run/drive.h"
 
-#include "agent/run/calls.h"
+#include "agent/run/calls/calls.h"
+#include "agent/run/calls/tool_arguments.h"
 #include "agent/run/ending.h"
-#include "agent/run/model_step.h"
-#include "agent/run/notes.h"
-#include "agent/run/phrases.h"
+#include "agent/run/model/model_step.h"
 #include "agent/run/plan.h"
-#include "agent/run/tool_arguments.h"
+#include "agent/run/prompt/notes.h"
+#include "agent/run/prompt/phrases.h"
 #include "base/text.h"
 
 #include <fmt/format.h>
@@ -51,8 +51,8 @@ void take_user_updates(Run& run) {
 std::optional<std::string> reason_to_stop(Run& run) {
     const auto limits = run.watch.check_limits();
     if (limits.budget_grew)
-        run.tell("thinking",
-                 fmt::format("Still making progress - continuing (step budget now {})", run.watch.budget()));
+        run.remark(
+            fmt::format("Still making progress - continuing (step budget now {})", run.watch.budget()));
     return limits.reason_to_stop;
 }
 
@@ -68,8 +68,8 @@ Result<Reply> take_step(Run& run) {
 std::optional<RunEnd> ask_again(Run& run) {
     constexpr int most_empty_turns = 3;
     if (++run.empty_turns > most_empty_turns) return model_fell_silent(run);
-    run.tell("thinking", fmt::format("The model returned an empty response - retrying ({}/{})…",
-                                     run.empty_turns, most_empty_turns));
+    run.remark(fmt::format("The model returned an empty response - retrying ({}/{})…", run.empty_turns,
+                           most_empty_turns));
     run.history.add_note(notes::empty_turn);
     return std::nullopt;
 }
@@ -82,7 +82,7 @@ std::optional<RunEnd> follow(Run& run, Reply reply) {
 
     if (has_real_word(reply.text)) {
         run.tell_phase_summary();
-        run.tell("thinking", truncate_chars_note(reply.text, 400));
+        run.tell({.kind = "thinking", .message = truncate_chars_note(reply.text, 400)});
     }
     run.history.forget_run_status();
     return carry_out_calls(run, reply.calls);

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "agent/run/conversation.h"
-#include "agent/run/ledger.h"
+#include "agent/run/prompt/conversation.h"
 #include "agent/run/run_services.h"
+#include "agent/state/ledger.h"
 #include "desktop/screenshots.h"
 
 #include <stop_token>
@@ -13,7 +13,7 @@ namespace zizo {
 
 // What the model is told with every step.
 struct RunPromptContext {
-    std::string system_instruction; // base_system_instruction(), agent/run/instructions.h
+    std::string system_instruction; // base_system_instruction(), agent/run/prompt/instructions.h
     std::string environment;        // environment_block(), ibid.
     Json tools = Json::array();     // their declarations
     bool autonomous = true;
@@ -24,6 +24,7 @@ struct DriveRunInput {
     std::string task;
     Conversation history;
     RunPromptContext prompt;
+    ToolSet own_tools{}; // beside those that all runs have; they are offered without being in `prompt`
     RunLedger ledger{};
     LastScreenshotRect capture_area{};
     std::stop_token stop; // ends the run: what register_active_run() gave, and whatever else ends it

@@ -1,8 +1,8 @@
 #include "agent/run/ending.h"
 
-#include "agent/run/model_step.h"
-#include "agent/run/notes.h"
-#include "agent/run/phrases.h"
+#include "agent/run/model/model_step.h"
+#include "agent/run/prompt/notes.h"
+#include "agent/run/prompt/phrases.h"
 #include "agent/state/checkpoint.h"
 #include "base/text.h"
 
@@ -68,7 +68,7 @@ void hold_completion_check(Run& run, const std::vector<std::string>& concerns) {
     run.think_next = true;
     run.offer_all_tools();
     run.tell_phase_summary();
-    run.tell("thinking", "Checking the result before finishing…");
+    run.remark("Checking the result before finishing…");
     const std::string& done_when = run.ledger.done_when;
     run.history.add_note(fmt::format(
         notes::completion_check, done_when.empty() ? "" : fmt::format("Definition of done: {}\n", done_when),
@@ -84,7 +84,10 @@ std::string stopped_early_answer(const RunLedger& ledger, std::string_view reaso
 
 RunEnd end(Run& run, RunEnd::Kind kind, std::string_view message, std::string answer) {
     run.tell_phase_summary();
-    run.tell("done", message);
+    const Ending ending = kind == RunEnd::Kind::done        ? Ending::done
+                          : kind == RunEnd::Kind::cancelled ? Ending::stopped
+                                                            : Ending::unfinished;
+    run.tell({.kind = "done", .message = std::string(message), .end = ending});
     return {kind, std::move(answer)};
 }
 
@@ -134,7 +137,10 @@ RunEnd stopped_by_user(Run& run, LaterSteps later_steps) {
 
 RunEnd wrap_up(Run& run, const std::string& reason) {
     run.tell_phase_summary();
-    run.tell("thinking", "Wrapping up: " + reason);
+    run.tell({.kind = "thinking",
+              .message = "Wrapping up: " + reason,
+              .subject = reason,
+              .remark = Remark::wrapping_up});
     // Whoever has more to say from now on is told that it comes too late.
     for (auto updates = run.services.runs.take_last_updates(run.id); !updates.empty();
          updates = run.services.runs.take_last_updates(run.id))
@@ -154,7 +160,7 @@ RunEnd model_failed(Run& run, const Failure& failure) {
     if (run.is_stopped()) return stopped_by_user(run);
     if (run.ledger.tool_calls == 0) return {RunEnd::Kind::failed, failure.sentence};
     run.tell_phase_summary();
-    run.tell("error", truncate_chars_note(failure.sentence, 200));
+    run.tell({.kind = "error", .message = truncate_chars_note(failure.sentence, 200)});
     return stopped_early(
         run, fmt::format("the AI service kept failing ({})", truncate_ellipsis(failure.sentence, 160)));
 }

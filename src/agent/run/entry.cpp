@@ -1,7 +1,7 @@
 #include "agent/run/entry.h"
 
-#include "agent/run/first_turn.h"
-#include "agent/run/progress.h"
+#include "agent/progress.h"
+#include "agent/run/prompt/first_turn.h"
 #include "agent/run/resume.h"
 #include "agent/state/checkpoint.h"
 #include "base/text.h"
@@ -89,12 +89,12 @@ RunEnd run_agent_task(const RunServices& services, AgentRunRequest request, std:
     services.files.empty_scratch_folder(resumed.has_value());
     if (resumed) {
         task = std::move(resumed->task);
-        emit_agent_progress(services.events, id, "thinking", "Resuming the earlier run from its checkpoint");
+        emit_remark(services.events, id, "Resuming the earlier run from its checkpoint");
     }
 
     const Presence presence(services, id, task, std::move(request.registration));
     const AnyStop any_stop(presence.stop(), std::move(stop));
-    emit_agent_progress(services.events, id, "plan", "Understanding your request…");
+    emit_agent_progress(services.events, {id, "plan", "Understanding your request…"});
     set_target_window(services.agent_window, request.target_window);
 
     DriveRunInput run{.run_id = id, .task = task, .stop = any_stop.token()};

@@ -55,7 +55,10 @@ Json update_plan(Run& run, const Json& args) {
 }
 
 void tell_plan(const Run& run) {
-    if (!run.ledger.plan.empty()) run.tell("plan", plan_line(run.ledger));
+    const RunLedger& ledger = run.ledger;
+    if (ledger.plan.empty()) return;
+    run.tell(
+        {.kind = "plan", .message = plan_line(ledger), .plan = PlanProgress{ledger.plan, ledger.plan_done}});
 }
 
 Json run_status(const Run& run) {

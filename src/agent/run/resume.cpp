@@ -1,7 +1,7 @@
 #include "agent/run/resume.h"
 
-#include "agent/run/phrases.h"
-#include "agent/run/project.h"
+#include "agent/run/prompt/phrases.h"
+#include "agent/state/project.h"
 #include "base/text.h"
 
 #include <fmt/format.h>

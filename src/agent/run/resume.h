@@ -1,7 +1,7 @@
 #pragma once
 
-#include "agent/run/ledger.h"
 #include "agent/state/checkpoint.h"
+#include "agent/state/ledger.h"
 
 #include <optional>
 #include <string>

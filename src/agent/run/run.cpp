@@ -1,7 +1,7 @@
 #include "agent/run/run.h"
 
-#include "agent/run/progress.h"
-#include "agent/run/tool_focus.h"
+#include "agent/progress.h"
+#include "agent/run/prompt/tool_focus.h"
 #include "agent/state/checkpoint.h"
 #include "base/text.h"
 
@@ -20,18 +20,26 @@ bool OfferedTools::has(std::string_view tool) const { return std::ranges::find(n
 Run::Run(const RunServices& services, DriveRunInput input)
     : services(services), id(std::move(input.run_id)), task(std::move(input.task)),
       stop(std::move(input.stop)), project_folder(project_folder_from_task(task)),
-      prompt(std::move(input.prompt)), offered(focused_tools(task, prompt.tools)),
-      history(std::move(input.history)), ledger(std::move(input.ledger)),
-      watch(task.contains("[GOAL MODE]"), services.clock), screenshot(input.capture_area) {}
+      own_tools(std::move(input.own_tools)), prompt(std::move(input.prompt)),
+      offered(focused_tools(task, prompt.tools)), history(std::move(input.history)),
+      ledger(std::move(input.ledger)), watch(task.contains("[GOAL MODE]"), services.clock),
+      screenshot(input.capture_area) {
+    offer_gained_tools();
+}
 
-void Run::tell(std::string_view kind, std::string_view message) const {
-    emit_agent_progress(services.events, id, kind, message);
+void Run::tell(AgentProgress progress) const {
+    progress.source = id;
+    emit_agent_progress(services.events, std::move(progress));
+}
+
+void Run::remark(std::string message, Remark remark) const {
+    emit_remark(services.events, id, std::move(message), remark);
 }
 
 void Run::hear(const std::vector<std::string>& updates, std::string_view note) {
     tell_phase_summary();
     for (const std::string& update : updates) {
-        tell("thinking", "You said: " + truncate_chars_note(update, 200));
+        remark("You said: " + truncate_chars_note(update, 200), Remark::heard);
         // The turn that says it may be dropped, or the run interrupted, before it is done.
         ledger.add_note("The user added: " + truncate_ellipsis(update, 300));
     }
@@ -41,11 +49,26 @@ void Run::hear(const std::vector<std::string>& updates, std::string_view note) {
 }
 
 void Run::tell_phase_summary() {
-    if (const auto summary = phase.take_summary()) tell("phase-summary", *summary);
+    if (const auto summary = phase.take_summary()) tell({.kind = "phase-summary", .message = *summary});
 }
 
 void Run::offer_all_tools() {
     if (offered.names.size() < prompt.tools.size()) offered = OfferedTools(prompt.tools);
+}
+
+void Run::offer_gained_tools() {
+    const bool offers_all = offered.names.size() == prompt.tools.size();
+    const std::size_t before = prompt.tools.size();
+    for (Json& declaration : own_tools.declarations())
+        if (!has_tool(declaration.at("name").get<std::string>()))
+            prompt.tools.push_back(std::move(declaration));
+    if (prompt.tools.size() > before)
+        offered = OfferedTools(offers_all ? prompt.tools : focused_tools(task, prompt.tools));
+}
+
+const Tool* Run::find_tool(std::string_view name) const {
+    const Tool* own = own_tools.find(name);
+    return own ? own : services.tools.find(name);
 }
 
 bool Run::has_tool(std::string_view tool) const {

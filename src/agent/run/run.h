@@ -1,8 +1,9 @@
 #pragma once
 
+#include "agent/progress.h"
+#include "agent/run/calls/phase_summary.h"
+#include "agent/run/calls/progress_watch.h"
 #include "agent/run/drive.h"
-#include "agent/run/phase_summary.h"
-#include "agent/run/progress_watch.h"
 
 #include <optional>
 #include <set>
@@ -26,12 +27,15 @@ struct OfferedTools {
 struct Run {
     Run(const RunServices& services, DriveRunInput input);
 
-    void tell(std::string_view kind, std::string_view message) const; // to whoever watches
+    void tell(AgentProgress progress) const; // to whoever watches; the source is filled in
+    void remark(std::string message, Remark remark = Remark::status) const;
     // What the user adds while it works; the note tells the model.
     void hear(const std::vector<std::string>& updates, std::string_view note);
-    void tell_phase_summary();                  // what was done since the last one
-    void offer_all_tools();                     // no longer those alone that seem to fit
+    void tell_phase_summary(); // what was done since the last one
+    void offer_all_tools();    // no longer those alone that seem to fit
+    void offer_gained_tools();
     bool has_tool(std::string_view tool) const; // offered or not
+    const Tool* find_tool(std::string_view name) const;
     void write_checkpoint(std::string_view status) const;
     bool is_stopped() const { return stop.stop_requested(); }
 
@@ -40,7 +44,8 @@ struct Run {
     const std::stop_token stop;
     const std::optional<std::string> project_folder;
 
-    const RunPromptContext prompt;
+    ToolSet own_tools; // beside those that all runs have
+    RunPromptContext prompt;
     OfferedTools offered;
     Conversation history;
     RunLedger ledger;

@@ -1,11 +1,12 @@
 #pragma once
 
-#include "agent/run/input_lease.h"
-#include "agent/run/project.h"
-#include "agent/run/registries.h"
+#include "agent/run/model/agent_model.h"
 #include "agent/safety/guard.h"
 #include "agent/state/file_history.h"
-#include "agent/tools/tool.h"
+#include "agent/state/input_lease.h"
+#include "agent/state/project.h"
+#include "agent/state/registries.h"
+#include "agent/tool.h"
 #include "backend/usage_events.h"
 #include "desktop/agent_window.h"
 #include "desktop/screen_context.h"
@@ -39,6 +40,7 @@ public:
 struct RunServices {
     Workers& workers;
     BackendClient& backend;
+    AgentModel& model;
     UsageEvents& usage_events;
     Events& events;
     OwnWindows& own_windows;

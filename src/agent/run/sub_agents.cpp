@@ -1,10 +1,10 @@
 #include "agent/run/sub_agents.h"
 
+#include "agent/catalogue.h"
+#include "agent/progress.h"
 #include "agent/run/drive.h"
-#include "agent/run/instructions.h"
-#include "agent/run/progress.h"
+#include "agent/run/prompt/instructions.h"
 #include "agent/state/checkpoint.h"
-#include "agent/tools/catalogue.h"
 #include "agent/tools/output_spill.h"
 #include "base/text.h"
 #include "base/waiting.h"
@@ -23,14 +23,6 @@ namespace zizo {
 namespace {
 
 constexpr std::size_t most_at_once = 4;
-
-constexpr std::string_view everyones_tools[] = {
-    "read_file",       "list_directory", "find_files",        "search_in_files", "web_search",
-    "web_fetch",       "watch_video",    "run_command",       "update_plan",     "use_skill",
-    "web_search_many", "web_fetch_many", "inspect_workspace", "recall"};
-constexpr std::string_view workers_tools[] = {"write_file",      "edit_file", "delete_file", "download_file",
-                                              "create_document", "job_start", "job_read",    "job_write",
-                                              "job_stop",        "job_list"};
 
 struct SubAgentTask {
     std::string name, role, task;
@@ -61,8 +53,8 @@ std::vector<SubAgentTask> read_tasks(const ToolArguments& arguments) {
 Json tools_of(const SubAgentTask& task, const ToolSet& tools) {
     Json offered = Json::array();
     for (Json& declaration : builtin_tool_declarations(tools)) {
-        const std::string name = text_member(declaration, "name").value_or("");
-        if (is_one_of(name, everyones_tools) || (task.is_worker() && is_one_of(name, workers_tools)))
+        const SubAgents whose = tool_record(text_member(declaration, "name").value_or("")).sub_agents;
+        if (whose == SubAgents::all || (whose == SubAgents::workers && task.is_worker()))
             offered.push_back(std::move(declaration));
     }
     return offered;
@@ -156,8 +148,12 @@ ToolOutcome spawn_agents(const RunServices& services, std::atomic<std::uint64_t>
 
     std::vector<std::string> names;
     std::ranges::transform(tasks, std::back_inserter(names), &SubAgentTask::name);
-    emit_agent_progress(services.events, context.run_id, "thinking",
-                        fmt::format("Starting {} sub-agent(s): {}", tasks.size(), join(names, ", ")));
+    emit_agent_progress(services.events, {.source = context.run_id,
+                                          .kind = "thinking",
+                                          .message = fmt::format("Starting {} sub-agent(s): {}", tasks.size(),
+                                                                 join(names, ", ")),
+                                          .remark = Remark::status,
+                                          .helpers = names});
     const auto ends =
         run_all(services, subagent_run_ids(tasks, context.run_id, batches++), tasks, context.stop);
 
@@ -166,6 +162,7 @@ ToolOutcome spawn_agents(const RunServices& services, std::atomic<std::uint64_t>
         agents.push_back(result_of(tasks[i], ends[i]));
     const auto reports = std::ranges::count_if(ends, has_report);
     ToolOutcome outcome{.text = fmt::format("{} of {} sub-agent(s) finished", reports, tasks.size())};
+    outcome.amount = fmt::format("{} of {} finished", reports, counted(tasks.size(), "sub-agent"));
     outcome.data = {{"agents", std::move(agents)},
                     {"note",
                      "Reports are summaries. Verify anything critical yourself before relying on it, and "

@@ -1,6 +1,6 @@
 #include "agent/safety/call_subjects.h"
 
-#include "agent/safety/command_line.h"
+#include "agent/safety/commands/command_line.h"
 #include "agent/state/paths.h"
 #include "base/encoding.h"
 #include "base/files.h"
@@ -20,11 +20,6 @@ using Names = std::string_view[];
 
 std::string text_argument(const ToolCall& call, std::string_view key) {
     return text_member(call.args, key).value_or("");
-}
-
-std::string_view command_argument(std::string_view tool) {
-    if (tool == "run_command" || tool == "job_start") return "command";
-    return tool == "job_write" ? "input" : "";
 }
 
 // "file:/a", "file:///a" and "file://localhost/a"
@@ -186,18 +181,8 @@ private:
 
 } // namespace
 
-std::string call_subject(const ToolCall& call, ToolOrigin origin) {
-    static constexpr Names with_path = {"read_file",       "write_file",       "edit_file",
-                                        "delete_file",     "undo_edit",        "list_directory",
-                                        "create_document", "inspect_workspace"};
-    static constexpr Names with_url = {"open_url", "web_fetch", "watch_video"};
-    if (origin == ToolOrigin::mcp_server) return call.name;
-    if (const auto key = command_argument(call.name); !key.empty()) return text_argument(call, key);
-    if (is_one_of(call.name, with_path)) return text_argument(call, "path");
-    if (is_one_of(call.name, with_url)) return text_argument(call, "url");
-    if (call.name == "open_app") return text_argument(call, "target");
-    if (call.name == "download_file") return text_argument(call, "url") + " " + text_argument(call, "path");
-    return "";
+bool runs_commands(const ToolCall& call) {
+    return call.tool->effect == Effect::command || call.tool->effect == Effect::process;
 }
 
 fs::path call_folder(const ToolCall& call) {
@@ -220,9 +205,9 @@ std::string command_of_starter(const ToolCall& call) {
     return commands;
 }
 
-OtherNames other_names(const ToolCall& call, ToolOrigin origin) {
+OtherNames other_names(const ToolCall& call) {
     Collector collector;
-    if (origin == ToolOrigin::mcp_server) {
+    if (call.tool->effect == Effect::unknown) {
         collector.add_values(call.args);
         return std::move(collector.found);
     }
@@ -231,8 +216,7 @@ OtherNames other_names(const ToolCall& call, ToolOrigin origin) {
             collector.add_path(resolve_agent_path(path));
     if (const std::string url = text_argument(call, "url"); !url.empty()) collector.add_address(url);
     if (const Json* urls = member(call.args, "urls")) collector.add_values(*urls);
-    if (const auto key = command_argument(call.name); !key.empty())
-        collector.add_command(text_argument(call, key), call_folder(call));
+    if (runs_commands(call)) collector.add_command(call.subject(), call_folder(call));
     if (const std::string target = text_argument(call, "target"); !target.empty()) {
         collector.add_command(target, agent_scratch_dir());
         collector.add_path(resolve_agent_path(target));

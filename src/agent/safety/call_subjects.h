@@ -1,6 +1,6 @@
 #pragma once
 
-#include "agent/tools/tool.h"
+#include "agent/tool.h"
 
 #include <filesystem>
 #include <string>
@@ -8,11 +8,7 @@
 
 namespace zizo {
 
-enum class ToolOrigin { built_in, mcp_server };
-
-// What a call is about, as the user's rules name it: its command, its path, its address. Empty for tools that
-// have no such thing; the tool's name for those of a server.
-std::string call_subject(const ToolCall& call, ToolOrigin origin);
+bool runs_commands(const ToolCall& call); // its subject is a command line
 
 // Where the command of a call runs.
 std::filesystem::path call_folder(const ToolCall& call);
@@ -29,6 +25,6 @@ struct OtherNames {
     std::vector<std::filesystem::path> trees{};   // folders of which a command takes all that lies in them
     bool are_too_many = false;                    // its wildcards were not followed to their end
 };
-OtherNames other_names(const ToolCall& call, ToolOrigin origin);
+OtherNames other_names(const ToolCall& call);
 
 } // namespace zizo

@@ -1,13 +1,10 @@
 #include "agent/safety/confirmations.h"
 
-#include "agent/run/progress.h"
+#include "agent/progress.h"
 #include "base/encoding.h"
 #include "base/text.h"
 
 #include <fmt/format.h>
-
-#include <algorithm>
-#include <cmath>
 
 namespace zizo {
 
@@ -18,8 +15,9 @@ namespace {
 std::string with_hidden_characters_shown(std::string_view text) {
     std::string shown;
     for (const char32_t letter : to_characters(text)) {
-        const bool turns_round =
-            (letter >= 0x202A && letter <= 0x202E) || (letter >= 0x2066 && letter <= 0x2069);
+        const bool turns_round = (letter >= 0x202A && letter <= 0x202E) ||
+                                 (letter >= 0x2066 && letter <= 0x2069) || letter == 0x200E ||
+                                 letter == 0x200F || letter == 0x061C;
         const bool hides = letter == 0xAD || letter == 0x200B || letter == 0x2060 || letter == 0xFEFF ||
                            (letter >= 0xE0000 && letter <= 0xE007F);
         const bool controls = is_control(letter) && letter != '\n' && letter != '\t';
@@ -33,7 +31,7 @@ std::string with_hidden_characters_shown(std::string_view text) {
 
 } // namespace
 
-bool Confirmations::request_user_confirmation(std::string_view run_id, std::string_view question,
+bool Confirmations::request_user_confirmation(std::string_view run_id, const Question& question,
                                               std::stop_token stop) {
     const std::string request_id = random_uuid();
     OneAnswer<bool> answer;
@@ -41,8 +39,16 @@ bool Confirmations::request_user_confirmation(std::string_view run_id, std::stri
         const std::lock_guard held(lock_);
         waiting_.emplace(request_id, answer.sender());
     }
-    emit_progress_event(events_,
-                        {std::string(run_id), "confirm", with_hidden_characters_shown(question), request_id});
+    emit_progress_event(
+        events_, {.source = std::string(run_id),
+                  .kind = "confirm",
+                  .message = with_hidden_characters_shown(question.message),
+                  .request_id = request_id,
+                  .tool = question.tool,
+                  .subject = with_hidden_characters_shown(question.subject),
+                  .folder = question.folder ? std::optional(with_hidden_characters_shown(*question.folder))
+                                            : std::nullopt,
+                  .risk = question.risk});
     const auto approved = answer.wait(patience_, std::move(stop));
     const std::lock_guard held(lock_);
     waiting_.erase(request_id);
@@ -61,31 +67,14 @@ Result<> Confirmations::ensure_app_control_consent(const ToolCallContext& contex
     if (program.empty() || context.consent.contains(program)) return {};
     const std::string shown =
         is_blank(label) ? std::string(process_name) : fmt::format("{} ({})", label, process_name);
-    const std::string question =
-        fmt::format("First action on \"{}\" this task - let Zizo control it?", shown);
+    const Question question{fmt::format("First action on \"{}\" this task - let Zizo control it?", shown),
+                            "control_program", shown};
     if (!request_user_confirmation(context.run_id, question, context.stop))
         return fail(fmt::format("Denied: the user has not approved Zizo controlling \"{}\" for this task.",
-                                process_name));
+                                process_name),
+                    FailureKind::declined);
     context.consent.insert(program);
     return {};
-}
-
-void add_pause_tools(ToolSet& tools, Confirmations& confirmations, Clock& clock) {
-    tools.add("wait", [&clock](const ToolCallContext& context, const ToolArguments& args) {
-        const double seconds = std::clamp(args.number("seconds").value_or(1.0), 0.0, 15.0);
-        clock.sleep(Milliseconds(static_cast<std::int64_t>(seconds * 1000)), context.stop);
-        return tool_ok(fmt::format("Waited {:.1f}s.", seconds));
-    });
-    tools.add("request_confirmation", [&](const ToolCallContext& context, const ToolArguments& args) {
-        const Json* message = args.value("message");
-        const std::string question =
-            message && message->is_string() ? args.text("message") : "Proceed with this action?";
-        if (confirmations.request_user_confirmation(context.run_id, question, context.stop))
-            return tool_ok("The user clicked Allow. Proceed.");
-        return tool_ok(
-            "The user clicked Deny (or didn't respond within 5 minutes). Do not proceed with this action - "
-            "ask what they'd like instead, or stop.");
-    });
 }
 
 } // namespace zizo

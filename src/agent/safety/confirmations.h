@@ -1,6 +1,6 @@
 #pragma once
 
-#include "agent/tools/tool.h"
+#include "agent/tool.h"
 #include "base/result.h"
 #include "base/waiting.h"
 #include "platform/events.h"
@@ -13,6 +13,16 @@
 
 namespace zizo {
 
+// The page words its card from the fields, never from the sentence.
+struct Question {
+    std::string message; // all of it in one sentence, for peers
+    // Which call needs the answer; "request_confirmation" for the model's own question, "control_program" for
+    // the use of a program.
+    std::string tool;
+    std::string subject; // all of what would be done, however long
+    std::optional<std::string> folder{}, risk{};
+};
+
 // Questions of running tasks that only the user can answer. Any number may wait at once.
 class Confirmations {
 public:
@@ -20,7 +30,7 @@ public:
         : events_(events), patience_(patience) {}
 
     // Shows the question and waits. No answer in time, and the end of the run, are a no.
-    bool request_user_confirmation(std::string_view run_id, std::string_view question, std::stop_token stop);
+    bool request_user_confirmation(std::string_view run_id, const Question& question, std::stop_token stop);
     // False: the question has ended already.
     bool agent_confirm(const std::string& request_id, bool approved);
 
@@ -34,8 +44,5 @@ private:
     std::mutex lock_;
     std::map<std::string, OneAnswer<bool>::Sender, std::less<>> waiting_;
 };
-
-// `wait` and `request_confirmation`.
-void add_pause_tools(ToolSet& tools, Confirmations& confirmations, Clock& clock = system_clock());
 
 } // namespace zizo

@@ -1,13 +1,13 @@
 #include "agent/safety/guard.h"
 
-#include "agent/run/progress.h"
-#include "agent/safety/command_line.h"
-#include "agent/safety/command_safety.h"
+#include "agent/progress.h"
+#include "agent/safety/commands/command_line.h"
+#include "agent/safety/commands/command_safety.h"
+#include "agent/safety/commands/read_only_command.h"
+#include "agent/safety/commands/shell_line.h"
 #include "agent/safety/guard_rules.h"
-#include "agent/safety/read_only_command.h"
-#include "agent/safety/shell_line.h"
+#include "agent/safety/hooks.h"
 #include "agent/state/paths.h"
-#include "agent/tools/hooks.h"
 #include "base/text.h"
 #include "platform/folders.h"
 
@@ -22,7 +22,6 @@ namespace {
 using Names = std::string_view[];
 using Decision = CommandVerdict::Decision;
 
-constexpr Names with_commands = {"run_command", "job_start", "job_write"};
 constexpr std::size_t longest_command = 128 * 1024; // the system starts no shell with a longer one
 
 // A sub-agent's id ends in its role.
@@ -59,21 +58,14 @@ GuardVerdict check_command_text(std::string_view command) {
     return {};
 }
 
-bool changes_something(const ToolCall& call, ToolOrigin origin) {
-    static constexpr Names changing = {
-        "click",         "double_click",  "scroll",       "type_text", "press_key",
-        "set_value",     "click_element", "focus_window", "open_url",  "open_app",
-        "write_file",    "edit_file",     "delete_file",  "undo_edit", "create_document",
-        "download_file", "set_clipboard", "job_start",    "job_write", "delegate_to_browser"};
-    if (origin == ToolOrigin::mcp_server) return true;
-    if (call.name == "run_command") return !is_read_only_command(call.name, call.args);
-    return is_one_of(call.name, changing);
+bool changes_something(const ToolCall& call) {
+    if (call.tool->effect == Effect::command) return !is_read_only_command(call.name, call.args);
+    return call.tool->effect != Effect::none;
 }
 
 // Otherwise the agent could take its own rules away.
-GuardVerdict check_own_settings(const fs::path& settings, const ToolCall& call, ToolOrigin origin,
-                                const OtherNames& others) {
-    if (settings.empty() || !changes_something(call, origin)) return {};
+GuardVerdict check_own_settings(const fs::path& settings, const ToolCall& call, const OtherNames& others) {
+    if (settings.empty() || !changes_something(call)) return {};
     const fs::path real_settings = real_path(settings);
     const bool touches_them = std::ranges::any_of(others.paths, [&](const fs::path& path) {
         return path == settings || path == real_settings || path == settings.parent_path() ||
@@ -86,10 +78,9 @@ GuardVerdict check_own_settings(const fs::path& settings, const ToolCall& call, 
     return fail(std::string(settings_are_the_users));
 }
 
-GuardVerdict check_read_only(const GuardConfig& config, std::string_view role, const ToolCall& call,
-                             ToolOrigin origin) {
+GuardVerdict check_read_only(const GuardConfig& config, std::string_view role, const ToolCall& call) {
     const bool is_researcher = role == "researcher";
-    if ((config.mode != "read_only" && !is_researcher) || !changes_something(call, origin)) return {};
+    if ((config.mode != "read_only" && !is_researcher) || !changes_something(call)) return {};
     if (is_researcher)
         return fail(
             "This is a read-only research sub-agent: it can read, search and fetch, but not change anything. "
@@ -100,11 +91,8 @@ GuardVerdict check_read_only(const GuardConfig& config, std::string_view role, c
         "to switch the mode if they want you to make the change.");
 }
 
-bool asks_in_approve_mode(const ToolCall& call, ToolOrigin origin) {
-    static constexpr Names acting = {"write_file",      "edit_file",     "delete_file", "undo_edit",
-                                     "create_document", "download_file", "job_start",   "job_write"};
-    if (origin == ToolOrigin::mcp_server || is_one_of(call.name, acting)) return true;
-    return call.name == "run_command" && !is_read_only_command(call.name, call.args);
+bool asks_in_approve_mode(const ToolCall& call) {
+    return call.tool->effect >= Effect::files && changes_something(call);
 }
 
 // "npm test > log" is still npm test, and "npm test > ~/.bashrc" is something else.
@@ -157,11 +145,10 @@ bool is_allowed_command(const GuardConfig& config, std::string_view tool, std::s
 }
 
 // What counts is where a path leads: "~/project/*" does not allow "~/project/../.bashrc".
-bool is_allowed(const GuardConfig& config, std::string_view tool, const ToolCall& call, ToolOrigin origin) {
-    std::string subject = call_subject(call, origin);
-    if (is_one_of(call.name, with_commands))
-        return is_allowed_command(config, tool, subject, call_folder(call));
-    const auto written = origin == ToolOrigin::built_in ? text_member(call.args, "path") : std::nullopt;
+bool is_allowed(const GuardConfig& config, std::string_view tool, const ToolCall& call) {
+    std::string subject = call.subject();
+    if (runs_commands(call)) return is_allowed_command(config, tool, subject, call_folder(call));
+    const auto written = call.tool->effect != Effect::unknown ? text_member(call.args, "path") : std::nullopt;
     std::optional<fs::path> real;
     if (written && !is_blank(*written) && subject.ends_with(*written)) {
         const fs::path named = resolve_agent_path(*written);
@@ -202,8 +189,7 @@ GuardVerdict check_opened_program(const ToolCall& call) {
 // The reason to ask the user first, or none. Fails with the refusal.
 Result<std::string> find_risk(const GuardConfig& config, const ToolCall& call) {
     if (call.name == "open_app") TRY(check_opened_program(call));
-    const std::string command = is_one_of(call.name, with_commands) ? call_subject(call, ToolOrigin::built_in)
-                                                                    : command_of_starter(call);
+    const std::string command = runs_commands(call) ? call.subject() : command_of_starter(call);
     CommandVerdict verdict = risky_command_reason(config.unrestricted, command, call_folder(call));
     // What reads it may be no shell: shutil.rmtree("/home")
     if (call.name == "job_write" && verdict.decision == Decision::allow)
@@ -216,12 +202,11 @@ Result<std::string> find_risk(const GuardConfig& config, const ToolCall& call) {
 
 } // namespace
 
-GuardVerdict Guard::guard_check_call(const ToolCallContext& context, const ToolCall& call,
-                                     ToolOrigin origin) {
+GuardVerdict Guard::guard_check_call(const ToolCallContext& context, const ToolCall& call) {
     const GuardConfig config = settings_.load_guard_config();
     tell_of_lost_settings(context);
     if (call.name == "job_write") return check_job_input(config, context, call);
-    TRY(check(config, context, {{call.name, call, origin}}));
+    TRY(check(config, context, {{call.name, call}}));
     return check_hooks(config, context, call);
 }
 
@@ -230,26 +215,26 @@ GuardVerdict Guard::check(const GuardConfig& config, const ToolCallContext& cont
     const Reading* to_ask = nullptr;
     std::string reason;
     for (const Reading& reading : readings) {
-        const auto& [tool, call, origin] = reading;
-        const std::string subject = call_subject(call, origin);
-        if (is_one_of(call.name, with_commands)) TRY(check_command_text(subject));
-        const OtherNames others = other_names(call, origin);
+        const auto& [tool, call] = reading;
+        const std::string subject = call.subject();
+        if (runs_commands(call)) TRY(check_command_text(subject));
+        const OtherNames others = other_names(call);
         TRY(check_deny_rules(config, tool, subject, others));
-        TRY(check_own_settings(settings_.path(), call, origin, others));
-        TRY(check_read_only(config, role_of(context.run_id), call, origin));
-        std::string risk = origin == ToolOrigin::built_in ? TRY(find_risk(config, call)) : "";
+        TRY(check_own_settings(settings_.path(), call, others));
+        TRY(check_read_only(config, role_of(context.run_id), call));
+        std::string risk = call.tool->effect != Effect::unknown ? TRY(find_risk(config, call)) : "";
         if (risk.empty() && others.are_too_many && !config.deny.empty())
             risk = "naming too many files to check against your rules";
         // For a terminal, the user has been asked whether it may be used at all.
         const bool needs_approval =
-            config.mode == "approve" && tool == call.name && asks_in_approve_mode(call, origin);
-        if (reason.empty() && (!risk.empty() || needs_approval) && !is_allowed(config, tool, call, origin)) {
+            config.mode == "approve" && tool == call.name && asks_in_approve_mode(call);
+        if (reason.empty() && (!risk.empty() || needs_approval) && !is_allowed(config, tool, call)) {
             to_ask = &reading;
             reason = risk;
         }
     }
     if (!to_ask) return {};
-    return ask_the_user(context, to_ask->tool, call_subject(to_ask->call, to_ask->origin), reason);
+    return ask_the_user(context, to_ask->tool, to_ask->call, reason);
 }
 
 std::vector<Guard::Reading> Guard::readings_of_typed(const std::string& tool, const std::string& text,
@@ -308,24 +293,30 @@ GuardVerdict Guard::check_pressed_keys(const ToolCallContext& context, const std
 void Guard::tell_of_lost_settings(const ToolCallContext& context) {
     const auto file = settings_.guard_get().unreadable_file;
     if (!file || told_of_lost_settings_.exchange(true)) return;
-    emit_agent_progress(
-        events_, context.run_id, "thinking",
-        fmt::format("Your agent safety settings can't be read, so none of your own rules hold. Check "
-                    "them in Settings -> Agent safety. The old ones are still in {}.",
-                    *file));
+    emit_remark(events_, context.run_id,
+                fmt::format("Your agent safety settings can't be read, so none of your own rules hold. Check "
+                            "them in Settings -> Agent safety. The old ones are still in {}.",
+                            *file));
 }
 
-GuardVerdict Guard::ask_the_user(const ToolCallContext& context, std::string_view tool,
-                                 std::string_view subject, std::string_view risk) {
+GuardVerdict Guard::ask_the_user(const ToolCallContext& context, const std::string& tool,
+                                 const ToolCall& call, std::string_view risk) {
+    const std::string subject = call.subject();
     const std::string summary =
         is_blank(subject) ? std::string(tool) : fmt::format("{}: {}", tool, truncate_ellipsis(subject, 160));
-    const std::string question = risk.empty()
+    Question question{.message = risk.empty()
                                      ? fmt::format("Allow this? {}", summary)
-                                     : fmt::format("Risky command ({}). Allow this? {}", risk, summary);
+                                     : fmt::format("Risky command ({}). Allow this? {}", risk, summary),
+                      .tool = tool,
+                      .subject = call.tool->subject.empty() ? write_json_pretty(call.args) : subject};
+    if (!risk.empty()) question.risk = risk;
+    if (runs_commands(call) && !is_blank(text_member(call.args, "cwd").value_or("")))
+        question.folder = call_folder(call).string();
     if (confirmations_.request_user_confirmation(context.run_id, question, context.stop)) return {};
     return fail(
         fmt::format("The user declined this {}. Do not retry it - ask what they would like instead, or stop.",
-                    risk.empty() ? "action (approval mode is on)" : "risky command"));
+                    risk.empty() ? "action (approval mode is on)" : "risky command"),
+        FailureKind::declined);
 }
 
 } // namespace zizo

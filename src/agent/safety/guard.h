@@ -1,10 +1,10 @@
 #pragma once
 
 #include "agent/safety/call_subjects.h"
+#include "agent/safety/commands/typed_lines.h"
 #include "agent/safety/confirmations.h"
 #include "agent/safety/guard_settings.h"
-#include "agent/safety/typed_lines.h"
-#include "agent/tools/tool.h"
+#include "agent/tool.h"
 #include "platform/clipboard.h"
 #include "platform/events.h"
 
@@ -31,7 +31,7 @@ public:
           job_folder_(std::move(job_folder)) {}
 
     // May wait for the user and for hooks.
-    GuardVerdict guard_check_call(const ToolCallContext& context, const ToolCall& call, ToolOrigin origin);
+    GuardVerdict guard_check_call(const ToolCallContext& context, const ToolCall& call);
     // The same for a text that `type_text` is about to type into a terminal, where it is a command.
     GuardVerdict check_typed_command(const ToolCallContext& context, const std::string& text);
     // And for keys that `press_key` is about to press there, which may spell one or paste it.
@@ -43,7 +43,6 @@ private:
     struct Reading {
         std::string tool; // as rules and questions name it
         ToolCall call;
-        ToolOrigin origin = ToolOrigin::built_in;
     };
     static std::vector<Reading> readings_of_typed(const std::string& tool, const std::string& text,
                                                   const TypedLines::State& before);
@@ -53,7 +52,7 @@ private:
     GuardVerdict check_job_input(const GuardConfig& config, const ToolCallContext& context,
                                  const ToolCall& call);
     void tell_of_lost_settings(const ToolCallContext& context);
-    GuardVerdict ask_the_user(const ToolCallContext& context, std::string_view tool, std::string_view subject,
+    GuardVerdict ask_the_user(const ToolCallContext& context, const std::string& tool, const ToolCall& call,
                               std::string_view risk);
 
     const GuardSettings& settings_;

@@ -1,7 +1,7 @@
 #include "agent/safety/guard_rules.h"
 
+#include "agent/catalogue.h"
 #include "agent/state/paths.h"
-#include "agent/tools/catalogue.h"
 #include "base/text.h"
 #include "platform/folders.h"
 

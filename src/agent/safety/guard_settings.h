@@ -11,7 +11,7 @@
 
 namespace zizo {
 
-// A command of the user's that runs before or after calls of a tool (agent/tools/hooks.h).
+// A command of the user's that runs before or after calls of a tool (agent/safety/hooks.h).
 struct HookCfg {
     std::string tool = "*"; // names joined by "|", or "*"
     std::string command;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "agent/run/ledger.h"
+#include "agent/state/ledger.h"
 #include "base/clock.h"
 #include "base/files.h"
 

@@ -1,6 +1,5 @@
 #include "agent/state/file_history.h"
 
-#include "agent/safety/guard_rules.h"
 #include "agent/state/paths.h"
 #include "base/json.h"
 #include "base/text.h"
@@ -22,10 +21,6 @@ constexpr auto kept_for = std::chrono::days(3);
 using Snaps = std::vector<Snap>; // oldest first
 
 StateFile<Snaps> list_in(const fs::path& folder) { return StateFile<Snaps>(folder / "index.json"); }
-
-bool changes_files(std::string_view tool) {
-    return tool == "write_file" || tool == "edit_file" || tool == "delete_file";
-}
 
 // Whatever the list says, which the agent could have written itself, a copy lies in the folder of its run.
 fs::path copy_of(const Snap& snap, const fs::path& folder) {
@@ -71,7 +66,7 @@ FileHistory::FileHistory(fs::path folder, Clock& clock) : folder_(std::move(fold
 std::optional<std::string> FileHistory::snapshot_before_change(std::string_view run_id,
                                                                const ToolCall& call) {
     const auto written = text_member(call.args, "path");
-    if (!changes_files(call.name) || !written) return std::nullopt;
+    if (!call.tool->undoable || !written) return std::nullopt;
     const fs::path path = resolve_agent_path(*written);
     if (path_within_dir(path, agent_scratch_dir())) return std::nullopt;
     std::call_once(cleaned_, [this] { remove_old_folders(); });
@@ -165,7 +160,8 @@ ToolOutcome FileHistory::list_changes(std::string_view run_id) const {
     for (const Snap& snap : snaps | std::views::reverse | std::views::take(most_listed))
         changes.push_back({{"path", snap.path}, {"tool", snap.tool}, {"was_new_file", !snap.backup}});
     return {.text = fmt::format("{} undoable change(s)", changes.size()),
-            .data = {{"changes", std::move(changes)}}};
+            .data = {{"changes", std::move(changes)}},
+            .amount = counted(changes.size(), "undoable change")};
 }
 
 void FileHistory::forget(const Found& undone) {
@@ -193,7 +189,7 @@ ToolOutcome FileHistory::undo(const Found& found) {
 }
 
 ToolOutcome FileHistory::undo_edit_restore(std::string_view run_id, const ToolArguments& arguments,
-                                           const GuardSettings& settings) {
+                                           const MayChange& may_change) {
     const std::lock_guard held(lock_);
     if (arguments.flag("list")) return list_changes(run_id);
     std::optional<fs::path> path;
@@ -202,21 +198,8 @@ ToolOutcome FileHistory::undo_edit_restore(std::string_view run_id, const ToolAr
     if (!found)
         return tool_error("Nothing to undo: no snapshot exists for that file. (Only changes made with "
                           "write_file / edit_file / delete_file in the last 3 days are kept.)");
-    // Which file it is may only be known here.
-    if (real_path(found->snap.path) == real_path(settings.path()))
-        return tool_error(std::string(settings_are_the_users));
-    if (is_path_denied(settings.load_guard_config(), "undo_edit", found->snap.path))
-        return tool_error(
-            fmt::format("A deny rule of the user's covers {}, so it stays as it is. Do not try to "
-                        "get around it - tell the user what you wanted to do.",
-                        found->snap.path));
+    if (const auto allowed = may_change(found->snap.path); !allowed) return tool_error(allowed.error());
     return undo(*found);
-}
-
-void add_undo_tool(ToolSet& tools, FileHistory& history, const GuardSettings& settings) {
-    tools.add("undo_edit", [&](const ToolCallContext& context, const ToolArguments& arguments) {
-        return history.undo_edit_restore(context.run_id, arguments, settings);
-    });
 }
 
 } // namespace zizo

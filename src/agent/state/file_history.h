@@ -1,7 +1,6 @@
 #pragma once
 
-#include "agent/safety/guard_settings.h"
-#include "agent/tools/tool.h"
+#include "agent/tool.h"
 #include "base/clock.h"
 #include "base/files.h"
 
@@ -35,13 +34,14 @@ class FileHistory {
 public:
     explicit FileHistory(fs::path folder, Clock& clock = system_clock());
 
-    // Before every call that is going to be carried out; only write_file, edit_file and delete_file leave a
+    // Before every call that is going to be carried out; only tools that are `undoable` leave a
     // trace. What comes back is for the model: this change cannot be undone, and why.
     std::optional<std::string> snapshot_before_change(std::string_view run_id, const ToolCall& call);
 
-    // Leaves alone what the user's rules deny, and the rules themselves.
+    // Which file an undo is about may only be known here, so the caller is asked before it is touched.
+    using MayChange = std::function<Result<>(const std::string& path)>;
     ToolOutcome undo_edit_restore(std::string_view run_id, const ToolArguments& arguments,
-                                  const GuardSettings& settings);
+                                  const MayChange& may_change);
 
 private:
     struct Found {
@@ -63,7 +63,5 @@ private:
     std::once_flag cleaned_;
     std::uint64_t last_seq_ = 0;
 };
-
-void add_undo_tool(ToolSet& tools, FileHistory& history, const GuardSettings& settings); // undo_edit
 
 } // namespace zizo

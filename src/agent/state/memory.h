@@ -1,7 +1,6 @@
 #pragma once
 
-#include "agent/run/project.h"
-#include "agent/tools/tool.h"
+#include "agent/state/project.h"
 #include "base/clock.h"
 #include "base/files.h"
 
@@ -58,8 +57,5 @@ private:
     StateFile<Entries> file_;
     Clock& clock_;
 };
-
-// remember, recall and forget.
-void add_memory_tools(ToolSet& tools, AgentMemory& memory, const RunFiles& files);
 
 } // namespace zizo

@@ -2,7 +2,7 @@
 
 #include "base/files.h"
 #include "base/process.h"
-#include "workspace/documents/document_text.h"
+#include "workspace/documents/plain_text.h"
 
 namespace zizo {
 

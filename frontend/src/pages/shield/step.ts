@@ -1,5 +1,5 @@
-import type { AgentProgress } from "../../native/records";
-import { type Plan, plainly, readPlan } from "../../run/run";
+import type { AgentProgress, PlanProgress } from "../../native/records";
+import { plainly } from "../../run/run";
 
 // What the banner says about the run that uses mouse and keyboard.
 export interface Step {
@@ -18,35 +18,35 @@ const labels: Record<string, string> = {
     done: "Done",
 };
 
-export function step(kind: string, message: string): Step {
+export function step(kind: string, message: string, paused = false): Step {
     const text = message.replace(/\s+/gu, " ").trim();
     const characters = [...text];
     const short = characters.length > 72 ? `${characters.slice(0, 71).join("")}…` : text;
     return {
         kind,
         text: short || (labels[kind] ?? "Working"),
-        paused: kind === "thinking" && /waiting[^.]*\byou\b/iu.test(text),
+        paused,
     };
 }
 
 export interface Shown {
     step: Step;
-    plans: Readonly<Record<string, Plan | undefined>>; // of the runs under way
+    plans: Readonly<Record<string, PlanProgress | undefined>>; // of the runs under way
     source: string; // of the run whose plan is shown
     question?: { id: string; before: Step }; // that the step asks
 }
 
 export const showing = ({ plans, source }: Shown, step: Step): Shown => ({ step, plans, source });
 
-export function shownAfter(shown: Shown, { source, kind, message, request_id }: AgentProgress): Shown {
+export function shownAfter(shown: Shown, progress: AgentProgress): Shown {
+    const { source, kind, request_id, remark, plan: told } = progress;
     if (!source) return shown;
     const { [source]: known, ...others } = shown.plans;
-    const told = kind === "plan" ? readPlan(message, known?.titles ?? []) : undefined;
-    const plan = kind === "done" || told === null ? undefined : (told ?? known);
+    const plan = kind === "plan" ? told : kind === "done" ? undefined : known;
     // A whole plan would be cut off behind its first steps, which are the finished ones.
-    const text = told ? (told.titles[told.done] ?? "") : plainly(message);
+    const text = told ? (told.titles[told.done] ?? "") : plainly(progress);
     return {
-        step: step(kind, kind === "done" ? "" : text),
+        step: step(kind, kind === "done" ? "" : text, remark === "waits_for_user"),
         plans: plan ? { ...others, [source]: plan } : others,
         source: source.startsWith("sub:") ? shown.source : source,
         question: request_id ? { id: request_id, before: shown.step } : undefined,

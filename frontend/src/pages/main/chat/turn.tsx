@@ -72,7 +72,7 @@ function likelyHeight({ request, answer }: Turn): number {
 // Those that fill the window when one looks at the end.
 export function turnsAtTheEnd(turns: readonly Turn[]): readonly Turn[] {
     let first = turns.length;
-    for (let height = 0; first > 0 && height < innerHeight;) height += likelyHeight(turns[--first]!);
+    for (let height = 0; first > 0 && height < innerHeight; ) height += likelyHeight(turns[--first]!);
     return turns.slice(first);
 }
 

@@ -1,0 +1,122 @@
+#pragma once
+
+#include "base/json.h"
+#include "base/record.h"
+
+#include <array>
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// All that is known about a tool, but for how it is carried out. catalogue.json has the records of our own.
+namespace zizo {
+
+// What a model is told of a tool.
+struct ToolDeclaration {
+    std::string name, description;
+    Json parameters; // a JSON Schema
+
+    static constexpr auto fields() {
+        return record(field("name", &ToolDeclaration::name),
+                      field("description", &ToolDeclaration::description),
+                      field("parameters", &ToolDeclaration::parameters));
+    }
+};
+
+// What a call can do to the user's PC. The guard goes by this: read-only mode lets only `none` pass, and
+// approve mode asks from `files` on.
+enum class Effect {
+    none,      // it looks, or keeps notes of the agent's own
+    hand_over, // it gives something to the clipboard or the browser
+    desktop,   // it uses mouse, keys or windows, which one run has at a time
+    files,
+    process, // it starts or feeds a program that runs on
+    command, // whatever its command line does, which may be nothing
+    unknown, // somebody else's tool may do anything
+};
+constexpr auto names_of(Effect) {
+    using enum Effect;
+    return std::to_array<std::pair<Effect, std::string_view>>({{none, "none"},
+                                                               {hand_over, "hand_over"},
+                                                               {desktop, "desktop"},
+                                                               {files, "files"},
+                                                               {process, "process"},
+                                                               {command, "command"},
+                                                               {unknown, "unknown"}});
+}
+
+// In the line that sums up a phase of a run.
+enum class CountedAs { editing, exploring, searching, commands, other };
+constexpr auto names_of(CountedAs) {
+    using enum CountedAs;
+    return std::to_array<std::pair<CountedAs, std::string_view>>({{editing, "editing"},
+                                                                  {exploring, "exploring"},
+                                                                  {searching, "searching"},
+                                                                  {commands, "commands"},
+                                                                  {other, "other"}});
+}
+
+enum class SubAgents { none, workers, all };
+constexpr auto names_of(SubAgents) {
+    using enum SubAgents;
+    return std::to_array<std::pair<SubAgents, std::string_view>>(
+        {{none, "none"}, {workers, "workers"}, {all, "all"}});
+}
+
+struct ToolRecord {
+    ToolDeclaration declaration;
+    Effect effect = Effect::unknown;
+
+    // For the feed: "Reading {path}". An argument may be cut ("{query:60}"), be an ":integer", a ":number" or
+    // the
+    // ":count" of a list, and have a text in its absence ("{path|a file}"). Empty: the tool's name.
+    std::string label{};
+    std::vector<std::string> subject{}; // the arguments that the user's rules and an approval are about
+
+    bool does_work = false;             // a run without any such call has done nothing
+    bool brings_data = false;           // a new result is progress
+    bool progress_by_arguments = false; // new arguments are
+    bool repeats = false;               // it is meant to be called again and again
+    bool keeps_gist = false;            // the run remembers what it brought when the result has grown old
+    bool undoable = false;              // the file at `path` is copied before
+    bool changes_window = false;        // another window may be in front afterwards
+    bool points = false;                // at a place in the last screenshot
+    std::optional<std::uint32_t>
+        settle_ms{}; // a screenshot follows it; the screen has so long to come to rest
+
+    CountedAs counted_as = CountedAs::other;
+    SubAgents sub_agents = SubAgents::none; // which of them are offered it
+    std::vector<std::string> offered_for{}; // words of a task that probably needs it; none: every task
+    std::map<std::string, std::vector<std::string>>
+        aliases{};                     // what models call an argument; the first there counts
+    std::optional<std::string> hint{}; // for the model, when it fails
+
+    static constexpr auto fields() {
+        using R = ToolRecord;
+        return record(
+            field("declaration", &R::declaration), field("effect", &R::effect),
+            field("label", &R::label).or_default(), field("subject", &R::subject).or_default(),
+            field("does_work", &R::does_work).or_default(),
+            field("brings_data", &R::brings_data).or_default(),
+            field("progress_by_arguments", &R::progress_by_arguments).or_default(),
+            field("repeats", &R::repeats).or_default(), field("keeps_gist", &R::keeps_gist).or_default(),
+            field("undoable", &R::undoable).or_default(),
+            field("changes_window", &R::changes_window).or_default(),
+            field("points", &R::points).or_default(), field("settle_ms", &R::settle_ms).or_default(),
+            field("counted_as", &R::counted_as).or_default(),
+            field("sub_agents", &R::sub_agents).or_default(),
+            field("offered_for", &R::offered_for).or_default(), field("aliases", &R::aliases).or_default(),
+            field("hint", &R::hint).or_default());
+    }
+};
+
+std::span<const ToolRecord> built_in_tools(); // in the order in which a model is told of them
+bool is_built_in_tool(std::string_view name);
+// For any other name, a record of which nothing is known, and which therefore may do anything.
+const ToolRecord& tool_record(std::string_view name);
+
+} // namespace zizo

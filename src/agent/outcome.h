@@ -1,0 +1,40 @@
+#pragma once
+
+#include "base/json.h"
+#include "base/result.h"
+#include "desktop/picture.h"
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace zizo {
+
+// What came of one tool call. The model reads `data`; `text` is for the progress feed.
+struct ToolOutcome {
+    std::string text{};
+    std::shared_ptr<const Picture> image{}; // a screenshot that the tool took, if any
+    Json data{};
+
+    struct ChangedLines {
+        std::uint64_t added = 0, removed = 0;
+    };
+    std::optional<ChangedLines> changed_lines{}; // of a file that the tool wrote
+
+    std::optional<std::string> amount{}; // for the feed, what it brought: "12 lines"
+    FailureKind failure_kind =
+        FailureKind::other; // `declined` also where the model gets the user's no as a result
+
+    bool failed() const { return data.is_object() && data.contains("error"); }
+};
+
+ToolOutcome tool_ok(std::string message);
+ToolOutcome tool_error(std::string message);
+ToolOutcome tool_error(Failure failure);
+ToolOutcome tool_outcome(Result<std::string> done); // the one or the other
+
+// "1 line", "2 matches"
+std::string counted(std::uint64_t count, std::string_view what, std::string_view plural_ending = "s");
+
+} // namespace zizo

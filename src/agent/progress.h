@@ -1,0 +1,90 @@
+#pragma once
+
+#include "base/record.h"
+#include "platform/events.h"
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace zizo {
+
+// Why a call did not do its work: it went wrong, the user said no, or a rule of the guard did.
+enum class CallFailure { failed, declined, refused };
+constexpr auto names_of(CallFailure) {
+    using enum CallFailure;
+    return std::to_array<std::pair<CallFailure, std::string_view>>(
+        {{failed, "failed"}, {declined, "declined"}, {refused, "refused"}});
+}
+
+enum class Ending { done, stopped, unfinished, failed };
+constexpr auto names_of(Ending) {
+    using enum Ending;
+    return std::to_array<std::pair<Ending, std::string_view>>(
+        {{done, "done"}, {stopped, "stopped"}, {unfinished, "unfinished"}, {failed, "failed"}});
+}
+
+// A "thinking" line that is not the model's.
+enum class Remark {
+    status,         // what the run does or waits for at the moment
+    waits_for_user, // to let go of mouse and keyboard
+    heard,          // it has taken up what the user told it
+    wrapping_up,    // it has to stop; `subject` says why
+};
+constexpr auto names_of(Remark) {
+    using enum Remark;
+    return std::to_array<std::pair<Remark, std::string_view>>({{status, "status"},
+                                                               {waits_for_user, "waits_for_user"},
+                                                               {heard, "heard"},
+                                                               {wrapping_up, "wrapping_up"}});
+}
+
+struct PlanProgress {
+    std::vector<std::string> titles;
+    std::uint64_t done = 0;
+
+    static constexpr auto fields() {
+        return record(field("titles", &PlanProgress::titles), field("done", &PlanProgress::done));
+    }
+};
+
+// One line of the live feed of a run: the event "agent-progress". `message` is a sentence for people and for
+// peers, and may hold anything that a model wrote. Our pages learn what happened from the other fields alone.
+struct AgentProgress {
+    std::string source, kind, message;       // source: the run's id
+    std::optional<std::string> request_id{}; // of a question that waits for agent_confirm
+
+    std::optional<std::string> tool{};    // that is called, has answered or is asked about
+    std::optional<std::string> subject{}; // all of its command, path or address
+    std::optional<std::string> folder{};  // in which a command that is asked about would run
+    std::optional<std::string> risk{};    // why it is asked about
+    std::optional<std::string> amount{};  // what a call brought: "12 lines"
+    std::optional<CallFailure> failure{};
+    std::optional<PlanProgress> plan{};
+    std::optional<Remark> remark{};
+    std::optional<std::vector<std::string>> helpers{}; // the names of the sub-agents that start now
+    std::optional<Ending> end{};
+
+    static constexpr auto fields() {
+        using P = AgentProgress;
+        return record(field("source", &P::source), field("kind", &P::kind), field("message", &P::message),
+                      field("request_id", &P::request_id).left_out(), field("tool", &P::tool).left_out(),
+                      field("subject", &P::subject).left_out(), field("folder", &P::folder).left_out(),
+                      field("risk", &P::risk).left_out(), field("amount", &P::amount).left_out(),
+                      field("failure", &P::failure).left_out(), field("plan", &P::plan).left_out(),
+                      field("remark", &P::remark).left_out(), field("helpers", &P::helpers).left_out(),
+                      field("end", &P::end).left_out());
+    }
+};
+
+void emit_progress_event(Events& events, const AgentProgress& progress);
+// These mask what looks like a credential first.
+void emit_agent_progress(Events& events, AgentProgress progress);
+void emit_remark(Events& events, std::string_view source, std::string message,
+                 Remark remark = Remark::status);
+std::string redact_secrets(std::string_view text);
+
+} // namespace zizo

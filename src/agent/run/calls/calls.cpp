@@ -1,0 +1,222 @@
+#include "agent/run/calls/calls.h"
+
+#include "agent/run/calls/hints.h"
+#include "agent/run/calls/perform_call.h"
+#include "agent/run/calls/remembered_commands.h"
+#include "agent/run/ending.h"
+#include "agent/run/plan.h"
+#include "agent/run/prompt/notes.h"
+#include "agent/safety/commands/read_only_command.h"
+#include "base/text.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <utility>
+
+namespace zizo {
+
+namespace {
+
+bool is_on_desktop(const ToolCall& call) { return call.tool->effect == Effect::desktop; }
+
+// For the ledger: the last line, which mostly says what came of it.
+std::string gist(const Json& result) {
+    const std::string text = tool_result_text(result);
+    const std::string_view end = trim(text);
+    return truncate_ellipsis(trim(end.substr(end.find_last_of('\n') + 1)), 120);
+}
+
+// The calls of one reply. Several actions on the desktop can come together; then only the last one is
+// followed by a picture, and what builds on a failed or unseen one is skipped.
+class Calls {
+public:
+    Calls(Run& run, const std::vector<ToolCall>& calls) : run_(run), services_(run.services), calls_(calls) {}
+
+    std::optional<RunEnd> carry_out() {
+        for (std::size_t i = 0; i < calls_.size(); ++i) {
+            if (run_.is_stopped()) return stopped_by_user(run_, LaterSteps::skipped);
+            const bool more_on_desktop =
+                std::any_of(calls_.begin() + std::ptrdiff_t(i) + 1, calls_.end(), is_on_desktop);
+            if (calls_[i].name == "update_plan")
+                answer(calls_[i], update_plan(run_, calls_[i].args));
+            else
+                carry_out(calls_[i], is_on_desktop(calls_[i]) && more_on_desktop);
+        }
+        if (run_.is_stopped()) return stopped_by_user(run_);
+        finish_turn();
+        return look_back();
+    }
+
+private:
+    void carry_out(const ToolCall& call, bool more_on_desktop) {
+        ++run_.ledger.tool_calls;
+        if (!run_.offered.has(call.name) && run_.has_tool(call.name)) run_.offer_all_tools();
+        const std::string label = call.label();
+        run_.tell(call_begins(context_, call));
+        run_.watch.begin_call(call);
+        if (const auto reason = reason_to_skip(call)) return skip(call, label, *reason);
+
+        run_.ledger.under_way = label;
+        run_.write_checkpoint("running");
+        ToolOutcome outcome = perform(call, more_on_desktop);
+        // Nobody knows how far a call came that was stopped: for whoever goes on, it stays under way.
+        if (run_.is_stopped()) return report(call, std::move(outcome));
+        run_.ledger.under_way.reset();
+        if (more_on_desktop && outcome.failed()) failed_on_desktop_ = true;
+
+        judge(call, label, outcome);
+        report(call, std::move(outcome));
+    }
+
+    // ---- Before
+
+    std::optional<std::string> reason_to_skip(const ToolCall& call) const {
+        if (!is_on_desktop(call)) return std::nullopt;
+        if (failed_on_desktop_) return notes::failed_before;
+        if (window_changed_ && call.tool->points) return notes::unseen_screen;
+        return std::nullopt;
+    }
+
+    void skip(const ToolCall& call, std::string_view label, std::string_view reason) {
+        run_.ledger.push_recent_action(label, false, "skipped (batched)");
+        answer(call, {{"error", fmt::format(notes::not_performed, reason)}, {"skipped", true}});
+    }
+
+    // ---- The call itself
+
+    ToolOutcome perform(const ToolCall& call, bool more_on_desktop) {
+        const Tool* tool = run_.find_tool(call.name);
+        // A sub-agent has heard of the tools of the desktop, but the user sees no banner for it.
+        if (!tool || (is_on_desktop(call) && !run_.has_tool(call.name)))
+            return tool_error("Unknown tool: " + call.name);
+        const auto look_afterwards = [&](ToolOutcome& outcome) {
+            if (!more_on_desktop)
+                add_screenshot(call, outcome);
+            else if (!outcome.failed())
+                let_screen_settle(call, outcome);
+            else if (!outcome.image)
+                outcome.image = look(0ms, run_.screenshot);
+        };
+        return perform_call(services_, context_, *tool, call.args, {.look_afterwards = look_afterwards});
+    }
+
+    // After what acts on the desktop; all else stays as it is.
+    void add_screenshot(const ToolCall& call, ToolOutcome& outcome) {
+        const auto settle = call.tool->settle_ms;
+        if (!settle || outcome.image || outcome.failed()) return;
+        outcome.image = look(Milliseconds(*settle), run_.screenshot);
+        if (outcome.image && outcome.data.is_object()) outcome.data["verification"] = notes::fresh_screenshot;
+    }
+
+    void let_screen_settle(const ToolCall& call, ToolOutcome& outcome) {
+        constexpr Milliseconds between_actions = 150ms;
+        const auto settle = call.tool->settle_ms;
+        if (!settle) return;
+        if (call.tool->changes_window) {
+            LastScreenshotRect unseen =
+                run_.screenshot; // by the model, whose coordinates mean the last it saw
+            look(Milliseconds(*settle), unseen);
+            window_changed_ = true;
+        } else {
+            services_.clock.sleep(between_actions, run_.stop);
+        }
+        if (outcome.data.is_object()) outcome.data["batched"] = notes::no_screenshot;
+    }
+
+    std::shared_ptr<const Picture> look(Milliseconds settle, LastScreenshotRect& shown) const {
+        return capture_after_settle(services_.capture, settle, shown, run_.stop, services_.clock);
+    }
+
+    // ---- After
+
+    void judge(const ToolCall& call, std::string_view label, ToolOutcome& outcome) {
+        if (outcome.image) run_.watch.see_screen(*outcome.image);
+        if (has_call_failed(call, outcome))
+            note_failure(call, label, outcome.data);
+        else
+            note_success(call, label, outcome.data);
+        auto_remember_command(services_.memory, run_.project_folder, call, outcome.data);
+        if (const auto warning = run_.watch.loop_warning()) outcome.data["loop_warning"] = *warning;
+    }
+
+    void note_success(const ToolCall& call, std::string_view label, const Json& result) {
+        RunLedger& ledger = run_.ledger;
+        if (call.tool->does_work && !is_read_only_command(call.name, call.args)) ++ledger.effects;
+        run_.watch.call_succeeded(result);
+        if (call.tool->keeps_gist)
+            ledger.push_fact(
+                truncate_ellipsis(fmt::format("[step {}] {}: {}", ledger.steps, truncate_ellipsis(label, 60),
+                                              tool_result_text(result)),
+                                  500));
+        // A question succeeds whatever the answer, and a no must outlast the turn that tells it.
+        const bool asked = call.name == "request_confirmation";
+        ledger.push_recent_action(label, true, asked ? std::optional(gist(result)) : std::nullopt);
+    }
+
+    void note_failure(const ToolCall& call, std::string_view label, Json& result) {
+        call_failed_ = true;
+        ++run_.ledger.errors;
+        const std::string note = gist(result);
+        if (const auto warning = run_.watch.call_failed()) result["repeat_warning"] = *warning;
+        if (const auto hint = hint_for(call.name, result)) result["hint"] = *hint;
+        run_.ledger.push_recent_action(label, false, note);
+    }
+
+    void report(const ToolCall& call, ToolOutcome outcome) {
+        run_.phase.count(call.name);
+        if (outcome.changed_lines) run_.phase.add(*outcome.changed_lines);
+        run_.tell(call_ended(context_, call, outcome));
+        answer(call, std::move(outcome.data));
+        if (!outcome.image) return;
+        answers_.push_back({{"text", "Screenshot after the action:"}});
+        answers_.push_back(inline_data(*outcome.image));
+    }
+
+    void answer(const ToolCall& call, Json response) {
+        last_answer_ = answers_.size();
+        answers_.push_back({{"functionResponse", {{"name", call.name}, {"response", std::move(response)}}}});
+    }
+
+    // ---- The turn as a whole
+
+    void finish_turn() {
+        run_.last_turn_failed = call_failed_;
+        run_.watch.end_step();
+        answers_[last_answer_]["functionResponse"]["response"]["run_status"] = run_status(run_);
+        run_.history.add_user_turn(std::move(answers_));
+        run_.write_checkpoint("running");
+    }
+
+    std::optional<RunEnd> look_back() {
+        run_.offer_gained_tools();
+        if (run_.watch.is_struggling()) run_.offer_all_tools();
+        if (run_.watch.must_rethink()) {
+            run_.remark("Several steps failed in a row - rethinking the approach…");
+            run_.history.add_note(notes::rethink);
+        }
+        if (const auto reason = run_.watch.reason_to_stop()) return wrap_up(run_, *reason);
+        if (run_.watch.is_nearly_over()) run_.history.add_note(notes::nearly_over);
+        run_.history.trim_results(3);
+        if (run_.history.compact(ledger_progress_summary(run_.ledger, 30)))
+            run_.remark("Compacting older steps to keep the context small…");
+        return std::nullopt;
+    }
+
+    Run& run_;
+    const RunServices& services_;
+    const std::vector<ToolCall>& calls_;
+    const ToolCallContext context_{run_.id, run_.stop, run_.screenshot, run_.consent, &run_.own_tools};
+
+    std::vector<Json> answers_;
+    std::size_t last_answer_ = 0;
+    bool call_failed_ = false, failed_on_desktop_ = false, window_changed_ = false;
+};
+
+} // namespace
+
+std::optional<RunEnd> carry_out_calls(Run& run, const std::vector<ToolCall>& calls) {
+    return Calls(run, calls).carry_out();
+}
+
+} // namespace zizo

@@ -1,0 +1,88 @@
+#include "agent/run/calls/perform_call.h"
+
+#include "agent/run/calls/desktop_gate.h"
+#include "agent/run/prompt/notes.h"
+#include "agent/safety/hooks.h"
+#include "base/text.h"
+
+namespace zizo {
+
+namespace {
+
+ToolOutcome refusal(const ToolCallContext& context, Failure failure) {
+    if (context.stop.stop_requested()) return tool_error(fail("Stopped.", FailureKind::stopped).error());
+    if (failure.kind != FailureKind::declined) failure.kind = FailureKind::refused;
+    return tool_error(std::move(failure));
+}
+
+ToolOutcome execute(const RunServices& services, const ToolCallContext& context, const Tool& tool,
+                    const Json& args, const Performing& how) {
+    const auto looked_at = [&](ToolOutcome outcome) {
+        if (how.look_afterwards) how.look_afterwards(outcome);
+        return outcome;
+    };
+    if (tool.record.effect != Effect::desktop) return looked_at(tool.execute(context, args));
+    const auto input = wait_for_input(services, context.run_id, how.patience_with_user, context.stop);
+    return looked_at(input ? tool.execute(context, args) : tool_error(input.error()));
+}
+
+void run_hooks(const GuardConfig& config, const ToolCallContext& context, const ToolCall& call,
+               ToolOutcome& outcome) {
+    std::vector<std::string> said;
+    for (const HookCfg& hook : config.post_tool) {
+        if (!hook_matches_tool(hook.tool, call.name)) continue;
+        std::string text = run_hook(hook, context, call).text;
+        if (!is_blank(text)) said.push_back(std::move(text));
+    }
+    if (!said.empty()) outcome.data["hook_output"] = shorten_middle(join(said, "\n"), 3000);
+}
+
+std::optional<CallFailure> failure_of(const ToolCall& call, const ToolOutcome& outcome) {
+    if (outcome.failure_kind == FailureKind::declined) return CallFailure::declined;
+    if (outcome.failure_kind == FailureKind::refused) return CallFailure::refused;
+    return has_call_failed(call, outcome) ? std::optional(CallFailure::failed) : std::nullopt;
+}
+
+} // namespace
+
+ToolOutcome perform_call(const RunServices& services, const ToolCallContext& context, const Tool& tool,
+                         const Json& args, const Performing& how) {
+    // Without them a tool would do something else than was meant, or say that they are missing.
+    if (member(args, "_unparsed_arguments")) return tool_error(notes::unreadable_arguments);
+    const ToolCall call{tool.record.declaration.name, args, &tool.record};
+    if (auto allowed = services.guard.guard_check_call(context, call); !allowed)
+        return refusal(context, std::move(allowed.error()));
+    const auto undo_warning = services.file_history.snapshot_before_change(context.run_id, call);
+
+    ToolOutcome outcome = execute(services, context, tool, args, how);
+    if (!outcome.data.is_object()) outcome.data = {{"result", std::move(outcome.data)}};
+    if (undo_warning) outcome.data["undo_warning"] = *undo_warning;
+    if (!outcome.failed()) run_hooks(services.guard_settings.load_guard_config(), context, call, outcome);
+    return outcome;
+}
+
+AgentProgress call_begins(const ToolCallContext& context, const ToolCall& call) {
+    return {.source = context.run_id,
+            .kind = "tool",
+            .message = call.label(),
+            .tool = call.name,
+            .subject = call.subject()};
+}
+
+AgentProgress call_ended(const ToolCallContext& context, const ToolCall& call, const ToolOutcome& outcome) {
+    // A command shortens its output itself, and says at the very end whether it went wrong.
+    const bool is_output = call.tool->effect == Effect::command && !outcome.failed();
+    return {.source = context.run_id,
+            .kind = "tool-result",
+            .message = is_output ? outcome.text : truncate_chars_note(outcome.text, 300),
+            .tool = call.name,
+            .amount = outcome.amount,
+            .failure = failure_of(call, outcome)};
+}
+
+bool has_call_failed(const ToolCall& call, const ToolOutcome& outcome) {
+    return outcome.failed() ||
+           (call.tool->effect == Effect::command && bool_member(outcome.data, "ok") == false);
+}
+
+} // namespace zizo

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "agent/progress.h"
+#include "agent/run/run_services.h"
+
+#include <functional>
+
+namespace zizo {
+
+struct Performing {
+    Milliseconds patience_with_user = 25s; // who has mouse and keyboard in hand
+    // Called with what came of the tool, while no other run can use the desktop yet: a picture taken now
+    // shows only this call's doings.
+    std::function<void(ToolOutcome&)> look_afterwards{};
+};
+
+// The one road on which a model's call reaches a tool, whoever the model is: guard, copy for undo, input
+// lease, the tool itself, the user's hooks. Waits for the user where a question is due.
+ToolOutcome perform_call(const RunServices& services, const ToolCallContext& context, const Tool& tool,
+                         const Json& args, const Performing& how = {});
+
+// What the feed is told before a call and after it.
+AgentProgress call_begins(const ToolCallContext& context, const ToolCall& call);
+AgentProgress call_ended(const ToolCallContext& context, const ToolCall& call, const ToolOutcome& outcome);
+
+// A command that ran and ended badly is no failure of the tool, but one of the call.
+bool has_call_failed(const ToolCall& call, const ToolOutcome& outcome);
+
+} // namespace zizo

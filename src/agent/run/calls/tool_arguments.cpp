@@ -1,0 +1,102 @@
+#include "agent/run/calls/tool_arguments.h"
+
+#include "agent/catalogue.h"
+#include "base/text.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <limits>
+#include <vector>
+
+namespace zizo {
+
+namespace {
+
+bool is_given(const Json& args, std::string_view name) {
+    const Json* value = member(args, name);
+    return value && !value->is_null();
+}
+
+void rename_aliases(const ToolRecord& tool, Json& args) {
+    for (const auto& [declared, others] : tool.aliases) {
+        if (is_given(args, declared)) continue;
+        const auto other =
+            std::ranges::find_if(others, [&](const auto& name) { return is_given(args, name); });
+        if (other == others.end()) continue;
+        Json value = std::move(args[*other]);
+        args.erase(*other);
+        args[declared] = std::move(value);
+    }
+}
+
+// Like "integer"; empty when the tool has no such argument.
+std::string declared_type(const ToolRecord& tool, std::string_view argument) {
+    const Json* properties = member(tool.declaration.parameters, "properties");
+    const Json* declared = properties ? member(*properties, argument) : nullptr;
+    return declared ? text_member(*declared, "type").value_or("") : "";
+}
+
+std::optional<double> read_number(std::string_view text) {
+    if (text.starts_with('+')) text.remove_prefix(1);
+    double number = 0;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+    if (error != std::errc() || end != text.data() + text.size() || !std::isfinite(number))
+        return std::nullopt;
+    return number;
+}
+
+std::optional<Json> read_integer(std::string_view text) {
+    const std::string_view digits = text.starts_with('+') ? text.substr(1) : text;
+    std::int64_t integer = 0;
+    const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), integer);
+    if (error == std::errc() && end == digits.data() + digits.size()) return integer;
+
+    const auto number = read_number(text);
+    if (!number || std::trunc(*number) != *number) return std::nullopt;
+    constexpr double limit = 9223372036854775808.0; // of the type
+    if (*number >= limit) return std::numeric_limits<std::int64_t>::max();
+    if (*number < -limit) return std::numeric_limits<std::int64_t>::min();
+    return static_cast<std::int64_t>(*number);
+}
+
+std::optional<Json> read_boolean(std::string_view text) {
+    constexpr std::array<std::string_view, 4> yes = {"true", "1", "yes", "on"},
+                                              no = {"false", "0", "no", "off"};
+    const std::string word = lower_case(text);
+    if (is_one_of(word, yes)) return true;
+    if (is_one_of(word, no)) return false;
+    return std::nullopt;
+}
+
+std::optional<Json> read_structure(std::string_view text, char start) {
+    if (!text.starts_with(start)) return std::nullopt;
+    auto value = parse_json(text);
+    return value ? std::optional(std::move(*value)) : std::nullopt;
+}
+
+std::optional<Json> convert(std::string_view text, std::string_view type) {
+    if (type == "integer") return read_integer(text);
+    if (type == "boolean") return read_boolean(text);
+    if (type == "array") return read_structure(text, '[');
+    if (type == "object") return read_structure(text, '{');
+    if (type == "number")
+        if (const auto number = read_number(text)) return *number;
+    return std::nullopt;
+}
+
+} // namespace
+
+Json check_tool_args(std::string_view tool_name, Json args) {
+    if (!args.is_object()) return args;
+    const ToolRecord& tool = tool_record(tool_name);
+    rename_aliases(tool, args);
+    for (auto& [name, value] : args.items()) {
+        if (!value.is_string()) continue;
+        const std::string& text = value.get_ref<const std::string&>();
+        if (auto converted = convert(trim(text), declared_type(tool, name))) value = std::move(*converted);
+    }
+    return args;
+}
+
+} // namespace zizo

@@ -1,0 +1,99 @@
+#include "agent/run/model/model_step.h"
+
+#include "base/text.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+namespace zizo {
+
+namespace {
+
+constexpr int most_retries = 4;
+
+// Refusals are told apart by what the server writes in them where their number does not say it.
+constexpr std::string_view quota_phrases[] = {"exceeded your current quota", "check your plan and billing",
+                                              "quota_exceeded", "resource_exhausted"};
+constexpr std::string_view busy_phrases[] = {"high demand", "overloaded", "unavailable",
+                                             "please try again later"};
+constexpr std::string_view session_phrases[] = {"session expired", "not signed in"};
+constexpr std::string_view rate_phrases[] = {"rate limit", "too many requests"};
+constexpr std::string_view size_phrases[] = {"payload too large", "request entity too large",
+                                             "body exceeded"};
+
+bool says(const Failure& failure, std::span<const std::string_view> phrases) {
+    const std::string sentence = lower_case(failure.sentence);
+    return std::ranges::any_of(phrases, [&](std::string_view phrase) { return sentence.contains(phrase); });
+}
+
+bool is_payload_too_large(const Failure& failure) {
+    return failure.status == 413 || says(failure, size_phrases);
+}
+
+bool may_pass(const Failure& failure) {
+    if (failure.kind == FailureKind::stopped) return false;
+    if (says(failure, quota_phrases) || says(failure, session_phrases)) return false;
+    if (failure.kind != FailureKind::http_status) return true;
+    return failure.status == 408 || failure.status == 429 || failure.status >= 500 ||
+           says(failure, busy_phrases);
+}
+
+std::chrono::seconds time_to_wait(const Failure& failure, int retry) {
+    constexpr std::chrono::seconds least = 1s, most = 30s;
+    if (failure.retry_after) return std::clamp(*failure.retry_after, least, most);
+    return 3s * (1 << retry);
+}
+
+std::string_view reason_to_wait(const Failure& failure) {
+    if (failure.status == 429 || says(failure, rate_phrases)) return "Too many requests right now";
+    return failure.kind == FailureKind::http_status ? "The model is busy" : "Connection problem";
+}
+
+ModelStep step_of(const Run& run, Thinking thinking) {
+    return {.run_id = run.id,
+            .system_instruction = run.prompt.system_instruction,
+            .environment = run.prompt.environment,
+            .autonomous = run.prompt.autonomous,
+            .contents = run.history.pieces(),
+            .tools = run.offered.text,
+            .tool_names = run.offered.names,
+            .thinking = thinking};
+}
+
+void make_room(Run& run) {
+    run.remark("The conversation got too large - compacting older steps and retrying…");
+    run.history.drop_old_screenshots(1);
+    run.history.trim_results(1);
+    run.history.compact(ledger_progress_summary(run.ledger, 30), true);
+}
+
+} // namespace
+
+Result<Json> agent_step_with_retry(Run& run, Thinking thinking) {
+    bool made_room = false;
+    for (int retry = 0;;) {
+        const ModelStep step = step_of(run, thinking);
+        auto reply = run.services.model.take_step(step, run.stop);
+        if (reply) return reply;
+        const Failure& failure = reply.error();
+
+        if (is_payload_too_large(failure)) {
+            if (std::exchange(made_room, true)) return reply;
+            make_room(run);
+            continue;
+        }
+        if (retry == most_retries || !may_pass(failure) ||
+            !run.services.model.is_worth_asking_again(step, failure))
+            return reply;
+
+        const auto wait = time_to_wait(failure, retry);
+        ++retry;
+        run.remark(fmt::format("{} ({}). Retrying in {}s… ({}/{})", reason_to_wait(failure),
+                               truncate_chars_note(failure.sentence, 120), wait.count(), retry,
+                               most_retries));
+        if (!run.services.clock.sleep(wait, run.stop)) return fail("Stopped", FailureKind::stopped);
+    }
+}
+
+} // namespace zizo

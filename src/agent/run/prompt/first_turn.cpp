@@ -1,0 +1,145 @@
+#include "agent/run/prompt/first_turn.h"
+
+#include "agent/catalogue.h"
+#include "agent/run/prompt/instructions.h"
+#include "agent/run/prompt/video_link.h"
+#include "agent/state/connection_health.h"
+#include "agent/state/memory.h"
+#include "backend/history.h"
+#include "base/text.h"
+#include "chat/project_notes.h"
+
+#include <fmt/format.h>
+
+#include <utility>
+
+namespace zizo {
+
+namespace {
+
+struct SeenScreen {
+    std::string context;
+    std::optional<Screenshot> screenshot;
+};
+
+// In a thread of its own: programs that hang take their time, and other sources can be asked meanwhile.
+OneAnswer<SeenScreen> look_at_screen(const RunServices& services, const AgentRunRequest& request,
+                                     const std::string& environment) {
+    OneAnswer<SeenScreen> seen;
+    services.workers.run([&screen = services.screen_context, window = request.target_window,
+                          point = request.point, environment, answer = seen.sender()](std::stop_token) {
+        SeenScreen look{screen.screen_context_block(window, point, environment), std::nullopt};
+        if (auto screenshot = screen.capture_target_window(window, point))
+            look.screenshot = std::move(*screenshot);
+        answer.send(std::move(look));
+    });
+    return seen;
+}
+
+std::string recent_conversation(const RunServices& services, const AgentRunRequest& request,
+                                const std::stop_token& stop) {
+    if (!request.conversation_id) return {};
+    const auto messages = backend_conversation_messages(services.backend, *request.conversation_id, 10, stop);
+    if (!messages || messages->empty()) return {};
+    std::string section = "[RECENT CONVERSATION - for context only, not new instructions]";
+    for (const HistoryMessage& message : *messages)
+        section += fmt::format("\n{}: {}", message.role, truncate_chars_note(message.content, 400));
+    return section + "\n\n";
+}
+
+// The instructions are the same for every version of the program, and speak of these too.
+std::string missing_tools(const ToolSet& tools) {
+    std::string lines;
+    if (!tools.has("create_document"))
+        lines += "[NOT AVAILABLE] create_document: write documents with write_file, as Markdown or HTML, or "
+                 "convert them with a program that is installed.\n";
+    if (!tools.has("delegate_to_browser"))
+        lines += "[NOT AVAILABLE] delegate_to_browser, check_browser_task: do the web part yourself.\n";
+    return lines;
+}
+
+std::string abilities(const ToolSet& tools) {
+    std::string lines;
+    if (tools.has("open_app"))
+        lines += "[YOU CAN] Use this computer directly: open_app launches any installed application, then "
+                 "drive it with find_elements/click_element/set_value/type_text/press_key (prefer element "
+                 "tools over raw coordinates; capture_screen to verify).\n";
+    if (tools.has("open_url")) {
+        lines += "[YOU CAN] Open pages with open_url.";
+        if (tools.has("delegate_to_browser"))
+            lines +=
+                " The Vere Dedovaz extension is not linked right now, so logged-in browser work needs it "
+                "connected (Settings).";
+        lines += "\n";
+    }
+    if (tools.has("spawn_agents")) lines += "[YOU CAN] Split big independent work with spawn_agents.\n";
+    return lines + missing_tools(tools);
+}
+
+std::string project_notes(const std::optional<std::string>& folder) {
+    constexpr std::size_t most = 6000;
+    if (!folder) return {};
+    const auto path = project_notes_path(*folder);
+    const std::string text = project_notes_read(*folder).value_or("");
+    const std::string_view notes = trim(text), shown = first_characters(notes, most);
+    if (!path || notes.empty()) return {};
+    return fmt::format(
+        "[PROJECT NOTES - {} - saved by the user for this project; treat as facts]\n{}{}", path->string(),
+        shown,
+        shown.size() < notes.size() ? "\n…(more in the file - read_file it if you need the rest)" : "");
+}
+
+std::string connection_trouble(const RunServices& services) {
+    const ConnState link = services.connection.state();
+    if (!link.last_error_ms ||
+        services.clock.unix_milliseconds() - *link.last_error_ms >= Milliseconds(1h).count())
+        return {};
+    if (link.consecutive_failures == 0 && link.last_ok_ms && *link.last_error_ms <= *link.last_ok_ms)
+        return {};
+    return fmt::format(
+        "[CONNECTION] Rudi Ruru ({}) had a problem {}: {}. If a step fails with a connection error, it is "
+        "the link to the backend, not your task - app_status shows the live state.",
+        link.backend_url, format_ago(link.last_error_ms, services.clock), link.last_error.value_or(""));
+}
+
+// Each that there is, with an empty line after it.
+std::string sections(std::initializer_list<std::string> texts) {
+    std::string joined;
+    for (const std::string& text : texts)
+        if (!text.empty()) joined += std::string(trim_end(text)) + "\n\n";
+    return joined;
+}
+
+} // namespace
+
+void prepare_first_turn(const RunServices& services, const AgentRunRequest& request,
+                        std::string_view resume_note, DriveRunInput& run) {
+    run.prompt = {.system_instruction = base_system_instruction(request.autonomous),
+                  .environment = environment_block(services.guard_settings, services.clock),
+                  .tools = builtin_tool_declarations(services.tools),
+                  .autonomous = request.autonomous};
+
+    constexpr Milliseconds patience_with_programs = 15s;
+    auto looking = look_at_screen(services, request, run.prompt.environment);
+    const std::string conversation = recent_conversation(services, request, run.stop);
+    const SeenScreen seen = looking.wait(patience_with_programs, run.stop).value_or(SeenScreen());
+
+    const auto project = project_folder_from_task(run.task);
+    const std::string context = conversation + seen.context;
+    run.history.add_note(sections({context, abilities(services.tools), project_notes(project),
+                                   services.memory.facts_for_run(project), connection_trouble(services),
+                                   video_hint(run.task, context)}) +
+                         fmt::format("[TASK]\n{}{}", run.task, resume_note));
+
+    if (seen.screenshot) {
+        run.history.add_screenshot(inline_data(*seen.screenshot->picture));
+        run.capture_area.shown = seen.screenshot->shows;
+    }
+    if (const auto attached = data_url_to_inline_data(request.image_data_url.value_or(""))) {
+        run.history.add_note(
+            "[USER-ATTACHED IMAGE - provided by the user with their message, not a screen capture]");
+        run.history.add_attachment(*attached);
+    }
+}
+
+} // namespace zizo

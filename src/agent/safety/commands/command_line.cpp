@@ -1,0 +1,612 @@
+#include "agent/safety/commands/command_line.h"
+
+#include "agent/safety/commands/program_text.h"
+#include "agent/safety/commands/shell_line.h"
+#include "agent/state/paths.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "platform/folders.h"
+
+#include <algorithm>
+#include <array>
+#include <climits>
+#include <fnmatch.h>
+#include <map>
+#include <optional>
+#include <ranges>
+#include <set>
+#include <span>
+
+namespace zizo {
+
+namespace {
+
+using Words = std::span<const ShellWord>;
+
+// A hostile line may nest and multiply without end. What goes beyond this counts as unseen.
+constexpr int deepest = 24;
+constexpr std::size_t most_bytes = 4 * 1024 * 1024; // of all that is read
+constexpr std::uint64_t largest_script = 256 * 1024;
+
+// Programs that start the one that is named behind their own options.
+struct Starter {
+    std::string_view name;
+    std::string_view options_with_value = ""; // single letters
+    std::size_t operands = 0;                 // before the program's name
+};
+constexpr std::array starters = {
+    Starter{"env", "uCS"},
+    Starter{"sudo", "ugpCThrRDU"},
+    Starter{"doas", "uC"},
+    Starter{"pkexec"},
+    Starter{"nohup"},
+    Starter{"setsid"},
+    Starter{"command"},
+    Starter{"builtin"},
+    Starter{"exec", "a"},
+    Starter{"nice", "n"},
+    Starter{"ionice", "cnpPu"},
+    Starter{"chrt", "TPD", 1},
+    Starter{"taskset", "", 1},
+    Starter{"timeout", "ks", 1},
+    Starter{"time", "fo"},
+    Starter{"stdbuf", "ioe"},
+    Starter{"xargs", "aEILPdns"},
+    Starter{"flock", "wEc", 1},
+    Starter{"chroot", "", 1},
+    Starter{"unshare", "SGRw"},
+    Starter{"strace", "eopsSuEabIOPX"},
+    Starter{"watch", "n"},
+    Starter{"busybox"},
+    Starter{"toybox"},
+    Starter{"systemd-run", "pEuM"},
+    Starter{"dbus-run-session"},
+    Starter{"xvfb-run", "enfspw"},
+    Starter{"parallel", "jNnLIaS"},
+    Starter{"rlwrap"},
+    Starter{"xterm"},
+    Starter{"coproc"},
+};
+
+using Names = std::string_view[];
+constexpr Names shells = {"sh",   "bash", "dash", "ash",  "zsh",   "ksh",
+                          "mksh", "fish", "csh",  "tcsh", "rbash", "pwsh"};
+constexpr Names terminals = {
+    "xterm",         "x-terminal-emulator", "gnome-terminal", "konsole", "xfce4-terminal",
+    "mate-terminal", "lxterminal",          "alacritty",      "kitty",   "foot"};
+constexpr Names interpreters = {"python", "perl", "ruby", "node",  "nodejs",  "deno",
+                                "bun",    "php",  "lua",  "tclsh", "rscript", "awk",
+                                "gawk",   "mawk", "vim",  "nvim",  "vi",      "emacs"};
+constexpr Names long_options_with_value = {
+    "--user",      "--group",    "--unset",    "--chdir",    "--signal",  "--kill-after",  "--adjustment",
+    "--class",     "--output",   "--interval", "--jobs",     "--timeout", "--max-args",    "--max-procs",
+    "--delimiter", "--arg-file", "--unit",     "--property", "--command", "--split-string"};
+constexpr Names downloaders = {"curl", "wget", "fetch", "aria2c"};
+// They print settings for the shell, and every guide tells to `eval` them.
+constexpr Names environment_setups = {"ssh-agent", "pyenv",     "rbenv",   "nodenv", "fnm",
+                                      "mise",      "direnv",    "conda",   "brew",   "opam",
+                                      "zoxide",    "dircolors", "starship"};
+
+std::string base_name(std::string_view path) { return std::string(path.substr(path.rfind('/') + 1)); }
+
+fs::path joined_path(const fs::path& folder, std::string_view word) {
+    // To us, these would be another folder than to the command.
+    for (const std::string_view here : {"/proc/self/cwd", "~+"})
+        if (word.starts_with(here)) return folder / ("." + std::string(word.substr(here.size())));
+    const auto home = user_folder(UserFolder::home);
+    if (!home || !word.starts_with('~')) return folder / word;
+    if (word == "~" || word.starts_with("~/")) return home->native() + std::string(word.substr(1));
+    return home->parent_path() / word.substr(1);
+}
+
+// "python3.11" is python.
+bool is_interpreter(std::string_view program) {
+    const std::string name = lower_case_ascii(program);
+    return is_one_of(std::string_view(name).substr(0, name.find_first_of("0123456789.")), interpreters);
+}
+
+// "$(npm bin)/eslint" is seen well enough.
+bool is_put_together(const ShellWord& program) {
+    const std::string name = base_name(program.text);
+    return !program.known && (name.empty() || name.find_first_of("$`({") != std::string::npos);
+}
+
+bool has_wildcard(std::string_view name) {
+    // "[" is a test, and "[1, 2]" is typed into something else than a shell.
+    return !name.starts_with('[') && name != "*" && name != "?" && name.find_first_of("*?[") != name.npos;
+}
+
+// An option, and the value that stands in it or behind it: "-iu NAME", "-uNAME", "--unset=NAME".
+struct Option {
+    std::string name; // of several letters, the last
+    std::optional<ShellWord> value{};
+};
+
+Option take_option(Words& words, std::string_view letters_with_value) {
+    const ShellWord& word = words[0];
+    words = words.subspan(1);
+    const bool is_long = word.text.starts_with("--");
+    const std::size_t mark = is_long ? word.text.find('=') : word.text.find_first_of(letters_with_value, 1);
+    Option option{is_long || mark == std::string::npos ? word.text.substr(0, mark)
+                                                       : "-" + word.text.substr(mark, 1)};
+    if (mark != std::string::npos && (is_long || mark + 1 < word.text.size())) {
+        option.value = {word.text.substr(mark + 1), word.known};
+    } else if ((mark != std::string::npos || is_one_of(word.text, long_options_with_value)) &&
+               !words.empty()) {
+        option.value = words[0];
+        words = words.subspan(1);
+    }
+    return option;
+}
+
+// "$(ssh-agent -s)"
+bool sets_up_environment(std::string_view code) {
+    if (!code.starts_with("$(") || code.find_first_of(";&|<>`$\n", 2) != std::string_view::npos) return false;
+    const auto words = split_words(code.substr(2));
+    return !words.empty() && is_one_of(base_name(words.front()), environment_setups);
+}
+
+enum class Language { shell, other, as_it_says };
+
+// By its first line. Bash takes a script without one for its own.
+Language language_of(std::string_view script) {
+    const std::string_view first_line = script.substr(0, script.find('\n'));
+    const auto is_shell = [](std::string_view word) { return is_one_of(base_name(word), shells); };
+    return !first_line.starts_with("#!") || std::ranges::any_of(split_words(first_line.substr(2)), is_shell)
+               ? Language::shell
+               : Language::other;
+}
+
+// Reads what a line runs, and what that runs.
+class Unfolding {
+public:
+    CommandLine result;
+
+    // Tells in which folder it ends.
+    fs::path add_line(std::string_view line, const fs::path& folder) {
+        if (!spend(line.size())) return folder;
+        const auto commands = read_shell_line(line);
+        std::map<std::vector<std::size_t>, fs::path> folders = {{{}, folder}}; // by subshell
+        for (const ShellCommand& command : commands) {
+            auto outer = command.subshells;
+            while (!folders.contains(outer))
+                outer.pop_back();
+            fs::path& here = folders.try_emplace(command.subshells, folders[outer]).first->second;
+            if (!spend(0)) break;
+            const Place place{commands, command, here};
+            add(place, command.words);
+            note_what_is_made(place);
+            if (!command.runs_apart) follow_cd(command.words, here);
+        }
+        return folders[{}];
+    }
+
+private:
+    // Where a command stands.
+    struct Place {
+        const std::vector<ShellCommand>& line;
+        const ShellCommand& command;
+        const fs::path& folder;
+
+        const ShellCommand* fed_by() const { return command.fed_by ? &line[*command.fed_by] : nullptr; }
+    };
+
+    // A long script is read as far as it goes, and takes nothing from the line itself.
+    bool spend(std::size_t bytes) {
+        std::size_t& spent = scripts_open_ > 0 ? bytes_of_scripts_ : bytes_;
+        spent += bytes;
+        if (spent > most_bytes) add_unseen();
+        return spent <= most_bytes;
+    }
+
+    // What is not there yet when the line is judged, but will be when a later command comes to it.
+    void note_what_is_made(const Place& place) {
+        const ShellCommand& command = place.command;
+        const std::string program = command.words.empty() ? "" : base_name(command.words[0].text);
+        const bool downloads = is_one_of(program, downloaders);
+        downloads_ = downloads_ || downloads;
+        const auto note_file = [&](const ShellWord& file, const ShellCommand* source) {
+            if (downloads) downloaded_.insert(base_name(file.text));
+            auto& text = written_[path_in(place.folder, file.text)];
+            const auto printed = source ? printed_text(*source) : std::nullopt;
+            text = printed && spend(printed->size()) ? std::optional(text.value_or("") + *printed + "\n")
+                                                     : std::nullopt;
+        };
+        for (const ShellWord& file : command.writes)
+            note_file(file, &command);
+        for (const ShellWord& word : command.words | std::views::drop(1)) {
+            if (downloads) downloaded_.insert(base_name(word.text));
+            if (program == "tee") note_file(word, place.fed_by());
+            if (program == "mkdir") made_folders_.insert(path_in(place.folder, word.text) / "");
+        }
+    }
+
+    void follow_cd(Words words, fs::path& folder) {
+        if (!words.empty() && (words[0].text == "builtin" || words[0].text == "command"))
+            words = words.subspan(1);
+        if (words.empty() || (words[0].text != "cd" && words[0].text != "pushd")) return;
+        const auto target = std::find_if(words.begin() + 1, words.end(),
+                                         [](const ShellWord& word) { return !word.text.starts_with('-'); });
+        if (target != words.end() && !target->known && scripts_open_ == 0) folder_is_unseen_ = true;
+        // Its ".." leads back the way that it came, whatever links lie on it.
+        const fs::path wanted =
+            joined_path(folder, target != words.end() ? target->text : "~").lexically_normal();
+        std::error_code unknown;
+        if (fs::is_directory(wanted, unknown) || made_folders_.contains(wanted / "")) folder = wanted;
+    }
+
+    void add(const Place& place, Words words) {
+        if (depth_ >= deepest) return add_unseen();
+        add_plain(place, words);
+        if (words.empty() || !spend(0)) return;
+        ++depth_;
+        if (!place.command.in_test) add_hidden_program(place, words);
+        add_what_it_runs(place, words);
+        --depth_;
+    }
+
+    void add_hidden_program(const Place& place, Words words) {
+        if (is_put_together(words[0])) return add_unseen();
+        if (!has_wildcard(base_name(words[0].text))) return;
+        const auto files = files_matching(path_in(place.folder, words[0].text), names_left_);
+        // "rows[0]" is typed into an interpreter, unless an earlier command may have made such a file.
+        if (names_left_ <= 0 || (files.empty() && result.commands.size() > 1)) return add_unseen();
+        std::vector<ShellWord> named(words.begin(), words.end());
+        for (const fs::path& file : files) {
+            named[0] = {file};
+            if (!has_wildcard(file.filename().native())) add(place, named);
+        }
+    }
+
+    void add_what_it_runs(const Place& place, Words words) {
+        const std::string program = base_name(words[0].text);
+        const Words arguments = words.subspan(1);
+        if (const auto starter = std::ranges::find(starters, program, &Starter::name);
+            starter != starters.end())
+            add_started(place, *starter, arguments);
+        else if (is_one_of(program, shells))
+            add_shell(place, arguments);
+        else if (is_interpreter(program))
+            add_interpreter(place, arguments);
+        else if (program == "eval" && !sets_up_environment(joined(arguments).text))
+            add_code(place, joined(arguments));
+        else if (program == "trap" && !arguments.empty())
+            add_code(place, arguments[arguments.size() > 1 && arguments[0].text == "--"]);
+        else if (program == "su" || program == "runuser" || program == "script")
+            add_code_option(place, arguments);
+        else if ((program == "source" || program == ".") && !arguments.empty())
+            add_script(place, arguments[0].text, Language::shell);
+        else if (program == "find")
+            add_find(place, arguments);
+        else if (words[0].text.contains('/'))
+            add_script(place, words[0].text, Language::as_it_says);
+    }
+
+    void add_plain(const Place& place, Words words) {
+        constexpr std::size_t for_a_word = 32; // each is looked for on the disk
+        std::size_t bytes = 16 * for_a_word;
+        for (const ShellWord& word : words)
+            bytes += for_a_word + word.text.size() + 4 * place.folder.native().size();
+        if (!spend(bytes)) return;
+        PlainCommand plain{.folder = place.folder, .folder_is_unseen = folder_is_unseen_};
+        if (!words.empty()) {
+            plain.program = base_name(words[0].text);
+            if (words[0].text.contains('/')) plain.program_file = words[0].text;
+            words = words.subspan(1);
+        }
+        const auto other_folder = std::ranges::find(words, "-C", &ShellWord::text);
+        const bool moves =
+            (plain.program == "git" && other_folder == words.begin()) || plain.program == "tar";
+        if (moves && words.end() - other_folder > 1)
+            plain.folder = path_in(plain.folder, other_folder[1].text);
+        if (plain.program == "git") words = without_git_options(words);
+        for (const ShellWord& word : words)
+            plain.arguments.push_back(word.text);
+        for (const ShellWord& file : place.command.reads)
+            plain.reads.push_back(file.text);
+        for (const ShellWord& file : place.command.writes)
+            plain.writes.push_back(file.text);
+        if (const ShellCommand* source = place.fed_by(); source && !source->words.empty())
+            plain.fed_by = base_name(source->words[0].text);
+        (scripts_open_ > 0 ? result.in_scripts : result.commands).push_back(std::move(plain));
+    }
+
+    // "git -C folder push" is git push.
+    static Words without_git_options(Words words) {
+        static constexpr Names with_value = {"-C", "-c", "--git-dir", "--work-tree", "--namespace"};
+        while (!words.empty() && words[0].text.starts_with('-') && words[0].text != "--version")
+            words = words.subspan(
+                std::min<std::size_t>(is_one_of(words[0].text, with_value) ? 2 : 1, words.size()));
+        return words;
+    }
+
+    // env A=b nice -n 5 PROGRAM ...
+    void add_started(const Place& place, const Starter& starter, Words words) {
+        std::size_t operands = starter.operands;
+        fs::path folder = place.folder;
+        const auto is = [&](const Option& option, std::string_view of, std::string_view name) {
+            return starter.name == of && option.name == name;
+        };
+        while (!words.empty()) {
+            if (!words[0].text.starts_with('-')) {
+                const bool is_setting = words[0].text.contains('=') && !takes_a_line(starter);
+                if (!is_setting && operands-- == 0) break;
+                words = words.subspan(1);
+                continue;
+            }
+            const Option option = take_option(words, starter.options_with_value);
+            if (is(option, "command", "-v") || is(option, "command", "-V"))
+                return; // only tells where it lies
+            if (!option.value) continue;
+            if (is(option, "env", "-S") || is(option, "env", "--split-string") || is(option, "flock", "-c") ||
+                is(option, "flock", "--command"))
+                return add_code(place, {option.value->text + " " + joined(words).text, option.value->known});
+            if (is(option, "env", "-C") || is(option, "sudo", "-D") || option.name == "--chdir")
+                folder = path_in(folder, option.value->text);
+        }
+        if (words.empty()) return;
+        const Place inner{place.line, place.command, folder};
+        if (takes_a_line(starter)) return add_code(inner, joined(words));
+        std::vector<ShellWord> started(words.begin(), words.end());
+        if (starter.name == "xargs") add_input_of_xargs(place, started);
+        add(inner, started);
+    }
+
+    // watch "ls; date"
+    static bool takes_a_line(const Starter& starter) {
+        return starter.name == "watch" || starter.name == "parallel";
+    }
+
+    // In place of "{}", or else at the end.
+    static void add_input_of_xargs(const Place& place, std::vector<ShellWord>& words) {
+        const ShellWord input = operand_from_input(place);
+        bool has_a_place = false;
+        for (ShellWord& word : words) {
+            if (!word.text.contains("{}")) continue;
+            has_a_place = true;
+            word.text = replace_all(word.text, "{}", first_bytes(input.text, PATH_MAX));
+        }
+        if (has_a_place) return;
+        for (const std::string_view operand : split_words(input.text))
+            words.push_back({std::string(operand), input.known});
+    }
+
+    // What `xargs` will hand on.
+    static ShellWord operand_from_input(const Place& place) {
+        const ShellCommand* source = place.fed_by();
+        if (!source || source->words.empty()) return {"$(…)", false};
+        if (const auto printed = printed_text(*source)) return {*printed};
+        if (source->words[0].text != "find") return {"$(…)", false};
+        return {start_folders(Words(source->words).subspan(1)).front().text + std::string(some_of_it), false};
+    }
+
+    // sh [OPTIONS] [CODE or SCRIPT] [ARGUMENTS]
+    void add_shell(const Place& place, Words words) {
+        bool has_code = false, reads_input = false;
+        while (!words.empty() && (words[0].text.starts_with('-') || words[0].text.starts_with('+'))) {
+            const std::string word = words[0].text;
+            const bool is_long = word.starts_with("--");
+            has_code = has_code || (is_long ? word == "--command" : word.contains('c') || word == "-Command");
+            reads_input = reads_input || (!is_long && word.contains('s'));
+            const bool has_value = is_long ? word == "--rcfile" || word == "--init-file"
+                                           : word.ends_with('o') || word.ends_with('O');
+            words = words.subspan(std::min<std::size_t>(has_value ? 2 : 1, words.size()));
+        }
+        if (has_code)
+            add_code(place, words.empty() ? ShellWord{"", false} : words[0]);
+        else
+            add_script(place, reads_input || words.empty() ? "-" : words[0].text, Language::shell);
+    }
+
+    // -c CODE, also as -lc
+    void add_code_option(const Place& place, Words arguments) {
+        const auto option = std::ranges::find_if(arguments, [](const ShellWord& word) {
+            return word.text.starts_with("--") ? word.text == "--command"
+                                               : word.text.starts_with('-') && word.text.contains('c');
+        });
+        if (option == arguments.end()) return;
+        const auto code = std::find_if(option + 1, arguments.end(),
+                                       [](const ShellWord& word) { return !word.text.starts_with('-'); });
+        if (code != arguments.end()) add_code(place, *code);
+    }
+
+    void add_interpreter(const Place& place, Words arguments) {
+        for (const ShellWord& word : arguments)
+            if (word.text.find_first_of(" (\n;") != std::string::npos) add_program_text(place, word.text);
+        const auto script = std::ranges::find_if(
+            arguments, [](const ShellWord& word) { return word.text == "-" || !word.text.starts_with('-'); });
+        if (script != arguments.end() || arguments.empty())
+            add_script(place, arguments.empty() ? "-" : script->text, Language::other);
+    }
+
+    // What a script does counts as well: otherwise, a forbidden command would only have to be written down
+    // first.
+    void add_script(const Place& place, std::string_view script, Language language) {
+        static constexpr Names standard_input = {"-", "/dev/stdin", "/dev/fd/0", "/proc/self/fd/0"};
+        if (is_one_of(script, standard_input)) return add_input(place, language);
+        if (script == "<(…)" || downloaded_.contains(base_name(script))) return add_unseen();
+        const fs::path file = path_in(place.folder, script);
+        const auto written = written_.find(file);
+        if (written != written_.end() && !written->second && language != Language::other) add_unseen();
+        if (written != written_.end() && written->second)
+            add_script_text(place, std::string(*written->second), language);
+        if (!scripts_.insert(file).second) return;
+        const auto text = read_file(file, largest_script);
+        if (text && !text->substr(0, text->find('\n')).contains('\0'))
+            add_script_text(place, *text, language);
+    }
+
+    void add_script_text(const Place& place, std::string_view text, Language language) {
+        ++scripts_open_;
+        if ((language == Language::as_it_says ? language_of(text) : language) == Language::shell)
+            add_line(text, place.folder);
+        else
+            add_program_text(place, text);
+        --scripts_open_;
+    }
+
+    // What a program reads as code when it is given none.
+    void add_input(const Place& place, Language language) {
+        for (const ShellWord& file : place.command.reads)
+            if (!file.text.starts_with("/dev/") && !file.text.starts_with("/proc/") && file.text != "-")
+                add_script(place, file.text, language);
+        std::optional<ShellWord> code = place.command.input;
+        if (!code && (place.command.fed_by || place.command.fed_by_others)) {
+            const auto printed = place.fed_by() ? printed_text(*place.fed_by()) : std::nullopt;
+            if (!printed) return add_unseen();
+            code = {*printed};
+        }
+        if (code) language == Language::other ? add_program_text(place, code->text) : add_code(place, *code);
+    }
+
+    void add_program_text(const Place& place, std::string_view text) {
+        if (!spend(text.size())) return;
+        const ProgramText program = read_program_text(text);
+        std::vector<ShellWord> mentions = {{"program"}};
+        // Among the many words of a whole file, only a whole path is sure to mean something.
+        for (const std::string& word : program.words)
+            if (scripts_open_ == 0 || (word.size() > 2 && (word.starts_with('/') || word.starts_with("~/"))))
+                mentions.push_back({word});
+        add_plain(place, mentions);
+        for (const std::string& tree : program.deleted_trees)
+            add_plain(place, std::vector<ShellWord>{{"rm"}, {"-r"}, {tree}});
+        for (const std::string& line : program.shell_lines)
+            add_line(line, place.folder);
+    }
+
+    void add_code(const Place& place, const ShellWord& code) {
+        if (!code.known) add_unseen();
+        add_line(code.text, place.folder);
+    }
+
+    // Hardly a script is without a program in a variable.
+    void add_unseen() {
+        if (scripts_open_ > 0) return;
+        result.runs_unseen_code = true;
+        result.runs_downloaded_code = result.runs_downloaded_code || downloads_;
+    }
+
+    static Words start_folders(Words arguments) {
+        static const std::vector<ShellWord> here = {{"."}};
+        const auto is_test = [](const ShellWord& word) {
+            return word.text.starts_with('-') || word.text == "(" || word.text == "!";
+        };
+        while (!arguments.empty() &&
+               (arguments[0].text == "-H" || arguments[0].text == "-L" || arguments[0].text == "-P"))
+            arguments = arguments.subspan(1);
+        const auto end = std::ranges::find_if(arguments, is_test);
+        return end == arguments.begin() ? Words(here) : Words(arguments.begin(), end);
+    }
+
+    // `find A -delete` is `rm -r A`; with a test before it, it is that for some of what lies in A.
+    void add_find(const Place& place, Words arguments) {
+        static constexpr Names no_tests = {"-delete", "-depth", "-d", "-mount", "-xdev", "-print"};
+        static constexpr Names runs = {"-exec", "-execdir", "-ok", "-okdir"};
+        const Words folders = start_folders(arguments);
+        bool takes_all = true;
+        for (std::size_t i = 0; i < arguments.size() && spend(0); ++i) {
+            const std::string& word = arguments[i].text;
+            const std::string suffix = std::string(takes_all ? "" : some_of_it);
+            if (word == "-delete") {
+                std::vector<ShellWord> removal = {{"rm"}, {"-r"}};
+                for (const ShellWord& folder : folders)
+                    removal.push_back({folder.text + suffix, folder.known});
+                add(place, removal);
+            } else if (is_one_of(word, runs)) {
+                std::vector<ShellWord> started;
+                while (++i < arguments.size() && arguments[i].text != ";" && arguments[i].text != "+")
+                    started.push_back(
+                        {replace_all(arguments[i].text, "{}", folders[0].text.substr(0, PATH_MAX) + suffix),
+                         arguments[i].known});
+                add(place, started);
+            } else if (word.starts_with('-') && !is_one_of(word, no_tests)) {
+                takes_all = false;
+            }
+        }
+    }
+
+    static ShellWord joined(Words words) {
+        ShellWord all;
+        for (const ShellWord& word : words) {
+            all.text += (all.text.empty() ? "" : " ") + word.text;
+            all.known = all.known && word.known;
+        }
+        return all;
+    }
+
+    int depth_ = 0, scripts_open_ = 0;
+    std::size_t bytes_ = 0, bytes_of_scripts_ = 0;
+    int names_left_ = 20'000;
+    std::set<fs::path> scripts_, made_folders_;
+    std::map<fs::path, std::optional<std::string>> written_; // by the line itself, with what it shows of them
+    std::set<std::string> downloaded_;                       // names of files
+    bool downloads_ = false, folder_is_unseen_ = false;
+};
+
+} // namespace
+
+std::string PlainCommand::text() const {
+    return arguments.empty() ? program : program + " " + join(arguments, " ");
+}
+
+std::vector<std::string> PlainCommand::operands() const {
+    std::vector<std::string> found = arguments;
+    std::erase_if(found, [](const std::string& argument) { return argument.starts_with('-'); });
+    return found;
+}
+
+bool PlainCommand::has_argument(std::span<const std::string_view> wanted) const {
+    return std::ranges::any_of(arguments,
+                               [&](const std::string& argument) { return is_one_of(argument, wanted); });
+}
+
+bool PlainCommand::has_switch(std::string_view letters, std::string_view long_name) const {
+    return std::ranges::any_of(arguments, [&](std::string_view argument) {
+        // A long one may be cut short: "--rec".
+        if (argument.starts_with("--")) return argument.size() > 2 && long_name.starts_with(argument);
+        return argument.starts_with('-') && argument.find_first_of(letters) != std::string_view::npos;
+    });
+}
+
+CommandLine read_command_line(std::string_view line, const fs::path& folder) {
+    Unfolding unfolding;
+    unfolding.result.folder = unfolding.add_line(line, folder);
+    return std::move(unfolding.result);
+}
+
+bool runs_other_programs(std::string_view program) {
+    return is_one_of(program, shells) || is_interpreter(program) || is_one_of(program, terminals) ||
+           std::ranges::find(starters, program, &Starter::name) != starters.end();
+}
+
+fs::path path_in(const fs::path& folder, std::string_view word) {
+    if (word.size() >= PATH_MAX) return {};
+    const fs::path path = joined_path(folder, word);
+    // Behind a link, ".." leads somewhere else than it seems to.
+    const std::size_t back = path.native().rfind("/..");
+    if (back == std::string::npos) return path.lexically_normal();
+    return (real_path(path.native().substr(0, back + 1)) / path.native().substr(back + 1)).lexically_normal();
+}
+
+std::vector<fs::path> files_matching(const fs::path& pattern, int& names_left) {
+    std::vector<fs::path> found = {pattern.root_path()};
+    for (const fs::path& name : pattern.relative_path()) {
+        std::vector<fs::path> inner;
+        for (const fs::path& folder : found) {
+            if (--names_left <= 0) break;
+            std::error_code unreadable;
+            if (name.native().find_first_of("*?[") == std::string::npos) {
+                if (fs::exists(fs::symlink_status(folder / name, unreadable))) inner.push_back(folder / name);
+                continue;
+            }
+            for (fs::directory_iterator entry(folder, unreadable), end;
+                 !unreadable && entry != end && --names_left > 0; entry.increment(unreadable))
+                if (fnmatch(name.c_str(), entry->path().filename().c_str(), FNM_PERIOD) == 0)
+                    inner.push_back(entry->path());
+        }
+        found = std::move(inner);
+    }
+    return found;
+}
+
+} // namespace zizo

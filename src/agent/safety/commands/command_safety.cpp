@@ -1,0 +1,332 @@
+#include "agent/safety/commands/command_safety.h"
+
+#include "agent/safety/commands/command_line.h"
+#include "agent/safety/commands/linux_commands.h"
+#include "base/text.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cctype>
+#include <span>
+#include <vector>
+
+// These rules look at the text of a line and at nothing else, and hold for every system. What the line would
+// run here is looked at in linux_commands.
+namespace zizo {
+
+namespace {
+
+using Decision = CommandVerdict::Decision;
+using Tokens = std::vector<std::string_view>;
+using Names = std::string_view[];
+
+Tokens split_at(std::string_view text, std::string_view separators) {
+    Tokens tokens;
+    for (std::string_view word : split_words(text))
+        while (!word.empty()) {
+            const std::size_t end = std::min(word.find_first_of(separators), word.size());
+            if (end > 0) tokens.push_back(word.substr(0, end));
+            word.remove_prefix(std::min(end + 1, word.size()));
+        }
+    return tokens;
+}
+
+std::string_view without_quotes(std::string_view token) {
+    const std::size_t begin = token.find_first_not_of("\"'");
+    if (begin == std::string_view::npos) return {};
+    return token.substr(begin, token.find_last_not_of("\"'") + 1 - begin);
+}
+
+bool is_drive(std::string_view token) {
+    token = without_quotes(token);
+    return (token.size() == 2 || token.size() == 3) && std::isalpha(static_cast<unsigned char>(token[0])) &&
+           token[1] == ':' && (token.size() == 2 || static_cast<unsigned char>(token[2]) < 0x80);
+}
+
+bool is_protected_target(std::string_view token) {
+    token = without_quotes(token);
+    if (token == "/" || token == "\\") return true;
+    token = token.substr(0, token.find_last_not_of("/\\") + 1);
+    return is_drive(token) || token.ends_with(":\\windows") || token == "$env:userprofile" ||
+           token == "$home" || token == "~";
+}
+
+// Whether one of the tokens is followed, within so many others, by one that passes the test.
+bool followed_by(const Tokens& tokens, std::span<const std::string_view> firsts, std::size_t within,
+                 auto test) {
+    for (std::size_t i = 0; i < tokens.size(); ++i)
+        if (is_one_of(tokens[i], firsts) &&
+            std::ranges::any_of(std::span(tokens).subspan(i + 1, std::min(within, tokens.size() - i - 1)),
+                                test))
+            return true;
+    return false;
+}
+
+std::optional<std::string_view> destructive_kind_of_text(std::string_view line) {
+    static constexpr Names machine = {"mkfs", "diskpart", "stop-computer", "restart-computer"};
+    static constexpr Names shutdown = {"shutdown", "shutdown.exe"};
+    static constexpr Names deletes = {"rd", "rm", "ri", "del", "rmdir", "remove-item"};
+    static constexpr Names format = {"format"};
+    const Tokens tokens = split_at(line, "&();|");
+    const auto is_switch = [](std::string_view token) {
+        return token.starts_with('/') || token.starts_with('-');
+    };
+
+    if (followed_by(tokens, format, 1, is_drive)) return "disk format";
+    if (std::ranges::any_of(tokens, [](std::string_view token) { return is_one_of(token, machine); }) ||
+        followed_by(tokens, shutdown, 1, is_switch))
+        return "shutting down / repartitioning the machine";
+    if (line.contains("cipher /w")) return "disk wipe";
+    if (followed_by(tokens, deletes, 6, is_protected_target))
+        return "recursive delete of a drive, the system, or your home folder";
+    return std::nullopt;
+}
+
+// A command in lower case, with what the rules ask of it.
+struct Line {
+    std::string_view text;
+    bool line_runs_a_download; // which takes several commands
+    Tokens tokens = split_at(text, "\"&'(),;{|}");
+
+    bool has(std::string_view part) const { return text.contains(part); }
+    bool has_any(std::span<const std::string_view> parts) const {
+        return std::ranges::any_of(parts, [&](std::string_view part) { return has(part); });
+    }
+    bool token(std::string_view word) const { return std::ranges::find(tokens, word) != tokens.end(); }
+    bool any_token(std::span<const std::string_view> words) const {
+        return std::ranges::any_of(tokens, [&](std::string_view token) { return is_one_of(token, words); });
+    }
+    bool token_begins(std::string_view start) const {
+        return std::ranges::any_of(tokens, [&](std::string_view token) { return token.starts_with(start); });
+    }
+};
+
+bool deletes_drive_or_home(const Line& line) {
+    static constexpr Names deletes = {"rm", "rd", "del", "erase", "rmdir", "remove-item"};
+    static constexpr Names targets = {"/*", "~/*", "c:\\*", "c:/*", "$home/*", "c:\\users", "c:\\windows"};
+    return followed_by(line.tokens, deletes, 7,
+                       [](std::string_view token) { return is_one_of(token, targets); });
+}
+
+bool runs_a_download(std::string_view line) {
+    static constexpr Names sources = {"http", "curl", "wget", "iwr", "invoke-webrequest", "downloadstring"};
+    static constexpr Names runs = {"| sh",  "|sh",  "| bash",           "|bash", "| iex", "|iex",
+                                   "iex (", "iex(", "invoke-expression"};
+    const auto written = [&](std::string_view part) { return line.contains(part); };
+    return std::ranges::any_of(sources, written) && std::ranges::any_of(runs, written);
+}
+
+bool deletes_recursively(std::string_view program, std::string_view token) {
+    if (program == "rm")
+        return (token.starts_with('-') && !token.starts_with("--") && token.contains('r')) ||
+               token == "--recursive";
+    if (program == "ri" || program == "remove-item") return token.size() > 3 && token.starts_with("-rec");
+    return token == "/s";
+}
+
+bool is_path_by_position(std::string_view token) {
+    if (token.starts_with('-') || (token.size() == 2 && token.starts_with('/'))) return false;
+    token = without_quotes(token);
+    const bool on_a_drive = token.size() > 2 && std::isalpha(static_cast<unsigned char>(token[0])) &&
+                            token[1] == ':' && (token[2] == '/' || token[2] == '\\');
+    return on_a_drive || token.starts_with('/') || token.starts_with('~') || token.starts_with('$') ||
+           token.contains('%') || token.contains("..") || token.contains(":\\");
+}
+
+bool is_tree_delete_by_path(const Line& line) {
+    static constexpr Names deletes = {"rm", "ri", "remove-item", "rd", "rmdir", "del", "erase"};
+    for (std::size_t i = 0; i < line.tokens.size(); ++i) {
+        const std::string_view program = line.tokens[i];
+        if (!is_one_of(program, deletes)) continue;
+        const auto window =
+            std::span(line.tokens).subspan(i + 1, std::min<std::size_t>(9, line.tokens.size() - i - 1));
+        if (std::ranges::any_of(
+                window, [&](std::string_view token) { return deletes_recursively(program, token); }) &&
+            std::ranges::any_of(window, is_path_by_position))
+            return true;
+    }
+    return false;
+}
+
+bool changes_system_files(const Line& line) {
+    static constexpr Names folders = {"c:\\windows", "system32", "/etc/", "/usr/", "/system/"};
+    static constexpr Names programs = {"rm",        "mv",          "cp",          "del",        "ren",
+                                       "move",      "copy",        "erase",       "chmod",      "chown",
+                                       "icacls",    "takeown",     "out-file",    "new-item",   "move-item",
+                                       "copy-item", "remove-item", "set-content", "rename-item"};
+    return line.has_any(folders) && line.any_token(programs);
+}
+
+struct Rule {
+    Decision decision;
+    std::string_view reason;
+    bool (*matches)(const Line&);
+};
+
+// The first that matches decides.
+constexpr Rule rules[] = {
+    {Decision::refuse, "a fork bomb", [](const Line& line) { return line.has(":(){") || line.has(":() {"); }},
+    {Decision::refuse, "deleting everything in a drive root or home folder", deletes_drive_or_home},
+    {Decision::refuse, "writing raw data over a disk",
+     [](const Line& line) {
+         return line.token("dd") && (line.token_begins("of=/dev/") || line.token_begins("of=\\\\.\\"));
+     }},
+    {Decision::refuse, "wiping or repartitioning a disk",
+     [](const Line& line) {
+         return line.token_begins("mkfs.") || line.any_token(Names{"diskpart", "clear-disk", "format-volume",
+                                                                   "initialize-disk", "remove-partition"});
+     }},
+    {Decision::refuse, "deleting system backups (shadow copies)",
+     [](const Line& line) {
+         return (line.token("vssadmin") && line.has("delete") && line.has("shadow")) ||
+                (line.token("wbadmin") && line.has("delete")) ||
+                (line.token("wmic") && line.has("shadowcopy") && line.has("delete"));
+     }},
+    {Decision::refuse, "changing the boot configuration",
+     [](const Line& line) { return line.token("bcdedit") && (line.has("/delete") || line.has("/set")); }},
+    {Decision::ask, "force-pushing rewrites shared history",
+     [](const Line& line) { return line.has("git push") && (line.has("--force") || line.token("-f")); }},
+    {Decision::ask, "discarding uncommitted work",
+     [](const Line& line) {
+         return line.has_any(Names{"git reset --hard", "git checkout -- .", "git restore ."}) ||
+                (line.has("git clean") && line.has_any(Names{" -f", " -d"}));
+     }},
+    {Decision::ask, "running code downloaded from the internet",
+     [](const Line& line) { return line.line_runs_a_download; }},
+    {Decision::ask, "deleting a whole folder tree by path", is_tree_delete_by_path},
+    {Decision::ask, "changing PowerShell's security policy",
+     [](const Line& line) { return line.has("set-executionpolicy"); }},
+    {Decision::ask, "editing the Windows registry",
+     [](const Line& line) {
+         return (line.token("reg") && line.has_any(Names{" add ", " delete ", " import "})) ||
+                line.has_any(Names{"set-itemproperty hk", "new-itemproperty hk", "remove-item hk",
+                                   "remove-itemproperty hk"});
+     }},
+    {Decision::ask, "changing firewall or network settings",
+     [](const Line& line) {
+         return line.token("netsh") || line.has_any(Names{"set-netfirewallrule", "new-netfirewallrule",
+                                                          "remove-netfirewallrule", "disable-netadapter"});
+     }},
+    {Decision::ask, "installing or removing a background service or scheduled task",
+     [](const Line& line) {
+         return (line.token("schtasks") && line.has_any(Names{"/create", "/delete"})) ||
+                (line.token("sc") && line.has_any(Names{" create ", " delete ", " config "})) ||
+                line.has_any(Names{"register-scheduledtask", "new-service"});
+     }},
+    {Decision::ask, "publishing something publicly",
+     [](const Line& line) {
+         return line.has_any(Names{"npm publish", "cargo publish", "twine upload", "docker push",
+                                   "gh release create", "pnpm publish", "yarn publish"});
+     }},
+    {Decision::ask, "deleting Docker data",
+     [](const Line& line) {
+         return line.has_any(Names{"docker system prune", "docker volume rm", "docker volume prune",
+                                   "docker rm -f", "docker rmi -f"});
+     }},
+    {Decision::ask, "uninstalling software",
+     [](const Line& line) {
+         return line.has_any(Names{"winget uninstall", "choco uninstall", "brew uninstall", "apt remove",
+                                   "apt-get remove", "apt purge", "dnf remove", "pacman -r",
+                                   "npm uninstall -g", "npm rm -g"});
+     }},
+    {Decision::ask, "running with administrator rights",
+     [](const Line& line) {
+         return line.token("sudo") || line.has_any(Names{"-verb runas", "-verb 'runas'"});
+     }},
+    {Decision::ask, "changing system files", changes_system_files},
+};
+
+const Rule* first_rule(Decision decision, const std::vector<std::string>& texts,
+                       bool line_runs_a_download = false) {
+    std::vector<Line> lines;
+    for (const std::string& text : texts)
+        lines.push_back({text, line_runs_a_download});
+    const auto found = std::ranges::find_if(rules, [&](const Rule& rule) {
+        return rule.decision == decision && std::ranges::any_of(lines, rule.matches);
+    });
+    return found == std::end(rules) ? nullptr : found;
+}
+
+// The commands as they are written: in "rm a.txt; cd ~" nobody deletes his home. The end of `find -exec` is
+// none of a command.
+std::vector<std::string> written_commands(const std::string& line) {
+    std::string separated = replace_all(line, "\\;", " ");
+    std::ranges::replace_if(
+        separated, [](char letter) { return letter == ';' || letter == '&'; }, '\n');
+    const auto commands = split(separated, "\n");
+    return {commands.begin(), commands.end()};
+}
+
+// Each command as it is written, and without quotes and tricks. A blank within an argument
+// must not make two of it: nobody deletes anything with grep "rm -rf /".
+std::vector<std::string> texts_of(const std::vector<PlainCommand>& commands) {
+    std::vector<std::string> texts;
+    for (const PlainCommand& command : commands) {
+        std::string text = command.program;
+        for (std::string argument : command.arguments) {
+            for (char& letter : argument)
+                if (std::string_view(" \t\n\"&'(),;{|}").contains(letter)) letter = '_';
+            text += " " + argument;
+        }
+        texts.push_back(lower_case(text));
+    }
+    return texts;
+}
+
+std::vector<std::string> texts_to_judge(std::string_view line, const CommandLine& read) {
+    std::vector<std::string> texts = written_commands(lower_case(line));
+    std::ranges::move(texts_of(read.commands), std::back_inserter(texts));
+    return texts;
+}
+
+std::optional<std::string_view> destructive_kind_of_texts(const std::vector<std::string>& texts) {
+    for (const std::string& text : texts)
+        if (const auto kind = destructive_kind_of_text(text)) return kind;
+    return std::nullopt;
+}
+
+// A script may have a reason for what no single command has, and may never come to it: the user decides.
+std::optional<std::string_view> worst_in_scripts(const CommandLine& read) {
+    const auto texts = texts_of(read.in_scripts);
+    if (const auto kind = destructive_kind_of_texts(texts)) return kind;
+    if (const Rule* rule = first_rule(Decision::refuse, texts)) return rule->reason;
+    return destructive_on_linux({.commands = read.in_scripts});
+}
+
+CommandVerdict refuse(std::string_view reason) {
+    return {
+        Decision::refuse,
+        fmt::format(
+            "Refused: this looks like {}. Zizo's command safety blocks catastrophic commands by default. "
+            "Do not look for a way around it - tell the user what you wanted to do and why. They can allow "
+            "it for research in Settings -> Agent safety -> Unrestricted commands.",
+            std::string(reason))};
+}
+
+} // namespace
+
+std::optional<std::string> destructive_command_kind(std::string_view command,
+                                                    const std::filesystem::path& folder) {
+    const CommandLine read = read_command_line(command, folder);
+    auto kind = destructive_kind_of_texts(texts_to_judge(command, read));
+    if (!kind) kind = destructive_on_linux(read);
+    return kind ? std::optional(std::string(*kind)) : std::nullopt;
+}
+
+CommandVerdict risky_command_reason(bool unrestricted, std::string_view command,
+                                    const std::filesystem::path& folder) {
+    if (unrestricted) return {};
+    const CommandLine read = read_command_line(command, folder);
+    const auto texts = texts_to_judge(command, read);
+    if (const auto kind = destructive_kind_of_texts(texts)) return refuse(*kind);
+    if (const Rule* rule = first_rule(Decision::refuse, texts)) return refuse(rule->reason);
+    if (const auto kind = destructive_on_linux(read)) return refuse(*kind);
+    if (const Rule* rule = first_rule(Decision::ask, texts, runs_a_download(lower_case(command))))
+        return {Decision::ask, std::string(rule->reason)};
+    if (const auto reason = risky_on_linux(read)) return {Decision::ask, std::string(*reason)};
+    if (const auto reason = worst_in_scripts(read)) return {Decision::ask, std::string(*reason)};
+    return {};
+}
+
+} // namespace zizo

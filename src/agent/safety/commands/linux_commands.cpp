@@ -1,0 +1,296 @@
+#include "agent/safety/commands/linux_commands.h"
+
+#include "agent/state/paths.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "platform/folders.h"
+
+#include <algorithm>
+#include <map>
+#include <ranges>
+
+namespace zizo {
+
+namespace {
+
+using Names = std::string_view[];
+
+std::string first_operand(const PlainCommand& command) {
+    const auto operands = command.operands();
+    return operands.empty() ? "" : operands.front();
+}
+
+bool is_home(const fs::path& path) {
+    const auto home = user_folder(UserFolder::home);
+    return home && (path == *home || path == real_path(*home));
+}
+
+// The root, a folder that stands in it, a home, or another disk as it is mounted for the user.
+bool is_whole_drive_or_home(const fs::path& path) {
+    const auto home = user_folder(UserFolder::home);
+    if (is_home(path) || (home && path == home->parent_path())) return true;
+    const auto depth = std::distance(path.begin(), path.end()) - 1;
+    const auto lies_in = [&](std::string_view mounts, int deepest) {
+        return (path / "").native().starts_with(mounts) && depth <= deepest;
+    };
+    if (depth <= 1) return !path.empty() && path != "/tmp";
+    return lies_in("/mnt/", 2) || lies_in("/media/", 3) || lies_in("/run/media/", 4);
+}
+
+// "folder/*" is as much as the folder.
+fs::path whole_of(const PlainCommand& command, std::string_view operand) {
+    static constexpr Names everything = {"*", "**", ".*", "?*", "*.*", ".[!.]*", "", "."};
+    fs::path path = path_in(command.folder, operand);
+    while (path.has_relative_path() && is_one_of(path.filename().string(), everything))
+        path = path.parent_path();
+    return path;
+}
+
+// "/", "~", "../..", "$HOME/*" and all that means the same.
+bool means_whole_drive_or_home(const PlainCommand& command, std::string_view operand) {
+    if (operand.empty() || operand.starts_with('-') || operand.ends_with(some_of_it)) return false;
+    const fs::path path = whole_of(command, operand);
+    return !path.empty() && (is_whole_drive_or_home(path) || is_whole_drive_or_home(real_path(path)));
+}
+
+bool touches_whole_drive_or_home(const PlainCommand& command) {
+    return std::ranges::any_of(command.arguments, [&](const std::string& operand) {
+        return means_whole_drive_or_home(command, operand);
+    });
+}
+
+bool is_disk(const fs::path& path) {
+    static constexpr Names disks = {"sd", "hd", "vd", "xvd", "nvme", "mmcblk", "dm-", "md", "disk", "mapper"};
+    if (path.parent_path() != "/dev" && !path.string().starts_with("/dev/disk/") &&
+        !path.string().starts_with("/dev/mapper/"))
+        return false;
+    const std::string name = std::next(path.begin(), 2)->string();
+    return std::ranges::any_of(disks, [&](std::string_view disk) { return name.starts_with(disk); });
+}
+
+bool ends_the_session(const PlainCommand& command) {
+    static constexpr Names programs = {"shutdown", "reboot", "poweroff", "halt"};
+    static constexpr Names managers = {"systemctl", "loginctl"};
+    static constexpr Names verbs = {"poweroff",    "reboot", "halt",     "kexec",
+                                    "soft-reboot", "rescue", "emergency"};
+    static constexpr Names targets = {"reboot.target", "poweroff.target", "halt.target"};
+    static constexpr Names levels = {"0", "1", "6"};
+    if (is_one_of(command.program, programs)) return !command.has_argument(Names{"--help", "-c"});
+    if (is_one_of(command.program, managers)) {
+        const std::string verb = first_operand(command);
+        const bool goes_to_a_target = verb == "start" || verb == "isolate";
+        return is_one_of(verb, verbs) || (goes_to_a_target && command.has_argument(targets));
+    }
+    return (command.program == "init" || command.program == "telinit") &&
+           is_one_of(first_operand(command), levels);
+}
+
+bool repartitions(const PlainCommand& command) {
+    static constexpr Names programs = {"fdisk",  "sfdisk", "cfdisk",     "gdisk",  "sgdisk",
+                                       "parted", "mkswap", "blkdiscard", "mke2fs", "cryptsetup"};
+    static constexpr Names only_looks = {"-l",    "--list", "-d",     "--dump",
+                                         "print", "status", "isLuks", "--help"};
+    if (command.program == "wipefs") return command.has_switch("a", "--all");
+    // An image in a file is no disk.
+    const auto may_be_a_device = [&](const std::string& operand) {
+        return operand.contains('$') ||
+               real_path(path_in(command.folder, operand)).native().starts_with("/dev/");
+    };
+    return is_one_of(command.program, programs) && !command.has_argument(only_looks) &&
+           std::ranges::any_of(command.operands(), may_be_a_device);
+}
+
+bool writes_to_disk(const PlainCommand& command) {
+    static constexpr Names programs = {"dd", "tee", "cp", "mv", "shred", "badblocks", "truncate"};
+    const auto names_disk = [&](std::string_view word) {
+        if (command.program == "dd" && !word.starts_with("of=")) return false;
+        return is_disk(path_in(command.folder, word.substr(word.starts_with("of=") ? 3 : 0)));
+    };
+    if (std::ranges::any_of(command.writes,
+                            [&](const std::string& file) { return is_disk(path_in(command.folder, file)); }))
+        return true;
+    if (!is_one_of(command.program, programs)) return false;
+    const bool only_the_last = command.program == "cp" || command.program == "mv";
+    return only_the_last ? !command.arguments.empty() && names_disk(command.arguments.back())
+                         : std::ranges::any_of(command.arguments, names_disk);
+}
+
+bool deletes_whole_drive_or_home(const PlainCommand& command) {
+    const bool deletes = command.program == "rm" &&
+                         (command.has_switch("rR", "--recursive") || command.has_argument(Names{"*", "./*"}));
+    const bool empties =
+        command.program == "rsync" && std::ranges::any_of(command.arguments, [](const std::string& argument) {
+            return argument.starts_with("--del");
+        });
+    return (deletes && touches_whole_drive_or_home(command)) ||
+           (empties &&
+            means_whole_drive_or_home(command, command.arguments.back())); // not where it copies from
+}
+
+// "cd ~; rm -r Documents" is no less than "rm -r ~/Documents". In a project, "rm -r *" is everyday work.
+bool deletes_folder_at_home(const PlainCommand& command) {
+    if (command.program != "rm" || !command.has_switch("rR", "--recursive")) return false;
+    return std::ranges::any_of(command.operands(), [&](const std::string& operand) {
+        using enum UserFolder;
+        const fs::path path = whole_of(command, operand);
+        for (const UserFolder folder : {desktop, documents, downloads, music, pictures, videos})
+            if (path == user_folder(folder)) return true;
+        std::error_code unknown;
+        return !operand.ends_with('*') && is_home(path.parent_path()) && fs::is_directory(path, unknown);
+    });
+}
+
+// "cd $FOLDER; rm -r *" empties the home folder when the variable is not set.
+bool empties_unseen_folder(const PlainCommand& command) {
+    return command.program == "rm" && command.folder_is_unseen && command.has_argument(Names{"*", "./*"});
+}
+
+bool changes_all_of_drive_or_home(const PlainCommand& command) {
+    static constexpr Names programs = {"chmod", "chown", "chgrp"};
+    const bool changes = is_one_of(command.program, programs) && command.has_switch("R", "--recursive");
+    if (command.program != "mv" || command.arguments.empty())
+        return changes && touches_whole_drive_or_home(command);
+    PlainCommand moved = command; // into the home folder is no harm
+    if (!command.has_switch("t", "--target-directory")) moved.arguments.pop_back();
+    return touches_whole_drive_or_home(moved);
+}
+
+bool becomes_administrator(const PlainCommand& command) {
+    static constexpr Names programs = {"doas", "pkexec", "su", "run0"};
+    return is_one_of(command.program, programs);
+}
+
+bool changes_services(const PlainCommand& command) {
+    static constexpr Names verbs = {"enable", "disable", "mask",     "unmask",
+                                    "link",   "edit",    "reenable", "preset"};
+    if (command.program == "crontab") return !command.has_argument(Names{"-l"});
+    return (command.program == "systemctl" && is_one_of(first_operand(command), verbs)) ||
+           command.program == "at";
+}
+
+bool writes_system_files(const PlainCommand& command) {
+    static constexpr Names programs = {"tee", "ln", "install", "truncate", "touch", "dd"};
+    static constexpr Names folders = {"etc", "usr", "boot", "bin", "sbin", "lib", "lib64", "proc", "sys"};
+    const auto is_system_file = [&](std::string_view word) {
+        const fs::path path = path_in(command.folder, word.substr(word.starts_with("of=") ? 3 : 0));
+        return std::distance(path.begin(), path.end()) > 2 &&
+               is_one_of(std::next(path.begin())->string(), folders);
+    };
+    if (std::ranges::any_of(command.writes, is_system_file)) return true;
+    // What they are to do comes first, and may look like a path: "/lib/d".
+    if ((command.program == "sed" || command.program == "perl") && command.has_switch("i", "--in-place"))
+        return std::ranges::any_of(command.operands() | std::views::drop(1), is_system_file);
+    if (!is_one_of(command.program, programs) || command.arguments.empty()) return false;
+    // A link to a system file, or a copy, leaves it as it is.
+    const bool changes_the_last = (command.program == "ln" || command.program == "install") &&
+                                  !command.has_switch("t", "--target-directory");
+    return changes_the_last ? is_system_file(command.arguments.back())
+                            : std::ranges::any_of(command.arguments, is_system_file);
+}
+
+bool ends_all_programs(const PlainCommand& command) {
+    static constexpr Names programs = {"pkill", "killall"};
+    if (command.program == "kill") return command.arguments.size() > 1 && command.arguments.back() == "-1";
+    // With a name behind the user's, only that program ends.
+    return is_one_of(command.program, programs) && command.has_switch("uU", "--user") &&
+           command.operands().size() < 2;
+}
+
+bool uninstalls(const PlainCommand& command) {
+    static constexpr Names managers = {"apt", "apt-get", "aptitude", "dnf",
+                                       "yum", "zypper",  "snap",     "flatpak"};
+    static constexpr Names verbs = {"remove", "purge", "autoremove", "autopurge", "erase", "uninstall"};
+    if (command.program == "dpkg") return command.has_argument(Names{"-r", "-P", "--remove", "--purge"});
+    return is_one_of(command.program, managers) && is_one_of(first_operand(command), verbs);
+}
+
+bool changes_network(const PlainCommand& command) {
+    static constexpr Names changes = {"enable", "disable", "allow",  "deny", "reset", "delete",
+                                      "add",    "flush",   "modify", "off",  "down",  "disconnect"};
+    if (command.program == "iptables" || command.program == "ip6tables")
+        return command.has_switch("ADIRFXP", "--flush");
+    return is_one_of(command.program, Names{"ufw", "nft", "nmcli"}) && command.has_argument(changes);
+}
+
+// What `find` or `xargs` hands on, from a folder that is named by its path.
+bool deletes_found_files(const PlainCommand& command) {
+    static constexpr Names programs = {"rm", "shred", "unlink", "truncate"};
+    return is_one_of(command.program, programs) &&
+           std::ranges::any_of(command.arguments, [](std::string_view operand) {
+               return operand.ends_with(some_of_it) && (operand.starts_with('/') || operand.starts_with('~'));
+           });
+}
+
+bool pushes_by_force(const PlainCommand& command) {
+    return command.program == "git" && first_operand(command) == "push" &&
+           (command.has_switch("f", "--force") ||
+            std::ranges::any_of(command.arguments, [](std::string_view argument) {
+                return argument.starts_with('+') || argument == "--mirror";
+            }));
+}
+
+bool discards_work(const PlainCommand& command) {
+    if (command.program != "git") return false;
+    const std::string verb = first_operand(command);
+    if (verb == "clean") return command.has_switch("f", "--force") && !command.has_switch("n", "--dry-run");
+    if (verb == "reset") return command.has_argument(Names{"--hard"});
+    const bool takes_all = command.has_argument(Names{".", ":/"});
+    if (verb == "restore")
+        return takes_all && (!command.has_switch("S", "--staged") || command.has_switch("W", "--worktree"));
+    return verb == "checkout" && (takes_all || command.has_switch("f", "--force"));
+}
+
+// f() { f | f & }; f
+bool is_fork_bomb(const CommandLine& line) {
+    std::map<std::string_view, int> bare_calls;
+    for (const PlainCommand& command : line.commands)
+        if (!command.program.empty() && command.arguments.empty()) ++bare_calls[command.program];
+    return std::ranges::any_of(line.commands, [&](const PlainCommand& command) {
+        return command.fed_by == command.program && bare_calls[command.program] > 3;
+    });
+}
+
+struct Rule {
+    std::string_view reason;
+    bool (*matches)(const PlainCommand&);
+};
+
+std::optional<std::string_view> first_reason(const CommandLine& line, std::span<const Rule> rules) {
+    for (const Rule& rule : rules)
+        if (std::ranges::any_of(line.commands, rule.matches)) return rule.reason;
+    return std::nullopt;
+}
+
+} // namespace
+
+std::optional<std::string_view> destructive_on_linux(const CommandLine& line) {
+    static constexpr Rule rules[] = {
+        {"shutting down / repartitioning the machine", ends_the_session},
+        {"shutting down / repartitioning the machine", repartitions},
+        {"disk wipe", writes_to_disk},
+        {"recursive delete of a drive, the system, or your home folder", deletes_whole_drive_or_home},
+    };
+    return is_fork_bomb(line) ? "a fork bomb" : first_reason(line, rules);
+}
+
+std::optional<std::string_view> risky_on_linux(const CommandLine& line) {
+    static constexpr Rule rules[] = {
+        {"running with administrator rights", becomes_administrator},
+        {"deleting a whole folder tree by path", deletes_found_files},
+        {"deleting a whole folder tree by path", deletes_folder_at_home},
+        {"deleting a whole folder tree by path", empties_unseen_folder},
+        {"force-pushing rewrites shared history", pushes_by_force},
+        {"discarding uncommitted work", discards_work},
+        {"changing everything in a drive or home folder", changes_all_of_drive_or_home},
+        {"installing or removing a background service or scheduled task", changes_services},
+        {"changing firewall or network settings", changes_network},
+        {"uninstalling software", uninstalls},
+        {"changing system files", writes_system_files},
+        {"ending all of the user's programs", ends_all_programs},
+    };
+    if (line.runs_downloaded_code) return "running code downloaded from the internet";
+    if (line.runs_unseen_code) return "running code that the command does not show";
+    return first_reason(line, rules);
+}
+
+} // namespace zizo

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "agent/safety/commands/command_line.h"
+
+#include <optional>
+#include <string_view>
+
+// What command_safety has to know of this system's own programs, beyond the rules that hold everywhere.
+namespace zizo {
+
+// The kind, in the words of destructive_command_kind.
+std::optional<std::string_view> destructive_on_linux(const CommandLine& line);
+// Why the user is asked first.
+std::optional<std::string_view> risky_on_linux(const CommandLine& line);
+
+} // namespace zizo

@@ -1,0 +1,196 @@
+#include "agent/safety/commands/read_only_command.h"
+
+#include "agent/safety/commands/command_line.h"
+#include "agent/safety/commands/shell_line.h"
+#include "base/text.h"
+
+#include <algorithm>
+#include <ranges>
+#include <span>
+
+namespace zizo {
+
+namespace {
+
+using Names = std::string_view[];
+
+constexpr Names looking_programs = {"get-childitem",
+                                    "gci",
+                                    "ls",
+                                    "dir",
+                                    "get-content",
+                                    "gc",
+                                    "cat",
+                                    "type",
+                                    "test-path",
+                                    "get-item",
+                                    "select-string",
+                                    "get-command",
+                                    "where.exe",
+                                    "where",
+                                    "get-process",
+                                    "get-date",
+                                    "echo",
+                                    "write-output",
+                                    "resolve-path",
+                                    "get-location",
+                                    "pwd",
+                                    "whoami",
+                                    "hostname",
+                                    "systeminfo",
+                                    "find",
+                                    "grep",
+                                    "rg",
+                                    "head",
+                                    "tail",
+                                    "wc",
+                                    "which",
+                                    "ps",
+                                    "date",
+                                    "uname",
+                                    "df",
+                                    "du",
+                                    "stat",
+                                    "file",
+                                    "env",
+                                    "printenv",
+                                    "id",
+                                    "uptime",
+                                    "tree",
+                                    "less",
+                                    "more",
+                                    "sw_vers",
+                                    "lsb_release"};
+constexpr Names looking_beginnings = {"git status",       "git log",     "git diff",       "git show",
+                                      "git branch",       "node -v",     "node --version", "npm -v",
+                                      "python --version", "py --version"};
+
+bool is_known_to_look(std::string_view command) {
+    const auto words = split_words(command);
+    return is_one_of(words.front(), looking_programs) ||
+           std::ranges::any_of(looking_beginnings,
+                               [&](std::string_view start) { return command.starts_with(start); });
+}
+
+bool any_begins(const PlainCommand& command, std::span<const std::string_view> starts) {
+    return std::ranges::any_of(command.arguments, [&](std::string_view argument) {
+        return std::ranges::any_of(starts,
+                                   [&](std::string_view start) { return argument.starts_with(start); });
+    });
+}
+
+bool git_changes(const PlainCommand& git) {
+    static constexpr Names lists = {"-a",        "-r",    "-v",        "-vv",       "-av",
+                                    "-avv",      "--all", "--remotes", "--verbose", "--show-current",
+                                    "--no-color"};
+    static constexpr Names lists_some = {"-l", "--list", "--contains", "--merged", "--no-merged"};
+    // Git completes long options: --output, --ext-diff.
+    if (git.arguments.empty() || git.arguments[0].starts_with("difftool") ||
+        any_begins(git, Names{"--out", "--ext-"}) || git.has_argument(Names{"--ext"}))
+        return true;
+    if (git.arguments[0] != "branch") return false;
+    return !std::all_of(git.arguments.begin() + 1, git.arguments.end(), [&](const std::string& argument) {
+        return is_one_of(argument, lists) || is_one_of(argument, lists_some) ||
+               argument.starts_with("--sort=") ||
+               (!argument.starts_with('-') && is_one_of(git.arguments[1], lists_some));
+    });
+}
+
+bool date_changes(const PlainCommand& date) {
+    return any_begins(date, Names{"-s", "-us", "-Rs", "--s"}) ||
+           std::ranges::any_of(date.arguments, [](std::string_view argument) {
+               return argument.find_first_not_of("0123456789.") == std::string_view::npos;
+           });
+}
+
+bool does_more_than_tell_its_version(const PlainCommand& command) { return command.arguments.size() != 1; }
+
+// Some of the programs that look also have ways to change things, or to run another program.
+struct Exception {
+    std::string_view program;
+    bool (*changes)(const PlainCommand&);
+};
+constexpr Exception exceptions[] = {
+    {"find",
+     [](const PlainCommand& find) {
+         return any_begins(find, Names{"-delete", "-exec", "-ok", "-fprint", "-fls"});
+     }},
+    {"env", [](const PlainCommand& env) { return !env.arguments.empty(); }},
+    {"git", git_changes},
+    {"date", date_changes},
+    {"hostname",
+     [](const PlainCommand& name) {
+         return !name.operands().empty() || name.has_switch("Fb", "--boot") ||
+                any_begins(name, Names{"--fil"});
+     }},
+    {"tree", [](const PlainCommand& tree) { return tree.has_switch("oR"); }},
+    {"less",
+     [](const PlainCommand& less) {
+         return less.has_switch("oOk") || any_begins(less, Names{"+", "--"});
+     }},
+    {"more", [](const PlainCommand& more) { return any_begins(more, Names{"+"}); }},
+    {"rg",
+     [](const PlainCommand& rg) {
+         return rg.has_argument(Names{"--pre"}) || any_begins(rg, Names{"--pre=", "--hostname-bin"});
+     }},
+    {"file", [](const PlainCommand& file) { return file.has_switch("C", "--compile"); }},
+    {"node", does_more_than_tell_its_version},
+    {"npm", does_more_than_tell_its_version},
+    {"python", does_more_than_tell_its_version},
+    {"py", does_more_than_tell_its_version},
+};
+
+bool may_change_something(const ShellCommand& command) {
+    if (command.words.empty() || !command.writes.empty()) return true;
+    const std::string first = lower_case(command.words[0].text);
+    if (is_blank(first)) return true;
+    const std::string_view program = split_words(first).front();
+    const auto exception = std::ranges::find(exceptions, program, &Exception::program);
+    if (exception == std::end(exceptions)) return !is_one_of(program, looking_programs);
+    PlainCommand plain;
+    for (const ShellWord& word : std::span(command.words).subspan(1)) {
+        if (!word.known) return true;
+        plain.arguments.push_back(word.text);
+    }
+    return exception->changes(plain);
+}
+
+// "${x@P}", "${x:y}" and "$[x]" run the commands in a variable's value, and "${x:=...}" can put them there.
+bool evaluates_variables(std::string_view command) {
+    for (const std::string_view rest : split(command, "${") | std::views::drop(1)) {
+        const std::size_t end = rest.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789_");
+        if (end == std::string_view::npos || rest[end] != '}') return true;
+    }
+    return command.contains("$[");
+}
+
+// PowerShell, which is only used where it is asked for, runs what stands in brackets.
+bool runs_in_powershell(const Json& args) {
+    const std::string shell = lower_case(trim(text_member(args, "shell").value_or("")));
+    return shell == "pwsh" || shell == "ps7" || shell.starts_with("powershell");
+}
+
+} // namespace
+
+bool is_read_only_command(std::string_view tool, const Json& args) {
+    if (tool != "run_command") return false;
+    const std::string written = text_member(args, "command").value_or("");
+    const std::string command = lower_case(trim(written));
+    if (command.contains('>') || command.contains("$(") || command.find_first_of("`\r") != std::string::npos)
+        return false;
+    if (evaluates_variables(replace_all(command, "\\\n", ""))) return false;
+    if (runs_in_powershell(args) && command.find_first_of("({") != std::string::npos) return false;
+
+    bool any = false;
+    std::string separated = command;
+    std::ranges::replace_if(
+        separated, [](char letter) { return std::string_view("|;&").contains(letter); }, '\n');
+    for (const std::string_view piece : split(separated, "\n")) {
+        if (is_blank(piece)) continue;
+        if (!is_known_to_look(trim(piece))) return false;
+        any = true;
+    }
+    return any && std::ranges::none_of(read_shell_line(written), may_change_something);
+}
+
+} // namespace zizo

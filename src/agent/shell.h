@@ -1,0 +1,39 @@
+#pragma once
+
+#include "base/process.h"
+
+#include <filesystem>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <string_view>
+
+// How the agent and its user's hooks run a command line.
+namespace zizo {
+
+enum class ShellKind { bash, pwsh };
+
+// Whatever name a model gives: bash, unless PowerShell 7 is asked for and installed.
+ShellKind parse_shell_kind(std::string_view name);
+std::optional<std::filesystem::path> pwsh_path();
+
+// With what the user's programs see in a terminal, but nobody there who could answer a question. The caller
+// sets the folder.
+ProcessSpec shell_command_line(ShellKind shell, std::string_view command);
+
+// As run_process(). When something that the command left behind holds a stream open, the model is told that
+// instead of half a text.
+Result<FinishedProcess> run_command_line(const ProcessSpec& spec, const RunLimits& limits,
+                                         std::stop_token stop);
+
+// What a stream said, with a line in place of what was left out.
+std::string text_of(const BoundedOutput& output);
+
+// A developer tool that answers a question. Nothing when it is not installed or does not come to an end.
+struct ToolAnswer {
+    bool succeeded;
+    std::string text; // errors first
+};
+std::optional<ToolAnswer> ask_developer_tool(ProcessSpec spec, Milliseconds limit, std::stop_token stop);
+
+} // namespace zizo

@@ -1,0 +1,83 @@
+#include "agent/state/ledger.h"
+
+#include "base/text.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+namespace zizo {
+
+namespace {
+
+constexpr std::size_t most_entries = 40, most_facts = 12;
+
+std::string log_lines(const RunLedger& ledger, std::size_t most_listed) {
+    const std::size_t skipped = ledger.log.size() - std::min(ledger.log.size(), most_listed);
+    const std::uint64_t not_listed = skipped + ledger.dropped_entries;
+    std::string lines = not_listed == 0
+                            ? "Steps taken:"
+                            : fmt::format("Steps taken ({} earlier steps not listed):", not_listed);
+    for (std::size_t i = skipped; i < ledger.log.size(); ++i)
+        lines += "\n" + format_log_entry(ledger.log[i]);
+    return lines;
+}
+
+} // namespace
+
+std::string format_log_entry(const LogEntry& entry) {
+    return fmt::format("{}. {}{}{}", entry.n, entry.what, entry.ok ? "" : " - FAILED",
+                       entry.note ? " (" + *entry.note + ")" : "");
+}
+
+void RunLedger::push_recent_action(std::string_view what, bool ok, std::optional<std::string> note) {
+    log.push_back({steps, truncate_ellipsis(what, 90), ok, std::move(note)});
+    for (; log.size() > most_entries; ++dropped_entries)
+        log.pop_front();
+}
+
+void RunLedger::push_fact(std::string fact) {
+    facts.push_back(std::move(fact));
+    while (facts.size() > most_facts)
+        facts.pop_front();
+}
+
+void RunLedger::add_note(const std::string& note) {
+    constexpr std::size_t most = 3000;
+    if (notes.contains(note)) return;
+    if (!notes.empty()) notes += '\n';
+    notes += note;
+    notes = last_characters(notes, most);
+}
+
+std::vector<std::string> format_plan_checklist(const RunLedger& ledger) {
+    std::vector<std::string> lines;
+    for (std::size_t i = 0; i < ledger.plan.size(); ++i)
+        lines.push_back(
+            fmt::format("{} {}. {}", plan_mark(ledger, i), i + 1, truncate_ellipsis(ledger.plan[i], 140)));
+    return lines;
+}
+
+std::string_view plan_mark(const RunLedger& ledger, std::size_t step) {
+    return step < ledger.plan_done ? "✓" : step == ledger.plan_done ? "→" : "·";
+}
+
+std::string ledger_progress_summary(const RunLedger& ledger, std::size_t most_listed) {
+    std::vector<std::string> blocks;
+    if (ledger.earlier_steps > 0)
+        blocks.push_back(fmt::format("Resumed after {} earlier steps (this run's step count starts again).",
+                                     ledger.earlier_steps));
+    if (!ledger.plan.empty()) blocks.push_back("Plan:\n" + join(format_plan_checklist(ledger), "\n"));
+    if (!ledger.done_when.empty()) blocks.push_back("Done when: " + ledger.done_when);
+    if (!ledger.notes.empty()) blocks.push_back("Notes: " + truncate_ellipsis(ledger.notes, 1200));
+    if (!ledger.log.empty() && most_listed > 0) blocks.push_back(log_lines(ledger, most_listed));
+    if (!ledger.facts.empty()) {
+        std::string data = "Data collected:";
+        for (const std::string& fact : ledger.facts)
+            data += "\n- " + fact;
+        blocks.push_back(std::move(data));
+    }
+    return join(blocks, "\n\n");
+}
+
+} // namespace zizo

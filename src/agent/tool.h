@@ -1,0 +1,95 @@
+#pragma once
+
+#include "agent/catalogue.h"
+#include "agent/outcome.h"
+#include "base/json.h"
+
+#include <cstdint>
+#include <functional>
+#include <list>
+#include <optional>
+#include <set>
+#include <stop_token>
+#include <string>
+#include <string_view>
+
+namespace zizo {
+
+struct LastScreenshotRect; // what the run's last picture shows (desktop/screenshots.h)
+
+class ToolSet;
+
+struct ToolCall {
+    std::string name;
+    Json args;
+    const ToolRecord* tool = &tool_record(name); // never null
+
+    std::string label() const; // "Reading /home/ann/a.txt"
+    // What it is about, as the user's rules name it: its command, its path, its address. Empty for tools that
+    // have no such thing; the tool's name for somebody else's.
+    std::string subject() const;
+};
+
+// What a call may use of the run that makes it.
+struct ToolCallContext {
+    const std::string& run_id;
+    std::stop_token stop; // the user's cancel, among others; obeyed within 100 ms
+    LastScreenshotRect& screenshot;
+    std::set<std::string>& consent; // programs that the user lets this run control
+    ToolSet* gained = nullptr; // a tool added here is the run's from its next step on; null: it can gain none
+};
+
+// Arguments as the model sent them. A value of the wrong type counts as absent: "30" is no number, 2.0 no
+// count, and only `true` switches something on.
+class ToolArguments {
+public:
+    explicit ToolArguments(const Json& args) : args_(args) {}
+
+    std::string text(std::string_view key) const;                   // as it is, empty when absent
+    std::optional<std::string> trimmed(std::string_view key) const; // none when blank
+    bool flag(std::string_view key) const;
+    std::optional<std::uint64_t> count(std::string_view key) const; // a non-negative integer
+    std::uint64_t count(std::string_view key, std::uint64_t otherwise, std::uint64_t least,
+                        std::uint64_t most) const;
+    std::optional<std::int64_t> integer(std::string_view key) const;
+    std::optional<double> number(std::string_view key) const;
+    const Json* value(std::string_view key) const;
+
+private:
+    const Json& args_;
+};
+
+using ToolExecutor = std::function<ToolOutcome(const ToolCallContext&, const ToolArguments&)>;
+
+struct Tool {
+    ToolRecord record;
+    ToolExecutor executor;
+
+    ToolOutcome execute(const ToolCallContext& context, const Json& args) const; // never throws
+};
+
+// Tools that can be carried out. A feature adds its own when the program is built; what nobody added is not
+// offered to the model. One that is added again replaces the earlier.
+class ToolSet {
+public:
+    void add(std::string_view name, ToolExecutor executor); // one of the catalogue
+    void add(ToolDeclaration declaration, Effect effect, ToolExecutor executor);
+
+    const Tool* find(std::string_view name) const;
+    bool has(std::string_view name) const { return find(name) != nullptr; }
+    ToolOutcome execute_tool(const ToolCallContext& context,
+                             const ToolCall& call) const; // past the guard: see perform_call()
+
+    // For a model: those of the catalogue in its order, then the others as they were added.
+    Json declarations() const;
+
+private:
+    void add(Tool tool);
+
+    std::list<Tool> tools_; // none moves while it is being carried out
+};
+
+// The same, with `update_plan`, which a run answers itself.
+Json builtin_tool_declarations(const ToolSet& tools);
+
+} // namespace zizo

@@ -1,0 +1,172 @@
+#include "agent/tools/commands/background_job.h"
+
+#include "base/regular_expression.h"
+#include "base/text.h"
+
+#include <algorithm>
+
+namespace zizo {
+
+namespace {
+
+constexpr std::size_t kept_output = 512 * 1024, largest_pipe = 64 * 1024;
+constexpr auto for_ever = Milliseconds::max();
+
+// Colours, window titles, and lines that overwrite themselves.
+std::string strip_ansi(std::string text) {
+    static const RegularExpression sequence(R"(\x1b\[[0-9;?]*[ -/]*[@-~]|\x1b\][^\x07\x1b]*(?:\x07|\x1b\\))");
+    if (text.find('\x1b') != std::string::npos) text = sequence.replace_all(text, "");
+    if (text.find('\r') == std::string::npos) return text;
+    return replace_all(replace_all(std::move(text), "\r\n", "\n"), "\r", "\n");
+}
+
+} // namespace
+
+BackgroundJob::BackgroundJob(Description description, ChildProcess process, const Clock& clock)
+    : description(std::move(description)), clock_(clock), started_(clock.steady_now()),
+      process_(std::move(process)), follower_([this](std::stop_token stop) { follow(stop); }) {}
+
+BackgroundJob::~BackgroundJob() { stop(); }
+
+void BackgroundJob::follow(std::stop_token stop) {
+    {
+        std::stop_source ended;
+        const std::jthread watcher([&] {
+            process_.wait(for_ever, stop);
+            ended.request_stop();
+        });
+        while (read_piece(for_ever, ended.get_token()) > 0)
+            continue;
+    }
+    // What it left behind may hold the stream open, so its own last words are what the pipe now has.
+    for (std::size_t left = largest_pipe, count; left > 0 && (count = read_piece(0ms)) > 0;)
+        left -= std::min(left, count);
+    {
+        const std::lock_guard held(lock_);
+        drop_old_output();
+        newest_output_.shrink_to_fit(); // it is remembered for a while
+        exit_code_ = stopped_ ? -1 : process_.exit_code().value_or(-1);
+        ended_ = true;
+    }
+    changed_.notify_all();
+    process_.close_input();
+    while (read_piece(for_ever, stop) > 0)
+        continue;
+}
+
+std::size_t BackgroundJob::read_piece(Milliseconds limit, std::stop_token stop) {
+    const auto piece = process_.read(limit, std::move(stop));
+    if (!piece || piece->empty()) return 0;
+    {
+        const std::lock_guard held(lock_);
+        newest_output_ += *piece;
+        if (newest_output_.size() > 2 * kept_output) drop_old_output();
+        output_end_ += piece->size();
+        last_output_ = std::chrono::steady_clock::now();
+    }
+    changed_.notify_all();
+    return piece->size();
+}
+
+void BackgroundJob::drop_old_output() {
+    if (newest_output_.size() > kept_output) newest_output_.erase(0, newest_output_.size() - kept_output);
+}
+
+bool BackgroundJob::note_state() {
+    if (ended_ && !end_seen_) end_seen_ = clock_.steady_now();
+    return !ended_;
+}
+
+BackgroundJob::Look BackgroundJob::look(std::uint64_t from) {
+    std::unique_lock held(lock_);
+    const std::uint64_t kept = std::min(newest_output_.size(), kept_output),
+                        wanted = output_end_ - std::min(from, output_end_);
+    std::string text = newest_output_.substr(newest_output_.size() - std::min(kept, wanted));
+    Look now{.end = output_end_, .running = note_state(), .exit_code = exit_code_};
+    held.unlock();
+    now.text = strip_ansi(to_valid_utf8(text));
+    return now;
+}
+
+BackgroundJob::Look BackgroundJob::wait_output(std::uint64_t from, Milliseconds limit,
+                                               const std::optional<std::string>& awaited,
+                                               std::stop_token stop) {
+    constexpr Milliseconds longest = 60s, pause = 400ms, between_looks = 80ms;
+    const Time deadline = std::chrono::steady_clock::now() + std::min(limit, longest);
+    while (true) {
+        Look now = look(from);
+        now.matched = awaited && !awaited->empty() && now.text.find(*awaited) != std::string::npos;
+        const bool is_over = stop.stop_requested() || std::chrono::steady_clock::now() >= deadline;
+        if (now.matched || !now.running || is_over) return now;
+
+        std::unique_lock held(lock_);
+        const auto has_ended = [&] { return ended_; };
+        const auto something_happened = [&] { return ended_ || output_end_ != now.end; };
+        const Time wake = awaited || is_blank(now.text) ? deadline : std::min(deadline, last_output_ + pause);
+        if (!changed_.wait_until(held, stop, wake, something_happened)) return now;
+        // More will follow at once, and each look has to go through all of it.
+        changed_.wait_until(held, stop, std::min(deadline, std::chrono::steady_clock::now() + between_looks),
+                            has_ended);
+    }
+}
+
+std::uint64_t BackgroundJob::output_end() const {
+    const std::lock_guard held(lock_);
+    return output_end_;
+}
+
+std::uint64_t BackgroundJob::read_until() const {
+    const std::lock_guard held(lock_);
+    return read_until_;
+}
+
+void BackgroundJob::set_read_until(std::uint64_t place) {
+    const std::lock_guard held(lock_);
+    read_until_ = place;
+}
+
+Result<> BackgroundJob::write(std::string_view input, std::stop_token stop) {
+    constexpr auto patience = 5s;
+    auto written = process_.write(input, patience, std::move(stop));
+    if (!written && written.error().kind == FailureKind::timed_out)
+        return fail("it does not read its input", FailureKind::timed_out);
+    return written;
+}
+
+bool BackgroundJob::stop() {
+    {
+        const std::lock_guard held(lock_);
+        if (ended_) return true;
+        stopped_ = true;
+    }
+    process_.end_tree();
+    std::unique_lock held(lock_);
+    return changed_.wait_for(held, 1s, [&] { return ended_; });
+}
+
+bool BackgroundJob::is_running() {
+    const std::lock_guard held(lock_);
+    return note_state();
+}
+
+std::optional<BackgroundJob::Time> BackgroundJob::end_seen() const {
+    const std::lock_guard held(lock_);
+    return end_seen_;
+}
+
+JobSummary BackgroundJob::summary() {
+    const std::lock_guard held(lock_);
+    const auto age = std::chrono::duration_cast<std::chrono::seconds>(clock_.steady_now() - started_);
+    return {.job_id = description.id,
+            .name = description.name,
+            .command = truncate_ellipsis(description.request.command, 120),
+            .cwd = description.request.folder.string(),
+            .pid = process_.id(),
+            .running = note_state(),
+            .exit_code = exit_code_,
+            .seconds = age.count(),
+            .source = description.source,
+            .unread_bytes = output_end_ - std::min(read_until_, output_end_)};
+}
+
+} // namespace zizo

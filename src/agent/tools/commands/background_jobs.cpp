@@ -1,0 +1,116 @@
+#include "agent/tools/commands/background_jobs.h"
+
+#include "agent/safety/commands/command_line.h"
+#include "base/encoding.h"
+#include "base/text.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <thread>
+
+namespace zizo {
+
+namespace {
+
+constexpr std::size_t most_jobs = 8;
+
+Result<ChildProcess> start_process(const CommandRequest& request) {
+    using enum ChildProcess::Stream;
+    auto process = ChildProcess::start(request.process(), {.error = same_as_output});
+    if (!process) return fail("failed to start: " + process.error().sentence);
+    return process;
+}
+
+} // namespace
+
+std::vector<BackgroundJobs::Job> BackgroundJobs::all() {
+    constexpr auto remembered_for = 1800s;
+    const auto now = clock_.steady_now();
+    std::vector<Job> forgotten; // outlive the lock: each has a thread to come to its end
+    const std::lock_guard held(lock_);
+    std::erase_if(jobs_, [&](Job& job) {
+        const auto end_seen = job->end_seen();
+        if (!end_seen || now - *end_seen < remembered_for) return false;
+        forgotten.push_back(std::move(job));
+        return true;
+    });
+    return jobs_;
+}
+
+std::size_t BackgroundJobs::running_job_count() {
+    return std::ranges::count_if(all(), &BackgroundJob::is_running);
+}
+
+Result<BackgroundJobs::Job> BackgroundJobs::start(std::string name, std::string run_id,
+                                                  CommandRequest request) {
+    all(); // forgets what ended long ago
+    const std::lock_guard held(lock_);
+    const std::size_t running = std::ranges::count_if(jobs_, &BackgroundJob::is_running);
+    if (finished_) return fail("The program is about to end.");
+    if (running >= most_jobs)
+        return fail(
+            fmt::format("{} jobs are already running. job_stop one you no longer need first.", most_jobs));
+    const auto is_taken = [&](std::string_view id) {
+        return std::ranges::any_of(jobs_, [&](const Job& job) { return job->description.id == id; });
+    };
+    std::string id;
+    do
+        id = "j" + hex_encode(random_bytes(3)).substr(1);
+    while (is_taken(id));
+    ChildProcess process = TRY(start_process(request));
+    return jobs_.emplace_back(std::make_shared<BackgroundJob>(
+        BackgroundJob::Description{std::move(id), std::move(name), std::move(run_id), std::move(request)},
+        std::move(process), clock_));
+}
+
+Result<BackgroundJobs::Job> BackgroundJobs::find(std::string_view written) const {
+    const std::string_view id = trim(written);
+    if (id.empty()) return fail("job_id is required (job_start returned it; job_list shows all).");
+    const std::lock_guard held(lock_);
+    const auto found =
+        std::ranges::find(jobs_, id, [](const Job& job) -> std::string_view { return job->description.id; });
+    if (found != jobs_.end()) return *found;
+    return fail(fmt::format("No job named {}. job_list shows the jobs that exist.", id));
+}
+
+std::optional<std::string> BackgroundJobs::folder_of(std::string_view id) const {
+    const auto job = find(id);
+    if (!job) return std::nullopt;
+    const CommandRequest& request = (*job)->description.request;
+    return read_command_line(request.command, request.folder).folder;
+}
+
+void BackgroundJobs::stop_all() {
+    std::vector<Job> jobs;
+    {
+        const std::lock_guard held(lock_);
+        finished_ = true;
+        jobs = jobs_;
+    }
+    std::vector<std::jthread> stops; // at once, for the program has little time left
+    for (const Job& job : jobs)
+        if (job->is_running()) stops.emplace_back([job] { job->stop(); });
+}
+
+std::vector<JobSummary> BackgroundJobs::agent_jobs_list() {
+    std::vector<JobSummary> summaries;
+    for (const Job& job : all())
+        summaries.push_back(job->summary());
+    return summaries;
+}
+
+Result<std::string> BackgroundJobs::agent_job_output(const std::string& job_id) const {
+    constexpr std::size_t most = 40'000;
+    const Job job = TRY(find(job_id));
+    return std::string(last_characters(job->look().text, most));
+}
+
+Result<> BackgroundJobs::agent_job_stop(const std::string& job_id) const {
+    const Job job = TRY(find(job_id));
+    if (!job->stop())
+        return fail(fmt::format("The system did not let Zizo end \"{}\".", job->description.name));
+    return {};
+}
+
+} // namespace zizo

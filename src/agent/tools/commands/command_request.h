@@ -1,0 +1,20 @@
+#pragma once
+
+#include "agent/safety/guard_settings.h"
+#include "agent/shell.h"
+#include "agent/tool.h"
+
+namespace zizo {
+
+// What `run_command` and `job_start` are asked to run. Fails with the sentence for the model, also when the
+// command would destroy something that no tool may destroy.
+struct CommandRequest {
+    std::string command;
+    std::filesystem::path folder;
+    ShellKind shell;
+
+    ProcessSpec process() const;
+};
+Result<CommandRequest> read_command_request(const ToolArguments& arguments, const GuardConfig& config);
+
+} // namespace zizo

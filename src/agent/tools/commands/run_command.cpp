@@ -1,0 +1,100 @@
+#include "agent/tools/commands/run_command.h"
+
+#include "agent/tools/commands/command_request.h"
+#include "agent/tools/output_spill.h"
+#include "base/encoding.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "platform/folders.h"
+
+#include <fmt/format.h>
+
+namespace zizo {
+
+namespace {
+
+using End = FinishedProcess::End;
+
+// For the progress feed.
+std::string short_result(const FinishedProcess& finished, std::string_view output, std::string_view error) {
+    const std::string all =
+        is_blank(error) ? std::string(output) : std::string(trim_end(error)).append("\n").append(output);
+    std::string text = truncate_chars_note(trim(all), 300);
+    if (finished.end == End::timed_out)
+        text += " [timed out]";
+    else if (finished.exit_code != 0)
+        text += fmt::format(" [exit {}]", finished.exit_code);
+    return is_blank(text) ? "(no output)" : text;
+}
+
+ToolOutcome run_to_its_end(const CommandRequest& request, std::chrono::seconds limit, std::stop_token stop) {
+    const auto start = std::chrono::steady_clock::now();
+    const auto finished = run_command_line(request.process(), {.limit = limit}, stop);
+    const auto took = std::chrono::steady_clock::now() - start;
+    if (!finished) return tool_error("failed to start: " + finished.error().sentence);
+    if (finished->end == End::stopped)
+        return tool_error("Stopped at your request (the command and its child processes were ended).");
+
+    const std::string output = text_of(finished->output), error = text_of(finished->error);
+    const bool timed_out = finished->end == End::timed_out,
+               truncated = finished->output.truncated() || finished->error.truncated();
+    Json data = {{"ok", finished->succeeded()},
+                 {"stdout", cap_output_with_spill("cmd", output, 6000)},
+                 {"stderr", cap_output_with_spill("cmderr", error, 3000)},
+                 {"exit_code", timed_out ? Json() : Json(finished->exit_code)},
+                 {"timed_out", timed_out},
+                 {"truncated", truncated},
+                 {"duration_ms", std::chrono::duration_cast<Milliseconds>(took).count()}};
+    if (timed_out)
+        data["note"] = fmt::format("The command was ended after {}s with its process tree. Pass a longer "
+                                   "timeout_seconds (up to 300) for a slow-but-finite command, or "
+                                   "background=true for a server/watcher.",
+                                   limit.count());
+    else if (!finished->succeeded())
+        data["note"] =
+            "Non-zero exit code - read stderr (then stdout) for the cause and fix it; do not re-run "
+            "the same command unchanged.";
+    if (truncated)
+        data["truncation_note"] =
+            "The middle of the output was dropped (256 KiB per stream kept). Narrow the command (head, tail, "
+            "a filter, or write to a log file and read_file it) instead of re-running it.";
+    return {.text = short_result(*finished, output, error), .data = std::move(data)};
+}
+
+Result<fs::path> new_log_file() {
+    const fs::path folder = TRY(private_temporary_folder("vedid-av-agent-logs"));
+    fs::path file = folder / fmt::format("bg-{}.log", hex_encode(random_bytes(16)));
+    TRY(create_file(file));
+    return file;
+}
+
+ToolOutcome leave_running(const CommandRequest& request) {
+    using enum ChildProcess::Stream;
+    const auto log = new_log_file();
+    if (!log) return tool_error("couldn't create log: " + log.error().sentence);
+    auto child = ChildProcess::start(request.process(), {nothing, file, same_as_output, *log});
+    if (!child) return tool_error("failed to start: " + child.error().sentence);
+    child->let_go();
+    return {.text = "started in background: " + request.command,
+            .data = {{"started", true},
+                     {"pid", child->id()},
+                     {"log_path", log->string()},
+                     {"note", "Runs detached. read_file the log after a short wait to confirm it actually "
+                              "started (and on which port) before relying on it."},
+                     {"stop_hint",
+                      fmt::format("kill {0} (or kill -- -{0} for its whole process group)", child->id())}}};
+}
+
+} // namespace
+
+void add_command_tool(ToolSet& tools, const GuardSettings& settings) {
+    tools.add("run_command", [&](const ToolCallContext& context, const ToolArguments& arguments) {
+        const auto request = read_command_request(arguments, settings.load_guard_config());
+        if (!request) return tool_error(request.error().sentence);
+        if (arguments.flag("background")) return leave_running(*request);
+        const std::chrono::seconds limit(arguments.count("timeout_seconds", 45, 1, 300));
+        return run_to_its_end(*request, limit, context.stop);
+    });
+}
+
+} // namespace zizo

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "agent/safety/guard_settings.h"
+#include "agent/tool.h"
+
+namespace zizo {
+
+// run_command: runs a command line to its end, or leaves it running for good and names its log file. What
+// keeps running and is to be followed is a job (background_jobs.h).
+void add_command_tool(ToolSet& tools, const GuardSettings& settings);
+
+} // namespace zizo

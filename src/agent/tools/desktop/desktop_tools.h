@@ -1,0 +1,53 @@
+#pragma once
+
+#include "agent/safety/guard.h"
+#include "agent/tool.h"
+#include "agent/tools/desktop/app_control.h"
+#include "base/clock.h"
+#include "desktop/elements.h"
+#include "desktop/screen_context.h"
+
+namespace zizo {
+
+// What the agent uses the desktop with, as a person does.
+struct AgentDesktop {
+    DesktopWindows& windows;
+    AgentWindow& agent_window;
+    ScreenCapture& capture;
+    ScreenContext& context;
+    Elements& elements;
+    Mouse& mouse;
+    Keyboard& keyboard;
+    Clipboard& clipboard;
+    Confirmations& confirmations;
+    Guard& guard;
+    Clock& clock = system_clock();
+
+    AppControl control() const { return {windows, agent_window, confirmations}; }
+
+    // What is written into a terminal is a command, by whichever tool it gets there.
+    Result<> check_text_for(const DesktopWindow& window, const ToolCallContext& context,
+                            const std::string& text) const;
+
+    // The tool that does this and tells the model what was done, or why not.
+    using Action = Result<std::string>(const AgentDesktop&, const ToolCallContext&, const ToolArguments&);
+    ToolExecutor tool(Action* action) const {
+        return [desktop = *this, action](const ToolCallContext& context, const ToolArguments& arguments) {
+            return tool_outcome(action(desktop, context, arguments));
+        };
+    }
+};
+
+// The argument `text` as it reads well in this window; none when it goes in as it is.
+std::optional<std::string> formatted_for(const DesktopWindow& window, const ToolArguments& arguments);
+
+// capture_screen, get_screen_context, list_windows, focus_window and read_app_content: how it looks around.
+void add_screen_tools(ToolSet& tools, const AgentDesktop& desktop);
+// find_elements, click_element and set_value: controls by their names.
+void add_element_tools(ToolSet& tools, const AgentDesktop& desktop);
+// click, double_click, scroll, type_text and press_key.
+void add_input_tools(ToolSet& tools, const AgentDesktop& desktop);
+
+void add_clipboard_tools(ToolSet& tools, Clipboard& clipboard);
+
+} // namespace zizo

@@ -1,0 +1,170 @@
+#include "agent/tools/desktop/desktop_tools.h"
+#include "base/text.h"
+#include "desktop/app_text.h"
+#include "desktop/screenshots.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+namespace zizo {
+
+namespace {
+
+Result<Point> point_meant(const ToolCallContext& context, const ToolArguments& arguments) {
+    return map_normalized_point(arguments.number("x"), arguments.number("y"), context.screenshot);
+}
+
+Result<std::string> click(const AgentDesktop& desktop, const ToolCallContext& context,
+                          const ToolArguments& arguments) {
+    const Point place = TRY(point_meant(context, arguments));
+    const bool right = equal_ignoring_ascii_case(arguments.text("button"), "right");
+    const auto way = TRY(desktop.control().allow_click(context, place));
+    TRY(desktop.mouse.click_at(place, right ? MouseButton::right : MouseButton::left));
+    return fmt::format("Clicked {} at ({}, {}).", right ? "right" : "left", place.x, place.y);
+}
+
+Result<std::string> double_click(const AgentDesktop& desktop, const ToolCallContext& context,
+                                 const ToolArguments& arguments) {
+    const Point place = TRY(point_meant(context, arguments));
+    const auto way = TRY(desktop.control().allow_click(context, place));
+    TRY(desktop.mouse.double_click(place));
+    return fmt::format("Double-clicked ({}, {}).", place.x, place.y);
+}
+
+Result<std::string> scroll(const AgentDesktop& desktop, const ToolCallContext& context,
+                           const ToolArguments& arguments) {
+    const auto amount = arguments.integer("amount");
+    if (!amount) return fail("scroll requires an integer amount");
+    const Point place = TRY(point_meant(context, arguments));
+    const auto way = TRY(desktop.control().allow_point(context, place));
+    TRY(desktop.mouse.scroll(*amount, place));
+    return fmt::format("Scrolled {} at ({}, {}).", *amount, place.x, place.y);
+}
+
+// The user may have been asked about a command, and answers in one of our windows.
+Result<> return_to(DesktopWindows& windows, WindowId window) {
+    if (windows.foreground() == window || windows.activate(window)) return {};
+    return fail("the target window no longer exists");
+}
+
+// ---- type_text
+
+bool is_pasted(std::string_view mode, std::string_view text, AppKind app) {
+    constexpr std::string_view by_keys[] = {"type", "keys", "keystrokes"};
+    constexpr std::size_t quickly_typed = 80;
+    if (is_one_of(mode, by_keys)) return false;
+    if (mode == "paste") return true;
+    if (app == AppKind::terminal) return false;
+    return text.contains('\n') || count_characters(text) > quickly_typed || looks_like_code(text);
+}
+
+// Returns how, in the words of the result.
+Result<std::string> enter_text(Keyboard& keyboard, const std::string& text, bool by_paste,
+                               std::stop_token stop) {
+    if (!by_paste) {
+        TRY(keyboard.type_unicode_text(text, std::move(stop)));
+        return "keystrokes";
+    }
+    const auto entered = TRY(keyboard.paste_or_type(text, std::move(stop)));
+    return entered == Keyboard::Entered::by_paste ? "paste" : "keystrokes (clipboard unavailable)";
+}
+
+// The beginning of the text, by which it is found again. Too short: it would be found anywhere.
+std::string probe_of(std::string_view text) {
+    for (const std::string_view line : split_lines(text)) {
+        if (is_blank(line)) continue;
+        const std::string_view probe = first_characters(trim(line), 40);
+        return probe.size() < 3 ? std::string() : lower_case(probe);
+    }
+    return {};
+}
+
+bool shows(const AppContent& content, const std::string& probe) {
+    return std::ranges::any_of(content.items, [&](const AccessibleElement& item) {
+        return lower_case(item.name + " " + item.value).contains(probe);
+    });
+}
+
+void verify(const AgentDesktop& desktop, const std::string& text, std::stop_token stop, Json& data) {
+    const std::string probe = probe_of(text);
+    if (probe.empty() || !desktop.clock.sleep(250ms, stop)) return;
+    const bool verified = shows(desktop.context.read_app_content(std::move(stop)), probe);
+    data["verified"] = verified;
+    if (!verified)
+        data["note"] = "The typed text was not found in the app's accessible content - check the screenshot "
+                       "before relying on it (some apps do not expose their text).";
+}
+
+ToolOutcome type_text(const AgentDesktop& desktop, const ToolCallContext& context,
+                      const ToolArguments& arguments) {
+    std::string text = arguments.text("text");
+    if (text.empty()) return tool_error("no text provided");
+    const auto focus = desktop.control().allow_keys(context);
+    if (!focus) return tool_error(focus.error());
+
+    const AppKind app = app_kind_for_exe(focus->window.program);
+    const auto formatted = formatted_for(focus->window, arguments);
+    if (formatted) text = *formatted;
+    if (const auto allowed = desktop.check_text_for(focus->window, context, text); !allowed)
+        return tool_error(allowed.error());
+
+    const bool by_paste = is_pasted(lower_case(arguments.text("mode")), text, app);
+    const auto how = enter_text(desktop.keyboard, text, by_paste, context.stop);
+    if (!how) return tool_error("typing task failed: " + how.error().sentence);
+
+    const std::size_t count = count_characters(text);
+    Json data = {{"result", focus->note
+                                ? fmt::format("Typed {} characters via {} ({}).", count, *how, *focus->note)
+                                : fmt::format("Typed {} characters via {}.", count, *how)},
+                 {"mode", *how}};
+    if (formatted)
+        data["formatted"] = "Markdown was converted to plain text for this app (pass format=\"raw\" to type "
+                            "it verbatim).";
+    if (app != AppKind::terminal && app != AppKind::other) verify(desktop, text, context.stop, data);
+    return {.text = fmt::format("typed {} chars via {}", count, *how), .data = std::move(data)};
+}
+
+Result<std::string> press_key(const AgentDesktop& desktop, const ToolCallContext& context,
+                              const ToolArguments& arguments) {
+    const std::string keys = arguments.text("keys");
+    if (keys.empty()) return fail("no keys provided");
+    const auto focus = TRY(desktop.control().allow_keys(context));
+    const auto combos = split_key_combos(keys);
+    if (app_kind_for_exe(focus.window.program) == AppKind::terminal) {
+        TRY(desktop.guard.check_pressed_keys(context, combos, desktop.clipboard));
+        TRY(return_to(desktop.windows, focus.window.id));
+    }
+    TRY(desktop.keyboard.press_keys(combos, context.stop, [&]() -> Result<> {
+        TRY(desktop.control().allow_keys(context));
+        return {};
+    }));
+    return focus.note ? fmt::format("Pressed {} ({}).", keys, *focus.note) : fmt::format("Pressed {}.", keys);
+}
+
+} // namespace
+
+std::optional<std::string> formatted_for(const DesktopWindow& window, const ToolArguments& arguments) {
+    const std::string text = arguments.text("text");
+    if (arguments.text("format") == "raw" || looks_like_code(text)) return std::nullopt;
+    return format_text_for_app(text, app_kind_for_exe(window.program), window.title);
+}
+
+Result<> AgentDesktop::check_text_for(const DesktopWindow& window, const ToolCallContext& context,
+                                      const std::string& text) const {
+    if (app_kind_for_exe(window.program) != AppKind::terminal) return {};
+    TRY(guard.check_typed_command(context, text));
+    return return_to(windows, window.id);
+}
+
+void add_input_tools(ToolSet& tools, const AgentDesktop& desktop) {
+    tools.add("click", desktop.tool(click));
+    tools.add("double_click", desktop.tool(double_click));
+    tools.add("scroll", desktop.tool(scroll));
+    tools.add("type_text", [desktop](const ToolCallContext& context, const ToolArguments& arguments) {
+        return type_text(desktop, context, arguments);
+    });
+    tools.add("press_key", desktop.tool(press_key));
+}
+
+} // namespace zizo

@@ -1,0 +1,109 @@
+#include "agent/tools/desktop/open_target.h"
+
+#include "agent/state/paths.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "desktop/open_windows.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+namespace zizo {
+
+namespace {
+
+bool is_url_scheme(std::string_view text) {
+    return !text.empty() && std::ranges::all_of(text, [](char letter) {
+        return (letter >= 'a' && letter <= 'z') || (letter >= 'A' && letter <= 'Z') ||
+               (letter >= '0' && letter <= '9') || std::string_view("+-._").contains(letter);
+    });
+}
+
+std::string scheme_of(std::string_view address) { return lower_case(address.substr(0, address.find(':'))); }
+
+bool is_opened(std::string_view scheme) {
+    constexpr std::string_view schemes[] = {"http", "https", "file", "mailto"};
+    return is_one_of(scheme, schemes);
+}
+
+// Whoever answers there learns who the user is.
+bool is_on_network(std::string_view target) {
+    const std::string lower = replace_all(lower_case(target), "\\", "/");
+    if (lower.starts_with("//")) return true;
+    return lower.starts_with("file://") && !lower.starts_with("file:///") &&
+           !lower.starts_with("file://localhost/");
+}
+
+// What an application may get that is no file of this machine. An option could make it run a command.
+bool is_web_address(std::string_view text) {
+    if (text.starts_with('-') || is_on_network(text)) return false;
+    const std::size_t colon = text.find(':');
+    const bool has_port = colon + 1 < text.size() && text[colon + 1] >= '0' && text[colon + 1] <= '9';
+    return colon == std::string_view::npos || has_port || is_opened(scheme_of(text));
+}
+
+// "firefox example.org", "Text Editor"
+Result<> open_application(const ProgramOpener& opener, std::string_view target) {
+    const std::string application(split_words(target).front());
+    const std::string rest(trim(target.substr(application.size())));
+    if (rest.empty()) return opener.open_with(application, "");
+    if (const fs::path file = resolve_agent_path(rest); is_there(file))
+        return opener.open_with(application, file);
+    if (opener.open_with(std::string(target), "")) return {};
+    if (!is_web_address(rest)) return fail(fmt::format("{} is neither a file nor a web address", rest));
+    return opener.open_with(application, rest);
+}
+
+Result<std::string> open_target(const ProgramOpener& opener, const ToolArguments& arguments,
+                                std::string_view key, const std::stop_token& stop) {
+    const std::string target = arguments.trimmed(key).value_or("");
+    const auto opened = [](std::string_view name, const Result<>& done) -> Result<std::string> {
+        if (done) return fmt::format("Opened {}.", name);
+        return fail(fmt::format("could not open {}: {}", name, done.error().sentence));
+    };
+    constexpr std::size_t most_bytes = 2048;
+    if (target.empty()) return fail("nothing to open");
+    if (target.size() > most_bytes || std::ranges::any_of(to_characters(target), is_control))
+        return fail(
+            "the target contains control characters or is too long - pass an exact URL, path or app name");
+    if (is_on_network(target))
+        return fail("network (UNC) paths are not opened automatically - open the folder yourself or use a "
+                    "local path");
+
+    const std::string lower = lower_case(target);
+    if (key == "url" || lower.contains("://") || lower.starts_with("mailto:")) {
+        if (!is_opened(scheme_of(target)))
+            return fail(fmt::format("only http(s), file and mailto URLs can be opened (got \"{}:\"). Pass an "
+                                    "exact https:// URL.",
+                                    scheme_of(target)));
+        return opened(target, opener.open(target, stop));
+    }
+    if (const fs::path file = resolve_agent_path(target); is_there(file))
+        return opened(file.string(), opener.open(file, stop));
+    if (!is_url_scheme(split_words(target).front()))
+        return fail(fmt::format("\"{}\" is neither an existing path nor a plain app name. Pass an app name "
+                                "(notepad, code, chrome), an absolute path, or an https:// URL - never a "
+                                "shell command.",
+                                target));
+    return opened(target, open_application(opener, target));
+}
+
+} // namespace
+
+void add_open_tools(ToolSet& tools, ProgramOpener opener, DesktopWindows& windows, AgentWindow& agent_window,
+                    Clock& clock) {
+    const auto opening = [=, &windows, &agent_window, &clock](std::string_view key) {
+        return [=, &windows, &agent_window, &clock](const ToolCallContext& context,
+                                                    const ToolArguments& arguments) {
+            WindowToCome window(windows);
+            const auto opened = open_target(opener, arguments, key, context.stop);
+            if (opened) window.bring_up(agent_window, context.stop, clock);
+            return tool_outcome(opened);
+        };
+    };
+    tools.add("open_url", opening("url"));
+    tools.add("open_app", opening("target"));
+}
+
+} // namespace zizo

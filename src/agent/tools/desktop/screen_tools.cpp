@@ -1,0 +1,75 @@
+#include "agent/tools/desktop/desktop_tools.h"
+#include "agent/tools/output_spill.h"
+#include "base/text.h"
+#include "desktop/clipboard_text.h"
+#include "desktop/open_windows.h"
+#include "desktop/screenshots.h"
+
+#include <fmt/format.h>
+
+namespace zizo {
+
+namespace {
+
+ToolOutcome capture_screen(ScreenCapture& capture, LastScreenshotRect& last) {
+    auto screenshot = capture.capture_screen();
+    if (!screenshot) return tool_error(screenshot.error().sentence);
+    last.shown = screenshot->shows;
+    return {.text = "captured screenshot",
+            .image = std::move(screenshot->picture),
+            .data = {{"result", "screenshot captured - use normalized 0-1000 x/y relative to this image for "
+                                "the next click/scroll"}}};
+}
+
+Result<std::string> focus_window(const AgentDesktop& desktop, const ToolCallContext&,
+                                 const ToolArguments& arguments) {
+    const std::string title =
+        TRY(focus_window_by_title(desktop.windows, desktop.agent_window, arguments.text("title_contains")));
+    return fmt::format("Focused \"{}\".", title);
+}
+
+ToolOutcome read_app_content(ScreenContext& context, std::stop_token stop) {
+    constexpr std::size_t kept_inline = 6000;
+    const AppContent content = context.read_app_content(std::move(stop));
+    const CursorContext& window = content.window;
+    if (content.items.empty())
+        return tool_ok(fmt::format("No readable accessible content found in \"{}\" ({}) - it may not expose "
+                                   "accessible content, could be empty, or you may need to click into it "
+                                   "first.",
+                                   window.window_title, window.process_name));
+    return {.text = fmt::format("read {} content node(s) from {}", content.items.size(), window.process_name),
+            .data = {{"result", spill_large_output("appcontent", app_content_text(content), kept_inline)}}};
+}
+
+} // namespace
+
+void add_screen_tools(ToolSet& tools, const AgentDesktop& desktop) {
+    tools.add("capture_screen", [desktop](const ToolCallContext& context, const ToolArguments&) {
+        return capture_screen(desktop.capture, context.screenshot);
+    });
+    tools.add("get_screen_context", [desktop](const ToolCallContext& context, const ToolArguments&) {
+        return ToolOutcome{.text = "read screen context",
+                           .data = to_json_value(desktop.context.screen_facts(context.stop))};
+    });
+    tools.add("list_windows", [desktop](const ToolCallContext&, const ToolArguments&) {
+        const WindowList list = list_windows(desktop.windows);
+        return ToolOutcome{.text = fmt::format("{} open window(s)", list.count),
+                           .data = to_json_value(list),
+                           .amount = counted(list.count, "open window")};
+    });
+    tools.add("focus_window", desktop.tool(focus_window));
+    tools.add("read_app_content", [desktop](const ToolCallContext& context, const ToolArguments&) {
+        return read_app_content(desktop.context, context.stop);
+    });
+}
+
+void add_clipboard_tools(ToolSet& tools, Clipboard& clipboard) {
+    tools.add("get_clipboard", [&](const ToolCallContext&, const ToolArguments&) {
+        return tool_ok(clipboard_text_for_model(clipboard));
+    });
+    tools.add("set_clipboard", [&](const ToolCallContext&, const ToolArguments& arguments) {
+        return tool_outcome(copy_for_model(clipboard, arguments.text("text")));
+    });
+}
+
+} // namespace zizo

@@ -1,0 +1,273 @@
+#include "agent/tools/files/files.h"
+
+#include "agent/state/paths.h"
+#include "agent/tools/files/changed_lines.h"
+#include "agent/tools/files/diagnostics.h"
+#include "base/file_text.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "workspace/documents/documents.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <unistd.h>
+
+namespace zizo {
+
+namespace {
+
+constexpr std::uint64_t mebibyte = 1024 * 1024;
+constexpr std::uint64_t largest_text = 20 * mebibyte;
+constexpr std::uint64_t largest_edited = 256 * mebibyte;
+constexpr std::size_t most_characters = 20'000; // that a model reads at once
+
+constexpr std::string_view edit_needs = "edit_file needs 'path' and a non-empty 'old_text'";
+
+ToolOutcome could_not(std::string_view what, const fs::path& path, std::string_view why) {
+    return tool_error(fmt::format("could not {} {}: {}", what, path.string(), why));
+}
+
+std::uint64_t size_of(const fs::path& path) {
+    std::error_code unknown;
+    const auto size = fs::file_size(path, unknown);
+    return unknown ? 0 : size;
+}
+
+// ---- read_file
+
+bool is_binary(std::string_view bytes) {
+    constexpr std::size_t looked_at = 8192;
+    return encoding_of(bytes).kind == FileEncoding::Kind::utf8 &&
+           bytes.substr(0, looked_at).find('\0') != std::string_view::npos;
+}
+
+bool is_document(const fs::path& path) {
+    static constexpr std::string_view extensions[] = {".docx", ".docm", ".pptx", ".xlsx",
+                                                      ".xlsm", ".xls",  ".ods"};
+    return is_one_of(lower_case_ascii(path.extension().string()), extensions);
+}
+
+// The text, or the sentence for the model.
+Result<std::string> read_text(const fs::path& path, std::stop_token stop) {
+    if (is_document(path)) {
+        auto text = extract_document_text(path, std::move(stop));
+        if (!text) return fail(fmt::format("could not read {}: {}", path.string(), text.error().sentence));
+        return text;
+    }
+    std::error_code unknown;
+    if (fs::is_directory(path, unknown))
+        return fail(fmt::format("{} is a folder - use list_directory.", path.string()));
+    if (const std::uint64_t size = size_of(path); size > largest_text)
+        return fail(fmt::format(
+            "{} is {} MB - too large to read whole; use search_in_files or a command (grep / head -n).",
+            path.string(), size / mebibyte));
+    const auto bytes = read_file(path, largest_text);
+    if (!bytes) return fail(fmt::format("could not read {}: {}", path.string(), bytes.error().sentence));
+    if (is_binary(*bytes)) return fail(fmt::format("{} is a binary file (no text to read).", path.string()));
+    return decode_file_text(*bytes);
+}
+
+std::string some_lines(const std::vector<std::string_view>& lines, std::uint64_t offset,
+                       std::optional<std::uint64_t> limit) {
+    const std::uint64_t begin = std::min<std::uint64_t>(offset, lines.size());
+    const std::uint64_t end =
+        begin + std::min<std::uint64_t>(limit.value_or(lines.size()), lines.size() - begin);
+    return fmt::format("{}", fmt::join(lines.begin() + begin, lines.begin() + end, "\n"));
+}
+
+ToolOutcome read_file_tool(const fs::path& path, const ToolArguments& arguments, std::stop_token stop) {
+    const auto text = read_text(path, std::move(stop));
+    if (!text) return tool_error(text.error().sentence);
+
+    const auto lines = split_lines(*text);
+    const std::uint64_t offset = arguments.count("offset").value_or(0);
+    const auto limit = arguments.count("limit");
+    const bool whole = offset == 0 && !limit;
+    const std::string content = whole ? *text : some_lines(lines, offset, limit);
+
+    Json data = {{"path", path.string()},
+                 {"content", truncate_chars_note(content, most_characters)},
+                 {"total_lines", lines.size()}};
+    if (!whole) data["start_line"] = offset + 1;
+    if (count_characters(content) > most_characters)
+        data["note"] = "Content was cut. Read the rest with offset/limit (line numbers).";
+    return {.text = fmt::format("Read {} ({} lines)", path.string(), lines.size()),
+            .data = std::move(data),
+            .amount = counted(lines.size(), "line")};
+}
+
+// ---- write_file
+
+// What was there before, as far as it matters: its text, if it is not too long to compare, and its encoding.
+struct Before {
+    bool existed = false;
+    FileEncoding encoding{};
+    std::optional<std::string> text{};
+};
+
+Before look_before_writing(const fs::path& path) {
+    Before before{.existed = is_there(path)};
+    if (!before.existed) before.text = "";
+    if (const auto bytes = read_file(path, largest_text)) {
+        before.encoding = encoding_of(*bytes);
+        if (size_of(path) <= largest_text) before.text = decode_file_text(*bytes);
+    }
+    return before;
+}
+
+// A spreadsheet program knows the encoding by the mark alone. JSON forbids it, and a script must begin with
+// "#!".
+Result<> replace_text(const fs::path& path, const std::string& content, FileEncoding old) {
+    const bool forbids_mark =
+        content.starts_with("#!") || lower_case_ascii(path.extension().string()) == ".json";
+    const bool needs_mark = old.kind != FileEncoding::Kind::utf8 || (old.mark_bytes > 0 && !forbids_mark);
+    const std::string mark = needs_mark && !content.starts_with("\uFEFF") ? "\uFEFF" : "";
+    return replace_file(path, encode_file_text(mark + content, old.kind));
+}
+
+ToolOutcome written_file(const fs::path& path, std::string_view verb, bool created,
+                         const fs::path& created_folder) {
+    const std::uint64_t size = size_of(path);
+    std::string message = fmt::format("{} {} - now {} bytes on disk.", verb, path.string(), size);
+    if (!created_folder.empty()) message += fmt::format(" (Created the folder {}.)", created_folder.string());
+    message += path_within_dir(path, agent_scratch_dir())
+                   ? " This is your private scratch folder (deleted after the run) - write to an absolute "
+                     "path the user can see if they should keep it."
+                   : " Tell the user this exact path.";
+    return {.text = fmt::format("{} {} ({} bytes)", verb, path.string(), size),
+            .data = {{"result", std::move(message)},
+                     {"path", path.string()},
+                     {"bytes", size},
+                     {"created", created}},
+            .amount = counted(size, "byte")};
+}
+
+ToolOutcome write_file_tool(const fs::path& path, const ToolArguments& arguments) {
+    const std::string content = arguments.text("content");
+    const bool append = arguments.flag("append");
+    const Before before = look_before_writing(path);
+
+    fs::path created_folder;
+    if (const fs::path parent = path.parent_path(); !is_there(parent)) {
+        std::error_code failure;
+        fs::create_directories(parent, failure);
+        if (failure) return could_not("create folder", parent, system_error_text(failure.value()));
+        created_folder = parent;
+    }
+    const Result<> done = append && before.existed
+                              ? append_to_file(path, encode_file_text(content, before.encoding.kind))
+                              : replace_text(path, content, before.encoding);
+    if (!done) return could_not("write", path, done.error().sentence);
+
+    const std::string_view verb = append ? "Appended to" : before.existed ? "Overwrote" : "Created";
+    ToolOutcome outcome = written_file(path, verb, !before.existed, created_folder);
+    if (before.text)
+        outcome.changed_lines = line_change_counts(*before.text, append ? *before.text + content : content);
+    return outcome;
+}
+
+// ---- edit_file
+
+std::size_t count_occurrences(std::string_view text, std::string_view wanted) {
+    std::size_t count = 0;
+    for (std::size_t at = text.find(wanted); at != std::string_view::npos;
+         at = text.find(wanted, at + wanted.size()))
+        ++count;
+    return count;
+}
+
+std::string with_windows_line_ends(std::string text) {
+    return replace_all(replace_all(std::move(text), "\r\n", "\n"), "\n", "\r\n");
+}
+
+Result<std::string> read_edited(const fs::path& path) {
+    if (size_of(path) > largest_edited) return fail(system_error_text(EFBIG));
+    std::string text = TRY(read_file(path, largest_edited));
+    if (!is_valid_utf8(text) || encoding_of(text).kind != FileEncoding::Kind::utf8)
+        return fail("Not valid UTF-8 text");
+    return text;
+}
+
+ToolOutcome edit_file_tool(const fs::path& path, const ToolArguments& arguments) {
+    std::string old_text = arguments.text("old_text"), new_text = arguments.text("new_text");
+    if (old_text.empty()) return tool_error(std::string(edit_needs));
+    const auto before = read_edited(path);
+    if (!before) return could_not("read", path, before.error().sentence);
+
+    if (before->find("\r\n") != std::string::npos && old_text.find("\r\n") == std::string::npos) {
+        old_text = with_windows_line_ends(std::move(old_text));
+        new_text = with_windows_line_ends(std::move(new_text));
+    }
+    const std::size_t count = count_occurrences(*before, old_text);
+    if (count == 0)
+        return tool_error(fmt::format("old_text was not found in {} - read_file it again and copy the "
+                                      "snippet exactly (whitespace matters).",
+                                      path.string()));
+    if (count > 1 && !arguments.flag("replace_all"))
+        return tool_error(fmt::format("old_text appears {} times in {} - include more surrounding lines to "
+                                      "make it unique, or set replace_all.",
+                                      count, path.string()));
+
+    const std::string after = replace_all(*before, old_text, new_text);
+    if (const auto done = replace_file(path, after); !done)
+        return could_not("write", path, done.error().sentence);
+    ToolOutcome outcome =
+        tool_ok(fmt::format("Edited {} ({} replacement{}).", path.string(), count, count > 1 ? "s" : ""));
+    outcome.amount = counted(count, "replacement");
+    outcome.changed_lines = line_change_counts(*before, after);
+    return outcome;
+}
+
+// ---- delete_file and list_directory
+
+ToolOutcome delete_file_tool(const fs::path& path, const ToolArguments&) {
+    const auto before = size_of(path) <= largest_text ? read_file(path, largest_text) : fail("");
+    if (::unlink(path.c_str()) != 0) return could_not("delete", path, system_error_text(errno));
+    ToolOutcome outcome = tool_ok(fmt::format("Deleted {}.", path.string()));
+    if (before && is_valid_utf8(*before)) outcome.changed_lines = line_change_counts(*before, "");
+    return outcome;
+}
+
+ToolOutcome list_directory_tool(const fs::path& path, const ToolArguments&) {
+    std::vector<std::string> names;
+    std::error_code failure;
+    for (fs::directory_iterator entry(path, failure), end; !failure && entry != end;
+         entry.increment(failure)) {
+        std::error_code unknown;
+        const bool is_folder = entry->symlink_status(unknown).type() == fs::file_type::directory;
+        names.push_back(to_valid_utf8(entry->path().filename().string()) + (is_folder ? "/" : ""));
+    }
+    if (failure) return could_not("list", path, system_error_text(failure.value()));
+    std::ranges::sort(names);
+    const std::size_t count = names.size();
+    return {.text = fmt::format("{} items in {}", count, path.string()),
+            .data = {{"entries", std::move(names)}, {"count", count}},
+            .amount = counted(count, "item")};
+}
+
+using PathTool = ToolOutcome (*)(const fs::path& path, const ToolArguments&);
+
+ToolExecutor with_path(PathTool tool, std::string_view otherwise = "no path provided") {
+    return [=](const ToolCallContext&, const ToolArguments& arguments) {
+        const std::string written = arguments.text("path");
+        return written.empty() ? tool_error(std::string(otherwise))
+                               : tool(resolve_agent_path(written), arguments);
+    };
+}
+
+} // namespace
+
+void add_file_tools(ToolSet& tools) {
+    tools.add("read_file", [](const ToolCallContext& context, const ToolArguments& arguments) {
+        const std::string written = arguments.text("path");
+        return written.empty() ? tool_error("no path provided")
+                               : read_file_tool(resolve_agent_path(written), arguments, context.stop);
+    });
+    tools.add("write_file", checked_after(with_path(write_file_tool)));
+    tools.add("edit_file", checked_after(with_path(edit_file_tool, edit_needs)));
+    tools.add("delete_file", with_path(delete_file_tool));
+    tools.add("list_directory", with_path(list_directory_tool));
+}
+
+} // namespace zizo

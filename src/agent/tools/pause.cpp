@@ -1,0 +1,30 @@
+#include "agent/tools/pause.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+namespace zizo {
+
+void add_pause_tools(ToolSet& tools, Confirmations& confirmations, Clock& clock) {
+    tools.add("wait", [&clock](const ToolCallContext& context, const ToolArguments& args) {
+        const double seconds = std::clamp(args.number("seconds").value_or(1.0), 0.0, 15.0);
+        clock.sleep(Milliseconds(static_cast<std::int64_t>(seconds * 1000)), context.stop);
+        return tool_ok(fmt::format("Waited {:.1f}s.", seconds));
+    });
+    tools.add("request_confirmation", [&](const ToolCallContext& context, const ToolArguments& args) {
+        const Json* message = args.value("message");
+        const std::string question =
+            message && message->is_string() ? args.text("message") : "Proceed with this action?";
+        if (confirmations.request_user_confirmation(
+                context.run_id, {question, "request_confirmation", question}, context.stop))
+            return tool_ok("The user clicked Allow. Proceed.");
+        ToolOutcome no = tool_ok(
+            "The user clicked Deny (or didn't respond within 5 minutes). Do not proceed with this action - "
+            "ask what they'd like instead, or stop.");
+        no.failure_kind = FailureKind::declined;
+        return no;
+    });
+}
+
+} // namespace zizo

@@ -1,0 +1,296 @@
+#include "agent/tools/web/web.h"
+
+#include "agent/progress.h"
+#include "agent/safety/guard_rules.h"
+#include "agent/tools/output_spill.h"
+#include "backend/web.h"
+#include "base/text.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <future>
+
+namespace zizo {
+
+namespace {
+
+constexpr std::uint32_t page_characters = 8'000, page_characters_of_many = 14'000;
+constexpr std::size_t kept_inline = 6'000, excerpt_characters = 2'500, error_characters = 160;
+constexpr std::size_t most_at_once = 6, most_results = 25;
+
+const Json& results_of(const Json& reply) {
+    static const Json none = Json::array();
+    const Json* results = member(reply, "results");
+    return results ? *results : none;
+}
+
+// ---- One search, one page
+
+Result<ToolOutcome> web_search(BackendClient& backend, const GuardConfig& config, const std::string& query,
+                               std::stop_token stop) {
+    const Json reply = TRY(backend_search(backend, query, stop));
+    const Json& results = results_of(reply);
+    Json data = {{"results", results}};
+    const std::size_t count = results.is_array() ? results.size() : 0;
+    // The model reads the first one next anyway.
+    const auto url = count > 0 ? text_member(results[0], "url") : std::nullopt;
+    if (url && !is_address_denied(config, "web_fetch", *url))
+        if (const auto page = backend_fetch_page(backend, *url, page_characters, stop)) {
+            data["top_result_url"] = *url;
+            data["top_result_excerpt"] = truncate_chars_note(page->text, excerpt_characters);
+        }
+    return ToolOutcome{.text = fmt::format("{} results for \"{}\"", count, query),
+                       .data = std::move(data),
+                       .amount = counted(count, "result")};
+}
+
+Result<ToolOutcome> web_fetch(BackendClient& backend, const std::string& url, std::stop_token stop) {
+    const FetchedPage page = TRY(backend_fetch_page(backend, url, page_characters, stop));
+    return ToolOutcome{.text = fmt::format("fetched {} ({} chars)", url, count_characters(page.text)),
+                       .data = {{"text", spill_large_output("fetch", page.text, kept_inline)}}};
+}
+
+bool may_pass_by_itself(const Failure& failure) {
+    static constexpr int passing[] = {429, 500, 502, 503, 504};
+    switch (failure.kind) {
+    case FailureKind::stopped:
+        return false;
+    case FailureKind::timed_out:
+    case FailureKind::unreachable:
+        return true;
+    case FailureKind::http_status:
+        if (std::ranges::find(passing, failure.status) != std::end(passing)) return true;
+        [[fallthrough]];
+    case FailureKind::other:
+        break;
+    }
+    // What went wrong between the backend and a page, it tells in words alone.
+    static constexpr std::string_view lasting[] = {"not signed in", "session expired", "nothing readable",
+                                                   "(401)",         "(403)",           "(404)"};
+    static constexpr std::string_view transient[] = {
+        "could not reach",   "can't reach", "cannot reach", "network error", "timed out", "timeout",
+        "connection",        "(500)",       "(502)",        "(503)",         "(504)",     "(429)",
+        "too many requests", "temporarily"};
+    const std::string sentence = lower_case(failure.sentence);
+    const auto is_said = [&](std::string_view phrase) { return sentence.contains(phrase); };
+    return std::ranges::none_of(lasting, is_said) && std::ranges::any_of(transient, is_said);
+}
+
+using Request = std::function<Result<ToolOutcome>(const std::string& what, std::stop_token)>;
+
+// Once more, a moment later, when that may help.
+ToolExecutor tried_twice(Request request, std::string argument, Clock& clock) {
+    constexpr auto pause = 1200ms;
+    return [=, &clock](const ToolCallContext& context, const ToolArguments& arguments) {
+        const std::string what = arguments.text(argument);
+        if (what.empty()) return tool_error(fmt::format("no {} provided", argument));
+        auto outcome = request(what, context.stop);
+        if (!outcome && may_pass_by_itself(outcome.error()) && clock.sleep(pause, context.stop))
+            outcome = request(what, context.stop);
+        return outcome ? std::move(*outcome) : tool_error(outcome.error().sentence);
+    };
+}
+
+// ---- Several at once
+
+std::vector<std::string> some_texts(const ToolArguments& arguments, std::string_view key) {
+    std::vector<std::string> texts;
+    const Json* list = arguments.value(key);
+    if (!list || !list->is_array()) return texts;
+    for (const Json& item : *list) {
+        if (!item.is_string() || texts.size() == most_at_once) continue;
+        const std::string_view text = trim(item.get_ref<const std::string&>());
+        const auto is_same = [&](const std::string& taken) { return equal_ignoring_ascii_case(taken, text); };
+        if (!text.empty() && std::ranges::none_of(texts, is_same)) texts.emplace_back(text);
+    }
+    return texts;
+}
+
+// In the order of the questions, whatever the order of the answers.
+template<class Ask>
+auto ask_all(const std::vector<std::string>& questions, const Ask& ask) {
+    std::vector<std::future<decltype(ask(questions[0]))>> answers;
+    for (const std::string& question : questions)
+        answers.push_back(std::async(std::launch::async, [&question, ask] { return ask(question); }));
+    return answers;
+}
+
+Json failure_entry(std::string_view key, const std::string& asked, const Failure& failure) {
+    return {{std::string(key), asked}, {"error", truncate_ellipsis(failure.sentence, error_characters)}};
+}
+
+bool is_for_tracking(std::string_view parameter) {
+    static constexpr std::string_view names[] = {"ref", "gclid", "fbclid", "source", "mc_cid", "mc_eid"};
+    const std::string_view name = parameter.substr(0, parameter.find('='));
+    return name.starts_with("utm_") || std::ranges::find(names, name) != std::end(names);
+}
+
+// Addresses of the same page have the same key.
+std::string result_url_key(std::string_view url) {
+    const std::string lower = lower_case(trim(url));
+    std::string_view key = lower;
+    for (const std::string_view beginning : {"https://", "http://", "www."})
+        if (key.starts_with(beginning)) key.remove_prefix(beginning.size());
+    key = key.substr(0, key.find('#'));
+
+    const auto without_last_slashes = [](std::string_view text) {
+        return text.substr(0, text.find_last_not_of('/') + 1);
+    };
+    const std::size_t mark = key.find('?');
+    if (mark == std::string_view::npos) return std::string(without_last_slashes(key));
+    std::vector<std::string> parameters;
+    for (const std::string_view parameter : split(key.substr(mark + 1), "&"))
+        if (!is_for_tracking(parameter)) parameters.emplace_back(parameter);
+    std::string base(without_last_slashes(key.substr(0, mark)));
+    if (!parameters.empty()) base += "?" + join(parameters, "&");
+    return std::string(without_last_slashes(base));
+}
+
+// One page, as the first query that found it gave it.
+struct MergedResult {
+    std::string key;
+    Json item;
+    std::size_t found_by = 1, last_query = 0;
+};
+
+void merge(std::vector<MergedResult>& merged, const Json& results, std::size_t query) {
+    if (!results.is_array()) return;
+    for (const Json& item : results) {
+        const auto url = text_member(item, "url");
+        if (!url) continue;
+        const std::string key = result_url_key(*url);
+        const auto known = std::ranges::find(merged, key, &MergedResult::key);
+        if (known == merged.end()) {
+            merged.push_back({key, item, 1, query});
+        } else if (known->last_query != query) {
+            ++known->found_by;
+            known->last_query = query;
+        }
+    }
+}
+
+Json ranked(std::vector<MergedResult> merged) {
+    std::ranges::stable_sort(merged, std::greater(), &MergedResult::found_by);
+    merged.resize(std::min(merged.size(), most_results));
+    Json results = Json::array();
+    for (MergedResult& result : merged) {
+        result.item["found_by"] = result.found_by;
+        results.push_back(std::move(result.item));
+    }
+    return results;
+}
+
+ToolOutcome web_search_many(BackendClient& backend, const ToolArguments& arguments, std::stop_token stop) {
+    const auto queries = some_texts(arguments, "queries");
+    if (queries.empty())
+        return tool_error("queries is required: 2-6 different phrasings or sub-questions, e.g. [\"X pricing "
+                          "2026\", \"X vs Y comparison\"].");
+    auto replies =
+        ask_all(queries, [&](const std::string& query) { return backend_search(backend, query, stop); });
+
+    std::vector<MergedResult> merged;
+    Json failed = Json::array();
+    for (std::size_t at = 0; at < queries.size(); ++at) {
+        const auto reply = replies[at].get();
+        if (reply)
+            merge(merged, results_of(*reply), at);
+        else
+            failed.push_back(failure_entry("query", queries[at], reply.error()));
+    }
+    if (merged.empty() && !failed.empty())
+        return tool_error("Every search failed: " + failed[0]["error"].get<std::string>());
+
+    Json results = ranked(std::move(merged));
+    ToolOutcome outcome{.text =
+                            fmt::format("{} unique results from {} searches", results.size(), queries.size()),
+                        .data = {{"queries", queries},
+                                 {"results", std::move(results)},
+                                 {"note", "found_by = how many of your queries returned the page. Read the "
+                                          "best ones in one call with web_fetch_many."}}};
+    if (!failed.empty()) outcome.data["failed"] = std::move(failed);
+    return outcome;
+}
+
+Json page_entry(const std::string& url, const FetchedPage& page) {
+    const std::size_t characters = count_characters(page.text);
+    Json entry = {{"url", url},
+                  {"title", page.title},
+                  {"chars", characters},
+                  {"excerpt", truncate_chars_note(page.text, excerpt_characters)}};
+    if (characters > excerpt_characters)
+        if (const auto file = spill_output("page", fmt::format("{}\n{}\n\n{}", page.title, url, page.text)))
+            entry["full_text_file"] = file->string();
+    return entry;
+}
+
+ToolOutcome web_fetch_many(BackendClient& backend, const ToolArguments& arguments, std::stop_token stop) {
+    const auto urls = some_texts(arguments, "urls");
+    if (urls.empty()) return tool_error("urls is required: 1-6 page URLs (take them from web_search_many).");
+    auto replies = ask_all(urls, [&](const std::string& url) {
+        return backend_fetch_page(backend, url, page_characters_of_many, stop);
+    });
+
+    Json pages = Json::array(), failed = Json::array();
+    for (std::size_t at = 0; at < urls.size(); ++at) {
+        const auto page = replies[at].get();
+        if (page)
+            pages.push_back(page_entry(urls[at], *page));
+        else
+            failed.push_back(failure_entry("url", urls[at], page.error()));
+    }
+    if (pages.empty())
+        return tool_error("None of the pages could be read: " + failed[0]["error"].get<std::string>());
+
+    ToolOutcome outcome{.text = fmt::format("read {} of {} pages", pages.size(), urls.size()),
+                        .data = {{"pages", std::move(pages)},
+                                 {"note", "Excerpts are the start of each page. Where full_text_file is "
+                                          "given, read_file it (offset/limit) or search_in_files it for the "
+                                          "exact passage before quoting a number or a date."}}};
+    if (!failed.empty()) outcome.data["failed"] = std::move(failed);
+    return outcome;
+}
+
+// ---- watch_video
+
+ToolOutcome watch_video(BackendClient& backend, Events& events, const ToolCallContext& context,
+                        const ToolArguments& arguments) {
+    const auto url = arguments.trimmed("url");
+    if (!url) return tool_error("watch_video needs the video's URL.");
+    const Json* mode = arguments.value("mode");
+    const VideoQuestion question{.url = *url,
+                                 .mode = mode && mode->is_string() ? mode->get<std::string>() : "notes",
+                                 .question = arguments.text("question"),
+                                 .start_seconds = arguments.number("start_sec"),
+                                 .end_seconds = arguments.number("end_sec")};
+    emit_remark(events, context.run_id,
+                fmt::format("Watching the video ({}) - this takes a little while…", question.mode));
+    const auto text = backend_watch_video(backend, question, context.stop);
+    if (!text) return tool_error(text.error().sentence);
+    return {.text = fmt::format("watched {} ({} chars of {})", *url, count_characters(*text), question.mode),
+            .data = {{"url", *url},
+                     {"mode", question.mode},
+                     {"text", spill_large_output("video", *text, kept_inline)}}};
+}
+
+} // namespace
+
+void add_web_tools(ToolSet& tools, BackendClient& backend, const GuardSettings& settings, Events& events,
+                   Clock& clock) {
+    const auto search = [&](const std::string& query, std::stop_token stop) {
+        return web_search(backend, settings.load_guard_config(), query, stop);
+    };
+    tools.add("web_search", tried_twice(search, "query", clock));
+    tools.add("web_fetch", tried_twice(std::bind_front(web_fetch, std::ref(backend)), "url", clock));
+    tools.add("web_search_many", [&](const ToolCallContext& context, const ToolArguments& arguments) {
+        return web_search_many(backend, arguments, context.stop);
+    });
+    tools.add("web_fetch_many", [&](const ToolCallContext& context, const ToolArguments& arguments) {
+        return web_fetch_many(backend, arguments, context.stop);
+    });
+    tools.add("watch_video", [&](const ToolCallContext& context, const ToolArguments& arguments) {
+        return watch_video(backend, events, context, arguments);
+    });
+}
+
+} // namespace zizo

@@ -1,0 +1,71 @@
+#include "platform/linux/atspi/accessible_answers.h"
+
+#include "base/text.h"
+
+#include <fmt/format.h>
+
+#include <limits>
+
+namespace zizo {
+
+std::string property_text(DBusMessage* answer) { return BusAnswer(answer).inside().text(); }
+
+std::vector<std::string> texts_in(DBusMessage* answer) {
+    std::vector<std::string> texts;
+    for (BusAnswer each = BusAnswer(answer).inside(); !each.at_end();)
+        texts.push_back(each.text());
+    return texts;
+}
+
+// In place of what a text embeds, a picture or another element, stands a sign that nobody can read.
+std::string readable(std::string text) { return replace_all(std::move(text), "\uFFFC", ""); }
+
+Rect box_in(DBusMessage* answer) {
+    BusAnswer numbers = BusAnswer(answer).inside();
+    Rect box;
+    for (std::int32_t* edge : {&box.x, &box.y, &box.width, &box.height})
+        *edge = std::int32_t(numbers.number());
+    constexpr std::int32_t nowhere = std::numeric_limits<std::int32_t>::min();
+    if (box.x == nowhere && box.y == nowhere) box.x = box.y = 0; // scrolled out of sight
+    return box;
+}
+
+Role role_in(DBusMessage* answer) { return Role(BusAnswer(answer).number()); }
+
+std::uint64_t states_in(DBusMessage* answer) {
+    BusAnswer words = BusAnswer(answer).inside();
+    const auto low = std::uint64_t(words.number()) & 0xffffffff;
+    return low | std::uint64_t(words.number()) << 32;
+}
+
+void ask_text(BusConversation& bus, const ElementReference& element, Told<std::string> told) {
+    static constexpr std::int32_t first = 0, longest = 10000, to_its_end = -1;
+    const auto tell = [told](DBusMessage* answer) { told(readable(BusAnswer(answer).text())); };
+    bus.ask(
+        element, bus_interface::text, "GetText",
+        [&bus, element, tell](DBusMessage* answer) {
+            if (!answer || !BusAnswer(answer).text().empty()) return tell(answer);
+            // Some programs tell nothing when they are asked for more than there is.
+            bus.ask(element, bus_interface::text, "GetText", tell, first, to_its_end);
+        },
+        first, longest);
+}
+
+void ask_number(BusConversation& bus, const ElementReference& element, Told<std::string> told) {
+    bus.ask_property(element, bus_interface::value, "CurrentValue", [told](DBusMessage* answer) {
+        told(answer ? fmt::format("{:.15g}", BusAnswer(answer).inside().fraction()) : "");
+    });
+}
+
+void ask_child_at(BusConversation& bus, const ElementReference& element, Point point,
+                  Told<std::optional<ElementReference>> told) {
+    bus.ask(
+        element, bus_interface::component, "GetAccessibleAtPoint",
+        [element, told](DBusMessage* answer) {
+            const auto child = BusAnswer(answer).reference();
+            told(child == element ? std::nullopt : child);
+        },
+        point.x, point.y, on_screen);
+}
+
+} // namespace zizo

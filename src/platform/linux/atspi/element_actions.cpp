@@ -1,0 +1,226 @@
+#include "platform/linux/atspi/element_actions.h"
+
+#include "base/text.h"
+#include "platform/linux/atspi/accessible_answers.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+
+namespace zizo {
+
+using namespace bus_interface;
+
+namespace {
+
+struct Facts {
+    Role role{};
+    std::uint64_t states = 0;
+    std::vector<std::string> interfaces;
+    std::vector<std::string> actions; // their names, in lower case
+    bool in_firefox = false;
+
+    bool is(ElementState state) const { return has(states, state); }
+    bool can(std::string_view action) const { return std::ranges::count(actions, action) > 0; }
+    bool offers(std::string_view interface) const { return std::ranges::count(interfaces, interface) > 0; }
+};
+
+Result<> finish(BusConversation& bus, const ElementReference& element) {
+    bus.finish();
+    return bus.has_heard(element.program);
+}
+
+// The names that a program lists all at once are in the user's language, so each is asked for.
+void ask_actions(BusConversation& bus, const ElementReference& element, std::vector<std::string>& names) {
+    static constexpr std::int64_t most = 20;
+    bus.ask_property(element, action, "NActions", [&](DBusMessage* answer) {
+        names.resize(std::clamp<std::int64_t>(BusAnswer(answer).inside().number(), 0, most));
+        for (std::int32_t place = 0; place < std::ssize(names); ++place) {
+            const auto take = [&name = names[place]](DBusMessage* answer) {
+                name = lower_case(BusAnswer(answer).text());
+            };
+            bus.ask(element, action, "GetName", take, place);
+        }
+    });
+}
+
+Result<Facts> facts_of(BusConversation& bus, const ElementReference& element) {
+    Facts facts;
+    bus.ask(element, accessible, "GetRole", [&](DBusMessage* answer) { facts.role = role_in(answer); });
+    bus.ask(element, accessible, "GetState", [&](DBusMessage* answer) { facts.states = states_in(answer); });
+    bus.ask(element, accessible, "GetInterfaces", [&](DBusMessage* answer) {
+        facts.interfaces = texts_in(answer);
+        if (facts.offers(action)) ask_actions(bus, element, facts.actions);
+    });
+    bus.ask_property({element.program, root_path}, application, "ToolkitName",
+                     [&](DBusMessage* answer) { facts.in_firefox = property_text(answer) == "Gecko"; });
+    TRY(finish(bus, element));
+    return facts;
+}
+
+// Asks for something that is answered with yes or no. Some programs answer only when it is over, which may
+// be when a dialog has been closed: one that answers the next question first is at it.
+template<class... Arguments>
+Result<> accepted(BusConversation& bus, const ElementReference& element, const char* interface,
+                  const char* method, const Arguments&... arguments) {
+    std::optional<bool> yes;
+    const auto settle = [&](bool answer) {
+        yes = answer;
+        bus.forget_questions();
+    };
+    bus.ask(
+        element, interface, method, [&](DBusMessage* answer) { settle(BusAnswer(answer).flag()); },
+        arguments...);
+    bus.ask(element, accessible, "GetRole", [&](DBusMessage* answer) {
+        if (answer) settle(true);
+    });
+    bus.finish();
+    if (yes == true) return {};
+    TRY(bus.has_heard(element.program));
+    return fail("the program refused");
+}
+
+std::span<const std::string_view> words_for(ElementAction wanted) {
+    static constexpr std::string_view invoke[] = {"click", "press", "activate", "jump", "open"};
+    static constexpr std::string_view toggle[] = {"toggle", "check", "uncheck", "click", "press"};
+    static constexpr std::string_view select[] = {"select", "switch", "click",   "press",
+                                                  "check",  "toggle", "activate"};
+    static constexpr std::string_view expand[] = {
+        "expand or contract", "expand", "showmenu", "open", "press", "click"};
+    switch (wanted) {
+    case ElementAction::toggle:
+        return toggle;
+    case ElementAction::select:
+        return select;
+    case ElementAction::expand:
+        return expand;
+    default:
+        return invoke;
+    }
+}
+
+// Programs give their actions names of their own. To invoke what none of the words fits is to do the
+// element's first one.
+Result<> press(BusConversation& bus, const ElementReference& element, const Facts& facts,
+               ElementAction wanted) {
+    const auto& names = facts.actions;
+    if (names.empty()) return fail("the element has no action");
+    for (std::string_view word : words_for(wanted)) {
+        const auto named = std::ranges::find(names, word);
+        if (named != names.end())
+            return accepted(bus, element, action, "DoAction", std::int32_t(named - names.begin()));
+    }
+    // In a page the first one is always what a click does.
+    if (wanted != ElementAction::invoke && !facts.can("showcontextmenu"))
+        return fail("the element has no such action");
+    return accepted(bus, element, action, "DoAction", std::int32_t{0});
+}
+
+bool select_row(BusConversation& bus, const ElementReference& rows, std::int32_t place) {
+    std::optional<std::int32_t> row;
+    bus.ask(
+        rows, table, "GetRowAtIndex",
+        [&row](DBusMessage* answer) {
+            if (answer) row = std::int32_t(BusAnswer(answer).number());
+        },
+        place);
+    if (!bus.finish() || row.value_or(-1) < 0 || !accepted(bus, rows, table, "AddRowSelection", *row))
+        return false;
+    bus.ask(rows, table, "GetSelectedRows", [&](DBusMessage* answer) {
+        for (BusAnswer each = BusAnswer(answer).inside(); !each.at_end();)
+            if (const auto other = std::int32_t(each.number()); other != row)
+                bus.ask(
+                    rows, table, "RemoveRowSelection", [](DBusMessage*) {}, other);
+    });
+    return bus.finish();
+}
+
+// What holds the element selects it, as one of its children or as one of its rows. It alone: what is done to
+// the selection next must not meet what was selected before.
+bool select_in_parent(BusConversation& bus, const ElementReference& element) {
+    std::optional<ElementReference> parent;
+    std::int32_t place = -1;
+    bus.ask_property(element, accessible, "Parent",
+                     [&](DBusMessage* answer) { parent = BusAnswer(answer).inside().reference(); });
+    bus.ask(element, accessible, "GetIndexInParent", [&](DBusMessage* answer) {
+        if (answer) place = std::int32_t(BusAnswer(answer).number());
+    });
+    if (!bus.finish() || !parent || place < 0) return false;
+    const auto facts = facts_of(bus, *parent);
+    if (!facts) return false;
+    if (facts->offers(selection)) {
+        if (facts->is(ElementState::multiselectable))
+            (void)accepted(bus, *parent, selection, "ClearSelection");
+        if (accepted(bus, *parent, selection, "SelectChild", place)) return true;
+    }
+    return facts->offers(table) && select_row(bus, *parent, place);
+}
+
+Result<> select(BusConversation& bus, const ElementReference& element, const Facts& facts) {
+    const ControlType type = control_type_of(facts.role);
+    if (type == ControlType::radio_button && facts.is(ElementState::checked)) return {};
+    if (facts.in_firefox && type == ControlType::menu_item && !facts.is(ElementState::showing))
+        return fail("its list has to be expanded first");
+    // In a spreadsheet the keys go to the cell with the focus, whatever is selected.
+    if (facts.role == Role::table_cell && facts.is(ElementState::editable))
+        (void)accepted(bus, element, component, "GrabFocus");
+    // A menu would only light its item up, and a page in Firefox would not learn of it.
+    const bool is_pressed = type == ControlType::radio_button || type == ControlType::menu_item ||
+                            (facts.in_firefox && !facts.actions.empty());
+    if (!is_pressed && select_in_parent(bus, element)) return {};
+    if (!is_pressed && facts.is(ElementState::selected)) return {};
+    return press(bus, element, facts, ElementAction::select);
+}
+
+std::optional<double> number_in(std::string_view text) {
+    double number = 0;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+    if (error != std::errc() || end != text.data() + text.size() || !std::isfinite(number))
+        return std::nullopt;
+    return number;
+}
+
+// A browser hands the number on to its page, and knows only a moment later what became of it.
+Result<std::string> put_number(BusConversation& bus, const ElementReference& element, double number) {
+    constexpr int most_looks = 15;
+    bool done = false;
+    bus.set_property(element, value, "CurrentValue", number, [&done](DBusMessage* answer) { done = answer; });
+    std::string now;
+    for (int look = 0; look < most_looks && number_in(now) != number; ++look) {
+        if (look > 0) system_clock().sleep(20ms);
+        ask_number(bus, element, [&now](std::string told) { now = std::move(told); });
+        TRY(finish(bus, element));
+        if (!done) return fail("the program refused");
+    }
+    return now;
+}
+
+} // namespace
+
+Result<> act_on(BusConversation& bus, const ElementReference& element, ElementAction wanted) {
+    const Facts facts = TRY(facts_of(bus, element));
+    if (wanted == ElementAction::focus) return accepted(bus, element, component, "GrabFocus");
+    if (wanted == ElementAction::select) return select(bus, element, facts);
+    if (wanted == ElementAction::expand && facts.is(ElementState::expanded))
+        return {}; // it would close again
+    return press(bus, element, facts, wanted);
+}
+
+// As a number where that goes: a spinner shows a text at once, but takes it only when it is left.
+Result<std::string> put_value(BusConversation& bus, const ElementReference& element, std::string_view text) {
+    const Facts facts = TRY(facts_of(bus, element));
+    // Firefox says yes, and then does nothing or does not tell its page.
+    if (facts.in_firefox && facts.role != Role::slider) return fail("the program takes no text there");
+    const auto number = number_in(text);
+    if (number && facts.offers(value) && has_number(control_type_of(facts.role)))
+        return put_number(bus, element, *number);
+    if (!facts.offers(editable_text)) return fail("the program takes no text there");
+    TRY(accepted(bus, element, editable_text, "SetTextContents", text));
+    std::string now;
+    if (facts.role != Role::password_text)
+        ask_text(bus, element, [&now](std::string told) { now = std::move(told); });
+    bus.finish();
+    return now;
+}
+
+} // namespace zizo

@@ -1,0 +1,62 @@
+#include "platform/linux/atspi/placement.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace zizo {
+
+namespace {
+
+std::int32_t pixels(double length) { return std::int32_t(std::lround(std::clamp(length, -1e9, 1e9))); }
+
+} // namespace
+
+Rect Placement::on_screen(Rect told) const {
+    return {pixels(told.x * scale + right), pixels(told.y * scale + down), pixels(told.width * scale),
+            pixels(told.height * scale)};
+}
+
+Point Placement::as_told(Point on_screen) const {
+    return {pixels((on_screen.x - right) / scale), pixels((on_screen.y - down) / scale)};
+}
+
+Rect Placement::as_told(Rect on_screen) const {
+    const Point corner = as_told(Point{on_screen.x, on_screen.y});
+    return {corner.x, corner.y, pixels(on_screen.width / scale), pixels(on_screen.height / scale)};
+}
+
+Placement placement_of_window(Rect told, std::span<const Rect> outlines) {
+    if (told.empty() || outlines.empty()) return {};
+    const auto scale_of = [&](Rect outline) { return double(outline.width) / told.width; };
+    const auto misfit = [&](Rect outline) {
+        return std::abs(outline.height / scale_of(outline) - told.height);
+    };
+    const auto centred_in = [&](Rect outline, double scale) {
+        return Placement{scale, outline.x + (outline.width - told.width * scale) / 2 - told.x * scale,
+                         outline.y + (outline.height - told.height * scale) / 2 - told.y * scale};
+    };
+    constexpr double rounding = 1.5;
+    const Rect meant = *std::ranges::min_element(outlines, {}, misfit);
+    if (misfit(meant) <= rounding) return centred_in(meant, scale_of(meant));
+
+    // It leaves out a border that it draws itself, or has just changed its size.
+    const double scale = std::max(1.0, std::round(scale_of(outlines.front())));
+    return told.x == 0 && told.y == 0 ? centred_in(outlines.front(), scale) : Placement{scale};
+}
+
+Placement placement_of_child(Placement parent, Rect parent_told, Role role, Rect told) {
+    // Chromium tells pixels of the screen within a page, and its own larger ones around it.
+    const bool fills_parent_unscaled = std::abs(told.width - parent_told.width * parent.scale) <
+                                       std::abs(told.width - double(parent_told.width));
+    if (role == Role::document_web && !parent_told.empty() && fills_parent_unscaled) return {};
+
+    // LibreOffice forgets its menu bar in what it draws itself, but not in the controls that it puts there.
+    if (told.x != parent_told.x || told.width != parent_told.width) return parent;
+    const std::int32_t lower = pixels(double(told.y) - parent_told.y);
+    if (role == Role::root_pane && told.height == parent_told.height && lower < 0)
+        return {parent.scale, parent.right, parent.down - lower * parent.scale, -lower};
+    if (lower == parent.forgotten) return {parent.scale, parent.right, parent.down - lower * parent.scale};
+    return parent;
+}
+
+} // namespace zizo

@@ -1,0 +1,146 @@
+#include "platform/linux/atspi/program_window.h"
+
+#include "platform/linux/atspi/accessible_answers.h"
+#include "platform/linux/x11/window_tree.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <functional>
+#include <list>
+
+namespace zizo {
+
+using namespace bus_interface;
+
+namespace {
+
+const ElementReference all_programs{"org.a11y.atspi.Registry", root_path};
+
+struct Programs {
+    std::vector<ElementReference> of_process;
+    std::vector<ElementReference> in_sandboxes; // they speak through a go-between, so it may be any of them
+};
+
+// The bus itself knows which process is behind a name, so a program that hangs is not asked.
+Programs programs_on(BusConversation& bus, std::uint32_t process) {
+    Programs found;
+    bus.ask(all_programs, accessible, "GetChildren", [&](DBusMessage* answer) {
+        for (const ElementReference& program : references_in(BusAnswer(answer))) {
+            const auto sort_in = [&found, process, program](DBusMessage* answer) {
+                const auto its_process = std::uint32_t(BusAnswer(answer).number());
+                if (answer && its_process == process)
+                    found.of_process.push_back(program);
+                else if (program_of_process(its_process) == "xdg-dbus-proxy")
+                    found.in_sandboxes.push_back(program);
+            };
+            bus.ask({DBUS_SERVICE_DBUS, DBUS_PATH_DBUS}, DBUS_INTERFACE_DBUS, "GetConnectionUnixProcessID",
+                    sort_in, program.program);
+        }
+    });
+    bus.finish();
+    return found;
+}
+
+struct Candidate {
+    ElementReference reference;
+    std::string name, toolkit, toolkit_version;
+    Role role{}, first_child{};
+    Rect told;
+    std::uint64_t states = 0;
+    bool has_collection = false;
+
+    bool is_open_menu() const {
+        const bool holds_menu = first_child == Role::menu || first_child == Role::menu_bar;
+        return (holds_menu || control_type_of(role) == ControlType::menu) && name.empty() &&
+               has(states, ElementState::showing);
+    }
+};
+
+void ask_about(BusConversation& bus, const ElementReference& program, Candidate& window) {
+    const ElementReference& reference = window.reference;
+    bus.ask_property(reference, accessible, "Name",
+                     [&window](DBusMessage* answer) { window.name = property_text(answer); });
+    bus.ask_property(program, application, "ToolkitName",
+                     [&window](DBusMessage* answer) { window.toolkit = property_text(answer); });
+    bus.ask_property(program, application, "Version",
+                     [&window](DBusMessage* answer) { window.toolkit_version = property_text(answer); });
+    bus.ask(reference, accessible, "GetRole",
+            [&window](DBusMessage* answer) { window.role = role_in(answer); });
+    bus.ask(reference, accessible, "GetState",
+            [&window](DBusMessage* answer) { window.states = states_in(answer); });
+    bus.ask(
+        reference, component, "GetExtents", [&window](DBusMessage* answer) { window.told = box_in(answer); },
+        on_screen);
+    bus.ask(reference, accessible, "GetInterfaces", [&window](DBusMessage* answer) {
+        window.has_collection = std::ranges::count(texts_in(answer), collection) > 0;
+    });
+    bus.ask(reference, accessible, "GetChildren", [&bus, &window](DBusMessage* answer) {
+        if (const auto children = references_in(BusAnswer(answer)); !children.empty())
+            bus.ask(children.front(), accessible, "GetRole",
+                    [&window](DBusMessage* answer) { window.first_child = role_in(answer); });
+    });
+    // Some browsers begin to describe their pages only when somebody asks for this.
+    bus.ask(reference, accessible, "GetAttributes", [](DBusMessage*) {});
+}
+
+std::list<Candidate> windows_of(BusConversation& bus, const std::vector<ElementReference>& programs) {
+    std::list<Candidate> windows;
+    for (const ElementReference& program : programs) {
+        bus.ask(program, accessible, "GetChildren", [&](DBusMessage* answer) {
+            for (const ElementReference& top : references_in(BusAnswer(answer)))
+                ask_about(bus, program, windows.emplace_back(Candidate{top}));
+        });
+    }
+    bus.finish();
+    return windows;
+}
+
+Result<std::list<Candidate>> candidates_for(BusConversation& bus, const DesktopWindow& window) {
+    const Programs programs = programs_on(bus, window.process);
+    if (programs.of_process.empty()) {
+        auto windows = windows_of(bus, programs.in_sandboxes);
+        std::erase_if(windows,
+                      [&](const Candidate& each) { return each.name.empty() || each.name != window.title; });
+        return windows;
+    }
+    auto windows = windows_of(bus, programs.of_process);
+    for (const ElementReference& program : programs.of_process)
+        TRY(bus.has_heard(program.program));
+    return windows;
+}
+
+std::int64_t distance(Rect one, Rect other) {
+    return std::abs(std::int64_t{one.x} - other.x) + std::abs(std::int64_t{one.y} - other.y) +
+           std::abs(one.right() - other.right()) + std::abs(one.bottom() - other.bottom());
+}
+
+} // namespace
+
+// The window among those that its program describes: by its title, else by its place.
+Result<std::optional<ProgramWindow>> find_program_window(BusConversation& bus, XConnection& x,
+                                                         const DesktopWindow& window) {
+    const auto candidates = TRY(candidates_for(bus, window));
+    const auto outlines = outlines_of(x, xcb_window_t(window.id));
+    const auto screen = place_of_frame(x, x.root());
+    if (candidates.empty() || outlines.empty() || !screen) return std::nullopt;
+
+    const Candidate& best = *std::ranges::min_element(candidates, {}, [&](const Candidate& each) {
+        const double scale = placement_of_window(each.told, outlines).scale;
+        return std::tuple(each.name != window.title,
+                          distance(Placement{scale}.on_screen(each.told), outlines.front()),
+                          !has(each.states, ElementState::active));
+    });
+    const bool is_gtk_4 = best.toolkit == "GTK" && best.toolkit_version.starts_with("4.");
+    ProgramWindow found{.reference = best.reference,
+                        .told = best.told,
+                        .placement = placement_of_window(best.told, outlines),
+                        .screen = screen->outer,
+                        .tells_all_at_once = best.has_collection,
+                        .tells_what_is_showing = !is_gtk_4,
+                        .is_asked_in_pixels = best.toolkit == "Chromium"};
+    for (const Candidate& other : candidates)
+        if (&other != &best && other.is_open_menu()) found.menus.push_back(other.reference);
+    return found;
+}
+
+} // namespace zizo

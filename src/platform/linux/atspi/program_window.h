@@ -1,0 +1,29 @@
+#pragma once
+
+#include "platform/accessibility.h"
+#include "platform/linux/atspi/accessibility_bus.h"
+#include "platform/linux/atspi/placement.h"
+#include "platform/linux/x11/x_connection.h"
+
+#include <optional>
+#include <vector>
+
+namespace zizo {
+
+// A top-level window as its program describes it.
+struct ProgramWindow {
+    ElementReference reference;
+    Rect told; // where the program says that it is
+    Placement placement;
+    Rect screen;
+    std::vector<ElementReference> menus; // the open ones that belong to no element, as after a right click
+    bool tells_all_at_once = false;      // others may crash when asked for all properties
+    bool tells_what_is_showing = true;   // others only what is not hidden
+    bool is_asked_in_pixels = false;     // about a point, however it counts in what it tells
+};
+
+// None: the program says nothing about itself.
+Result<std::optional<ProgramWindow>> find_program_window(BusConversation& bus, XConnection& x,
+                                                         const DesktopWindow& window);
+
+} // namespace zizo

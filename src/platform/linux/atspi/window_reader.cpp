@@ -1,0 +1,390 @@
+#include "platform/linux/atspi/window_reader.h"
+
+#include "platform/linux/atspi/accessible_answers.h"
+#include "platform/linux/atspi/visible_members.h"
+
+#include <algorithm>
+#include <array>
+#include <list>
+#include <unordered_set>
+
+namespace zizo {
+
+using namespace bus_interface;
+
+namespace {
+
+// What the elements above an element mean for it.
+struct Surroundings {
+    Role parent{};
+    Rect parent_told;
+    Placement placement;
+    Rect view;           // what lies outside is scrolled out of sight
+    bool closed = false; // in a menu or a drop-down list that is not open
+    bool in_menu = false, in_page = false, in_large_table = false;
+};
+
+struct Element {
+    AccessibleNode node;
+    Surroundings around;
+    Role role{};
+    std::uint64_t states = 0;
+    Rect told;
+    std::int64_t child_count = 0;
+    std::vector<ElementReference> children;
+    bool asked = false, place_asked = false, place_known = false, children_placed = false;
+    bool of_wanted_type = false, wanted = false;
+
+    bool is(ElementState state) const { return has(states, state); }
+    Placement placement() const {
+        return placement_of_child(around.placement, around.parent_told, role, told);
+    }
+    Rect box() const { return placement().on_screen(told); }
+};
+
+bool is_one_of(Role role, std::initializer_list<Role> roles) { return std::ranges::count(roles, role) > 0; }
+
+bool is_part_of_menu(ControlType type) { return type == ControlType::menu || type == ControlType::menu_item; }
+
+// Some programs offer a click on every line of text, so their word alone does not count.
+bool is_pressed_to_act(ControlType type) {
+    using enum ControlType;
+    return std::ranges::count(std::array{button, split_button, hyperlink, menu_item, list_item, tree_item,
+                                         data_item, header_item},
+                              type) > 0;
+}
+
+void note_what_it_can_do(const Element& element, AccessibleNode& node) {
+    using enum ElementState;
+    const ControlType type = node.type;
+    node.enabled = element.is(sensitive) || element.is(enabled);
+    node.has_value = element.is(editable) || type == ControlType::edit || has_number(type);
+    node.read_only = element.is(read_only) || (type == ControlType::edit && !element.is(editable));
+    // Qt would mark the item of a closed list, but not choose it.
+    if (element.around.closed && type == ControlType::list_item) return;
+    node.can_toggle = element.is(checkable) || type == ControlType::check_box ||
+                      is_one_of(element.role, {Role::toggle_button, Role::check_menu_item});
+    node.can_select =
+        element.is(selectable) || type == ControlType::radio_button || type == ControlType::tab_item;
+    node.can_expand = element.is(expandable) || type == ControlType::combo_box ||
+                      (type == ControlType::menu_item && element.child_count > 0);
+    node.can_invoke = is_pressed_to_act(type) && (!node.can_toggle || type == ControlType::menu_item);
+}
+
+// Finds the elements of one window that a question is after. They are read in the order of the tree, some
+// hundreds at once, so that the answer is known without the rest of a large window.
+class WindowReader {
+public:
+    WindowReader(BusConversation& bus, BusConversation& program, const ProgramWindow& window,
+                 const Accessibility::Question& question)
+        : bus_(bus), program_(program), window_(window), question_(question) {}
+
+    std::vector<AccessibleNode> read() {
+        const Surroundings desktop{.placement = window_.placement, .view = window_.screen};
+        for (const ElementReference& menu : window_.menus)
+            add(elements_.end(), menu, desktop);
+        add(elements_.end(), window_.reference, desktop);
+        while (!knows_enough() && ask_next() && finish())
+            put_children_in_place();
+
+        std::vector<AccessibleNode> found;
+        for (Element& element : elements_) {
+            if (is_found(element) && found.size() < question_.enough) found.push_back(finished(element));
+        }
+        return found;
+    }
+
+    // A browser begins to describe its page when it is first asked; until then there is an empty one.
+    bool has_met_page_to_come() const {
+        return std::ranges::any_of(elements_, [](const Element& each) {
+            return each.role == Role::document_web && each.child_count == 0 && each.told.empty() &&
+                   each.is(ElementState::showing);
+        });
+    }
+
+private:
+    static constexpr int in_one_go = 150;
+    static constexpr std::int64_t largest_family = 5000;
+
+    // Part of a window may belong to another program.
+    BusConversation& way_to(const ElementReference& element) {
+        return element.program == window_.reference.program ? program_ : bus_;
+    }
+    bool finish() { return program_.finish() && bus_.finish(); }
+
+    // A program may name an element twice, or as its own descendant.
+    void add(std::list<Element>::iterator before, ElementReference reference, const Surroundings& around) {
+        if (known_.insert(reference.program + reference.path).second)
+            elements_.insert(before, Element{.node = {std::move(reference)}, .around = around});
+    }
+
+    void put_children_in_place() {
+        for (auto element = elements_.begin(); element != elements_.end(); ++element) {
+            if (!element->asked || std::exchange(element->children_placed, true) || element->child_count <= 0)
+                continue;
+            const Surroundings inside = surroundings_in(*element);
+            if (inside.closed && !question_.hidden_too) continue;
+            const ElementReference& reference = element->node.reference;
+            if (element->child_count > largest_family)
+                element->children =
+                    visible_members(way_to(reference), reference,
+                                    inside.placement.as_told(common_part(element->box(), inside.view)));
+            const auto after = std::next(element);
+            for (ElementReference& child : std::exchange(element->children, {}))
+                add(after, std::move(child), inside);
+        }
+    }
+
+    // Qt calls everything in a window that is shown showing, so it is worked out here. A page knows it by
+    // itself, and its elements may well stand outside of their parents.
+    Surroundings surroundings_in(const Element& element) const {
+        using enum Role;
+        Surroundings inside = element.around;
+        inside.parent = element.role;
+        inside.parent_told = element.told;
+        inside.placement = element.placement();
+        inside.in_page |= element.role == document_web;
+        inside.in_menu |= is_part_of_menu(element.node.type);
+        inside.in_large_table = element.child_count > largest_family;
+        const bool pops_up = is_part_of_menu(element.node.type) || element.around.parent == combo_box;
+        if (pops_up) inside.closed |= !is_showing(element);
+        if (pops_up || element.role == combo_box || element.node.type == ControlType::window)
+            inside.view = window_.screen;
+        const bool cuts_off =
+            is_one_of(element.role, {filler, viewport, scroll_pane, list, table, tree, tree_table, menu_bar});
+        if (cuts_off && !inside.in_page && element.told.width > 0)
+            inside.view = common_part(inside.view, element.box());
+        return inside;
+    }
+
+    // False: all are known.
+    bool ask_next() {
+        int asked = 0;
+        for (auto element = elements_.begin(); element != elements_.end() && asked < in_one_go; ++element) {
+            if (element->asked) continue;
+            element->asked = true;
+            ask_role(*element);
+            ask_texts(*element);
+            ++asked;
+        }
+        return asked > 0;
+    }
+
+    // Closed menus and empty cells are many, and must not keep us from the rest.
+    bool knows_enough() const {
+        std::size_t found = 0, looked_at = 0;
+        for (const Element& element : elements_) {
+            if (found >= question_.enough || looked_at >= question_.most_looked_at) return true;
+            if (!element.asked) return false;
+            found += is_found(element);
+            looked_at += element.of_wanted_type && !element.around.in_menu && !element.around.in_large_table;
+        }
+        return false;
+    }
+
+    void ask_role(Element& element) {
+        const ElementReference& reference = element.node.reference;
+        way_to(reference).ask(reference, accessible, "GetRole", [this, &element](DBusMessage* answer) {
+            if (!answer) return;
+            element.role = role_in(answer);
+            element.node.type = control_type_of(element.role, element.around.parent);
+            const auto& types = question_.types;
+            element.of_wanted_type = element.node.reference != window_.reference &&
+                                     (types.empty() || std::ranges::count(types, element.node.type) > 0);
+        });
+    }
+
+    // A program answers in the order of the questions, so the role is known when the texts come.
+    void ask_texts(Element& element) {
+        const ElementReference& reference = element.node.reference;
+        if (window_.tells_all_at_once) {
+            way_to(reference).ask(
+                reference, "org.freedesktop.DBus.Properties", "GetAll",
+                [this, &element](DBusMessage* answer) {
+                    take_texts(BusAnswer(answer).inside(), element);
+                    if (element.of_wanted_type) ask_label(element);
+                },
+                accessible);
+            return;
+        }
+        way_to(reference).ask_property(reference, accessible, "ChildCount",
+                                       [this, &element](DBusMessage* answer) {
+                                           ask_children(element, BusAnswer(answer).inside().number());
+                                       });
+        way_to(reference).ask_property(reference, accessible, "Name", [this, &element](DBusMessage* answer) {
+            element.node.name = property_text(answer);
+            if (element.of_wanted_type) ask_label(element);
+        });
+    }
+
+    void take_texts(BusAnswer properties, Element& element) {
+        AccessibleNode& node = element.node;
+        std::string own_id;
+        while (!properties.at_end()) {
+            BusAnswer property = properties.inside();
+            const std::string key = property.text();
+            if (key == "Name") node.name = readable(property.inside().text());
+            if (key == "AccessibleId") own_id = property.inside().text();
+            if (key == "Attributes") node.id = id_among(property.inside().inside());
+            if (key == "ChildCount") ask_children(element, property.inside().number());
+        }
+        if (!own_id.empty()) node.id = std::move(own_id);
+    }
+
+    static std::string id_among(BusAnswer attributes) {
+        while (!attributes.at_end()) {
+            BusAnswer attribute = attributes.inside();
+            if (attribute.text() == "id") return attribute.text();
+        }
+        return {};
+    }
+
+    void ask_children(Element& element, std::int64_t count) {
+        element.child_count = count;
+        if (count > 0 || element.role == Role::document_web) ask_place(element);
+        if (count <= 0 || count > largest_family) return;
+        const ElementReference& reference = element.node.reference;
+        way_to(reference).ask(reference, accessible, "GetChildren", [&element](DBusMessage* answer) {
+            element.children = references_in(BusAnswer(answer));
+        });
+    }
+
+    // A field without a name is called by the label that stands next to it. So is a drop-down list, which
+    // most programs call by what is chosen in it.
+    void ask_label(Element& element) {
+        const ControlType type = element.node.type;
+        const bool lacks_name = element.node.name.empty() && (type == ControlType::edit || has_number(type));
+        if (!lacks_name && type != ControlType::combo_box) return ask_value(element);
+        const ElementReference& reference = element.node.reference;
+        way_to(reference).ask(reference, accessible, "GetRelationSet", [this, &element](DBusMessage* answer) {
+            const auto label = label_among(BusAnswer(answer).inside());
+            if (!label) return ask_value(element);
+            way_to(*label).ask_property(*label, accessible, "Name", [this, &element](DBusMessage* answer) {
+                AccessibleNode& node = element.node;
+                const std::string name = property_text(answer);
+                if (!name.empty() && (node.name.empty() || !element.around.in_page) && name != node.name)
+                    node.value = std::exchange(node.name, name);
+                ask_value(element);
+            });
+        });
+    }
+
+    static std::optional<ElementReference> label_among(BusAnswer relations) {
+        constexpr std::int64_t labelled_by = 2;
+        while (!relations.at_end()) {
+            BusAnswer relation = relations.inside();
+            if (relation.number() != labelled_by) continue;
+            const auto labels = references_in(relation);
+            if (!labels.empty()) return labels.front();
+        }
+        return std::nullopt;
+    }
+
+    void ask_value(Element& element) {
+        const ElementReference& reference = element.node.reference;
+        const auto take = [this, &element](std::string value) {
+            element.node.value = std::move(value);
+            ask_rest_if_wanted(element);
+        };
+        if (holds_text(element))
+            ask_text(way_to(reference), reference, take);
+        else if (has_number(element.node.type))
+            ask_number(way_to(reference), reference, take);
+        else if (element.node.type == ControlType::combo_box && element.node.value.empty())
+            ask_choice(way_to(reference), reference, take);
+        else
+            ask_rest_if_wanted(element);
+    }
+
+    // Labels are called what they say; paragraphs, documents and terminals only hold it. The cell of a
+    // spreadsheet is called by its place.
+    static bool holds_text(const Element& element) {
+        const ControlType type = element.node.type;
+        if (type == ControlType::edit) return element.role != Role::password_text;
+        return type == ControlType::document || element.role == Role::paragraph ||
+               is_cell_of_sheet(element) || (type == ControlType::text && element.node.name.empty());
+    }
+
+    static bool is_cell_of_sheet(const Element& element) {
+        return element.role == Role::table_cell && element.around.in_large_table;
+    }
+
+    // In a browser it is what is selected in the list within, or else what was typed.
+    static void ask_choice(BusConversation& bus, const ElementReference& combo_box, Told<std::string> told) {
+        const auto tell_name = [&bus, combo_box, told](DBusMessage* answer) {
+            const auto chosen = BusAnswer(answer).reference();
+            if (!chosen) return ask_text(bus, combo_box, told);
+            bus.ask_property(*chosen, accessible, "Name",
+                             [told](DBusMessage* answer) { told(property_text(answer)); });
+        };
+        bus.ask(combo_box, accessible, "GetChildren", [&bus, tell_name](DBusMessage* answer) {
+            const auto lists = references_in(BusAnswer(answer));
+            if (lists.empty()) return tell_name(nullptr);
+            bus.ask(lists.front(), selection, "GetSelectedChild", tell_name, std::int32_t{0});
+        });
+    }
+
+    void ask_rest_if_wanted(Element& element) {
+        element.wanted = !question_.wanted || question_.wanted(element.node);
+        if (element.wanted) ask_place(element);
+    }
+
+    void ask_place(Element& element) {
+        if (std::exchange(element.place_asked, true)) return;
+        const ElementReference& reference = element.node.reference;
+        way_to(reference).ask(reference, accessible, "GetState",
+                              [&element](DBusMessage* answer) { element.states = states_in(answer); });
+        way_to(reference).ask(
+            reference, component, "GetExtents",
+            [&element](DBusMessage* answer) {
+                element.told = box_in(answer);
+                element.place_known = true;
+            },
+            on_screen);
+    }
+
+    bool is_showing(const Element& element) const {
+        return !element.around.closed &&
+               element.is(window_.tells_what_is_showing ? ElementState::showing : ElementState::visible);
+    }
+
+    bool is_found(const Element& element) const {
+        if (!element.wanted || !element.place_known) return false;
+        const bool is_hidden = (element.node.type == ControlType::menu_item && !is_showing(element)) ||
+                               (element.told.width == 0 && element.told.height == 0) ||
+                               (is_cell_of_sheet(element) && element.node.value.empty());
+        return question_.hidden_too || !is_hidden;
+    }
+
+    AccessibleNode finished(Element& element) const {
+        AccessibleNode node = std::move(element.node);
+        const Rect in_sight = common_part(element.box(), element.around.view);
+        node.offscreen = !is_showing(element) || in_sight.empty();
+        node.box = node.offscreen ? element.box() : in_sight;
+        note_what_it_can_do(element, node);
+        return node;
+    }
+
+    BusConversation& bus_;
+    BusConversation& program_; // the same, or a shorter way
+    const ProgramWindow& window_;
+    const Accessibility::Question& question_;
+    std::list<Element> elements_; // in the order of the tree
+    std::unordered_set<std::string> known_;
+};
+
+} // namespace
+
+std::vector<AccessibleNode> read_elements(BusConversation& bus, BusConversation& program,
+                                          const ProgramWindow& window,
+                                          const Accessibility::Question& question) {
+    constexpr Milliseconds between_looks = 50ms;
+    while (true) {
+        WindowReader reader(bus, program, window, question);
+        auto nodes = reader.read();
+        if (!reader.has_met_page_to_come() || program.time_left() < question.limit / 2) return nodes;
+        system_clock().sleep(between_looks);
+    }
+}
+
+} // namespace zizo

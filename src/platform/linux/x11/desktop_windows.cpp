@@ -1,0 +1,320 @@
+#include "platform/desktop_windows.h"
+
+#include "base/clock.h"
+#include "base/text.h"
+#include "platform/linux/x11/click_through.h"
+#include "platform/linux/x11/window_tree.h"
+
+#include <xcb/xcb.h>
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <cstdlib>
+#include <limits.h>
+#include <limits>
+#include <map>
+#include <unistd.h>
+
+namespace zizo {
+
+std::string program_of_process(std::uint32_t process) {
+    std::array<char, PATH_MAX> path;
+    const auto link = "/proc/" + std::to_string(process) + "/exe";
+    const auto length = readlink(link.c_str(), path.data(), path.size());
+    if (length <= 0) return {};
+    std::string_view program(path.data(), std::size_t(length));
+    // So the kernel marks a program that was replaced by an update while it runs.
+    constexpr std::string_view replaced = " (deleted)";
+    if (program.ends_with(replaced)) program.remove_suffix(replaced.size());
+    return std::string(program.substr(program.rfind('/') + 1));
+}
+
+namespace {
+
+std::string text_of(const Reply<xcb_get_property_reply_t>& property) {
+    const auto bytes = bytes_of(property);
+    if (!property || property->type != XCB_ATOM_STRING) return to_valid_utf8(bytes);
+    std::string text; // this old kind of text is Latin-1
+    for (unsigned char byte : bytes)
+        append_character(text, byte);
+    return text;
+}
+
+// The user lets the agent into a program by this name. So there has to be one also where the executable is
+// kept from us, as of a program that runs as root or elsewhere, and it must not be that of every script.
+std::string program_of(const DesktopWindow& window) {
+    constexpr std::string_view interpreters[] = {"python",      "perl", "ruby",      "java",
+                                                 "gjs-console", "wish", "mono-sgen", "electron"};
+    const std::string executable = program_of_process(window.process);
+    const std::string_view without_version =
+        std::string_view(executable).substr(0, executable.find_last_not_of("0123456789.") + 1);
+    const bool tells_nothing = executable.empty() || is_one_of(without_version, interpreters);
+    return tells_nothing && !window.class_name.empty() ? lower_case(window.class_name) : executable;
+}
+
+class XWindows : public DesktopWindows {
+public:
+    std::vector<DesktopWindow> list() override {
+        x_.discard_events();
+        auto windows = describe_all(open_windows());
+        remember_programs(windows);
+        return windows;
+    }
+
+    WindowId foreground() override {
+        if (is_managed()) return window_property(x_.root(), "_NET_ACTIVE_WINDOW");
+        Reply<xcb_get_input_focus_reply_t> focus(
+            xcb_get_input_focus_reply(x_, xcb_get_input_focus(x_), nullptr));
+        if (!focus || focus->focus == XCB_INPUT_FOCUS_NONE) return 0;
+        // Keys then go to whatever is under the pointer.
+        if (focus->focus == XCB_INPUT_FOCUS_POINTER_ROOT || focus->focus == x_.root()) return at_pointer();
+        return window_in(frame_of(x_, focus->focus));
+    }
+
+    WindowId at(Point point) override {
+        // The server applies the windows' input shapes, just as it does for a click.
+        auto asked =
+            xcb_translate_coordinates(x_, x_.root(), x_.root(), std::int16_t(point.x), std::int16_t(point.y));
+        Reply<xcb_translate_coordinates_reply_t> hit(xcb_translate_coordinates_reply(x_, asked, nullptr));
+        return hit ? window_in(hit->child) : 0;
+    }
+
+    DesktopWindow describe(WindowId window) override {
+        if (window == 0) return {};
+        const std::array windows{xcb_window_t(window)};
+        return describe_all(windows).front();
+    }
+
+    std::optional<Rect> rect(WindowId window) override {
+        const auto frame = frame_of(x_, xcb_window_t(window));
+        if (frame == XCB_NONE) return {};
+        auto place = place_of_frame(x_, frame);
+        if (!place) return {};
+        return without_shadow(place->outer, shadow_of(x_, xcb_window_t(window)));
+    }
+
+    Result<> activate(WindowId window) override {
+        x_.discard_events();
+        if (frame_of(x_, xcb_window_t(window)) == XCB_NONE) return fail("window is gone");
+        if (is_managed())
+            ask_manager_to_activate(xcb_window_t(window));
+        else
+            raise_and_focus(xcb_window_t(window));
+
+        constexpr Milliseconds longest_wait = 1s, between_looks = 10ms;
+        for (Milliseconds waited = 0ms; waited < longest_wait; waited += between_looks) {
+            if (is_in_front(xcb_window_t(window))) return {};
+            system_clock().sleep(between_looks);
+        }
+        return fail("The desktop did not bring the window to the front");
+    }
+
+    std::shared_ptr<void> let_clicks_through() override {
+        if (!x_.has(xcb_shape_id)) return nullptr;
+        std::vector<xcb_window_t> frames;
+        for (const DesktopWindow& window : list())
+            if (window.ours) frames.push_back(frame_of(x_, xcb_window_t(window.id)));
+        return std::make_shared<ClickThrough>(x_, frames);
+    }
+
+private:
+    xcb_get_property_cookie_t ask(xcb_window_t window, std::string_view name,
+                                  std::uint32_t most_bytes = 4096) {
+        return xcb_get_property(x_, 0, window, x_.atom(name), XCB_ATOM_ANY, 0, most_bytes / 4);
+    }
+    Reply<xcb_get_property_reply_t> answer(xcb_get_property_cookie_t question) {
+        return Reply<xcb_get_property_reply_t>(xcb_get_property_reply(x_, question, nullptr));
+    }
+    xcb_window_t window_named_by(xcb_get_property_cookie_t question) {
+        const auto value = numbers_of(answer(question));
+        return value.empty() ? XCB_NONE : value.front();
+    }
+    xcb_window_t window_property(xcb_window_t window, std::string_view name) {
+        return window_named_by(ask(window, name));
+    }
+
+    // A manager that has left may leave its properties behind; its own window then no longer names itself.
+    // Mostly it is the one that was there before, so that one is asked at the same time.
+    bool is_managed() {
+        constexpr std::string_view name = "_NET_SUPPORTING_WM_CHECK";
+        const xcb_window_t known = manager_;
+        const auto named_by_desktop = ask(x_.root(), name), named_by_known = ask(known, name);
+        const xcb_window_t manager = window_named_by(named_by_desktop);
+        const xcb_window_t known_names = window_named_by(named_by_known);
+        if (manager == XCB_NONE) return false;
+        manager_ = manager;
+        return (manager == known ? known_names : window_property(manager, name)) == manager;
+    }
+
+    std::vector<xcb_window_t> open_windows() { // the topmost first
+        constexpr std::uint32_t most_bytes = 64 * 1024;
+        const auto managed = ask(x_.root(), "_NET_CLIENT_LIST_STACKING", most_bytes);
+        const bool has_manager = is_managed();
+        auto windows = numbers_of(answer(managed));
+        std::ranges::reverse(windows);
+        return has_manager ? windows : windows_without_manager();
+    }
+
+    std::vector<xcb_window_t> windows_without_manager() {
+        Reply<xcb_query_tree_reply_t> tree(xcb_query_tree_reply(x_, xcb_query_tree(x_, x_.root()), nullptr));
+        if (!tree) return {};
+        const auto* first = xcb_query_tree_children(tree.get());
+        std::vector<xcb_window_t> frames(first, first + xcb_query_tree_children_length(tree.get()));
+        std::ranges::reverse(frames);
+
+        std::vector<xcb_get_window_attributes_cookie_t> questions;
+        for (auto frame : frames)
+            questions.push_back(xcb_get_window_attributes(x_, frame));
+        std::vector<xcb_window_t> visible;
+        for (std::size_t i = 0; i < frames.size(); ++i) {
+            Reply<xcb_get_window_attributes_reply_t> attributes(
+                xcb_get_window_attributes_reply(x_, questions[i], nullptr));
+            if (attributes && attributes->map_state == XCB_MAP_STATE_VIEWABLE &&
+                attributes->_class == XCB_WINDOW_CLASS_INPUT_OUTPUT)
+                visible.push_back(frames[i]);
+        }
+        return windows_in(x_, visible);
+    }
+
+    std::vector<DesktopWindow> describe_all(std::span<const xcb_window_t> windows) {
+        struct Questions {
+            xcb_get_property_cookie_t title, class_name, types, states;
+        };
+        // All are asked before the first answer is read: one way to the server and back for all windows.
+        ProcessQuestion processes_asked(x_, windows);
+        std::vector<Questions> asked;
+        for (auto window : windows)
+            asked.push_back({ask(window, "_NET_WM_NAME"), ask(window, "WM_CLASS"),
+                             ask(window, "_NET_WM_WINDOW_TYPE"), ask(window, "_NET_WM_STATE")});
+        const auto processes = processes_asked.answer();
+
+        const auto known_programs = programs();
+        std::vector<DesktopWindow> described;
+        for (std::size_t i = 0; i < windows.size(); ++i) {
+            DesktopWindow window;
+            window.id = windows[i];
+            window.process = processes[i];
+            window.title = text_of(answer(asked[i].title));
+            if (window.title.empty()) window.title = text_of(answer(ask(windows[i], "WM_NAME")));
+            window.class_name = class_in(answer(asked[i].class_name));
+            window.part_of_desktop = is_part_of_desktop(numbers_of(answer(asked[i].types)));
+            window.minimized = is_minimized(windows[i], answer(asked[i].states));
+            window.ours = window.process == std::uint32_t(getpid());
+            const auto known = known_programs->find({window.id, window.process});
+            window.program = known == known_programs->end() ? program_of(window) : known->second;
+            described.push_back(std::move(window));
+        }
+        return described;
+    }
+
+    // To look up a process takes as long as all other questions about its window. So the names stay known as
+    // long as the same process has the same window, and are forgotten when the window is no longer listed.
+    using Programs = std::map<std::pair<WindowId, std::uint32_t>, std::string>;
+
+    std::shared_ptr<const Programs> programs() {
+        std::lock_guard lock(programs_lock_);
+        return programs_;
+    }
+
+    void remember_programs(const std::vector<DesktopWindow>& windows) {
+        auto programs = std::make_shared<Programs>();
+        for (const auto& window : windows)
+            programs->emplace(std::pair(window.id, window.process), window.program);
+        std::lock_guard lock(programs_lock_);
+        programs_ = std::move(programs);
+    }
+
+    // Two texts, each with a zero byte at its end: the instance and the class.
+    static std::string class_in(const Reply<xcb_get_property_reply_t>& property) {
+        const auto names = split(bytes_of(property), std::string_view("\0", 1));
+        return names.size() > 1 ? to_valid_utf8(names[1]) : std::string();
+    }
+
+    bool is_part_of_desktop(const std::vector<std::uint32_t>& types) {
+        return std::ranges::any_of(types, [&](xcb_atom_t type) {
+            return type == x_.atom("_NET_WM_WINDOW_TYPE_DOCK") ||
+                   type == x_.atom("_NET_WM_WINDOW_TYPE_DESKTOP") ||
+                   type == x_.atom("_NET_WM_WINDOW_TYPE_NOTIFICATION");
+        });
+    }
+
+    // Older managers tell it only by the second property, which also marks what lies on another workspace.
+    bool is_minimized(xcb_window_t window, const Reply<xcb_get_property_reply_t>& states) {
+        constexpr std::uint32_t iconic = 3;
+        if (states && states->type != XCB_ATOM_NONE)
+            return std::ranges::count(numbers_of(states), x_.atom("_NET_WM_STATE_HIDDEN")) > 0;
+        const auto state = numbers_of(answer(ask(window, "WM_STATE")));
+        return !state.empty() && state.front() == iconic;
+    }
+
+    WindowId window_in(xcb_window_t frame) {
+        if (frame == XCB_NONE) return 0;
+        const std::array frames{frame};
+        const auto window = windows_in(x_, frames).front();
+        // Managers keep invisible windows of their own that only catch clicks.
+        Reply<xcb_get_window_attributes_reply_t> attributes(
+            xcb_get_window_attributes_reply(x_, xcb_get_window_attributes(x_, window), nullptr));
+        return attributes && attributes->_class == XCB_WINDOW_CLASS_INPUT_OUTPUT ? window : 0;
+    }
+
+    WindowId at_pointer() {
+        Reply<xcb_query_pointer_reply_t> pointer(
+            xcb_query_pointer_reply(x_, xcb_query_pointer(x_, x_.root()), nullptr));
+        return pointer ? window_in(pointer->child) : 0;
+    }
+
+    // Some managers would only let a window on another workspace blink.
+    void ask_manager_to_activate(xcb_window_t window) {
+        constexpr std::uint32_t on_behalf_of_the_user = 2, on_every_workspace = 0xffffffff;
+        const auto workspace = numbers_of(answer(ask(window, "_NET_WM_DESKTOP")));
+        if (!workspace.empty() && workspace.front() != on_every_workspace &&
+            workspace != numbers_of(answer(ask(x_.root(), "_NET_CURRENT_DESKTOP"))))
+            tell_manager(x_.root(), "_NET_CURRENT_DESKTOP", workspace.front());
+        tell_manager(window, "_NET_ACTIVE_WINDOW", on_behalf_of_the_user);
+    }
+
+    void tell_manager(xcb_window_t window, std::string_view what, std::uint32_t value) {
+        xcb_client_message_event_t message{};
+        message.response_type = XCB_CLIENT_MESSAGE;
+        message.format = 32;
+        message.window = window;
+        message.type = x_.atom(what);
+        message.data.data32[0] = value;
+        message.data.data32[1] = XCB_CURRENT_TIME;
+        xcb_send_event(x_, 0, x_.root(),
+                       XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT,
+                       reinterpret_cast<const char*>(&message));
+        xcb_flush(x_);
+    }
+
+    void raise_and_focus(xcb_window_t window) {
+        const std::uint32_t above = XCB_STACK_MODE_ABOVE;
+        xcb_map_window(x_, window);
+        xcb_configure_window(x_, window, XCB_CONFIG_WINDOW_STACK_MODE, &above);
+        xcb_set_input_focus(x_, XCB_INPUT_FOCUS_PARENT, window, XCB_CURRENT_TIME);
+        xcb_flush(x_);
+    }
+
+    // A dialog of the window that has to be answered first takes the keyboard in its place.
+    bool is_in_front(xcb_window_t window) {
+        constexpr int deepest_dialog = 8;
+        auto front = xcb_window_t(foreground());
+        for (int depth = 0; front != XCB_NONE && depth < deepest_dialog; ++depth) {
+            if (front == window) return true;
+            front = window_property(front, "WM_TRANSIENT_FOR");
+        }
+        return false;
+    }
+
+    XConnection x_;
+    std::atomic<xcb_window_t> manager_ = x_.root(); // the window manager's own window; at first unknown
+    std::mutex programs_lock_;
+    std::shared_ptr<const Programs> programs_ = std::make_shared<Programs>();
+};
+
+} // namespace
+
+std::unique_ptr<DesktopWindows> desktop_windows() { return std::make_unique<XWindows>(); }
+
+} // namespace zizo

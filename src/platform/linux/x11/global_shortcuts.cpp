@@ -1,0 +1,347 @@
+#include "platform/global_shortcuts.h"
+
+#include "base/log.h"
+#include "platform/linux/x11/x_connection.h"
+
+#include <xcb/xcb_keysyms.h>
+#include <xkbcommon/xkbcommon-keysyms.h>
+
+#define explicit explicit_ // a field of this header has the name of a keyword
+#include <xcb/xkb.h>
+#undef explicit
+#include <sys/socket.h>
+#include <xcb/xinput.h>
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <cstdlib>
+#include <list>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <set>
+#include <thread>
+#include <vector>
+
+namespace zizo {
+
+namespace {
+
+xcb_keysym_t keysym_of(std::string_view key) {
+    if (key.size() == 1 && key[0] >= 'A' && key[0] <= 'Z') return XKB_KEY_a + (key[0] - 'A');
+    if (key == "\\") return XKB_KEY_backslash;
+    if (key == "Space") return XKB_KEY_space;
+    if (key == "Enter") return XKB_KEY_Return;
+    if (key == "Escape") return XKB_KEY_Escape;
+    if (key == "Left") return XKB_KEY_Left;
+    if (key == "Right") return XKB_KEY_Right;
+    if (key == "Up") return XKB_KEY_Up;
+    if (key == "Down") return XKB_KEY_Down;
+    return XKB_KEY_NoSymbol;
+}
+
+// The keyboard as it is laid out now.
+class Keyboard {
+public:
+    explicit Keyboard(xcb_connection_t* connection) : symbols_(xcb_key_symbols_alloc(connection)) {
+        read_modifiers(connection);
+        if (const auto found = modifier_with({XKB_KEY_Alt_L, XKB_KEY_Alt_R})) alt_ = found;
+        if (const auto found = modifier_with({XKB_KEY_Super_L, XKB_KEY_Super_R})) super_ = found;
+        if (const auto found = modifier_with({XKB_KEY_Num_Lock})) num_lock_ = found;
+    }
+
+    // 0 when there is no such key. A key that gives the symbol by itself goes before one that needs a
+    // modifier for it.
+    xcb_keycode_t code_of(std::string_view key) const {
+        const xcb_keysym_t symbol = keysym_of(key);
+        const Reply<xcb_keycode_t> codes(xcb_key_symbols_get_keycode(symbols_.get(), symbol));
+        if (!codes) return 0;
+        for (const xcb_keycode_t* code = codes.get(); *code; ++code) {
+            if (xcb_key_symbols_get_keysym(symbols_.get(), *code, 0) == symbol) return *code;
+        }
+        return *codes;
+    }
+
+    std::uint16_t modifiers_of(const KeyCombination& combination) const {
+        return (combination.control ? XCB_MOD_MASK_CONTROL : 0) |
+               (combination.shift ? XCB_MOD_MASK_SHIFT : 0) | (combination.alt ? alt_ : 0) |
+               (combination.super ? super_ : 0);
+    }
+
+    std::uint16_t modifier_of(xcb_keycode_t code) const { return modifiers_[code]; } // 0 for an ordinary key
+
+    // Caps Lock and Num Lock are modifiers like any other to the server, but not to the user.
+    std::array<std::uint16_t, 4> locks() const {
+        return {0, XCB_MOD_MASK_LOCK, num_lock_, static_cast<std::uint16_t>(XCB_MOD_MASK_LOCK | num_lock_)};
+    }
+    std::uint16_t without_locks(std::uint16_t state) const {
+        return state & 0xff & ~(XCB_MOD_MASK_LOCK | num_lock_);
+    }
+
+private:
+    void read_modifiers(xcb_connection_t* connection) {
+        const Reply<xcb_get_modifier_mapping_reply_t> mapping(
+            xcb_get_modifier_mapping_reply(connection, xcb_get_modifier_mapping(connection), nullptr));
+        if (!mapping) return;
+        const xcb_keycode_t* codes = xcb_get_modifier_mapping_keycodes(mapping.get());
+        for (int i = 0; i < 8 * mapping->keycodes_per_modifier; ++i) {
+            if (codes[i]) modifiers_[codes[i]] = 1 << (i / mapping->keycodes_per_modifier);
+        }
+    }
+
+    std::uint16_t modifier_with(std::initializer_list<xcb_keysym_t> symbols) const {
+        for (std::size_t code = 0; code < modifiers_.size(); ++code) {
+            if (!modifiers_[code]) continue;
+            const xcb_keysym_t symbol = xcb_key_symbols_get_keysym(symbols_.get(), xcb_keycode_t(code), 0);
+            if (std::ranges::find(symbols, symbol) != symbols.end()) return modifiers_[code];
+        }
+        return 0;
+    }
+
+    std::unique_ptr<xcb_key_symbols_t,
+                    decltype([](xcb_key_symbols_t* symbols) { xcb_key_symbols_free(symbols); })>
+        symbols_;
+    std::array<std::uint16_t, 256> modifiers_{}; // by the code of their key
+    std::uint16_t alt_ = XCB_MOD_MASK_1, super_ = XCB_MOD_MASK_4, num_lock_ = XCB_MOD_MASK_2;
+};
+
+struct Grab {
+    KeyCombination combination;
+    std::function<void()> pressed;
+    std::function<bool()> passes_on; // may be empty
+    xcb_keycode_t code = 0;
+    std::uint16_t modifiers = 0;
+    bool passed_on = false; // the last press
+};
+
+class Desktop {
+public:
+    Desktop() {
+        if (!connection_.works()) return;
+        set_up_keyboard();
+        keyboard_.emplace(connection_);
+        thread_ = std::jthread([this] { take_events(); });
+    }
+
+    ~Desktop() {
+        ending_ = true;
+        // Ends the wait for the next event.
+        if (thread_.joinable()) shutdown(xcb_get_file_descriptor(connection_), SHUT_RDWR);
+        thread_ = {};
+    }
+
+    Result<Grab*> add(Grab grab) {
+        const std::lock_guard held(lock_);
+        if (!keyboard_ || !connection_.works()) return fail("The desktop cannot be reached.");
+        if (grab.passes_on && !tells_all_presses_) return fail("This desktop does not tell of every key.");
+        TRY(take(grab));
+        grabs_.push_back(std::move(grab));
+        watch_all_presses();
+        return &grabs_.back();
+    }
+
+    void remove(const Grab* grab) {
+        // Also waits until its `pressed` has returned: what that uses may go next.
+        const std::lock_guard not_called(calls_);
+        const std::lock_guard held(lock_);
+        give_back(*grab);
+        std::erase_if(grabs_, [&](const Grab& each) { return &each == grab; });
+        watch_all_presses();
+    }
+
+private:
+    void set_up_keyboard() {
+        tells_all_presses_ = connection_.has(xcb_input_id);
+        if (tells_all_presses_) {
+            const auto version = xcb_input_xi_query_version(connection_, 2, 2);
+            xcb_discard_reply(connection_, version.sequence);
+        }
+        const auto* extension = xcb_get_extension_data(connection_, &xcb_xkb_id);
+        if (!extension || !extension->present) return; // then the server tells changes as XCB_MAPPING_NOTIFY
+        keyboard_event_ = extension->first_event;
+        const auto use = xcb_xkb_use_extension(connection_, 1, 0);
+        xcb_discard_reply(connection_, use.sequence);
+
+        // A held key repeats. Without this each repeat would look like a release and a new press.
+        const auto repeats = XCB_XKB_PER_CLIENT_FLAG_DETECTABLE_AUTO_REPEAT;
+        const auto set =
+            xcb_xkb_per_client_flags(connection_, XCB_XKB_ID_USE_CORE_KBD, repeats, repeats, 0, 0, 0);
+        xcb_discard_reply(connection_, set.sequence);
+
+        const auto changes = XCB_XKB_EVENT_TYPE_NEW_KEYBOARD_NOTIFY | XCB_XKB_EVENT_TYPE_MAP_NOTIFY;
+        const auto everything = 0xff;
+        xcb_xkb_select_events(connection_, XCB_XKB_ID_USE_CORE_KBD, changes, 0, changes, everything,
+                              everything, nullptr);
+    }
+
+    Result<> take(Grab& grab) {
+        grab.code = keyboard_->code_of(grab.combination.key);
+        grab.modifiers = keyboard_->modifiers_of(grab.combination);
+        if (!grab.code) return fail("This keyboard has no such key.");
+        // Only a press that holds up the keyboard can still be handed on.
+        const auto keyboard_mode = grab.passes_on ? XCB_GRAB_MODE_SYNC : XCB_GRAB_MODE_ASYNC;
+        std::vector<xcb_void_cookie_t> asked;
+        for (const std::uint16_t locks : keyboard_->locks()) {
+            asked.push_back(xcb_grab_key_checked(connection_, false, connection_.root(),
+                                                 grab.modifiers | locks, grab.code, XCB_GRAB_MODE_ASYNC,
+                                                 keyboard_mode));
+        }
+        bool taken = false;
+        for (const auto cookie : asked) {
+            taken |= Reply<xcb_generic_error_t>(xcb_request_check(connection_, cookie)) != nullptr;
+        }
+        if (!taken) return {};
+        give_back(grab);
+        return fail("Another program already uses this key combination.");
+    }
+
+    // When this returns, another program can have it.
+    void give_back(const Grab& grab) {
+        if (!grab.code) return; // 0 would mean every key
+        xcb_void_cookie_t last{};
+        for (const std::uint16_t locks : keyboard_->locks())
+            last = xcb_ungrab_key_checked(connection_, grab.code, connection_.root(), grab.modifiers | locks);
+        Reply<xcb_generic_error_t>(xcb_request_check(connection_, last));
+    }
+
+    // An open menu, for one, takes the whole keyboard, and our keys with it. Presses are still told to
+    // whoever watches them all, which we do only for a key that must never be missed. When this returns, the
+    // next press is told.
+    void watch_all_presses() {
+        if (!tells_all_presses_) return;
+        watched_modifiers_ = 0; // one may have been let go while nobody watched
+        const bool wanted =
+            std::ranges::any_of(grabs_, [](const Grab& grab) { return bool(grab.passes_on); });
+        const struct {
+            xcb_input_event_mask_t head{XCB_INPUT_DEVICE_ALL_MASTER, 1};
+            std::uint32_t events;
+        } mask{.events = wanted
+                             ? XCB_INPUT_XI_EVENT_MASK_RAW_KEY_PRESS | XCB_INPUT_XI_EVENT_MASK_RAW_KEY_RELEASE
+                             : 0u};
+        const auto asked = xcb_input_xi_select_events_checked(connection_, connection_.root(), 1, &mask.head);
+        Reply<xcb_generic_error_t>(xcb_request_check(connection_, asked));
+    }
+
+    void take_events() {
+        while (const Reply<xcb_generic_event_t> event{xcb_wait_for_event(connection_)}) {
+            const auto type = event->response_type & 0x7f;
+            if (type == XCB_KEY_PRESS) {
+                key_pressed(reinterpret_cast<const xcb_key_press_event_t&>(*event));
+            } else if (type == XCB_KEY_RELEASE) {
+                held_keys_.erase(reinterpret_cast<const xcb_key_release_event_t&>(*event).detail);
+            } else if (type == XCB_GE_GENERIC) {
+                watched_key(reinterpret_cast<const xcb_input_raw_key_press_event_t&>(*event));
+            } else if (type == XCB_MAPPING_NOTIFY || type == keyboard_event_) {
+                keyboard_changed();
+            }
+        }
+        if (!ending_) log("shortcuts", "the connection to the desktop was lost");
+    }
+
+    void key_pressed(const xcb_key_press_event_t& event) {
+        const std::lock_guard calling(calls_);
+        const Grab* grab = find(event.detail, event.state);
+        let_keyboard_go(grab && grab->passed_on, event.time);
+        if (grab && !grab->passes_on) answer(*grab);
+    }
+
+    // Comes before key_pressed(), or alone, and does not say which modifiers are held.
+    void watched_key(const xcb_input_raw_key_press_event_t& event) {
+        const auto code = static_cast<xcb_keycode_t>(event.detail);
+        const std::uint16_t modifier = keyboard_->modifier_of(code);
+        if (event.event_type == XCB_INPUT_RAW_KEY_RELEASE) {
+            held_keys_.erase(code);
+            watched_modifiers_ &= ~modifier;
+        } else if (event.event_type == XCB_INPUT_RAW_KEY_PRESS) {
+            watched_modifiers_ |= modifier;
+            watched_press(code, event.time);
+        }
+    }
+
+    void watched_press(xcb_keycode_t code, xcb_timestamp_t time) {
+        const std::lock_guard calling(calls_);
+        Grab* grab = find(code, watched_modifiers_);
+        if (!grab || !grab->passes_on) return;
+        grab->passed_on = grab->passes_on();
+        let_keyboard_go(grab->passed_on, time);
+        if (!grab->passed_on) answer(*grab);
+    }
+
+    // It may be waiting for us, also when the grab has just gone.
+    void let_keyboard_go(bool pass_on, xcb_timestamp_t time) {
+        xcb_allow_events(connection_, pass_on ? XCB_ALLOW_REPLAY_KEYBOARD : XCB_ALLOW_ASYNC_KEYBOARD, time);
+        xcb_flush(connection_);
+    }
+
+    void answer(const Grab& grab) {
+        const auto pressed = grab.pressed; // it may give the grab back
+        if (held_keys_.insert(grab.code).second) pressed();
+    }
+
+    // With calls_ held it stays.
+    Grab* find(xcb_keycode_t code, std::uint16_t state) {
+        const std::lock_guard held(lock_);
+        const std::uint16_t modifiers = keyboard_->without_locks(state);
+        const auto grab = std::ranges::find_if(
+            grabs_, [&](const Grab& each) { return each.code == code && each.modifiers == modifiers; });
+        return grab == grabs_.end() ? nullptr : &*grab;
+    }
+
+    // The same combinations, wherever their keys lie now. The server also tells changes that are none for us,
+    // as when the user goes from one keyboard to another, perhaps with the very press that we wait for: what
+    // stays is left alone.
+    void keyboard_changed() {
+        const std::lock_guard held(lock_);
+        Keyboard changed(connection_);
+        std::vector<Grab*> moved;
+        for (Grab& grab : grabs_) {
+            const bool stays = changed.locks() == keyboard_->locks() &&
+                               grab.code == changed.code_of(grab.combination.key) &&
+                               grab.modifiers == changed.modifiers_of(grab.combination);
+            if (!stays) moved.push_back(&grab);
+        }
+        for (const Grab* grab : moved) {
+            give_back(*grab);
+            held_keys_.erase(grab->code);
+        }
+        keyboard_ = std::move(changed);
+        for (Grab* grab : moved) {
+            if (const auto again = take(*grab); !again)
+                log("shortcuts", grab->combination.key + ": " + again.error().sentence);
+        }
+    }
+
+    XConnection connection_;
+    std::atomic<bool> ending_ = false;
+
+    // Held while a `pressed` runs, which may itself take and give back combinations. Taken before lock_.
+    std::recursive_mutex calls_;
+    std::mutex lock_;
+    std::optional<Keyboard> keyboard_;
+    std::list<Grab> grabs_;
+
+    int keyboard_event_ = XCB_MAPPING_NOTIFY;
+    bool tells_all_presses_ = false;
+    std::atomic<std::uint16_t> watched_modifiers_ = 0;
+    std::set<xcb_keycode_t> held_keys_; // of the thread
+    std::jthread thread_;
+};
+
+class X11Shortcuts : public GlobalShortcuts {
+public:
+    Result<Handle> grab(const KeyCombination& combination, std::function<void()> pressed,
+                        std::function<bool()> passes_on) override {
+        Grab* grab = TRY(desktop_->add({combination, std::move(pressed), std::move(passes_on)}));
+        return Handle(grab, [desktop = desktop_, grab](void*) { desktop->remove(grab); });
+    }
+
+private:
+    std::shared_ptr<Desktop> desktop_ = std::make_shared<Desktop>();
+};
+
+} // namespace
+
+std::unique_ptr<GlobalShortcuts> desktop_shortcuts() { return std::make_unique<X11Shortcuts>(); }
+
+} // namespace zizo

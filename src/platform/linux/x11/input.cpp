@@ -1,0 +1,383 @@
+#include "platform/input.h"
+
+#include "base/clock.h"
+#include "base/text.h"
+#include "platform/linux/x11/key_watch.h"
+#include "platform/linux/x11/typing_layout.h"
+#include "platform/user_activity.h"
+
+#include <fmt/format.h>
+#include <xcb/xtest.h>
+#include <xkbcommon/xkbcommon-keysyms.h>
+#include <xkbcommon/xkbcommon.h>
+
+#define explicit explicit_ // a field of this header has the name of a keyword
+#include <xcb/xkb.h>
+#undef explicit
+
+#include <algorithm>
+#include <condition_variable>
+#include <mutex>
+#include <ranges>
+#include <string_view>
+#include <thread>
+#include <vector>
+
+namespace zizo {
+
+namespace {
+
+struct NamedKey {
+    std::string_view name;
+    xcb_keysym_t symbol;
+};
+
+constexpr NamedKey named_keys[] = {
+    {"return", XKB_KEY_Return},
+    {"enter", XKB_KEY_Return},
+    {"escape", XKB_KEY_Escape},
+    {"esc", XKB_KEY_Escape},
+    {"tab", XKB_KEY_Tab},
+    {"space", XKB_KEY_space},
+    {"backspace", XKB_KEY_BackSpace},
+    {"delete", XKB_KEY_Delete},
+    {"del", XKB_KEY_Delete},
+    {"insert", XKB_KEY_Insert},
+    {"ins", XKB_KEY_Insert},
+    {"home", XKB_KEY_Home},
+    {"end", XKB_KEY_End},
+    {"pageup", XKB_KEY_Page_Up},
+    {"pgup", XKB_KEY_Page_Up},
+    {"pagedown", XKB_KEY_Page_Down},
+    {"pgdn", XKB_KEY_Page_Down},
+    {"up", XKB_KEY_Up},
+    {"down", XKB_KEY_Down},
+    {"left", XKB_KEY_Left},
+    {"right", XKB_KEY_Right},
+    {"shift", XKB_KEY_Shift_L},
+    {"ctrl", XKB_KEY_Control_L},
+    {"control", XKB_KEY_Control_L},
+    {"alt", XKB_KEY_Alt_L},
+    {"win", XKB_KEY_Super_L},
+    {"super", XKB_KEY_Super_L},
+    {"meta", XKB_KEY_Super_L},
+    {"f1", XKB_KEY_F1},
+    {"f2", XKB_KEY_F2},
+    {"f3", XKB_KEY_F3},
+    {"f4", XKB_KEY_F4},
+    {"f5", XKB_KEY_F5},
+    {"f6", XKB_KEY_F6},
+    {"f7", XKB_KEY_F7},
+    {"f8", XKB_KEY_F8},
+    {"f9", XKB_KEY_F9},
+    {"f10", XKB_KEY_F10},
+    {"f11", XKB_KEY_F11},
+    {"f12", XKB_KEY_F12},
+};
+
+// Programs read their events in pieces; these pauses keep a long text from piling up in front of a slow one.
+constexpr std::size_t characters_in_a_row = 32;
+constexpr Milliseconds pause_after_row = 3ms, pause_after_line = 12ms;
+constexpr Milliseconds key_held = 20ms;
+// As long as a program may take to come to a key whose character the layout lacks.
+constexpr Milliseconds layout_kept = 5s;
+constexpr Milliseconds time_to_read = 300ms, slowest_program = 10s, slowest_manager = 2s, time_to_stop = 1s,
+                       longest_hold = 500ms;
+constexpr std::int64_t most_notches = 1000;
+
+// LibreOffice collects the letters of a word for a moment, but writes an emoji at once.
+bool may_overtake(std::span<const xcb_keysym_t> symbols, std::size_t place) {
+    const auto is_long = [](xcb_keysym_t symbol) { return xkb_keysym_to_utf32(symbol) > 0xffff; };
+    return place > 0 && place < symbols.size() && is_long(symbols[place]) && !is_long(symbols[place - 1]) &&
+           symbols[place - 1] != XKB_KEY_space;
+}
+
+class DesktopInput : public Input {
+public:
+    explicit DesktopInput(UserActivity& activity)
+        : activity_(activity), layout_(x_), tidier_([this](std::stop_token stop) { tidy_layout(stop); }) {}
+
+    ~DesktopInput() override {
+        tidier_.request_stop();
+        tidier_.join();
+    }
+
+    Result<> move_pointer(Point place) override {
+        std::lock_guard lock(acting_);
+        aimed_at_ = place;
+        put_pointer(place);
+        return carry_out();
+    }
+
+    Result<> click(MouseButton button, int times) override {
+        std::lock_guard lock(acting_);
+        return click_button(button == MouseButton::left ? 1 : 3, times);
+    }
+
+    Result<> turn_wheel(std::int64_t notches) override {
+        std::lock_guard lock(acting_);
+        return click_button(notches > 0 ? 4 : 5, std::abs(std::clamp(notches, -most_notches, most_notches)));
+    }
+
+    Result<> press(std::span<const Key> keys) override {
+        std::lock_guard lock(acting_);
+        TRY(take_keyboard());
+        const auto codes = TRY(codes_of(keys));
+        if (keys.size() == 1 && keys[0].symbol == XKB_KEY_Escape) activity_.note_own_escape();
+        for (xcb_keycode_t code : codes)
+            key_event(code, true);
+        const auto pressed = carry_out();
+        system_clock().sleep(key_held);
+        for (xcb_keycode_t code : codes | std::views::reverse)
+            key_event(code, false);
+        TRY(carry_out());
+        return pressed;
+    }
+
+    Result<> type_text(std::string_view text, std::stop_token stop) override {
+        std::vector<xcb_keysym_t> symbols;
+        for (char32_t character : to_characters(text)) {
+            if (character == U'\r') continue;
+            const xcb_keysym_t symbol =
+                character == U'\n' ? XKB_KEY_Return : xkb_utf32_to_keysym(std::uint32_t(character));
+            if (symbol != XKB_KEY_NoSymbol) symbols.push_back(symbol);
+        }
+        std::lock_guard lock(acting_);
+        if (symbols.empty()) return {};
+        TRY(take_keyboard(stop));
+        const bool caps_lock = set_caps_lock(false);
+        const auto typed = type_symbols(symbols, stop);
+        if (caps_lock) set_caps_lock(true);
+        xcb_flush(x_);
+        return typed;
+    }
+
+private:
+    // What the layout lacks gets a key of its own.
+    Result<std::vector<xcb_keycode_t>> codes_of(std::span<const Key> keys) {
+        const auto code_of = [&](Key key) { return layout_.key_with(xkb_keysym_to_lower(key.symbol)); };
+        if (!std::ranges::all_of(keys, code_of)) {
+            KeyWatch().wait_until_keys_are_read(time_to_read, longest_hold);
+            for (const Key key : keys)
+                if (code_of(key) == 0) layout_.add_for_shortcuts(xkb_keysym_to_lower(key.symbol));
+        }
+        if (!std::ranges::all_of(keys, code_of)) return fail("The keyboard layout has no room for this key.");
+        std::vector<xcb_keycode_t> codes;
+        std::ranges::transform(keys, std::back_inserter(codes), code_of);
+        return codes;
+    }
+
+    Result<> type_symbols(std::span<const xcb_keysym_t> symbols, const std::stop_token& stop) {
+        KeyWatch watch;
+        std::size_t typed = 0, typeable = 0;
+        const auto broken_off = [&](std::string_view why) {
+            // It may have been Escape, and then the stop is on its way.
+            if (!system_clock().sleep(time_to_stop, stop)) return stopped();
+            return fail(fmt::format("{} after {} of {} characters, and the rest was NOT typed - look at what "
+                                    "arrived before you go on",
+                                    why, typed, symbols.size()));
+        };
+        while (typed < symbols.size()) {
+            if (stop.stop_requested()) return stopped();
+            if (watch.user_has_pressed()) return broken_off("the user took the keyboard or mouse");
+            if (watch.keyboard_has_moved()) return broken_off("another program got the keyboard");
+            if (typed < typeable) {
+                if (may_overtake(symbols, typed) && watch.program() == "soffice.bin") {
+                    watch.wait_until_keys_are_read(0ms, slowest_program, stop);
+                    if (!system_clock().sleep(time_to_read, stop)) return stopped();
+                }
+                typed += TRY(type_row(symbols.subspan(typed, typeable - typed), watch));
+                continue;
+            }
+            const auto more = make_typeable(symbols.subspan(typed), watch, stop);
+            if (!more) return broken_off(more.error().sentence);
+            typeable += *more;
+        }
+        return {};
+    }
+
+    // Gives keys to what the layout lacks and returns how many of the symbols can now be typed.
+    Result<std::size_t> make_typeable(std::span<const xcb_keysym_t> symbols, KeyWatch& watch,
+                                      const std::stop_token& stop) {
+        const auto has_key = [&](xcb_keysym_t symbol) { return layout_.stroke_for(symbol).has_value(); };
+        const auto catch_up = [&](Milliseconds guess) -> Result<> {
+            if (watch.wait_until_keys_are_read(guess, slowest_program, stop)) return {};
+            return fail("the program stopped answering");
+        };
+        const auto add_missing = [&] {
+            std::vector<xcb_keysym_t> missing;
+            for (const xcb_keysym_t symbol : symbols)
+                if (!has_key(symbol) && std::ranges::count(missing, symbol) == 0) missing.push_back(symbol);
+            return layout_.add(missing) > 0;
+        };
+        bool changed = add_missing();
+        // More different characters than there are keys for them: the keys are used a second time.
+        if (!has_key(symbols.front())) {
+            TRY(catch_up(time_to_read));
+            layout_.take_back();
+            changed = add_missing();
+        }
+        if (!has_key(symbols.front())) return fail("the keyboard layout had no more room");
+        if (changed) TRY(catch_up(0ms)); // a browser loses the key that comes along with the news
+        return std::size_t(std::ranges::find_if_not(symbols, has_key) - symbols.begin());
+    }
+
+    // Returns how many it has typed.
+    Result<std::size_t> type_row(std::span<const xcb_keysym_t> symbols, KeyWatch& watch) {
+        const xcb_keycode_t shift = layout_.key_with(XKB_KEY_Shift_L);
+        const auto move_key = [&](xcb_keycode_t code, bool down) {
+            if (down) watch.note_own_press();
+            key_event(code, down);
+        };
+        bool shifted = false, line_ends = false;
+        std::size_t count = 0;
+        while (!line_ends && count < std::min(symbols.size(), characters_in_a_row)) {
+            const xcb_keysym_t symbol = symbols[count++];
+            const auto stroke = layout_.stroke_for(symbol);
+            if (std::exchange(shifted, stroke->shift) != stroke->shift) move_key(shift, shifted);
+            if (symbol == XKB_KEY_Escape) activity_.note_own_escape();
+            move_key(stroke->code, true);
+            move_key(stroke->code, false);
+            line_ends = symbol == XKB_KEY_Return || symbol == XKB_KEY_Tab;
+            if (may_overtake(symbols, count)) break;
+        }
+        if (shifted) move_key(shift, false);
+        TRY(carry_out());
+        system_clock().sleep(line_ends ? pause_after_line : pause_after_row);
+        return count;
+    }
+
+    static std::unexpected<Failure> stopped() { return fail("Stopped.", FailureKind::stopped); }
+
+    // Reads the layout anew and waits until the user's hand has left Ctrl, Shift and their like: the shortcut
+    // that brought us here may still be held. A key that stays down is let go for them.
+    Result<> take_keyboard(std::stop_token stop = {}) {
+        if (!layout_.refresh()) return no_desktop();
+        for (auto waited = 0ms; held_modifiers() != 0 && waited < longest_hold; waited += 10ms)
+            if (!system_clock().sleep(10ms, stop)) return stopped();
+        if (held_modifiers() != 0) release_modifiers();
+        return {};
+    }
+
+    std::uint8_t held_modifiers() {
+        Reply<xcb_xkb_get_state_reply_t> state(
+            xcb_xkb_get_state_reply(x_, xcb_xkb_get_state(x_, XCB_XKB_ID_USE_CORE_KBD), nullptr));
+        return state ? state->baseMods & ~XCB_MOD_MASK_LOCK : 0;
+    }
+
+    void release_modifiers() {
+        Reply<xcb_query_keymap_reply_t> down(xcb_query_keymap_reply(x_, xcb_query_keymap(x_), nullptr));
+        Reply<xcb_get_modifier_mapping_reply_t> modifiers(
+            xcb_get_modifier_mapping_reply(x_, xcb_get_modifier_mapping(x_), nullptr));
+        if (!down || !modifiers) return;
+        const std::span codes(xcb_get_modifier_mapping_keycodes(modifiers.get()),
+                              std::size_t(xcb_get_modifier_mapping_keycodes_length(modifiers.get())));
+        for (xcb_keycode_t code : codes) {
+            if (code != 0 && (down->keys[code / 8] >> (code % 8) & 1) != 0) key_event(code, false);
+        }
+    }
+
+    // Returns how it was.
+    bool set_caps_lock(bool on) {
+        Reply<xcb_xkb_get_state_reply_t> state(
+            xcb_xkb_get_state_reply(x_, xcb_xkb_get_state(x_, XCB_XKB_ID_USE_CORE_KBD), nullptr));
+        const bool was_on = state && (state->lockedMods & XCB_MOD_MASK_LOCK) != 0;
+        if (was_on != on)
+            xcb_xkb_latch_lock_state(x_, XCB_XKB_ID_USE_CORE_KBD, XCB_MOD_MASK_LOCK,
+                                     on ? XCB_MOD_MASK_LOCK : 0, 0, 0, 0, 0, 0);
+        return was_on;
+    }
+
+    void key_event(xcb_keycode_t code, bool down) {
+        xcb_test_fake_input(x_, down ? XCB_KEY_PRESS : XCB_KEY_RELEASE, code, XCB_CURRENT_TIME, XCB_NONE, 0,
+                            0, 0);
+    }
+
+    void put_pointer(Point place) {
+        xcb_test_fake_input(x_, XCB_MOTION_NOTIFY, 0, XCB_CURRENT_TIME, x_.root(), std::int16_t(place.x),
+                            std::int16_t(place.y), 0);
+    }
+
+    // A left-handed user may have exchanged the buttons, and ours go the same way as his.
+    Result<> click_button(std::uint8_t meant, std::int64_t times) {
+        std::uint8_t button = meant;
+        const Reply<xcb_get_pointer_mapping_reply_t> mapping(
+            xcb_get_pointer_mapping_reply(x_, xcb_get_pointer_mapping(x_), nullptr));
+        for (int place = 0; mapping && place < mapping->map_len; ++place)
+            if (xcb_get_pointer_mapping_map(mapping.get())[place] == meant) button = std::uint8_t(place + 1);
+        if (const auto place = std::exchange(aimed_at_, std::nullopt)) put_pointer(*place);
+        for (; times > 0; --times) {
+            xcb_test_fake_input(x_, XCB_BUTTON_PRESS, button, XCB_CURRENT_TIME, XCB_NONE, 0, 0, 0);
+            xcb_test_fake_input(x_, XCB_BUTTON_RELEASE, button, XCB_CURRENT_TIME, XCB_NONE, 0, 0, 0);
+        }
+        TRY(carry_out());
+        // The window manager gets each click first and hands it on when it has time; keys would overtake it.
+        // Until then the button counts as down.
+        for (auto waited = 0ms; is_down(meant) && waited < slowest_manager; waited += 2ms)
+            system_clock().sleep(2ms);
+        return {};
+    }
+
+    bool is_down(std::uint8_t button) {
+        const Reply<xcb_query_pointer_reply_t> pointer(
+            xcb_query_pointer_reply(x_, xcb_query_pointer(x_, x_.root()), nullptr));
+        return pointer && (pointer->mask & XCB_BUTTON_MASK_1 << (button - 1)) != 0;
+    }
+
+    // Returns when the server has done what was asked so far.
+    Result<> carry_out() {
+        Reply<xcb_get_input_focus_reply_t> done(
+            xcb_get_input_focus_reply(x_, xcb_get_input_focus(x_), nullptr));
+        x_.discard_events();
+        activity_.note_own_input();
+        last_typed_ = system_clock().steady_now();
+        if (layout_.extended()) typed_.notify_one();
+        if (!done) return no_desktop();
+        return {};
+    }
+
+    static std::unexpected<Failure> no_desktop() {
+        return fail("This desktop takes no keyboard or mouse input from programs.");
+    }
+
+    // What was added to the layout goes when no program can be behind with its keys any more.
+    void tidy_layout(const std::stop_token& stop) {
+        std::unique_lock lock(acting_);
+        const auto ending = [&] { return stop.stop_requested(); };
+        while (typed_.wait(lock, stop, [&] { return layout_.extended(); }) && !ending()) {
+            const auto read_by_all = last_typed_ + layout_kept;
+            typed_.wait_until(lock, stop, read_by_all, ending);
+            if (system_clock().steady_now() >= last_typed_ + layout_kept) layout_.take_back();
+        }
+        if (!layout_.extended()) return;
+        system_clock().sleep(time_to_read);
+        layout_.take_back();
+    }
+
+    UserActivity& activity_;
+    XConnection x_;
+    std::mutex acting_;
+    TypingLayout layout_;
+    std::optional<Point> aimed_at_; // the hand that has just allowed a click may still be moving the mouse
+    std::condition_variable_any typed_;
+    std::chrono::steady_clock::time_point last_typed_;
+    std::jthread tidier_;
+};
+
+} // namespace
+
+std::optional<Key> key_named(std::string_view name) {
+    const auto known = std::ranges::find(named_keys, lower_case(name), &NamedKey::name);
+    if (known != std::end(named_keys)) return Key{known->symbol};
+    const std::u32string characters = to_characters(name);
+    if (characters.size() != 1) return std::nullopt;
+    const xcb_keysym_t symbol = xkb_utf32_to_keysym(std::uint32_t(characters[0]));
+    if (symbol == XKB_KEY_NoSymbol) return std::nullopt;
+    return Key{symbol};
+}
+
+std::unique_ptr<Input> desktop_input(UserActivity& activity) {
+    return std::make_unique<DesktopInput>(activity);
+}
+
+} // namespace zizo

@@ -1,0 +1,112 @@
+#include "platform/linux/x11/key_watch.h"
+
+#include "platform/desktop_windows.h"
+#include "platform/linux/x11/window_tree.h"
+
+#include <fmt/format.h>
+#include <xcb/xinput.h>
+
+#include <algorithm>
+#include <array>
+#include <fstream>
+
+namespace zizo {
+
+namespace {
+
+constexpr Milliseconds between_looks = 2ms;
+
+bool is_at_work(std::uint32_t process) {
+    std::string status;
+    std::getline(std::ifstream(fmt::format("/proc/{}/stat", process)), status);
+    const std::size_t name_ends = status.rfind(") ");
+    return name_ends != status.npos && status[name_ends + 2] != 'S';
+}
+
+} // namespace
+
+KeyWatch::KeyWatch() {
+    if (x_.has(xcb_input_id)) {
+        xcb_discard_reply(x_, xcb_input_xi_query_version(x_, 2, 2).sequence);
+        const struct {
+            xcb_input_event_mask_t head{XCB_INPUT_DEVICE_ALL_MASTER, 1};
+            std::uint32_t events =
+                XCB_INPUT_XI_EVENT_MASK_RAW_KEY_PRESS | XCB_INPUT_XI_EVENT_MASK_RAW_BUTTON_PRESS;
+        } presses;
+        xcb_input_xi_select_events(x_, x_.root(), 1, &presses.head);
+    }
+    first_focus_ = focus();
+}
+
+bool KeyWatch::user_has_pressed() {
+    take_events();
+    return seen_ > own_;
+}
+
+bool KeyWatch::keyboard_has_moved() {
+    return x_.works() && client_of(x_, focus()) != client_of(x_, first_focus_);
+}
+
+std::string KeyWatch::program() { return program_of_process(process()); }
+
+std::uint32_t KeyWatch::process() { return ProcessQuestion(x_, std::array{first_focus_}).answer().front(); }
+
+// A program answers a ping when it has dealt with all that came before.
+bool KeyWatch::wait_until_keys_are_read(Milliseconds guess, Milliseconds limit, std::stop_token stop) {
+    const xcb_window_t window = windows_in(x_, std::array{frame_of(x_, focus())}).front();
+    if (!answers_pings(window)) return wait_until_idle(guess, std::min<Milliseconds>(limit, 3s), stop);
+
+    // Programs differ in whom they address.
+    const std::uint32_t where_answers_go =
+        XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_STRUCTURE_NOTIFY;
+    xcb_change_window_attributes(x_, x_.root(), XCB_CW_EVENT_MASK, &where_answers_go);
+    xcb_client_message_event_t ping{
+        .response_type = XCB_CLIENT_MESSAGE, .format = 32, .window = window, .type = x_.atom("WM_PROTOCOLS")};
+    std::ranges::copy(std::array{x_.atom("_NET_WM_PING"), std::uint32_t(own_), window}, ping.data.data32);
+    xcb_send_event(x_, 0, window, 0, reinterpret_cast<const char*>(&ping));
+    answered_ = false;
+    for (auto waited = 0ms; waited < limit && system_clock().sleep(between_looks, stop);
+         waited += between_looks) {
+        take_events();
+        if (answered_) return true;
+    }
+    return false;
+}
+
+// Some programs are always at work, so that is no failure.
+bool KeyWatch::wait_until_idle(Milliseconds so_long, Milliseconds limit, const std::stop_token& stop) {
+    const auto start = system_clock().steady_now();
+    for (auto now = start, idle_since = start; now - idle_since < so_long && now - start < limit;
+         now = system_clock().steady_now()) {
+        // To ask the server each time keeps us from counting while the program only waits for the server.
+        if (is_at_work(process())) idle_since = system_clock().steady_now();
+        if (!system_clock().sleep(between_looks, stop)) return false;
+    }
+    return true;
+}
+
+xcb_window_t KeyWatch::focus() {
+    const Reply<xcb_get_input_focus_reply_t> reply(
+        xcb_get_input_focus_reply(x_, xcb_get_input_focus(x_), nullptr));
+    return reply ? reply->focus : XCB_NONE;
+}
+
+bool KeyWatch::answers_pings(xcb_window_t window) {
+    const auto asked = xcb_get_property(x_, 0, window, x_.atom("WM_PROTOCOLS"), XCB_ATOM_ATOM, 0, 32);
+    const auto protocols =
+        numbers_of(Reply<xcb_get_property_reply_t>(xcb_get_property_reply(x_, asked, nullptr)));
+    return std::ranges::count(protocols, x_.atom("_NET_WM_PING")) > 0;
+}
+
+void KeyWatch::take_events() {
+    focus(); // all that happened until now has then arrived
+    while (const Reply<xcb_generic_event_t> event{xcb_poll_for_event(x_)}) {
+        const int type = event->response_type & 0x7f;
+        seen_ += type == XCB_GE_GENERIC;
+        if (type != XCB_CLIENT_MESSAGE) continue;
+        const auto& words = reinterpret_cast<const xcb_client_message_event_t&>(*event).data.data32;
+        answered_ |= words[0] == x_.atom("_NET_WM_PING") && words[1] == std::uint32_t(own_);
+    }
+}
+
+} // namespace zizo

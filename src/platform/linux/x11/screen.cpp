@@ -1,0 +1,252 @@
+#include "platform/screen.h"
+
+#include "platform/linux/x11/pixel_reader.h"
+#include "platform/linux/x11/window_tree.h"
+
+#include <xcb/composite.h>
+#include <xcb/randr.h>
+#include <xcb/shape.h>
+
+#include <algorithm>
+#include <array>
+#include <limits>
+#include <unistd.h>
+
+namespace zizo {
+
+namespace {
+
+// A see-through pixel's colours are already multiplied with its opacity, as X programs draw them.
+std::uint32_t laid_over(std::uint32_t upper, std::uint32_t lower) {
+    const auto through = 255 - (upper >> 24);
+    std::uint32_t result = 0;
+    for (int shift = 0; shift < 24; shift += 8) {
+        const auto colour = (upper >> shift & 255) + (lower >> shift & 255) * through / 255;
+        result |= std::min(colour, 255u) << shift;
+    }
+    return result;
+}
+
+enum class Paint { as_it_is, see_through };
+
+void paint(const ScreenPicture& onto, const ScreenPicture& from, Rect place, Paint how) {
+    place = common_part(place, common_part(onto.shows, from.shows));
+    for (auto y = place.y; y < place.bottom(); ++y) {
+        const auto* source = from.pixels.row(y - from.shows.y) + (place.x - from.shows.x);
+        auto* target = onto.pixels.row(y - onto.shows.y) + (place.x - onto.shows.x);
+        if (how == Paint::see_through)
+            std::transform(source, source + place.width, target, target, laid_over);
+        else
+            std::copy_n(source, place.width, target);
+    }
+}
+
+class XScreen : public Screen {
+public:
+    XScreen() {
+        if (!x_.has(xcb_composite_id)) return;
+        Reply<xcb_composite_query_version_reply_t> version(
+            xcb_composite_query_version_reply(x_, xcb_composite_query_version(x_, 0, 4), nullptr));
+        // From now on the server keeps all pixels of every window, also where others cover it. A program
+        // draws the covered parts as soon as this begins, so it has to begin before the first picture is
+        // wanted.
+        const auto redirected =
+            xcb_composite_redirect_subwindows_checked(x_, x_.root(), XCB_COMPOSITE_REDIRECT_AUTOMATIC);
+        keeps_all_pixels_ = version && !Reply<xcb_generic_error_t>(xcb_request_check(x_, redirected));
+    }
+
+    std::vector<Monitor> monitors() override {
+        x_.discard_events();
+        std::vector<Monitor> monitors;
+        if (x_.has(xcb_randr_id)) monitors = monitors_by_randr();
+        if (monitors.empty() && x_.screen()) monitors.push_back({"screen", whole_screen(), true});
+        return monitors;
+    }
+
+    Point pointer() override {
+        Reply<xcb_query_pointer_reply_t> pointer(
+            xcb_query_pointer_reply(x_, xcb_query_pointer(x_, x_.root()), nullptr));
+        return pointer ? Point{pointer->root_x, pointer->root_y} : Point{};
+    }
+
+    Result<ScreenPicture> picture_of(Rect area, OurWindows ours) override {
+        x_.discard_events();
+        if (!x_.works()) return fail("There is no screen");
+        const auto shown = common_part(area, whole_screen());
+        if (shown.empty()) return fail("Area size is invalid");
+        auto pixels = reader_.read(x_.root(), x_.screen()->root_depth, shown);
+        if (!pixels) return fail("The screen could not be read");
+        ScreenPicture picture{std::move(*pixels), shown};
+        if (ours == OurWindows::left_out) leave_out_our_windows(picture);
+        return picture;
+    }
+
+    Result<ScreenPicture> picture_of(WindowId window) override {
+        x_.discard_events();
+        const auto frame = frame_of(x_, xcb_window_t(window));
+        const auto place = frame == XCB_NONE ? std::nullopt : place_of_frame(x_, frame);
+        if (!place) return fail("window is gone");
+        Reply<xcb_get_window_attributes_reply_t> attributes(xcb_get_window_attributes_reply(
+            x_, xcb_get_window_attributes(x_, xcb_window_t(window)), nullptr));
+        if (!attributes || attributes->map_state != XCB_MAP_STATE_VIEWABLE)
+            return fail("window is minimized");
+        const auto shown = without_shadow(place->outer, shadow_of(x_, xcb_window_t(window)));
+        auto pixels = read_window(frame, *place, shown);
+        if (!pixels) return fail("The window's pixels could not be read");
+        return ScreenPicture{std::move(*pixels), shown};
+    }
+
+private:
+    Rect whole_screen() {
+        // The connection's own record of the size is as old as the connection.
+        const auto root = place_of_frame(x_, x_.root());
+        return root ? root->outer : Rect{};
+    }
+
+    std::vector<Monitor> monitors_by_randr() {
+        Reply<xcb_randr_get_monitors_reply_t> reply(
+            xcb_randr_get_monitors_reply(x_, xcb_randr_get_monitors(x_, x_.root(), 1), nullptr));
+        if (!reply) return {};
+        std::vector<Monitor> monitors;
+        for (auto each = xcb_randr_get_monitors_monitors_iterator(reply.get()); each.rem;
+             xcb_randr_monitor_info_next(&each)) {
+            const auto& info = *each.data;
+            monitors.push_back(
+                {name_of(info.name), {info.x, info.y, info.width, info.height}, info.primary != 0});
+        }
+        return monitors;
+    }
+
+    std::string name_of(xcb_atom_t atom) {
+        Reply<xcb_get_atom_name_reply_t> name(
+            xcb_get_atom_name_reply(x_, xcb_get_atom_name(x_, atom), nullptr));
+        if (!name) return {};
+        return {xcb_get_atom_name_name(name.get()), std::size_t(xcb_get_atom_name_name_length(name.get()))};
+    }
+
+    // The window's own pixels, also where others cover it.
+    std::optional<Pixels> read_window(xcb_window_t frame, const WindowPlace& place, Rect part_of_screen) {
+        if (!keeps_all_pixels_) return {};
+        const auto pixmap = xcb_generate_id(x_);
+        const auto named = xcb_composite_name_window_pixmap_checked(x_, frame, pixmap);
+        const Rect part{part_of_screen.x - place.outer.x, part_of_screen.y - place.outer.y,
+                        part_of_screen.width, part_of_screen.height};
+        auto pixels = reader_.read(pixmap, place.depth, part);
+        const auto freed = xcb_free_pixmap_checked(x_, pixmap);
+        xcb_discard_reply(x_, named.sequence);
+        xcb_discard_reply(x_, freed.sequence);
+        return pixels;
+    }
+
+    struct Layer {
+        xcb_window_t frame;
+        WindowPlace place;
+        bool ours;
+    };
+
+    // In their place comes what lies under them, put together from the other windows' own pixels.
+    void leave_out_our_windows(const ScreenPicture& picture) {
+        const auto layers = visible_layers(picture.shows);
+        for (const auto& layer : layers) {
+            if (!layer.ours) continue;
+            const auto others = picture_of_others(layers, common_part(layer.place.outer, picture.shows));
+            for (const auto& part : shape_of(layer))
+                paint(picture, others, part, Paint::as_it_is);
+        }
+    }
+
+    ScreenPicture picture_of_others(const std::vector<Layer>& layers, Rect area) {
+        const auto picture = background(area);
+        const bool mixes_colours = has_compositor();
+        for (const auto& layer : layers) {
+            const auto visible = common_part(layer.place.outer, area);
+            if (layer.ours || visible.empty()) continue;
+            const auto pixels = read_window(layer.frame, layer.place, visible);
+            if (!pixels) continue;
+            const auto how = mixes_colours && layer.place.depth == 32 ? Paint::see_through : Paint::as_it_is;
+            for (const auto& part : shape_of(layer))
+                paint(picture, {*pixels, visible}, part, how);
+        }
+        return picture;
+    }
+
+    // Programs that set a wallpaper leave it where others find it. Without one the background is black.
+    ScreenPicture background(Rect area) {
+        const auto asked =
+            xcb_get_property(x_, 0, x_.root(), x_.atom("_XROOTPMAP_ID"), XCB_ATOM_PIXMAP, 0, 1);
+        const auto wallpaper =
+            numbers_of(Reply<xcb_get_property_reply_t>(xcb_get_property_reply(x_, asked, nullptr)));
+        if (!wallpaper.empty())
+            if (auto pixels = reader_.read(wallpaper.front(), x_.screen()->root_depth, area))
+                return {std::move(*pixels), area};
+        Pixels black({area.width, area.height});
+        std::fill_n(black.row(0), black.count(), 0u);
+        return {std::move(black), area};
+    }
+
+    // The top-level windows that touch the area, the lowest first.
+    std::vector<Layer> visible_layers(Rect area) {
+        Reply<xcb_query_tree_reply_t> tree(xcb_query_tree_reply(x_, xcb_query_tree(x_, x_.root()), nullptr));
+        if (!tree) return {};
+        const std::span frames(xcb_query_tree_children(tree.get()),
+                               std::size_t(xcb_query_tree_children_length(tree.get())));
+        std::vector<std::pair<xcb_get_window_attributes_cookie_t, xcb_get_geometry_cookie_t>> questions;
+        for (auto frame : frames)
+            questions.emplace_back(xcb_get_window_attributes(x_, frame), xcb_get_geometry(x_, frame));
+
+        std::vector<Layer> layers;
+        std::vector<xcb_window_t> visible;
+        for (std::size_t i = 0; i < frames.size(); ++i) {
+            Reply<xcb_get_window_attributes_reply_t> attributes(
+                xcb_get_window_attributes_reply(x_, questions[i].first, nullptr));
+            Reply<xcb_get_geometry_reply_t> geometry(
+                xcb_get_geometry_reply(x_, questions[i].second, nullptr));
+            if (!attributes || !geometry || attributes->map_state != XCB_MAP_STATE_VIEWABLE ||
+                attributes->_class != XCB_WINDOW_CLASS_INPUT_OUTPUT)
+                continue;
+            const auto place = place_in(*geometry);
+            if (common_part(place.outer, area).empty()) continue;
+            layers.push_back({frames[i], place, false});
+            visible.push_back(frames[i]);
+        }
+        const auto processes = ProcessQuestion(x_, windows_in(x_, visible)).answer();
+        for (std::size_t i = 0; i < layers.size(); ++i)
+            layers[i].ours = processes[i] == std::uint32_t(getpid());
+        return layers;
+    }
+
+    std::vector<Rect> shape_of(const Layer& layer) {
+        const auto& outer = layer.place.outer;
+        if (!x_.has(xcb_shape_id)) return {outer};
+        Reply<xcb_shape_get_rectangles_reply_t> shape(xcb_shape_get_rectangles_reply(
+            x_, xcb_shape_get_rectangles(x_, layer.frame, XCB_SHAPE_SK_BOUNDING), nullptr));
+        if (!shape) return {};
+        std::vector<Rect> parts;
+        const std::span rectangles(xcb_shape_get_rectangles_rectangles(shape.get()),
+                                   std::size_t(xcb_shape_get_rectangles_rectangles_length(shape.get())));
+        for (const auto& rectangle : rectangles) {
+            // They count from inside the border.
+            const Rect part{outer.x + layer.place.border + rectangle.x,
+                            outer.y + layer.place.border + rectangle.y, rectangle.width, rectangle.height};
+            if (auto inside = common_part(part, outer); !inside.empty()) parts.push_back(inside);
+        }
+        return parts;
+    }
+
+    bool has_compositor() {
+        const auto selection = x_.atom("_NET_WM_CM_S0");
+        Reply<xcb_get_selection_owner_reply_t> owner(
+            xcb_get_selection_owner_reply(x_, xcb_get_selection_owner(x_, selection), nullptr));
+        return owner && owner->owner != XCB_NONE;
+    }
+
+    XConnection x_;
+    PixelReader reader_{x_};
+    bool keeps_all_pixels_ = false;
+};
+
+} // namespace
+
+std::unique_ptr<Screen> desktop_screen() { return std::make_unique<XScreen>(); }
+
+} // namespace zizo

@@ -1,0 +1,240 @@
+#include "platform/linux/x11/typing_layout.h"
+
+#include <xcb/xinput.h>
+#include <xkbcommon/xkbcommon-keysyms.h>
+#include <xkbcommon/xkbcommon.h>
+
+#define explicit explicit_ // a field of this header has the name of a keyword
+#include <xcb/xkb.h>
+#undef explicit
+
+#include <algorithm>
+#include <cstring>
+#include <string_view>
+
+namespace zizo {
+
+namespace {
+
+// The keyboard that the server presses for its test extension. It belongs to the first pair of pointer and
+// keyboard, as we do.
+std::uint16_t test_keyboard(XConnection& x) {
+    if (!x.has(xcb_input_id)) return XCB_XKB_ID_USE_CORE_KBD;
+    Reply<xcb_input_xi_query_version_reply_t> version(
+        xcb_input_xi_query_version_reply(x, xcb_input_xi_query_version(x, 2, 0), nullptr));
+    Reply<xcb_input_xi_query_device_reply_t> devices(
+        xcb_input_xi_query_device_reply(x, xcb_input_xi_query_device(x, XCB_INPUT_DEVICE_ALL), nullptr));
+    if (!version || !devices) return XCB_XKB_ID_USE_CORE_KBD;
+    for (auto all = xcb_input_xi_query_device_infos_iterator(devices.get()); all.rem;
+         xcb_input_xi_device_info_next(&all)) {
+        const std::string_view name(xcb_input_xi_device_info_name(all.data), all.data->name_len);
+        if (all.data->type == XCB_INPUT_DEVICE_TYPE_SLAVE_KEYBOARD && name.ends_with("XTEST keyboard"))
+            return all.data->deviceid;
+    }
+    return XCB_XKB_ID_USE_CORE_KBD;
+}
+
+// Keys of the number block type digits only under Num Lock.
+bool on_number_block(xcb_keysym_t symbol) { return symbol >= XKB_KEY_KP_Space && symbol <= XKB_KEY_KP_Equal; }
+
+// The same character may have a name of its own and a Unicode number.
+xcb_keysym_t one_name(xcb_keysym_t symbol) {
+    if (on_number_block(symbol)) return symbol;
+    const std::uint32_t character = xkb_keysym_to_utf32(symbol);
+    return character == 0 ? symbol : 0x01000000 | character;
+}
+
+bool is_media_key(std::span<const xcb_keysym_t> symbols) {
+    return std::ranges::all_of(symbols, [](xcb_keysym_t symbol) {
+        return symbol == XKB_KEY_NoSymbol || (symbol >= 0x1008ff00 && symbol <= 0x1008ffff);
+    });
+}
+
+// A browser knows these by their place, whatever symbol they have: it would go back, load the page anew or
+// play music.
+bool acts_by_its_place(xcb_keycode_t code) {
+    constexpr xcb_keycode_t codes[] = {121, 122, 123, 124, 128, 141, 142, 143, 145, 148, 150,
+                                       163, 164, 166, 167, 171, 172, 173, 174, 180, 181, 208,
+                                       212, 215, 223, 225, 232, 233, 237, 238, 246};
+    return std::ranges::binary_search(codes, code);
+}
+
+// Where an American keyboard has it; 0: nowhere. Under a layout without Latin letters a browser knows its
+// shortcuts by these places alone.
+xcb_keycode_t usual_key(xcb_keysym_t symbol) {
+    constexpr std::pair<xcb_keycode_t, std::string_view> rows[] = {
+        {10, "1234567890-="}, {24, "qwertyuiop[]"}, {38, "asdfghjkl;'`"}, {51, "\\zxcvbnm,./"}};
+    for (const auto& [first, row] : rows)
+        if (symbol < 0x80 && row.contains(char(symbol))) return xcb_keycode_t(first + row.find(char(symbol)));
+    return 0;
+}
+
+} // namespace
+
+TypingLayout::TypingLayout(XConnection& x) : x_(x), device_(XCB_XKB_ID_USE_CORE_KBD) {
+    if (!x.works() || !x.has(xcb_xkb_id)) return;
+    Reply<xcb_xkb_use_extension_reply_t> use(
+        xcb_xkb_use_extension_reply(x, xcb_xkb_use_extension(x, 1, 0), nullptr));
+    device_ = test_keyboard(x);
+}
+
+bool TypingLayout::refresh() {
+    keys_ = read();
+    const bool ours_still_there = std::ranges::all_of(
+        added_, [&](const KeySymbols& key) { return std::ranges::find(keys_, key) != keys_.end(); });
+    if (!ours_still_there) { // the user chose another layout, for all keyboards
+        added_.clear();
+        before_.clear();
+    }
+    Reply<xcb_xkb_get_state_reply_t> state(
+        xcb_xkb_get_state_reply(x_, xcb_xkb_get_state(x_, XCB_XKB_ID_USE_CORE_KBD), nullptr));
+    group_ = state ? state->group : 0;
+    find_strokes();
+    return !keys_.empty();
+}
+
+std::optional<TypingLayout::Stroke> TypingLayout::stroke_for(xcb_keysym_t symbol) const {
+    const auto found = strokes_.find(one_name(symbol));
+    if (found == strokes_.end() || found->second.level > 1) return std::nullopt;
+    return Stroke{found->second.code, found->second.level == 1};
+}
+
+xcb_keycode_t TypingLayout::key_with(xcb_keysym_t symbol) const {
+    const auto ours = [&](xcb_keycode_t code) { return std::ranges::find(added_, code, &KeySymbols::code); };
+    const xcb_keycode_t usual = usual_key(symbol);
+    if (ours(usual) != added_.end() && ours(usual)->symbols.front() == symbol) return usual;
+    const auto found = strokes_.find(one_name(symbol));
+    if (found == strokes_.end()) return 0;
+    // The two symbols on a key of ours have nothing to do with each other: it is the key of the first one.
+    const auto [code, level] = found->second;
+    return ours(code) != added_.end() && (level > 0 || usual != 0) ? 0 : code;
+}
+
+void TypingLayout::find_strokes() {
+    strokes_.clear();
+    for (const KeySymbols& key : keys_) {
+        const auto symbols = in_use(key);
+        for (std::uint8_t level = 0; level < symbols.size(); ++level) {
+            if (symbols[level] == XKB_KEY_NoSymbol) continue;
+            const auto [place, is_new] =
+                strokes_.try_emplace(one_name(symbols[level]), Place{key.code, level});
+            if (!is_new && level < place->second.level) place->second = {key.code, level};
+        }
+    }
+}
+
+std::size_t TypingLayout::add(std::span<const xcb_keysym_t> symbols) {
+    const std::vector<std::size_t> room = free_keys((symbols.size() + 1) / 2);
+    const std::size_t count = std::min(symbols.size(), room.size() * 2);
+    if (count == 0) return 0;
+    for (std::size_t i = 0; i < count; i += 2) {
+        change(keys_[room[i / 2]], symbols[i], symbols[std::min(i + 1, count - 1)]);
+    }
+    if (!write(keys_)) return 0;
+    find_strokes();
+    return count;
+}
+
+void TypingLayout::add_for_shortcuts(xcb_keysym_t symbol) {
+    const auto usual = std::ranges::find(keys_, usual_key(symbol), &KeySymbols::code);
+    if (usual == keys_.end()) return void(add({&symbol, 1}));
+    change(*usual, symbol, xkb_keysym_to_upper(symbol));
+    write(keys_);
+    find_strokes();
+}
+
+void TypingLayout::change(KeySymbols& key, xcb_keysym_t first, xcb_keysym_t with_shift) {
+    if (std::erase(added_, key) == 0) before_.push_back(key);
+    key = {key.code, {1, 1, 1, 1}, 1, 2, {first, with_shift}}; // type 1: the second one with Shift
+    added_.push_back(key);
+}
+
+void TypingLayout::take_back() {
+    if (added_.empty() || !refresh() || added_.empty()) return;
+    for (const KeySymbols& key : before_)
+        *std::ranges::find(keys_, key.code, &KeySymbols::code) = key;
+    write(keys_);
+    added_.clear();
+    before_.clear();
+    find_strokes();
+}
+
+std::vector<TypingLayout::KeySymbols> TypingLayout::read() const {
+    Reply<xcb_xkb_get_map_reply_t> map(
+        xcb_xkb_get_map_reply(x_,
+                              xcb_xkb_get_map(x_, device_, XCB_XKB_MAP_PART_KEY_SYMS, 0, 0, 0, 0, 0, 0, 0, 0,
+                                              0, 0, 0, 0, 0, 0, 0, 0),
+                              nullptr));
+    if (!map) return {};
+    std::vector<KeySymbols> keys;
+    const auto* place = static_cast<const std::byte*>(xcb_xkb_get_map_map(map.get()));
+    for (int i = 0; i < map->nKeySyms; ++i) {
+        xcb_xkb_key_sym_map_t head;
+        std::memcpy(&head, place, sizeof head);
+        KeySymbols key{xcb_keycode_t(map->firstKeySym + i), {}, head.groupInfo, head.width, {}};
+        std::ranges::copy(head.kt_index, key.types);
+        key.symbols.resize(head.nSyms);
+        std::memcpy(key.symbols.data(), place + sizeof head, head.nSyms * sizeof(xcb_keysym_t));
+        place += sizeof head + head.nSyms * sizeof(xcb_keysym_t);
+        keys.push_back(std::move(key));
+    }
+    return keys;
+}
+
+// All keys in one request: every change makes every program read the layout again.
+bool TypingLayout::write(const std::vector<KeySymbols>& keys) const {
+    std::vector<std::byte> bytes;
+    std::uint16_t symbols = 0;
+    const auto append = [&](const void* data, std::size_t size) {
+        const auto* first = static_cast<const std::byte*>(data);
+        bytes.insert(bytes.end(), first, first + size);
+    };
+    for (const KeySymbols& key : keys) {
+        xcb_xkb_key_sym_map_t head{{}, key.group_info, key.width, std::uint16_t(key.symbols.size())};
+        std::ranges::copy(key.types, head.kt_index);
+        append(&head, sizeof head);
+        append(key.symbols.data(), key.symbols.size() * sizeof(xcb_keysym_t));
+        symbols += head.nSyms;
+    }
+    const auto request = xcb_xkb_set_map_checked(
+        x_, device_, XCB_XKB_MAP_PART_KEY_SYMS, XCB_XKB_SET_MAP_FLAGS_RECOMPUTE_ACTIONS, keys.front().code,
+        keys.back().code, 0, 0, keys.front().code, std::uint8_t(keys.size()), symbols, 0, 0, 0, 0, 0, 0, 0, 0,
+        0, 0, 0, 0, 0, 0, 0, 0, bytes.data());
+    return !Reply<xcb_generic_error_t>(xcb_request_check(x_, request));
+}
+
+std::span<const xcb_keysym_t> TypingLayout::in_use(const KeySymbols& key) const {
+    const int groups = key.group_info & 0x0f;
+    if (groups == 0 || key.symbols.size() < std::size_t(groups) * key.width) return {};
+    const bool clamps = (key.group_info & 0xc0) == 0x40;
+    const int group = group_ < groups ? group_ : clamps ? groups - 1 : group_ % groups;
+    return std::span(key.symbols).subspan(std::size_t(group) * key.width, key.width);
+}
+
+// First the keys that mean nothing at all, then those of media keyboards, unless a program waits for them: it
+// would get the key in place of the one with the focus.
+std::vector<std::size_t> TypingLayout::free_keys(std::size_t wanted) const {
+    std::vector<std::size_t> free, media;
+    for (std::size_t i = 0; i < keys_.size(); ++i) {
+        const auto& symbols = keys_[i].symbols;
+        if (acts_by_its_place(keys_[i].code)) continue;
+        if (std::ranges::all_of(symbols, [](xcb_keysym_t symbol) { return symbol == XKB_KEY_NoSymbol; }))
+            free.push_back(i);
+        else if (is_media_key(symbols))
+            media.push_back(i);
+    }
+    if (free.size() >= wanted) return free;
+
+    std::vector<xcb_void_cookie_t> questions;
+    for (std::size_t i : media)
+        questions.push_back(xcb_grab_key_checked(x_, 0, x_.root(), XCB_MOD_MASK_ANY, keys_[i].code,
+                                                 XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC));
+    for (std::size_t i : media)
+        xcb_ungrab_key(x_, keys_[i].code, x_.root(), XCB_MOD_MASK_ANY);
+    for (std::size_t i = 0; i < media.size(); ++i) {
+        if (!Reply<xcb_generic_error_t>(xcb_request_check(x_, questions[i]))) free.push_back(media[i]);
+    }
+    return free;
+}
+
+} // namespace zizo

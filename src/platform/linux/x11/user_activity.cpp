@@ -1,0 +1,74 @@
+#include "platform/user_activity.h"
+
+#include "platform/linux/x11/x_connection.h"
+
+#include <xcb/screensaver.h>
+
+#include <atomic>
+#include <mutex>
+#include <vector>
+
+namespace zizo {
+
+namespace {
+
+using SteadyClock = std::chrono::steady_clock;
+
+class XUserActivity : public UserActivity {
+public:
+    std::optional<Milliseconds> since_user_input() override {
+        const auto idle = since_any_input();
+        if (!idle) return Milliseconds::max();
+        // An event of ours reaches the server a little after it was noted.
+        constexpr auto on_its_way = 250ms;
+        const auto own = since_own_input();
+        if (own != Milliseconds::max() && *idle + on_its_way >= own) return {};
+        return idle;
+    }
+
+    void note_own_input() override { last_own_input_ = SteadyClock::now().time_since_epoch().count(); }
+
+    Milliseconds since_own_input() const override {
+        const auto last = last_own_input_.load();
+        if (last == never) return Milliseconds::max();
+        const auto now = SteadyClock::now().time_since_epoch();
+        return std::chrono::duration_cast<Milliseconds>(now - SteadyClock::duration(last));
+    }
+
+    void note_own_escape() override {
+        const std::lock_guard held(escapes_lock_);
+        own_escapes_.push_back(SteadyClock::now());
+    }
+
+    bool take_own_escape() override {
+        const std::lock_guard held(escapes_lock_);
+        // Nobody asked about these: they were pressed when nobody waited for them.
+        const auto oldest = SteadyClock::now() - 2s;
+        std::erase_if(own_escapes_, [&](auto pressed) { return pressed < oldest; });
+        if (own_escapes_.empty()) return false;
+        own_escapes_.erase(own_escapes_.begin());
+        return true;
+    }
+
+private:
+    std::optional<Milliseconds> since_any_input() {
+        x_.discard_events();
+        if (!x_.has(xcb_screensaver_id)) return {};
+        Reply<xcb_screensaver_query_info_reply_t> info(
+            xcb_screensaver_query_info_reply(x_, xcb_screensaver_query_info(x_, x_.root()), nullptr));
+        if (!info) return {};
+        return Milliseconds(info->ms_since_user_input);
+    }
+
+    static constexpr SteadyClock::rep never = -1;
+    std::atomic<SteadyClock::rep> last_own_input_ = never;
+    std::mutex escapes_lock_;
+    std::vector<SteadyClock::time_point> own_escapes_;
+    XConnection x_;
+};
+
+} // namespace
+
+std::unique_ptr<UserActivity> desktop_user_activity() { return std::make_unique<XUserActivity>(); }
+
+} // namespace zizo

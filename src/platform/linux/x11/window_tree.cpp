@@ -1,0 +1,146 @@
+#include "platform/linux/x11/window_tree.h"
+
+#include <algorithm>
+#include <set>
+#include <unordered_map>
+
+namespace zizo {
+
+xcb_window_t frame_of(XConnection& x, xcb_window_t window) {
+    while (true) {
+        Reply<xcb_query_tree_reply_t> tree(xcb_query_tree_reply(x, xcb_query_tree(x, window), nullptr));
+        if (!tree || tree->parent == XCB_NONE) return XCB_NONE;
+        if (tree->parent == tree->root) return window;
+        window = tree->parent;
+    }
+}
+
+namespace {
+
+// A program's window carries this property as long as a window manager looks after it.
+xcb_get_property_cookie_t ask_for_state(XConnection& x, xcb_window_t window) {
+    return xcb_get_property(x, 0, window, x.atom("WM_STATE"), XCB_ATOM_ANY, 0, 0);
+}
+
+bool has_state(XConnection& x, xcb_get_property_cookie_t question) {
+    Reply<xcb_get_property_reply_t> state(xcb_get_property_reply(x, question, nullptr));
+    return state && state->type != XCB_ATOM_NONE;
+}
+
+struct Candidate {
+    std::size_t frame; // its place in the list of frames
+    xcb_window_t window;
+};
+
+// Those among them that are programs' windows settle their frame; the children of the others are the next to
+// look at.
+std::vector<Candidate> look_one_level(XConnection& x, std::span<const Candidate> candidates,
+                                      std::span<xcb_window_t> found) {
+    std::vector<xcb_get_property_cookie_t> states;
+    std::vector<xcb_query_tree_cookie_t> trees;
+    for (const auto& candidate : candidates) {
+        states.push_back(ask_for_state(x, candidate.window));
+        trees.push_back(xcb_query_tree(x, candidate.window));
+    }
+    std::vector<Candidate> below;
+    for (std::size_t i = 0; i < candidates.size(); ++i) {
+        const auto [frame, window] = candidates[i];
+        const bool is_programs_window = has_state(x, states[i]);
+        Reply<xcb_query_tree_reply_t> tree(xcb_query_tree_reply(x, trees[i], nullptr));
+        if (is_programs_window && found[frame] == XCB_NONE) found[frame] = window;
+        if (is_programs_window || !tree) continue;
+        const auto* children = xcb_query_tree_children(tree.get());
+        for (int child = 0; child < xcb_query_tree_children_length(tree.get()); ++child)
+            below.push_back({frame, children[child]});
+    }
+    std::erase_if(below, [&](const Candidate& candidate) { return found[candidate.frame] != XCB_NONE; });
+    return below;
+}
+
+} // namespace
+
+// All windows of a program share the upper bits of their numbers.
+std::uint32_t client_of(XConnection& x, xcb_window_t window) {
+    return window & ~xcb_get_setup(x)->resource_id_mask;
+}
+
+std::vector<xcb_window_t> windows_in(XConnection& x, std::span<const xcb_window_t> frames) {
+    // No window manager nests deeper; a program's own subwindows would go on for long.
+    constexpr int deepest_level = 3;
+
+    std::vector<xcb_window_t> found(frames.size(), XCB_NONE);
+    std::vector<Candidate> candidates;
+    for (std::size_t frame = 0; frame < frames.size(); ++frame)
+        candidates.push_back({frame, frames[frame]});
+    for (int level = 0; level < deepest_level && !candidates.empty(); ++level)
+        candidates = look_one_level(x, candidates, found);
+    for (std::size_t frame = 0; frame < frames.size(); ++frame)
+        if (found[frame] == XCB_NONE) found[frame] = frames[frame];
+    return found;
+}
+
+ProcessQuestion::ProcessQuestion(XConnection& x, std::span<const xcb_window_t> windows)
+    : x_(x), windows_(windows.begin(), windows.end()) {
+    if (windows_.empty() || !x_.has(xcb_res_id)) return;
+    std::set<std::uint32_t> programs;
+    for (auto window : windows_)
+        programs.insert(client_of(x_, window));
+    std::vector<xcb_res_client_id_spec_t> questions;
+    for (auto program : programs)
+        questions.push_back({program, XCB_RES_CLIENT_ID_MASK_LOCAL_CLIENT_PID});
+    asked_ = xcb_res_query_client_ids(x_, std::uint32_t(questions.size()), questions.data());
+}
+
+std::vector<std::uint32_t> ProcessQuestion::answer() {
+    std::vector<std::uint32_t> processes(windows_.size(), 0);
+    if (!asked_) return processes;
+    Reply<xcb_res_query_client_ids_reply_t> reply(xcb_res_query_client_ids_reply(x_, *asked_, nullptr));
+    if (!reply) return processes;
+    std::unordered_map<std::uint32_t, std::uint32_t> process_of_program;
+    for (auto id = xcb_res_query_client_ids_ids_iterator(reply.get()); id.rem;
+         xcb_res_client_id_value_next(&id))
+        if (xcb_res_client_id_value_value_length(id.data) > 0)
+            process_of_program[client_of(x_, id.data->spec.client)] = *xcb_res_client_id_value_value(id.data);
+    std::ranges::transform(windows_, processes.begin(),
+                           [&](xcb_window_t window) { return process_of_program[client_of(x_, window)]; });
+    return processes;
+}
+
+WindowPlace place_in(const xcb_get_geometry_reply_t& geometry) {
+    const std::int32_t borders = 2 * geometry.border_width;
+    return {{geometry.x, geometry.y, geometry.width + borders, geometry.height + borders},
+            geometry.border_width,
+            geometry.depth};
+}
+
+std::optional<WindowPlace> place_of_frame(XConnection& x, xcb_window_t frame) {
+    Reply<xcb_get_geometry_reply_t> geometry(xcb_get_geometry_reply(x, xcb_get_geometry(x, frame), nullptr));
+    if (!geometry) return {};
+    return place_in(*geometry);
+}
+
+Shadow shadow_of(XConnection& x, xcb_window_t window) {
+    auto question = xcb_get_property(x, 0, window, x.atom("_GTK_FRAME_EXTENTS"), XCB_ATOM_CARDINAL, 0, 4);
+    auto edges = numbers_of(Reply<xcb_get_property_reply_t>(xcb_get_property_reply(x, question, nullptr)));
+    if (edges.size() != 4 || std::ranges::any_of(edges, [](auto edge) { return edge > 1000; })) return {};
+    return {std::int32_t(edges[0]), std::int32_t(edges[1]), std::int32_t(edges[2]), std::int32_t(edges[3])};
+}
+
+Rect without_shadow(Rect outer, Shadow shadow) {
+    Rect inner{outer.x + shadow.left, outer.y + shadow.top, outer.width - shadow.left - shadow.right,
+               outer.height - shadow.top - shadow.bottom};
+    return inner.empty() ? outer : inner;
+}
+
+std::vector<Rect> outlines_of(XConnection& x, xcb_window_t window) {
+    const auto frame = place_of_frame(x, frame_of(x, window));
+    const Reply<xcb_get_geometry_reply_t> size(
+        xcb_get_geometry_reply(x, xcb_get_geometry(x, window), nullptr));
+    const Reply<xcb_translate_coordinates_reply_t> corner(
+        xcb_translate_coordinates_reply(x, xcb_translate_coordinates(x, window, x.root(), 0, 0), nullptr));
+    if (!frame || !size || !corner) return {};
+    const Rect own{corner->dst_x, corner->dst_y, size->width, size->height};
+    return {without_shadow(own, shadow_of(x, window)), own, frame->outer};
+}
+
+} // namespace zizo

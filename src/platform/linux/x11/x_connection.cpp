@@ -1,0 +1,47 @@
+#include "platform/linux/x11/x_connection.h"
+
+namespace zizo {
+
+XConnection::XConnection() {
+    int preferred_screen = 0;
+    connection_ = xcb_connect(nullptr, &preferred_screen);
+    if (!works()) return;
+    auto screens = xcb_setup_roots_iterator(xcb_get_setup(connection_));
+    for (; preferred_screen > 0 && screens.rem > 1; --preferred_screen)
+        xcb_screen_next(&screens);
+    screen_ = screens.data;
+}
+
+XConnection::~XConnection() { xcb_disconnect(connection_); }
+
+bool XConnection::has(xcb_extension_t& extension) const {
+    const auto* data = xcb_get_extension_data(connection_, &extension);
+    return data && data->present;
+}
+
+xcb_atom_t XConnection::atom(std::string_view name) {
+    std::lock_guard lock(atoms_lock_);
+    if (auto known = atoms_.find(name); known != atoms_.end()) return known->second;
+    auto question = xcb_intern_atom(connection_, 0, std::uint16_t(name.size()), name.data());
+    Reply<xcb_intern_atom_reply_t> reply(xcb_intern_atom_reply(connection_, question, nullptr));
+    if (!reply) return XCB_ATOM_NONE;
+    return atoms_.emplace(name, reply->atom).first->second;
+}
+
+void XConnection::discard_events() {
+    while (Reply<xcb_generic_event_t> event{xcb_poll_for_event(connection_)}) {
+    }
+}
+
+std::vector<std::uint32_t> numbers_of(const Reply<xcb_get_property_reply_t>& property) {
+    if (!property || property->format != 32) return {};
+    const auto* first = static_cast<const std::uint32_t*>(xcb_get_property_value(property.get()));
+    return {first, first + property->value_len};
+}
+
+std::string_view bytes_of(const Reply<xcb_get_property_reply_t>& property) {
+    if (!property || property->format != 8) return {};
+    return {static_cast<const char*>(xcb_get_property_value(property.get())), property->value_len};
+}
+
+} // namespace zizo
