@@ -33,16 +33,17 @@ install_packages() {
     touch "$stamp"
 }
 
-install_page_packages() {
-    local installed=frontend/node_modules/.package-lock.json
-    [ "$installed" -nt frontend/package-lock.json ] && return
-    say "Installing the packages of the pages"
-    (cd frontend && npm ci --no-audit --no-fund --loglevel=error >&2)
+# install_node_packages FOLDER: what its lock file names.
+install_node_packages() {
+    local installed=$1/node_modules/.package-lock.json
+    [ "$installed" -nt "$1/package-lock.json" ] && return
+    say "Installing the npm packages of $1"
+    (cd "$1" && npm ci --no-audit --no-fund --loglevel=error >&2)
     touch "$installed"
 }
 
 build_pages() {
-    install_page_packages
+    install_node_packages frontend
     local built=frontend/dist/index.html
     if [ -e "$built" ] && [ -z "$(find frontend -path frontend/node_modules -prune -o -path frontend/dist -prune -o \
         -type f -newer "$built" -print -quit)" ]; then
