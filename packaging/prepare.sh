@@ -69,8 +69,8 @@ build_program() {
 in_own_session() {
     local folder status=0
     folder=$(mktemp -d)
-    XDG_RUNTIME_DIR=$folder XDG_CACHE_HOME=$folder/cache XDG_CONFIG_HOME=$folder/config dbus-run-session -- "$@" ||
-        status=$?
+    XDG_RUNTIME_DIR=$folder XDG_CACHE_HOME=$folder/cache XDG_CONFIG_HOME=$folder/config XDG_SESSION_TYPE=x11 \
+        env -u WAYLAND_DISPLAY dbus-run-session -- "$@" || status=$?
     rm -rf "$folder" 2>/dev/null || true # a service that is just leaving may still write there
     return $status
 }
