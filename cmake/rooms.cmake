@@ -21,6 +21,12 @@ pkg_check_modules(seccomp REQUIRED IMPORTED_TARGET libseccomp)
 # All that the program is made of: the reader of documents is a program of its own.
 set(feature_rooms base net platform settings backend workspace desktop models chat agent overlay meeting link)
 
+# The precompiled header, built once for all libraries.
+file(CONFIGURE OUTPUT nothing.cpp CONTENT "")
+add_library(precompiled OBJECT ${CMAKE_BINARY_DIR}/nothing.cpp)
+target_link_libraries(precompiled PRIVATE fmt::fmt nlohmann_json::nlohmann_json)
+target_precompile_headers(precompiled PRIVATE ${common_headers})
+
 # room(NAME USES ROOMS... LIBRARIES TARGETS...): every source file below src/NAME, as one library.
 # A main.cpp is not part of it.
 function(room name)
@@ -36,6 +42,7 @@ function(room name)
     endforeach()
     if(sources)
         add_library(${name} STATIC ${sources})
+        target_precompile_headers(${name} REUSE_FROM precompiled)
         set(scope PUBLIC)
     else()
         add_library(${name} INTERFACE)

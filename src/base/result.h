@@ -26,8 +26,11 @@ struct Failure {
     std::optional<std::chrono::seconds> retry_after; // what the server asked us to wait
 };
 
+// std::expected, under a type of our own so that dropping one doesn't compile. `(void)` says that it is meant.
 template<class T = void>
-using Result = std::expected<T, Failure>;
+struct [[nodiscard]] Result : std::expected<T, Failure> {
+    using std::expected<T, Failure>::expected;
+};
 
 inline std::unexpected<Failure> fail(std::string sentence, FailureKind kind = FailureKind::other) {
     return std::unexpected(Failure{std::move(sentence), kind, 0, std::nullopt});
