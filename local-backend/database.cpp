@@ -1,3 +1,4 @@
+// SQLite behind a small interface.
 #include "local-backend/database.h"
 
 #include <sqlite3.h>

@@ -1,3 +1,4 @@
+// OAuth 2.0 sign-in with a loopback redirect.
 #include "backend/google_sign_in.h"
 
 #include "base/encoding.h"

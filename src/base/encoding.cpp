@@ -1,3 +1,4 @@
+// Base64, hexadecimal and percent-encoding (RFC 3986); what is cryptographic comes from libsodium.
 #include "base/encoding.h"
 
 #include <cstdlib>

@@ -1,3 +1,4 @@
+// JSON (RFC 8259) with nlohmann-json, and RapidJSON where texts are long.
 #include "base/json.h"
 
 #include "base/text.h"

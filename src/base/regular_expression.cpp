@@ -1,3 +1,4 @@
+// Regular expressions by ICU.
 #include "base/regular_expression.h"
 
 #include "base/log.h"

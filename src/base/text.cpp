@@ -1,3 +1,4 @@
+// UTF-8 text; Unicode's case mapping and character properties come from ICU.
 #include "base/text.h"
 
 #include <unicode/bytestream.h>

@@ -1,3 +1,4 @@
+// Substring search with SIMD, through GCC's vector extensions.
 #include "base/text_finder.h"
 
 #include "base/text.h"

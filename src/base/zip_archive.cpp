@@ -1,3 +1,4 @@
+// ZIP archives by libzip, with ISA-L to inflate.
 #include "base/zip_archive.h"
 
 #include <isa-l/igzip_lib.h>

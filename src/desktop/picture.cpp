@@ -1,3 +1,4 @@
+// JPEG by libjpeg-turbo, PNG by libpng.
 #include "desktop/picture.h"
 
 #include "base/encoding.h"

@@ -1,3 +1,4 @@
+// Image resampling, in loops that the compiler turns into SIMD (AVX2 where there is one).
 #include "desktop/resize.h"
 
 #include <algorithm>

@@ -1,3 +1,4 @@
+// The chat-completions API: messages, tool calls and streamed deltas.
 #include "models/chat_completions.h"
 
 #include "base/text.h"

@@ -1,3 +1,4 @@
+// TCP and TLS connections by libcurl.
 #include "net/connect.h"
 
 #include "base/text.h"

@@ -1,3 +1,4 @@
+// Server-sent events (SSE, text/event-stream).
 #include "net/event_stream.h"
 
 #include "base/text.h"

@@ -1,3 +1,4 @@
+// The HTTP client, on libcurl.
 #include "net/http_client.h"
 
 #include "base/text.h"

@@ -1,3 +1,4 @@
+// An HTTP/1.1 server on Boost.Beast and Boost.Asio.
 #include "net/http_server.h"
 
 #include "base/text.h"

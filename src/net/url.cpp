@@ -1,3 +1,4 @@
+// URLs, parsed by libcurl.
 #include "net/url.h"
 
 #include "base/encoding.h"

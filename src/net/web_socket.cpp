@@ -1,3 +1,4 @@
+// WebSocket (RFC 6455) on Boost.Beast and Boost.Asio.
 #include "net/web_socket.h"
 
 #include "base/text.h"

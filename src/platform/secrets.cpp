@@ -1,3 +1,4 @@
+// Authenticated encryption with libsodium's secretbox (XSalsa20-Poly1305).
 #include "platform/secrets.h"
 
 #include "base/encoding.h"

@@ -8,7 +8,7 @@
 
 namespace zizo {
 
-// What the toolkit cannot tell the desktop about a window of ours. Nothing here waits for another program.
+// What Qt cannot tell the desktop about a window of ours. Nothing here waits for another program.
 class WindowHints {
 public:
     virtual ~WindowHints() = default;

@@ -1,3 +1,4 @@
+// A sandbox of resource limits and a seccomp filter, through libseccomp.
 #include "reader/confinement.h"
 
 #include <sys/resource.h>

@@ -1,3 +1,4 @@
+// The text of a PDF, by Poppler.
 #include "reader/pdf_text.h"
 
 #include "base/text.h"

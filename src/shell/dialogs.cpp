@@ -1,3 +1,4 @@
+// File dialogs of Qt Widgets.
 #include "shell/dialogs.h"
 
 #include "shell/qt_values.h"

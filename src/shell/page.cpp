@@ -1,3 +1,4 @@
+// A page in Qt WebEngine.
 #include "shell/page.h"
 
 #include "base/log.h"

@@ -1,3 +1,4 @@
+// Calls and events between C++ and JavaScript, on Qt WebChannel.
 #include "shell/page_channel.h"
 
 #include "base/json.h"

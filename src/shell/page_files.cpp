@@ -1,3 +1,4 @@
+// Our URL schemes in Qt WebEngine.
 #include "shell/page_files.h"
 
 #include "shell/page_channel.h"

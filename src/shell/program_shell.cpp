@@ -1,3 +1,4 @@
+// The Qt application and its event loop.
 #include "shell/program_shell.h"
 
 #include "base/log.h"
@@ -21,7 +22,7 @@ constexpr Milliseconds longest_settling = 10s;
 
 std::unique_ptr<QApplication> make_application(int& argument_count, char** arguments) {
     register_page_schemes();
-    // The toolkit keeps the arguments as long as the application is there.
+    // Qt keeps the arguments as long as the application is there.
     static std::vector<QByteArray> texts;
     static std::vector<char*> all;
     texts.assign(arguments, arguments + argument_count);

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-// Our values as the toolkit has them.
+// Our values as Qt has them.
 namespace zizo {
 
 inline QString to_qt(std::string_view text) { return QString::fromUtf8(text.data(), qsizetype(text.size())); }

@@ -51,7 +51,7 @@ struct ShellHooks {
     std::function<void()> start_again; // last of all, when a page asked for it
 };
 
-// The toolkit's side of the program: windows, pages, tray, dialogs. Built and run in the main thread, which
+// Qt's side of the program: windows, pages, tray, dialogs. Built and run in the main thread, which
 // it never lets wait; everything else may be called from any thread.
 class Shell : public Events, public OwnWindows {
 public:

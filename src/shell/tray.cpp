@@ -1,3 +1,4 @@
+// The system tray icon, by Qt Widgets.
 #include "shell/tray.h"
 
 #include "shell/qt_values.h"

@@ -1,3 +1,4 @@
+// Qt WebEngine's profile and Chromium's switches.
 #include "shell/web_engine.h"
 
 #include "shell/qt_values.h"

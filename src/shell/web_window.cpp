@@ -1,3 +1,4 @@
+// A plain browser window in Qt WebEngine.
 #include "shell/web_window.h"
 
 #include <QApplication>

@@ -1,3 +1,4 @@
+// A frameless window of Qt Widgets.
 #include "shell/window.h"
 
 #include "shell/qt_values.h"
@@ -22,7 +23,7 @@ constexpr auto settling_time = std::chrono::milliseconds(600);
 
 QSize rounded(double width, double height) { return {int(std::lround(width)), int(std::lround(height))}; }
 
-// The toolkit scales what lies within a screen, and leaves the screen's corner where it is.
+// Qt scales what lies within a screen, and leaves the screen's corner where it is.
 Point to_physical(QPoint logical, const QScreen& screen) {
     const QPoint corner = screen.geometry().topLeft();
     const QPointF inside = QPointF(logical - corner) * screen.devicePixelRatio();
@@ -72,7 +73,7 @@ void Window::focus() {
     if (isMinimized()) setWindowState(windowState() & ~Qt::WindowMinimized);
     raise();
     activateWindow();
-    // Shown again right after it was hidden, the toolkit believes that it never lost the focus.
+    // Shown again right after it was hidden, Qt believes that it never lost the focus.
     if (isVisible() && QGuiApplication::focusWindow() == windowHandle()) QApplication::setActiveWindow(this);
     setFocus(Qt::ActiveWindowFocusReason); // the page, not only its window
     // A window manager may refuse what a program asks for itself. This is the user's wish. What it doesn't

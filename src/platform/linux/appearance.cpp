@@ -1,3 +1,4 @@
+// The colour scheme, from the XDG desktop portal's Settings on D-Bus, through GIO.
 #include "platform/appearance.h"
 
 #include "platform/linux/session_bus.h"

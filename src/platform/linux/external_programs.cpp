@@ -1,3 +1,4 @@
+// Desktop entries through GIO, and xdg-open.
 #include "platform/external_programs.h"
 
 #include "base/files.h"

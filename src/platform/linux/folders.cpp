@@ -1,3 +1,4 @@
+// XDG base directories and xdg-user-dirs.
 #include "platform/folders.h"
 
 #include "base/files.h"

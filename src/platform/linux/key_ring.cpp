@@ -1,3 +1,4 @@
+// The Secret Service API on D-Bus, through libsecret.
 #include "base/waiting.h"
 #include "platform/linux/session_bus.h"
 #include "platform/secrets.h"

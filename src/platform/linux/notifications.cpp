@@ -1,3 +1,4 @@
+// Desktop Notifications of freedesktop.org on D-Bus, through GIO.
 #include "platform/notifications.h"
 
 #include "platform/linux/session_bus.h"

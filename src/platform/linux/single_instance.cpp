@@ -1,3 +1,4 @@
+// A lock file (flock) and a Unix domain socket.
 #include "platform/single_instance.h"
 
 #include "base/clock.h"

@@ -1,3 +1,4 @@
+// The Open Packaging Conventions (OPC) of Office Open XML.
 #include "reader/office/office_package.h"
 
 #include "base/files.h"

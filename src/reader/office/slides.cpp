@@ -1,3 +1,4 @@
+// PresentationML (.pptx) of Office Open XML.
 #include "reader/office/slides.h"
 
 #include "base/text.h"

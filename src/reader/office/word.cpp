@@ -1,3 +1,4 @@
+// WordprocessingML (.docx) of Office Open XML.
 #include "reader/office/word.h"
 
 #include "base/encoding.h"

@@ -1,3 +1,4 @@
+// A pull parser for XML that scans with SIMD (SSE2).
 #include "reader/office/xml_reader.h"
 
 #include "base/text.h"

@@ -1,3 +1,4 @@
+// The Compound File Binary format (CFB, OLE2).
 #include "reader/sheets/compound_file.h"
 
 #include "reader/sheets/byte_reader.h"

@@ -1,3 +1,4 @@
+// OpenDocument spreadsheets (ODF, .ods).
 #include "base/text.h"
 #include "reader/office/numbers.h"
 #include "reader/sheets/cell_text.h"

@@ -1,3 +1,4 @@
+// BIFF workbooks (.xls); ICU converts their code pages.
 #include "base/files.h"
 #include "reader/sheets/byte_reader.h"
 #include "reader/sheets/cell_text.h"

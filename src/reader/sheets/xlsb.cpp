@@ -1,3 +1,4 @@
+// BIFF12 workbooks (.xlsb).
 #include "reader/sheets/byte_reader.h"
 #include "reader/sheets/cell_text.h"
 #include "reader/sheets/spreadsheet.h"

@@ -1,3 +1,4 @@
+// SpreadsheetML (.xlsx) of Office Open XML.
 #include "base/text.h"
 #include "reader/office/numbers.h"
 #include "reader/sheets/cell_text.h"

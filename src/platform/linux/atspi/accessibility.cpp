@@ -1,3 +1,4 @@
+// Other programs' controls, through AT-SPI 2.
 #include "platform/accessibility.h"
 
 #include "platform/linux/atspi/accessible_answers.h"

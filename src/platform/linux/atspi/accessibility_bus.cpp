@@ -1,3 +1,4 @@
+// AT-SPI's own D-Bus, through libdbus, with pipelined calls.
 #include "platform/linux/atspi/accessibility_bus.h"
 
 #include "platform/linux/x11/x_connection.h"

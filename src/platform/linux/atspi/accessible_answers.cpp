@@ -1,3 +1,4 @@
+// The replies of AT-SPI's interfaces.
 #include "platform/linux/atspi/accessible_answers.h"
 
 #include "base/text.h"

@@ -1,3 +1,4 @@
+// AT-SPI's roles and states.
 #include "platform/linux/atspi/accessible_kind.h"
 
 namespace zizo {

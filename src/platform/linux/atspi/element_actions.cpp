@@ -1,3 +1,4 @@
+// Acting through AT-SPI's Action, Component, EditableText and Selection interfaces.
 #include "platform/linux/atspi/element_actions.h"
 
 #include "base/text.h"

@@ -1,3 +1,4 @@
+// What file managers show, through AT-SPI and org.freedesktop.FileManager1 on D-Bus.
 #include "platform/file_managers.h"
 
 #include "base/encoding.h"

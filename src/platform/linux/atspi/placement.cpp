@@ -1,3 +1,4 @@
+// AT-SPI's extents as pixels of the screen, with HiDPI scaling.
 #include "platform/linux/atspi/placement.h"
 
 #include <algorithm>

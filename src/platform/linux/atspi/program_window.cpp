@@ -1,3 +1,4 @@
+// Matches an X11 window with its AT-SPI frame.
 #include "platform/linux/atspi/program_window.h"
 
 #include "platform/linux/atspi/accessible_answers.h"

@@ -1,3 +1,4 @@
+// The visible part of long tables and lists in AT-SPI.
 #include "platform/linux/atspi/visible_members.h"
 
 #include "platform/linux/atspi/accessible_answers.h"

@@ -1,3 +1,4 @@
+// Walks a window's AT-SPI accessibility tree.
 #include "platform/linux/atspi/window_reader.h"
 
 #include "platform/linux/atspi/accessible_answers.h"

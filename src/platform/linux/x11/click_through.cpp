@@ -1,3 +1,4 @@
+// Input regions of the X11 SHAPE extension.
 #include "platform/linux/x11/click_through.h"
 
 namespace zizo {

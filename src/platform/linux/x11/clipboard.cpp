@@ -1,3 +1,4 @@
+// The CLIPBOARD selection of X11 (ICCCM), through XCB.
 #include "platform/clipboard.h"
 
 #include "base/clock.h"

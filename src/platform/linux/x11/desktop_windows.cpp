@@ -1,3 +1,4 @@
+// Other programs' windows by EWMH and ICCCM, through XCB.
 #include "platform/desktop_windows.h"
 
 #include "base/clock.h"

@@ -1,3 +1,4 @@
+// Global hotkeys as passive key grabs of X11, through XCB and XKB.
 #include "platform/global_shortcuts.h"
 
 #include "base/log.h"

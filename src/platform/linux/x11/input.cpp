@@ -1,3 +1,4 @@
+// Synthetic mouse and key events by the XTEST extension, through XCB.
 #include "platform/input.h"
 
 #include "base/clock.h"

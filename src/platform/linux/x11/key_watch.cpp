@@ -1,3 +1,4 @@
+// Raw key and button events of XInput 2, through XCB.
 #include "platform/linux/x11/key_watch.h"
 
 #include "platform/desktop_windows.h"

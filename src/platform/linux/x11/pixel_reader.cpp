@@ -1,3 +1,4 @@
+// X11's GetImage, with MIT-SHM where the server has it.
 #include "platform/linux/x11/pixel_reader.h"
 
 #include <algorithm>

@@ -1,3 +1,4 @@
+// Monitors by RandR and screenshots by the Composite extension, through XCB.
 #include "platform/screen.h"
 
 #include "platform/linux/x11/pixel_reader.h"

@@ -1,3 +1,4 @@
+// Segments of the MIT-SHM extension.
 #include "platform/linux/x11/shared_memory.h"
 
 #include "base/descriptor.h"

@@ -1,3 +1,4 @@
+// Keyboard layouts by XKB, through xkbcommon.
 #include "platform/linux/x11/typing_layout.h"
 
 #include <xcb/xinput.h>

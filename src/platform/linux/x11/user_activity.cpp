@@ -1,3 +1,4 @@
+// Idle time by the MIT-SCREEN-SAVER extension, through XCB.
 #include "platform/user_activity.h"
 
 #include "platform/linux/x11/x_connection.h"

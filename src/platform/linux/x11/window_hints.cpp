@@ -1,3 +1,4 @@
+// EWMH hints on our own windows, through XCB.
 #include "platform/window_hints.h"
 
 #include "platform/linux/x11/x_connection.h"
@@ -78,7 +79,7 @@ private:
         finish();
     }
 
-    // The toolkit adds its own part to what it finds there when it shows the window.
+    // Qt adds its own part to what it finds there when it shows the window.
     void write_state(std::uint64_t window, bool in_taskbar) {
         const std::array hidden = {x_.atom("_NET_WM_STATE_SKIP_TASKBAR"),
                                    x_.atom("_NET_WM_STATE_SKIP_PAGER")};
@@ -87,7 +88,7 @@ private:
         finish();
     }
 
-    // Waits until the server has done it, so that what the toolkit asks next on its own connection comes
+    // Waits until the server has done it, so that what Qt asks next on its own connection comes
     // after.
     void finish() {
         Reply<xcb_get_input_focus_reply_t>(xcb_get_input_focus_reply(x_, xcb_get_input_focus(x_), nullptr));

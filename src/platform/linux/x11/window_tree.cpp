@@ -1,3 +1,4 @@
+// X11's window tree under a reparenting window manager (ICCCM).
 #include "platform/linux/x11/window_tree.h"
 
 #include <algorithm>

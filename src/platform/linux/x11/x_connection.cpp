@@ -1,3 +1,4 @@
+// A connection to the X server, through XCB.
 #include "platform/linux/x11/x_connection.h"
 
 namespace zizo {
