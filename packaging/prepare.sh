@@ -14,8 +14,13 @@ as_root() {
     fi
 }
 
-# install_packages LIST: Debian packages, one a line. Commands that are there already, from wherever, count as installed.
+# install_packages LISTS...: Debian packages, one a line. Node counts as installed from wherever it has come.
 install_packages() {
+    local list
+    for list in "$@"; do install_list "$list"; done
+}
+
+install_list() {
     local list=$1 missing=() package stamp
     stamp=$build_folder/.installed-${list//\//-}
     [ "$stamp" -nt "$list" ] && return
@@ -54,14 +59,39 @@ build_pages() {
     touch "$built"
 }
 
-# build_program TARGETS...: with the pages inside; a release, unless BUILD_TYPE names another of CMake's.
-build_program() {
-    local stamp=$build_folder/.installed-packaging-debian-packages
-    if [ ! "$build_folder/build.ninja" -nt "$stamp" ]; then
-        cmake -S . -B "$build_folder" -G Ninja -DCMAKE_BUILD_TYPE="${BUILD_TYPE:-Release}" >&2
-        touch "$build_folder/build.ninja"
+# A release, unless BUILD_TYPE names another of CMake's. Again after new packages: CMake may find more now.
+configure() {
+    local made=$build_folder/build.ninja
+    if [ -e "$made" ] && [ -z "$(find "$build_folder" -maxdepth 1 -name '.installed-*' -newer "$made")" ]; then
+        cmake --build "$build_folder" --target build.ninja -- --quiet >&2 # there may be new programs
+        return
     fi
-    cmake --build "$build_folder" --target "$@" -- --quiet >&2
+    cmake -S . -B "$build_folder" -G Ninja -DCMAKE_BUILD_TYPE="${BUILD_TYPE:-Release}" --log-level=WARNING >&2
+    touch "$made"
+}
+
+# build_program TARGETS...: and first the pages, where one of them has the pages inside.
+build_program() {
+    configure
+    if [[ $(ninja -C "$build_folder" -t commands "$@") == *embed_pages.cmake* ]]; then build_pages; fi
+    if [ -t 2 ]; then
+        cmake --build "$build_folder" --target "$@" >&2
+    else
+        NINJA_STATUS='[%f/%t] ' cmake --build "$build_folder" --target "$@" | in_tenths >&2
+    fi
+}
+
+# Ninja's progress for a log, which has no line that could be written over.
+in_tenths() {
+    local line shown=0
+    while IFS= read -r line; do
+        if [[ ! $line =~ ^\[([0-9]+)/([0-9]+)\] ]]; then
+            printf '%s\n' "$line"
+        elif ((BASH_REMATCH[2] > 20 && BASH_REMATCH[1] * 10 / BASH_REMATCH[2] > shown)); then
+            shown=$((BASH_REMATCH[1] * 10 / BASH_REMATCH[2]))
+            echo "Building: ${shown}0 %"
+        fi
+    done
 }
 
 # in_own_session COMMAND...: with a session bus and folders of its own. The accessibility bus lies in one of them: two

@@ -58,7 +58,7 @@ void show_tray(Services& services) {
     Shell& shell = services.shell;
     WindowPreferences& preferences = services.preferences;
     const auto toggle_taskbar = [&](std::stop_token) {
-        preferences.change_window_prefs(
+        (void)preferences.change_window_prefs(
             [](WindowPrefs& prefs) { prefs.hide_from_taskbar = !prefs.hide_from_taskbar; });
     };
     const auto with_keys = [&](std::string id, std::string_view text, std::string_view shortcut) {

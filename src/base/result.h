@@ -4,6 +4,7 @@
 #include <expected>
 #include <optional>
 #include <string>
+#include <type_traits>
 #include <utility>
 
 namespace zizo {
@@ -26,10 +27,19 @@ struct Failure {
     std::optional<std::chrono::seconds> retry_after; // what the server asked us to wait
 };
 
-// std::expected, under a type of our own so that dropping one doesn't compile. `(void)` says that it is meant.
+// std::expected, under a type of our own so that dropping one doesn't compile. `(void)` says that it is
+// meant.
 template<class T = void>
 struct [[nodiscard]] Result : std::expected<T, Failure> {
-    using std::expected<T, Failure>::expected;
+    using Expected = std::expected<T, Failure>;
+
+    Result() = default;
+
+    // Not by inheriting the constructors: GCC 12 forgets which of those are explicit.
+    template<class U = T>
+    requires(!std::is_same_v<std::remove_cvref_t<U>, Result> && std::is_convertible_v<U, Expected>)
+        Result(U&& value)
+        : Expected(std::forward<U>(value)) {}
 };
 
 inline std::unexpected<Failure> fail(std::string sentence, FailureKind kind = FailureKind::other) {

@@ -7,6 +7,7 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include <fstream>
 #include <optional>
 #include <stdlib.h>
 #include <string>
@@ -25,6 +26,7 @@ public:
 
     explicit VirtualDesktop(Manager manager = Manager::openbox, std::string_view screen = "1920x1080x24") {
         if (const char* display = getenv("DISPLAY")) display_before_ = display;
+        note_the_test();
         start_server(screen);
         setenv("DISPLAY", display_.c_str(), 1);
         if (manager == Manager::openbox) start_manager();
@@ -49,6 +51,14 @@ public:
     }
 
 private:
+    // ./test repeats a failed test only if it finds it in this file.
+    static void note_the_test() {
+        const char* file = getenv("TESTS_ON_A_DESKTOP");
+        const auto* test = testing::UnitTest::GetInstance()->current_test_info();
+        if (file && test)
+            std::ofstream(file, std::ios::app) << test->test_suite_name() << '.' << test->name() << '\n';
+    }
+
     void start_server(std::string_view screen) {
         const ChildProcess::Streams says_when_ready{ChildProcess::Stream::nothing, ChildProcess::Stream::pipe,
                                                     ChildProcess::Stream::nothing};
