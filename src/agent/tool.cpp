@@ -92,7 +92,9 @@ void ToolSet::add(std::string_view name, ToolExecutor executor) {
 }
 
 void ToolSet::add(ToolDeclaration declaration, Effect effect, ToolExecutor executor) {
-    add({{std::move(declaration), effect}, std::move(executor)});
+    ToolRecord record{std::move(declaration), effect};
+    record.does_work = record.brings_data = record.keeps_gist = effect == Effect::unknown; // it may
+    add({std::move(record), std::move(executor)});
 }
 
 void ToolSet::add(Tool tool) {
@@ -124,9 +126,9 @@ Json ToolSet::declarations() const {
 }
 
 Json builtin_tool_declarations(const ToolSet& tools) {
-    Json all = tools.declarations();
-    if (!tools.has("update_plan")) all.push_back(to_json_value(tool_record("update_plan").declaration));
-    return all;
+    ToolSet all = tools;
+    all.add("update_plan", {});
+    return all.declarations();
 }
 
 } // namespace zizo

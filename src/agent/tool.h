@@ -54,6 +54,7 @@ public:
     std::optional<std::int64_t> integer(std::string_view key) const;
     std::optional<double> number(std::string_view key) const;
     const Json* value(std::string_view key) const;
+    const Json& all() const { return args_; }
 
 private:
     const Json& args_;
@@ -74,6 +75,7 @@ class ToolSet {
 public:
     void add(std::string_view name, ToolExecutor executor); // one of the catalogue
     void add(ToolDeclaration declaration, Effect effect, ToolExecutor executor);
+    void add(Tool tool);
 
     const Tool* find(std::string_view name) const;
     bool has(std::string_view name) const { return find(name) != nullptr; }
@@ -84,8 +86,6 @@ public:
     Json declarations() const;
 
 private:
-    void add(Tool tool);
-
     std::list<Tool> tools_; // none moves while it is being carried out
 };
 

@@ -32,10 +32,6 @@ const std::vector<Missing>& missing_commands() {
          {"kind: string", "x?: number", "y?: number", "path?: string", "targetHwnd?: number"}},
         {"set_ai_active", {"active: boolean"}},
         {"toggle_ai_active", {}},
-        // Skills
-        {"skill_delete", {"name: string"}},
-        {"skill_save", {"name: string", "description: string", "body: string"}},
-        {"skills_list", {}},
         // Pilot bar and writing
         {"copilot_agent_run", {"task: string", "project?: string"}},
         {"copilot_focus", {}},

@@ -67,6 +67,13 @@ void add_agent_commands(CommandTable& table, Services& services) {
             command("agent_job_output", Runs::on_workers, {"jobId"}, jobs, &BackgroundJobs::agent_job_output),
             command("agent_job_stop", Runs::on_workers, {"jobId"}, jobs, &BackgroundJobs::agent_job_stop),
         });
+    auto& skills = services.skills;
+    table.add("skills", {
+                            command("skills_list", Runs::in_order, {}, skills, &Skills::list_skills),
+                            command("skill_save", Runs::in_order, {"name", "description", "body"}, skills,
+                                    &Skills::save_skill),
+                            command("skill_delete", Runs::in_order, {"name"}, skills, &Skills::skill_delete),
+                        });
     auto& memory = services.memory;
     table.add(
         "memory",

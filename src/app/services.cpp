@@ -6,12 +6,14 @@
 #include "agent/tools/desktop/desktop_tools.h"
 #include "agent/tools/desktop/notify.h"
 #include "agent/tools/desktop/open_target.h"
+#include "agent/tools/files/create_document.h"
 #include "agent/tools/files/file_search.h"
 #include "agent/tools/files/files.h"
 #include "agent/tools/files/inspect_workspace.h"
 #include "agent/tools/files/undo.h"
 #include "agent/tools/memory_tools.h"
 #include "agent/tools/pause.h"
+#include "agent/tools/skill_tools.h"
 #include "agent/tools/web/download.h"
 #include "agent/tools/web/web.h"
 
@@ -19,6 +21,8 @@ namespace zizo {
 
 Services::Services(Shell& shell) : shell(shell) {
     add_file_tools(tools);
+    add_document_tool(tools, guard_settings);
+    add_skill_tools(tools, skills);
     add_file_search_tools(tools, guard_settings);
     add_undo_tool(tools, file_history, guard_settings);
     add_command_tool(tools, guard_settings);

@@ -1,8 +1,10 @@
 #pragma once
 
+#include "agent/mcp/registry.h"
 #include "agent/run/model/backend_model.h"
 #include "agent/run/run_services.h"
 #include "agent/safety/guard.h"
+#include "agent/skills/skills.h"
 #include "agent/state/checkpoint.h"
 #include "agent/state/connection_health.h"
 #include "agent/state/file_history.h"
@@ -93,6 +95,8 @@ struct Services {
     AgentMemory memory{app_data_dir()};
     ConnectionHealth connection{app_data_dir()};
     BackendModel backend_model{backend, connection, ZIZO_VERSION};
+    Skills skills{app_data_dir()};
+    McpRegistry mcp_servers{workers, http, ZIZO_VERSION};
     ToolSet tools;
 
     GlassRegions glass{shell};
@@ -112,6 +116,8 @@ struct Services {
                                    .guard = guard,
                                    .guard_settings = guard_settings,
                                    .tools = tools,
+                                   .skills = skills,
+                                   .mcp_servers = mcp_servers,
                                    .checkpoints = checkpoints,
                                    .file_history = file_history,
                                    .memory = memory,

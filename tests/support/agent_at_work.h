@@ -1,7 +1,9 @@
 #pragma once
 
+#include "agent/mcp/registry.h"
 #include "agent/run/entry.h"
 #include "agent/run/model/backend_model.h"
+#include "agent/skills/skills.h"
 #include "agent/state/checkpoint.h"
 #include "agent/state/connection_health.h"
 #include "agent/state/memory.h"
@@ -148,6 +150,9 @@ struct AgentAtWork {
     GuardSettings guard_settings{backend.folder()};
     Confirmations confirmations{events};
     Guard guard{guard_settings, confirmations, events};
+    Skills skills{backend.folder()};
+    HttpClient http;
+    McpRegistry mcp_servers{workers, http, "0.2.26", 60s};
     ToolSet tools;
 
     RunRegistries runs;
@@ -173,6 +178,8 @@ struct AgentAtWork {
                          .guard = guard,
                          .guard_settings = guard_settings,
                          .tools = tools,
+                         .skills = skills,
+                         .mcp_servers = mcp_servers,
                          .checkpoints = checkpoints,
                          .file_history = file_history,
                          .memory = memory,

@@ -19,6 +19,7 @@ import type {
     ShownGuardConfig,
     SlideInfo,
     WindowPrefs,
+    Skill,
 } from "./records";
 
 // Every command of the program, with its argument keys and what it answers. The table in the program is the
@@ -73,7 +74,7 @@ export interface Commands {
     get_cursor_context(): unknown;
     get_history_changes(args: { since?: string }): HistoryChanges;
     get_history_stats(): unknown;
-    get_mcp_servers(): unknown;
+    get_mcp_servers(): string;
     hide_overlay(): unknown;
     install_kind(): unknown;
     new_conversation(): void;
@@ -93,7 +94,7 @@ export interface Commands {
     set_ai_active(args: { active: boolean }): unknown;
     set_backend_url(args: { url: string }): unknown;
     set_conversation_id(args: { id?: string }): void;
-    set_mcp_servers(args: { json: string }): unknown;
+    set_mcp_servers(args: { json: string }): string;
     show_main_window(): void;
     sign_in_with_token(args: { accessToken: string }): AuthState;
     start_google_signin(): AuthState;
@@ -117,9 +118,9 @@ export interface Commands {
     }): ChatReply;
 
     // Skills
-    skill_delete(args: { name: string }): ChatReply;
-    skill_save(args: { name: string; description: string; body: string }): unknown;
-    skills_list(): unknown;
+    skill_delete(args: { name: string }): null;
+    skill_save(args: { name: string; description: string; body: string }): string;
+    skills_list(): Skill[];
 
     // Safety
     agent_confirm(args: { requestId: string; approved: boolean }): boolean;

@@ -45,6 +45,13 @@ export interface AgentProgress {
     end?: RunEnd;
 }
 
+export interface Skill {
+    name: string;
+    description: string;
+    body: string;
+    user: boolean; // else it is built in
+}
+
 export interface HookCfg {
     tool: string; // names joined by "|", or "*"
     command: string;

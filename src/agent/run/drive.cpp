@@ -24,7 +24,7 @@ struct Reply {
     std::vector<ToolCall> calls;
 };
 
-Reply read_reply(const Json& step) {
+Reply read_reply(const Run& run, const Json& step) {
     Reply reply;
     const Json* parts = member(step, "parts");
     if (!parts || !parts->is_array()) return reply;
@@ -37,6 +37,7 @@ Reply read_reply(const Json& step) {
             const std::string tool = text_member(*call, "name").value_or("");
             const Json* args = member(*call, "args");
             reply.calls.push_back({tool, check_tool_args(tool, args ? *args : Json::object())});
+            if (const Tool* known = run.find_tool(tool)) reply.calls.back().tool = &known->record;
         }
         if (says_something || calls) reply.parts.push_back(part);
     }
@@ -62,7 +63,7 @@ Result<Reply> take_step(Run& run) {
     run.history.drop_old_screenshots(2);
     const bool asked_for = std::exchange(run.think_next, false);
     const bool deeper = asked_for || run.watch.steps() == 1 || run.watch.is_struggling();
-    return read_reply(TRY(agent_step_with_retry(run, deeper ? Thinking::deeper : Thinking::usual)));
+    return read_reply(run, TRY(agent_step_with_retry(run, deeper ? Thinking::deeper : Thinking::usual)));
 }
 
 std::optional<RunEnd> ask_again(Run& run) {

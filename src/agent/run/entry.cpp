@@ -4,6 +4,7 @@
 #include "agent/run/prompt/first_turn.h"
 #include "agent/run/resume.h"
 #include "agent/state/checkpoint.h"
+#include "agent/tools/mcp_tools.h"
 #include "base/text.h"
 #include "base/waiting.h"
 
@@ -101,7 +102,9 @@ RunEnd run_agent_task(const RunServices& services, AgentRunRequest request, std:
     if (resumed) run.ledger = std::move(resumed->ledger);
     // From now on "continue" means this task, and not one that was stopped here before.
     services.checkpoints.write_run_ledger(id, task, "running", run.ledger);
-    prepare_first_turn(services, request, resumed ? resumed->note : "", run);
+    McpRunState mcp(services.mcp_servers, mcp_server_configs_from_json(services.backend.mcp_servers()));
+    add_mcp_search_tool(run.own_tools, mcp, services.events);
+    prepare_first_turn(services, request, resumed ? resumed->note : "", mcp.server_names(), run);
     RunEnd end = drive_run(services, std::move(run));
 
     // An interrupted job outlives a failed attempt to go on with it.

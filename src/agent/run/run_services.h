@@ -20,6 +20,8 @@ namespace zizo {
 class AgentMemory;      // agent/state/memory.h
 class Checkpoints;      // agent/state/checkpoint.h
 class ConnectionHealth; // agent/state/connection_health.h
+class McpRegistry;      // agent/mcp/registry.h
+class Skills;           // agent/skills/skills.h
 
 // What the user notices of a run that drives the PC. overlay/working_banner.h answers it.
 class DrivingNotice {
@@ -53,6 +55,8 @@ struct RunServices {
     Guard& guard;
     const GuardSettings& guard_settings;
     const ToolSet& tools;
+    const Skills& skills;
+    McpRegistry& mcp_servers;
 
     Checkpoints& checkpoints;
     FileHistory& file_history;

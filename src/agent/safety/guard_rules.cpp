@@ -73,6 +73,12 @@ bool is_path_denied(const GuardConfig& config, std::string_view tool, const fs::
     });
 }
 
+Failure denied_by_a_rule(const fs::path& path) {
+    return {"A deny rule of the user's covers " + path.string() +
+                ", so it stays as it is. Do not try to get around it - tell the user what you wanted to do.",
+            FailureKind::refused};
+}
+
 bool is_address_denied(const GuardConfig& config, std::string_view tool, std::string_view address) {
     return std::ranges::any_of(
         config.deny, [&](const std::string& rule) { return guard_rule_matches(rule, tool, address); });

@@ -29,6 +29,7 @@ bool guard_rule_reaches_into(std::string_view rule, std::string_view tool,
 bool is_path_denied(const GuardConfig& config, std::string_view tool, const std::filesystem::path& path);
 
 // For tools that come upon addresses by themselves.
+Failure denied_by_a_rule(const std::filesystem::path& path); // what the model is told then
 bool is_address_denied(const GuardConfig& config, std::string_view tool, std::string_view address);
 
 // In any letter case. "*" stands for any run of characters; a pattern without one is looked for anywhere.

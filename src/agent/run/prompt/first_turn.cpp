@@ -3,6 +3,7 @@
 #include "agent/catalogue.h"
 #include "agent/run/prompt/instructions.h"
 #include "agent/run/prompt/video_link.h"
+#include "agent/skills/skills.h"
 #include "agent/state/connection_health.h"
 #include "agent/state/memory.h"
 #include "backend/history.h"
@@ -50,15 +51,12 @@ std::string recent_conversation(const RunServices& services, const AgentRunReque
 // The instructions are the same for every version of the program, and speak of these too.
 std::string missing_tools(const ToolSet& tools) {
     std::string lines;
-    if (!tools.has("create_document"))
-        lines += "[NOT AVAILABLE] create_document: write documents with write_file, as Markdown or HTML, or "
-                 "convert them with a program that is installed.\n";
     if (!tools.has("delegate_to_browser"))
         lines += "[NOT AVAILABLE] delegate_to_browser, check_browser_task: do the web part yourself.\n";
     return lines;
 }
 
-std::string abilities(const ToolSet& tools) {
+std::string abilities(const ToolSet& tools, const std::vector<std::string>& mcp_servers) {
     std::string lines;
     if (tools.has("open_app"))
         lines += "[YOU CAN] Use this computer directly: open_app launches any installed application, then "
@@ -72,7 +70,12 @@ std::string abilities(const ToolSet& tools) {
                 "connected (Settings).";
         lines += "\n";
     }
-    if (tools.has("spawn_agents")) lines += "[YOU CAN] Split big independent work with spawn_agents.\n";
+    if (!mcp_servers.empty())
+        lines += fmt::format("[YOU CAN] Reach MCP servers ({}) - call mcp_search only when the task truly "
+                             "needs one; most tasks do not.\n",
+                             join(mcp_servers, ", "));
+    lines += "[YOU CAN] Load a skill with use_skill when the task matches one in the catalog below, and "
+             "split big independent work with spawn_agents.\n";
     return lines + missing_tools(tools);
 }
 
@@ -113,7 +116,8 @@ std::string sections(std::initializer_list<std::string> texts) {
 } // namespace
 
 void prepare_first_turn(const RunServices& services, const AgentRunRequest& request,
-                        std::string_view resume_note, DriveRunInput& run) {
+                        std::string_view resume_note, const std::vector<std::string>& mcp_servers,
+                        DriveRunInput& run) {
     run.prompt = {.system_instruction = base_system_instruction(request.autonomous),
                   .environment = environment_block(services.guard_settings, services.clock),
                   .tools = builtin_tool_declarations(services.tools),
@@ -126,9 +130,9 @@ void prepare_first_turn(const RunServices& services, const AgentRunRequest& requ
 
     const auto project = project_folder_from_task(run.task);
     const std::string context = conversation + seen.context;
-    run.history.add_note(sections({context, abilities(services.tools), project_notes(project),
+    run.history.add_note(sections({context, abilities(services.tools, mcp_servers), project_notes(project),
                                    services.memory.facts_for_run(project), connection_trouble(services),
-                                   video_hint(run.task, context)}) +
+                                   video_hint(run.task, context), services.skills.section_for_a_run()}) +
                          fmt::format("[TASK]\n{}{}", run.task, resume_note));
 
     if (seen.screenshot) {

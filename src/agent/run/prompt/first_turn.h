@@ -12,6 +12,7 @@ namespace zizo {
 // known of the project, the task, and pictures. `resume_note` tells of an interrupted attempt. Nothing here
 // can fail; a source that doesn't answer is left out.
 void prepare_first_turn(const RunServices& services, const AgentRunRequest& request,
-                        std::string_view resume_note, DriveRunInput& run);
+                        std::string_view resume_note, const std::vector<std::string>& mcp_servers,
+                        DriveRunInput& run);
 
 } // namespace zizo

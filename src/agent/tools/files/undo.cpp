@@ -3,8 +3,6 @@
 #include "agent/safety/guard_rules.h"
 #include "agent/state/paths.h"
 
-#include <fmt/format.h>
-
 namespace zizo {
 
 namespace {
@@ -13,10 +11,7 @@ Result<> may_change(const GuardSettings& settings, const std::string& path) {
     if (real_path(path) == real_path(settings.path()))
         return fail(std::string(settings_are_the_users), FailureKind::refused);
     if (!is_path_denied(settings.load_guard_config(), "undo_edit", path)) return {};
-    return fail(fmt::format("A deny rule of the user's covers {}, so it stays as it is. Do not try to "
-                            "get around it - tell the user what you wanted to do.",
-                            path),
-                FailureKind::refused);
+    return std::unexpected(denied_by_a_rule(path));
 }
 
 } // namespace

@@ -64,6 +64,8 @@ bool may_pass_by_itself(const Failure& failure) {
     case FailureKind::http_status:
         if (std::ranges::find(passing, failure.status) != std::end(passing)) return true;
         [[fallthrough]];
+    case FailureKind::declined:
+    case FailureKind::refused:
     case FailureKind::other:
         break;
     }

@@ -1,10 +1,12 @@
 import {
+    BookOpen,
     CircleUser,
     Info,
     Keyboard,
     Lightbulb,
     type LucideIcon,
     PanelsTopLeft,
+    Plug,
     ShieldCheck,
     SunMoon,
 } from "lucide-react";
@@ -16,7 +18,9 @@ import { useAccount } from "./account";
 import { useAgentSafety } from "./agent-safety";
 import { useLearned } from "./learned";
 import { useLook } from "./look";
+import { useMcpServers } from "./mcp-servers";
 import { useShortcuts } from "./shortcuts";
+import { useSkills } from "./skills";
 import { useWindowAndPrivacy } from "./window-and-privacy";
 
 export interface Section {
@@ -57,6 +61,20 @@ export const sections: readonly Section[] = [
         icon: ShieldCheck,
         about: "What Zizo may do on this computer while it works for you.",
         useRows: useAgentSafety,
+    },
+    {
+        id: "skills",
+        name: "Skills",
+        icon: BookOpen,
+        about: "Playbooks that Zizo follows when a job fits one.",
+        useRows: useSkills,
+    },
+    {
+        id: "mcp",
+        name: "MCP servers",
+        icon: Plug,
+        about: "Tools of other programs. Zizo starts a server only when a job needs it.",
+        useRows: useMcpServers,
     },
     {
         id: "learned",

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "agent/mcp/registry.h"
+#include "agent/mcp/tool_import.h"
+
+namespace zizo {
+
+// The MCP servers of one run. None is started before the run asks for it; when the run ends they go back to
+// the registry.
+class McpRunState {
+public:
+    McpRunState(McpRegistry& registry, std::vector<McpServerConfig> configs)
+        : registry_(registry), configs_(std::move(configs)) {}
+    McpRunState(const McpRunState&) = delete;
+    ~McpRunState();
+
+    std::vector<std::string> server_names() const;
+
+    // Connects those that are not connected yet and imports their tools. A line for each says how it went.
+    std::vector<std::string> mcp_tools_to_declarations(std::stop_token stop);
+    const std::vector<McpTool>& tools() const { return tools_; }
+
+    // One that has died since its last call is started anew.
+    Result<McpServerHandle*> running_server(const std::string& name, std::stop_token stop);
+
+private:
+    McpRegistry& registry_;
+    const std::vector<McpServerConfig> configs_;
+    std::map<std::string, McpRegistry::Server> handles_; // by name
+    std::vector<McpTool> tools_;
+};
+
+} // namespace zizo

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "base/json.h"
+#include "base/record.h"
+
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace zizo {
+
+// One of the user's Model Context Protocol (MCP) servers: a program to start, or an address.
+struct McpServerConfig {
+    std::string name, command{};
+    std::vector<std::string> args{};
+    std::map<std::string, std::string> env{};
+    std::optional<std::string> url{}; // holds over `command`
+    std::map<std::string, std::string> headers{};
+    bool disabled = false;
+
+    static constexpr auto fields() {
+        using C = McpServerConfig;
+        return record(field("name", &C::name), field("command", &C::command).or_default(),
+                      field("args", &C::args).or_default(), field("env", &C::env).or_default(),
+                      field("url", &C::url), field("headers", &C::headers).or_default(),
+                      field("disabled", &C::disabled).or_default());
+    }
+};
+
+// The entries that take part in runs. One bad entry, and there are none.
+std::vector<McpServerConfig> mcp_server_configs_from_json(const Json& stored);
+
+// Equal for two entries that one running server can serve. It holds their secrets.
+std::string mcp_fingerprint(const McpServerConfig& config);
+
+// Servers repeat their keys when they complain of them. In what is shown, the values of `env` and `headers`
+// are masked.
+std::string without_secrets(std::string text, const McpServerConfig& config);
+
+} // namespace zizo

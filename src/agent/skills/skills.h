@@ -1,0 +1,45 @@
+#pragma once
+
+#include "base/files.h"
+#include "base/record.h"
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace zizo {
+
+// A playbook: how to do one kind of job well.
+struct Skill {
+    std::string name, description, body;
+    bool user = false; // else it is built in
+
+    static constexpr auto fields() {
+        return record(field("name", &Skill::name), field("description", &Skill::description),
+                      field("body", &Skill::body), field("user", &Skill::user));
+    }
+};
+
+// The built-in skills, and the user's own: in the folder `skills`, each a NAME/SKILL.md or a NAME.md,
+// Markdown with front matter. Nothing is kept in memory, so a file that was written by hand counts at once.
+class Skills {
+public:
+    explicit Skills(const std::optional<fs::path>& app_folder);
+
+    const std::optional<fs::path>& skills_dir() const { return folder_; }
+    std::vector<Skill> list_skills() const; // one of the user's replaces a built-in one of its name
+    // Answers the name under which it was saved.
+    Result<std::string> save_skill(const std::string& name, const std::string& description,
+                                   const std::string& body) const;
+    Result<> skill_delete(const std::string& name) const; // by the name under which it is listed
+
+    std::string section_for_a_run() const; // of its first turn
+
+private:
+    std::optional<fs::path> folder_;
+};
+
+std::string skill_slug(std::string_view name); // "My Report!" becomes "my-report"
+
+} // namespace zizo

@@ -1,0 +1,254 @@
+// Writes WordprocessingML (Office Open XML, ECMA-376): the smallest package that Word and LibreOffice open.
+#include "workspace/documents/word_writer.h"
+
+#include "base/text.h"
+#include "base/zip_archive.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <optional>
+
+namespace zizo {
+
+namespace {
+
+// ---- The parts that are always the same
+
+constexpr std::string_view xml_declaration = R"(<?xml version="1.0" encoding="UTF-8" standalone="yes"?>)";
+constexpr std::string_view word_namespace =
+    R"(xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main")";
+
+constexpr std::string_view content_types =
+    R"(<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types">)"
+    R"(<Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>)"
+    R"(<Default Extension="xml" ContentType="application/xml"/>)"
+    R"(<Override PartName="/word/document.xml" )"
+    R"(ContentType="application/vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml"/>)"
+    R"(<Override PartName="/word/styles.xml" )"
+    R"(ContentType="application/vnd.openxmlformats-officedocument.wordprocessingml.styles+xml"/></Types>)";
+
+constexpr std::string_view a4_page =
+    R"(<w:sectPr><w:pgSz w:w="11906" w:h="16838"/><w:pgMar w:top="1134" w:right="1134" w:bottom="1134" )"
+    R"(w:left="1134" w:header="708" w:footer="708" w:gutter="0"/></w:sectPr>)";
+
+std::string relationship_part(std::string_view type, std::string_view target) {
+    return fmt::format(
+        R"({}<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships">)"
+        R"(<Relationship Id="rId1" )"
+        R"(Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/{}" )"
+        R"(Target="{}"/></Relationships>)",
+        xml_declaration, type, target);
+}
+
+std::string styles_part() {
+    struct Style {
+        std::string_view id, name, paragraph, run;
+    };
+    static constexpr Style styles[] = {
+        {"Title", "Title", R"(<w:spacing w:after="240"/>)",
+         R"(<w:b/><w:color w:val="1F2A44"/><w:sz w:val="48"/>)"},
+        {"Heading1", "heading 1",
+         R"(<w:keepNext/><w:spacing w:before="280" w:after="100"/><w:outlineLvl w:val="0"/>)",
+         R"(<w:b/><w:color w:val="2F4A8A"/><w:sz w:val="32"/>)"},
+        {"Heading2", "heading 2",
+         R"(<w:keepNext/><w:spacing w:before="200" w:after="80"/><w:outlineLvl w:val="1"/>)",
+         R"(<w:b/><w:color w:val="2F4A8A"/><w:sz w:val="26"/>)"},
+        {"Heading3", "heading 3", R"(<w:keepNext/><w:outlineLvl w:val="2"/>)", R"(<w:b/><w:sz w:val="23"/>)"},
+        {"Quote", "Quote", R"(<w:ind w:left="567"/>)", R"(<w:i/><w:color w:val="555555"/>)"},
+        {"Code", "Code", R"(<w:spacing w:after="0"/>)",
+         R"(<w:rFonts w:ascii="Consolas" w:hAnsi="Consolas"/><w:sz w:val="19"/>)"},
+    };
+    std::string part = fmt::format("{}\n<w:styles {}>\n", xml_declaration, word_namespace);
+    part +=
+        R"(<w:docDefaults><w:rPrDefault><w:rPr>)"
+        R"(<w:rFonts w:ascii="Calibri" w:hAnsi="Calibri" w:eastAsia="Calibri" w:cs="Calibri"/>)"
+        R"(<w:sz w:val="22"/><w:szCs w:val="22"/></w:rPr></w:rPrDefault><w:pPrDefault><w:pPr>)"
+        R"(<w:spacing w:after="120" w:line="276" w:lineRule="auto"/></w:pPr></w:pPrDefault></w:docDefaults>)"
+        "\n"
+        R"(<w:style w:type="paragraph" w:default="1" w:styleId="Normal"><w:name w:val="Normal"/></w:style>)"
+        "\n";
+    for (const auto& [id, name, paragraph, run] : styles)
+        part += fmt::format(R"(<w:style w:type="paragraph" w:styleId="{}"><w:name w:val="{}"/>)"
+                            R"(<w:basedOn w:val="Normal"/><w:pPr>{}</w:pPr><w:rPr>{}</w:rPr></w:style>)"
+                            "\n",
+                            id, name, paragraph, run);
+    return part + "</w:styles>";
+}
+
+// ---- Within a line
+
+// What XML 1.0 forbids is left out: one such character, and no program opens the file.
+std::string xml_escape(std::u32string_view text) {
+    std::string escaped;
+    for (const char32_t letter : text) {
+        if (letter == '&')
+            escaped += "&amp;";
+        else if (letter == '<')
+            escaped += "&lt;";
+        else if (letter == '>')
+            escaped += "&gt;";
+        else if (letter == '"')
+            escaped += "&quot;";
+        else if ((letter >= ' ' || letter == '\t' || letter == '\r') && letter != 0xFFFE && letter != 0xFFFF)
+            append_character(escaped, letter);
+    }
+    return escaped;
+}
+
+struct Emphasis {
+    bool bold = false, italic = false, code = false;
+};
+
+std::string docx_run_xml(std::u32string_view text, Emphasis emphasis = {}) {
+    std::string looks;
+    if (emphasis.bold) looks += "<w:b/>";
+    if (emphasis.italic) looks += "<w:i/>";
+    if (emphasis.code)
+        looks += R"(<w:rFonts w:ascii="Consolas" w:hAnsi="Consolas"/>)"
+                 R"(<w:shd w:val="clear" w:color="auto" w:fill="F2F2F2"/>)";
+    if (!looks.empty()) looks = "<w:rPr>" + looks + "</w:rPr>";
+    return fmt::format(R"(<w:r>{}<w:t xml:space="preserve">{}</w:t></w:r>)", looks, xml_escape(text));
+}
+
+std::string markdown_inline_runs(std::string_view markdown) {
+    const std::u32string line = to_characters(markdown);
+    std::string runs;
+    std::u32string pending;
+    Emphasis emphasis;
+    const auto write_pending = [&] {
+        if (!pending.empty()) runs += docx_run_xml(std::exchange(pending, {}), emphasis);
+    };
+    for (std::size_t at = 0; at < line.size(); ++at) {
+        const std::size_t code_end = line[at] == '`' ? line.find('`', at + 1) : line.npos;
+        if (line.compare(at, 2, U"**") == 0) {
+            write_pending();
+            emphasis.bold = !emphasis.bold;
+            ++at;
+        } else if (line[at] == '*' || (line[at] == '_' && (at == 0 || !is_letter_or_digit(line[at - 1])))) {
+            write_pending();
+            emphasis.italic = !emphasis.italic;
+        } else if (code_end != line.npos) {
+            write_pending();
+            if (code_end > at + 1)
+                runs += docx_run_xml(line.substr(at + 1, code_end - at - 1),
+                                     {emphasis.bold, emphasis.italic, true});
+            at = code_end;
+        } else {
+            pending += line[at];
+        }
+    }
+    write_pending();
+    return runs;
+}
+
+// ---- Lines
+
+std::string docx_paragraph_xml(std::string_view style, std::string_view runs,
+                               std::optional<std::size_t> indent = {}) {
+    std::string looks;
+    if (!style.empty()) looks += fmt::format(R"(<w:pStyle w:val="{}"/>)", style);
+    if (indent) looks += fmt::format(R"(<w:ind w:left="{}" w:hanging="300"/>)", *indent);
+    if (!looks.empty()) looks = "<w:pPr>" + looks + "</w:pPr>";
+    return fmt::format("<w:p>{}{}</w:p>", looks, runs);
+}
+
+std::string paragraph_of(std::string_view line) {
+    static constexpr std::string_view headings[] = {"Title", "Heading1", "Heading2", "Heading3"};
+    const std::string_view text = trim(line);
+    const auto list_item = [&](std::string_view mark, std::size_t begin) {
+        const std::size_t depth = (line.size() - trim_start(line).size()) / 2;
+        return docx_paragraph_xml(
+            "", docx_run_xml(to_characters(mark) + U"\t") + markdown_inline_runs(text.substr(begin)),
+            420 + 360 * depth);
+    };
+    const std::size_t hashes = text.find_first_not_of('#'), digits = text.find_first_not_of("0123456789");
+    if (hashes > 0 && hashes < text.size() && text[hashes] == ' ')
+        return docx_paragraph_xml(headings[std::min(hashes, std::size(headings)) - 1],
+                                  markdown_inline_runs(trim(text.substr(hashes))));
+    if (text == "---" || text == "***")
+        return R"(<w:p><w:pPr><w:pBdr><w:bottom w:val="single" w:sz="6" w:color="BFBFBF"/>)"
+               "</w:pBdr></w:pPr></w:p>";
+    for (const std::string_view bullet : {"- ", "* ", "• "})
+        if (text.starts_with(bullet)) return list_item("•", bullet.size());
+    if (digits <= 3 && text.substr(digits).starts_with(". "))
+        return list_item(text.substr(0, digits + 1), digits + 2);
+    if (text.starts_with("> ")) return docx_paragraph_xml("Quote", markdown_inline_runs(text.substr(2)));
+    return docx_paragraph_xml("", markdown_inline_runs(text));
+}
+
+bool is_table_row(std::string_view line) { return trim_start(line).starts_with('|'); }
+
+std::vector<std::string_view> cells_of(std::string_view line) {
+    line = trim(line);
+    while (line.starts_with('|'))
+        line.remove_prefix(1);
+    while (line.ends_with('|'))
+        line.remove_suffix(1);
+    return split(line, "|");
+}
+
+// "|---|:-:|". Blanks alone are an empty row, which the reader is meant to fill in.
+bool is_separator(std::string_view cell) {
+    return !is_blank(cell) && cell.find_first_not_of(" -:") == cell.npos;
+}
+
+std::string table_of(std::span<const std::string_view> lines) {
+    constexpr std::string_view shaded =
+        R"(<w:tcPr><w:shd w:val="clear" w:color="auto" w:fill="EAF0FB"/></w:tcPr>)";
+    std::string rows;
+    for (const std::string_view line : lines) {
+        const auto cells = cells_of(line);
+        if (std::ranges::all_of(cells, is_separator)) continue;
+        const bool is_header = rows.empty();
+        rows += "<w:tr>";
+        for (const std::string_view cell : cells)
+            rows += fmt::format(
+                "<w:tc>{}<w:p>{}</w:p></w:tc>", is_header ? shaded : "",
+                markdown_inline_runs(fmt::format("{0}{1}{0}", is_header ? "**" : "", trim(cell))));
+        rows += "</w:tr>";
+    }
+    if (rows.empty()) return {};
+    std::string borders;
+    for (const char* side : {"top", "left", "bottom", "right", "insideH", "insideV"})
+        borders += fmt::format(R"(<w:{} w:val="single" w:sz="4" w:color="BFBFBF"/>)", side);
+    return fmt::format(R"(<w:tbl><w:tblPr><w:tblW w:w="5000" w:type="pct"/><w:tblBorders>{}</w:tblBorders>)"
+                       "</w:tblPr>{}</w:tbl><w:p/>",
+                       borders, rows);
+}
+
+std::string body_of(std::string_view markdown) {
+    const auto lines = split_lines(markdown);
+    std::string body;
+    bool in_code = false;
+    for (auto line = lines.begin(); line != lines.end(); ++line) {
+        if (trim_start(*line).starts_with("```")) {
+            in_code = !in_code;
+        } else if (in_code) {
+            body += docx_paragraph_xml("Code", docx_run_xml(to_characters(trim_end(*line))));
+        } else if (is_table_row(*line)) {
+            const auto end = std::find_if_not(line, lines.end(), is_table_row);
+            body += table_of({line, end});
+            line = end - 1;
+        } else if (!is_blank(*line)) {
+            body += paragraph_of(*line);
+        }
+    }
+    return body;
+}
+
+} // namespace
+
+Result<std::string> markdown_to_docx(std::string_view markdown) {
+    const ZipContent parts[] = {
+        {"[Content_Types].xml", fmt::format("{}{}", xml_declaration, content_types)},
+        {"_rels/.rels", relationship_part("officeDocument", "word/document.xml")},
+        {"word/_rels/document.xml.rels", relationship_part("styles", "styles.xml")},
+        {"word/styles.xml", styles_part()},
+        {"word/document.xml", fmt::format("{}<w:document {}><w:body>{}{}</w:body></w:document>",
+                                          xml_declaration, word_namespace, body_of(markdown), a4_page)},
+    };
+    return write_zip(parts);
+}
+
+} // namespace zizo

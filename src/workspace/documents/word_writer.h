@@ -1,0 +1,14 @@
+#pragma once
+
+#include "base/result.h"
+
+#include <string>
+#include <string_view>
+
+namespace zizo {
+
+// The bytes of a .docx file. Of Markdown it knows headings, code blocks, rules, lists, quotes and tables, and
+// within a line bold, italic and code; all else stays text.
+Result<std::string> markdown_to_docx(std::string_view markdown);
+
+} // namespace zizo

@@ -1,0 +1,142 @@
+#include "agent/tools/files/create_document.h"
+#include "agent/tools/skill_tools.h"
+#include "base/process.h"
+#include "base/text.h"
+#include "base/zip_archive.h"
+#include "support/agent_at_work.h"
+#include "support/tool_calls.h"
+#include "workspace/documents/documents.h"
+
+#include <gmock/gmock.h>
+
+#include <fcntl.h>
+
+namespace zizo {
+namespace {
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+class TheSkills : public testing::Test, protected ToolCalls {
+protected:
+    TheSkills() { add_skill_tools(tools, skills); }
+    void put(const char* file, std::string_view text) {
+        ASSERT_TRUE(replace_file(*skills.skills_dir() / file, text));
+    }
+    std::vector<std::string> own() const {
+        std::vector<std::string> lines;
+        for (const Skill& skill : skills.list_skills())
+            if (skill.user) lines.push_back(skill.name + "|" + skill.description + "|" + skill.body);
+        return lines;
+    }
+
+    TestHome home;
+    Skills skills{home.path()};
+    const std::string steps = "1. Sum up the week's work";
+};
+
+TEST_F(TheSkills, AreSavedAndLoadedInOneRun) {
+    EXPECT_EQ(skills.list_skills().size(), 18u);
+    EXPECT_THAT(call("use_skill", {{"name", " Word-Document "}}).text,
+                StartsWith("[SKILL: word-document]\n1. Gather"));
+    EXPECT_THAT(call("create_skill",
+                     {{"name", " My Weekly_Report!! "}, {"description", "On\n\"Fridays\""}, {"steps", steps}})
+                    .text,
+                StartsWith("Saved skill \"my-weekly-report\"."));
+    EXPECT_EQ(read_file(home / "skills/my-weekly-report/SKILL.md"),
+              "---\nname: my-weekly-report\ndescription: \"On 'Fridays'\"\n---\n" + steps + "\n");
+    EXPECT_EQ(call("use_skill", {{"name", "my-weekly-report"}}).text,
+              "[SKILL: my-weekly-report (user)]\n" + steps);
+    EXPECT_THAT(call("use_skill", {{"name", "x"}}).text,
+                StartsWith("error: No skill named \"x\". Available: word-document, "));
+}
+
+TEST_F(TheSkills, ThatAreOfNoUseAreRefused) {
+    const std::array<std::string, 4> cases[] = {{"!!!", "when", steps, "needs a name"},
+                                                {"Word Document", "when", steps, "is a built-in skill"},
+                                                {"a", "when", std::string(19, 'a'), "too short"},
+                                                {"a", "when", std::string(12'001, 'a'), "longer than"},
+                                                {"a", " ", steps, "one-line description"}};
+    for (const auto& [name, description, body, refusal] : cases)
+        EXPECT_THAT(skills.save_skill(name, description, body).error().sentence, HasSubstr(refusal));
+    EXPECT_FALSE(is_there(home / "skills"));
+}
+
+TEST_F(TheSkills, WrittenByHandAreListedAndCanBeDeletedByTheirListedName) {
+    put("My-Skill/SKILL.md", "\uFEFF---\r\nname: \"Über\"\r\ndescription: mine\r\n---\r\nDo it\r\n");
+    put("git.md", "---\nname: git-workflow\n---\nPush\nthen pull");
+    put("open.md", "---\nname: never closed");
+    put("notes.MD", "ignored");
+    put("empty/SKILL.md", "---\nname: empty\n---\n");
+    put("binary.md", "\xFF");
+    const std::string cut_after_a_dash =
+        skills.save_skill(std::string(47, 'z') + " b", "when", steps).value();
+    EXPECT_THAT(own(),
+                testing::ElementsAre("Über|mine|Do it", "git-workflow|Push|Push\nthen pull",
+                                     "open|---|---\nname: never closed", StartsWith(cut_after_a_dash)));
+    EXPECT_EQ(skills.list_skills().size(), 17u + 4);
+
+    for (const std::string& name :
+         {std::string("Über"), std::string("git-workflow"), std::string("OPEN"), cut_after_a_dash})
+        EXPECT_TRUE(skills.skill_delete(name)) << name;
+    EXPECT_THAT(own(), testing::IsEmpty());
+    EXPECT_EQ(skills.skill_delete("git-workflow").error().sentence, "No user skill named \"git-workflow\".");
+    EXPECT_EQ(skills.skill_delete("..").error().sentence, "bad skill name");
+}
+
+class AWordDocument : public testing::Test {
+protected:
+    AWordDocument() { add_document_tool(agent.tools, agent.guard_settings); }
+    Json create(std::string_view path, std::string_view markdown) {
+        const std::size_t step = agent.model.requests().size() + 1;
+        agent.model.calls("create_document", {{"path", path}, {"markdown", markdown}})
+            .says("Here.")
+            .says("Here.")
+            .says("Here.");
+        agent.run("A letter");
+        return agent.model.results_in(step).at(0);
+    }
+    std::string part(const char* name) const {
+        return ZipArchive::open(Descriptor(::open(file.c_str(), O_RDONLY | O_CLOEXEC)))
+            ->read(name, 1 << 20)
+            .value();
+    }
+
+    HurriedClock clock;
+    AgentAtWork agent{clock};
+    const fs::path file = agent.home / "new" / "letter.docx";
+};
+
+TEST_F(AWordDocument, OfARunIsOpenedByLibreOfficeAndByOurReader) {
+    const Json result =
+        create("~/new/letter.txt",
+               "# Q&A <1>\n\nA **bold** `x*y` snake_case\x01\x1B.\n  - inner\n12. twelve\n> said\n"
+               "| A | B |\n|---|:-:|\n| 1 | 2 |\n```\n# code\n```\n---\n");
+    EXPECT_THAT(result.value("result", ""), StartsWith("Created Word document " + file.string()));
+    EXPECT_THAT(agent.model.requests()[0].dump(), HasSubstr("- word-document: Write a polished"));
+    EXPECT_THAT(extract_document_text(file).value(),
+                AllOf(HasSubstr("Q&A <1>"), HasSubstr("x*y"), HasSubstr("twelve")));
+    EXPECT_THAT(part("word/document.xml"),
+                AllOf(HasSubstr(R"(<w:pStyle w:val="Title"/>)"), HasSubstr(R"(<w:ind w:left="780")"),
+                      HasSubstr(R"(<w:b/></w:rPr><w:t xml:space="preserve">bold<)")));
+    for (const auto& [name, size] : {std::pair{"[Content_Types].xml", 556u},
+                                     {"_rels/.rels", 297u},
+                                     {"word/_rels/document.xml.rels", 282u},
+                                     {"word/styles.xml", 1919u}})
+        EXPECT_EQ(part(name).size(), size) << name;
+
+    const auto office = run_process({{"soffice", "--headless", "--cat", file}}, {.limit = 180s});
+    EXPECT_THAT(office.value().output.text(),
+                HasSubstr("Q&A <1>\nA bold x*y snake_case.\n•\tinner\n12.\ttwelve\nsaid\n"));
+    EXPECT_THAT(office->output.text(), HasSubstr("# code"));
+}
+
+TEST_F(AWordDocument, GetsPastNoDenyRuleByItsEnding) {
+    ASSERT_TRUE(agent.guard_settings.guard_set({.deny = {"*.docx"}}));
+    EXPECT_THAT(create("~/new/letter", "Hello").value("error", ""), HasSubstr("deny rule"));
+    EXPECT_FALSE(is_there(file));
+}
+
+} // namespace
+} // namespace zizo
