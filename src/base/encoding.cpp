@@ -1,11 +1,17 @@
 // Base64, hexadecimal and percent-encoding (RFC 3986); what is cryptographic comes from libsodium.
 #include "base/encoding.h"
 
+#include "base/text.h"
+
+#include <fmt/format.h>
+
 #include <cstdlib>
 #include <sodium.h>
 
 namespace zizo {
 namespace {
+
+constexpr std::string_view base64_digits = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 
 // The library picks the fastest code for this processor and opens the random source; it may be asked again.
 void use_sodium() {
@@ -45,17 +51,30 @@ std::string escape(std::string_view text, bool as_a_form) {
     return escaped;
 }
 
+// Of a text that cannot be decoded.
+std::string base64_fault(std::string_view text) {
+    const auto symbol = [&](std::string_view which, std::size_t at) {
+        return fmt::format("Invalid {} {}, offset {}.", which, int(raw(text)[at]), at);
+    };
+    const std::size_t length = text.find_last_not_of('=') + 1, padding = text.size() - length;
+    const std::size_t stranger = text.substr(0, length).find_first_not_of(base64_digits);
+    if (stranger != std::string_view::npos) return symbol("symbol", stranger);
+    if (padding > 0 && length % 4 < 2) return symbol("symbol", length);
+    if (length % 4 == 1) return fmt::format("Invalid input length: {}", length);
+    if (length % 4 + padding != 4) return "Invalid padding";
+    return symbol("last symbol", length - 1);
+}
+
 } // namespace
 
 // By hand: libsodium's way hides from an onlooker what is written, which takes a millisecond for each
 // picture.
 std::string base64_encode(std::string_view bytes) {
-    constexpr std::string_view digits = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
     std::string text((bytes.size() + 2) / 3 * 4, '=');
     char* next = text.data();
     const auto write = [&](std::uint32_t three_bytes, int count) {
         for (int shift = 18; count-- > 0; shift -= 6)
-            *next++ = digits[three_bytes >> shift & 63];
+            *next++ = base64_digits[three_bytes >> shift & 63];
     };
     const unsigned char* left = raw(bytes);
     for (std::size_t i = bytes.size() / 3; i > 0; --i, left += 3)
@@ -75,6 +94,14 @@ std::optional<std::string> base64_decode(std::string_view text) {
     if (refused || end != text.data() + text.size()) return std::nullopt;
     bytes.resize(length);
     return bytes;
+}
+
+Result<std::string> base64_decode_std(std::string_view text) {
+    std::string symbols;
+    for (const std::string_view word : split_words(text))
+        symbols += word;
+    if (auto bytes = base64_decode(symbols)) return std::move(*bytes);
+    return fail("invalid base64: " + base64_fault(symbols));
 }
 
 std::string hex_encode(std::string_view bytes) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "base/result.h"
+
 #include <optional>
 #include <string>
 #include <string_view>
@@ -8,6 +10,8 @@ namespace zizo {
 
 std::string base64_encode(std::string_view bytes);
 std::optional<std::string> base64_decode(std::string_view text); // strict: padding, no white space
+// For what others wrote: white space may stand anywhere, and a failure says what is wrong.
+Result<std::string> base64_decode_std(std::string_view text);
 std::string hex_encode(std::string_view bytes);
 
 // For one path segment or one query value: everything but letters, digits and "-._~" is escaped.

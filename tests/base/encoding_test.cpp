@@ -22,6 +22,17 @@ TEST(Encoding, OfBase64IsStrict) {
     }
 }
 
+TEST(Encoding, OfBase64FromOthersSaysWhatIsWrong) {
+    EXPECT_EQ(base64_decode_std(" Zm\r\n9v\u00A0Zg= =\n").value(), "foof");
+    for (const auto& [text, fault] : {std::pair{"Zm 9*", "Invalid symbol 42, offset 3."},
+                                      {"Zg==Zg==", "Invalid symbol 61, offset 2."},
+                                      {"Zm9v====", "Invalid symbol 61, offset 4."},
+                                      {"Zm9vZ", "Invalid input length: 5"},
+                                      {"Zg", "Invalid padding"},
+                                      {"Zh==", "Invalid last symbol 104, offset 1."}})
+        EXPECT_EQ(base64_decode_std(text).error().sentence, std::string("invalid base64: ") + fault);
+}
+
 TEST(Encoding, ForAddressesEscapesAllButLettersAndDigits) {
     EXPECT_EQ(percent_encode("a-b_c.d~/ä &+%"), "a-b_c.d~%2F%C3%A4%20%26%2B%25");
     EXPECT_EQ(form_encode("a b+c*~"), "a+b%2Bc*%7E");

@@ -7,11 +7,13 @@
 #include "agent/state/project.h"
 #include "agent/state/registries.h"
 #include "agent/tool.h"
+#include "agent/tools/browser_link_status.h"
 #include "backend/usage_events.h"
 #include "desktop/agent_window.h"
 #include "desktop/screen_context.h"
 #include "platform/own_windows.h"
 
+#include <functional>
 #include <stop_token>
 #include <string_view>
 
@@ -66,6 +68,8 @@ struct RunServices {
     ScreenCapture& capture;
     ScreenContext& screen_context;
     AgentWindow& agent_window;
+
+    std::function<BrowserLinkStatus()> browser_link = [] { return BrowserLinkStatus(); };
 
     std::string_view version; // of this program
     Clock& clock = system_clock();
