@@ -55,8 +55,6 @@ bool may_pass_by_itself(const Failure& failure) {
     static constexpr int passing[] = {429, 500, 502, 503, 504};
     switch (failure.kind) {
     case FailureKind::stopped:
-    case FailureKind::declined:
-    case FailureKind::refused:
         return false;
     case FailureKind::timed_out:
     case FailureKind::unreachable:
