@@ -15,7 +15,13 @@ namespace {
 template<class Ours, class Theirs>
 void measure_against(std::string_view what, std::string_view reach, std::string_view with, Ours ours,
                      Theirs theirs) {
-    const SideBySide times = compare(20, ours, theirs);
+    const auto finding = [what](auto& search) {
+        return [&search, what] {
+            const std::string found = search();
+            require(found.contains("unit9/needle."), fmt::format("{} found {}", what, found));
+        };
+    };
+    const SideBySide times = compare(20, finding(ours), finding(theirs));
     const double our_best = std::ranges::min(times.ours), their_best = std::ranges::min(times.theirs);
     print_row(what, fmt::format("{:.1f} ms, {:.2f}", our_best, our_best / their_best), reach,
               fmt::format("{}: {:.1f} ms", with, their_best));
@@ -61,23 +67,22 @@ void measure() {
     ToolCalls calls;
     const GuardSettings settings(std::nullopt);
     add_file_search_tools(calls.tools, settings);
-    const auto run = [](std::vector<std::string> command) {
-        return [=] { [[maybe_unused]] const auto done = run_process({.arguments = command}); };
+    const auto ours = [&](std::string tool, Json arguments) {
+        return [&, tool, arguments] { return write_json(calls.call(tool, arguments).data); };
+    };
+    const auto theirs = [](std::vector<std::string> command) {
+        return [=] { return run_process({.arguments = command}).value().output.text(); };
     };
 
     const std::string sources = folder / "sources", names = folder / "names";
-    measure_against(
-        "search_in_files, a text that does not occur in 20,000 sources", "1", "ripgrep",
-        [&] {
-            calls.call("search_in_files", {{"folder", sources}, {"query", "Absent Text"}});
-        },
-        run({"rg", "-i", "-F", "--no-ignore", "--hidden", "Absent Text", sources}));
-    measure_against(
-        "find_files, 40,000 entries", "0.5", "fd",
-        [&] {
-            calls.call("find_files", {{"root", names}, {"name_contains", "absent"}});
-        },
-        run({"fdfind", "-i", "-F", "--no-ignore", "--hidden", "absent", names}));
+    replace_file(folder / "sources/part9/module19/unit9/needle.cpp", "a rare text\n").value();
+    replace_file(folder / "names/part9/module19/unit9/needle.jpeg", "").value();
+    measure_against("search_in_files, a text that occurs once in 20,000 sources", "1", "ripgrep",
+                    ours("search_in_files", {{"folder", sources}, {"query", "Rare Text"}}),
+                    theirs({"rg", "-i", "-F", "--no-ignore", "--hidden", "Rare Text", sources}));
+    measure_against("find_files, 40,000 entries", "0.5", "fd",
+                    ours("find_files", {{"root", names}, {"name_contains", "NEEDLE"}}),
+                    theirs({"fdfind", "-i", "-F", "--no-ignore", "--hidden", "NEEDLE", names}));
 }
 
 } // namespace

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <cstdlib>
 #include <string_view>
 #include <vector>
 
@@ -55,6 +56,13 @@ SideBySide compare(int rounds, Ours ours, Theirs theirs) {
         times.theirs.push_back(milliseconds(theirs));
     }
     return times;
+}
+
+// The time of a wrong result means nothing: the benchmark fails.
+inline void require(bool right, std::string_view otherwise) {
+    if (right) return;
+    fmt::print(stderr, "{}\n", otherwise);
+    std::exit(1);
 }
 
 // One line of the table, at once: what was measured, the result, how good it has to be, and what another tool

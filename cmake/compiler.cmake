@@ -20,6 +20,12 @@ set(warnings -Wall -Wextra
 add_compile_options("$<$<COMPILE_LANGUAGE:CXX>:${warnings}>")
 add_compile_options(-pthread) # some libraries ask for it, and a precompiled header fits only one way
 
+set(ZIZO_SANITIZERS "" CACHE STRING "What -fsanitize gets; CMakePresets.json has the two that we use")
+if(ZIZO_SANITIZERS)
+    add_compile_options(-fsanitize=${ZIZO_SANITIZERS} -fno-sanitize-recover=all -g1 -D_GLIBCXX_ASSERTIONS)
+    add_link_options(-fsanitize=${ZIZO_SANITIZERS})
+endif()
+
 find_program(CCACHE ccache)
 if(CCACHE)
     set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE})

@@ -1,7 +1,7 @@
 # What ./run, ./test and bench/run have in common: install what is missing, build what changed.
 # Read with `.` from the project's folder; every function does nothing when there is nothing to do.
 
-build_folder=${BUILD_FOLDER:-build}
+build_folder=${BUILD_FOLDER:-build${SANITIZE:+-$SANITIZE}}
 
 say() { printf '\033[1m%s\033[0m\n' "$*" >&2; }
 
@@ -59,14 +59,17 @@ build_pages() {
     touch "$built"
 }
 
-# A release, unless BUILD_TYPE names another of CMake's. Again after new packages: CMake may find more now.
+# A release, unless BUILD_TYPE names another of CMake's or SANITIZE a preset. Again after new packages: CMake may find
+# more now.
 configure() {
     local made=$build_folder/build.ninja
     if [ -e "$made" ] && [ -z "$(find "$build_folder" -maxdepth 1 -name '.installed-*' -newer "$made")" ]; then
         cmake --build "$build_folder" --target build.ninja -- --quiet >&2 # there may be new programs
         return
     fi
-    cmake -S . -B "$build_folder" -G Ninja -DCMAKE_BUILD_TYPE="${BUILD_TYPE:-Release}" --log-level=WARNING >&2
+    local kind=(-G Ninja -DCMAKE_BUILD_TYPE="${BUILD_TYPE:-Release}")
+    [ -z "${SANITIZE:-}" ] || kind=(--preset "$SANITIZE")
+    cmake -S . -B "$build_folder" "${kind[@]}" --log-level=WARNING >&2
     touch "$made"
 }
 

@@ -1,8 +1,12 @@
 // A sandbox of resource limits and a seccomp filter, through libseccomp.
 #include "reader/confinement.h"
 
+#include "base/files.h"
+
 #include <sys/resource.h>
 
+#include <algorithm>
+#include <cerrno>
 #include <fcntl.h>
 #include <memory>
 #include <seccomp.h>
@@ -11,9 +15,20 @@ namespace zizo {
 
 namespace {
 
-void limit(int resource, rlim_t most) {
+Result<> limit(__rlimit_resource resource, rlim_t most) {
+    rlimit now{};
+    if (::getrlimit(resource, &now) == 0) most = std::min(most, now.rlim_max);
     const rlimit both{most, most};
-    ::setrlimit(static_cast<__rlimit_resource>(resource), &both);
+    if (::setrlimit(resource, &both) != 0) return fail("setrlimit: " + system_error_text(errno));
+    return {};
+}
+
+Result<> limit_resources() {
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // these reserve terabytes
+    TRY(limit(RLIMIT_AS, 512 * 1024 * 1024));
+#endif
+    TRY(limit(RLIMIT_CPU, 60));
+    return limit(RLIMIT_CORE, 0);
 }
 
 constexpr int harmless_calls[] = {
@@ -30,16 +45,10 @@ constexpr int harmless_calls[] = {
     SCMP_SYS(getgid), SCMP_SYS(getegid), SCMP_SYS(getrandom), SCMP_SYS(clock_gettime), SCMP_SYS(gettimeofday),
     SCMP_SYS(uname), SCMP_SYS(sysinfo), SCMP_SYS(sched_getaffinity), SCMP_SYS(sched_yield)};
 
-} // namespace
-
-void confine_this_process() {
-    limit(RLIMIT_AS, 512 * 1024 * 1024);
-    limit(RLIMIT_CPU, 60);
-    limit(RLIMIT_CORE, 0);
-
+Result<> filter_system_calls() {
     const std::unique_ptr<void, decltype(&seccomp_release)> filter(seccomp_init(SCMP_ACT_ERRNO(EPERM)),
                                                                    &seccomp_release);
-    if (!filter) return;
+    if (!filter) return fail("seccomp: there is no filter");
     for (const int call : harmless_calls)
         seccomp_rule_add(filter.get(), SCMP_ACT_ALLOW, call, 0);
     constexpr unsigned changes = O_ACCMODE | O_CREAT | O_TRUNC;
@@ -47,7 +56,16 @@ void confine_this_process() {
                      SCMP_A2(SCMP_CMP_MASKED_EQ, changes, 0));
     seccomp_rule_add(filter.get(), SCMP_ACT_ALLOW, SCMP_SYS(open), 1,
                      SCMP_A1(SCMP_CMP_MASKED_EQ, changes, 0));
-    seccomp_load(filter.get()); // a kernel without it leaves us the limits
+    if (const int failure = seccomp_load(filter.get())) return fail("seccomp: " + system_error_text(-failure));
+    return {};
+}
+
+} // namespace
+
+Result<> confine_this_process() {
+    const Result<> limited = limit_resources(); // either is worth having without the other
+    TRY(filter_system_calls());
+    return limited;
 }
 
 } // namespace zizo

@@ -1,9 +1,12 @@
 #pragma once
 
+#include "base/result.h"
+
 namespace zizo {
 
 // From here on this process can read files, use half a gigabyte of memory and write to what is open, and
-// nothing else: no other program, no network, no change to any file.
-void confine_this_process();
+// nothing else: no other program, no network, no change to any file. What the kernel refuses is the failure; the rest
+// holds then all the same.
+Result<> confine_this_process();
 
 } // namespace zizo

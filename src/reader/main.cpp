@@ -1,5 +1,6 @@
 #include "reader/answer.h"
 #include "reader/confinement.h"
+#include "workspace/documents/documents.h"
 
 #include <cstdio>
 #include <cstdlib>
@@ -25,7 +26,8 @@ void keep_freed_memory() {
 int main(int count, char** arguments) {
     if (count < 3) return 2;
     std::set_terminate([] { std::_Exit(2); }); // a lack of memory is no crash to tell the desktop of
-    confine_this_process();
+    if (const auto confined = confine_this_process(); !confined)
+        std::fprintf(stderr, "%s%s\n", not_confined, confined.error().sentence.c_str());
     keep_freed_memory();
     const std::optional<std::string> sheet =
         count > 3 ? std::optional<std::string>(arguments[3]) : std::nullopt;

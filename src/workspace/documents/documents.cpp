@@ -1,6 +1,7 @@
 #include "workspace/documents/documents.h"
 
 #include "base/files.h"
+#include "base/log.h"
 #include "base/process.h"
 #include "workspace/documents/plain_text.h"
 
@@ -29,6 +30,8 @@ Result<std::string> read_in_its_own_process(std::vector<std::string> arguments, 
                     {.limit = longest_reading, .keep_head = longest_answer, .keep_tail = 0}, std::move(stop));
     if (!finished)
         return fail("The program that reads documents did not start: " + finished.error().sentence);
+    if (const std::string_view said = finished->error.head; said.starts_with(not_confined))
+        log("reader", said.substr(0, said.find('\n')));
     if (finished->end == FinishedProcess::End::stopped)
         return fail("Reading the document was stopped.", FailureKind::stopped);
     if (finished->end == FinishedProcess::End::timed_out) return fail(damaged, FailureKind::timed_out);

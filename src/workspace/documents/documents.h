@@ -12,6 +12,9 @@
 // us is a sentence that says it could not be read. All of this waits for a disk.
 namespace zizo {
 
+// How the reader begins its error stream where the kernel denies it its sandbox. It goes to our log.
+inline constexpr char not_confined[] = "zizo-reader cannot confine itself: ";
+
 // Any file as plain text: Word, PowerPoint, spreadsheets, PDF by their names, everything else as it stands.
 // At most 200,000 bytes, and then a line that says that there is more.
 Result<std::string> extract_document_text(const std::string& path, std::stop_token stop = {});
