@@ -19,7 +19,7 @@ pkg_check_modules(poppler REQUIRED IMPORTED_TARGET poppler-cpp)
 pkg_check_modules(seccomp REQUIRED IMPORTED_TARGET libseccomp)
 
 # All that the program is made of: the reader of documents is a program of its own.
-set(feature_rooms base net platform settings backend workspace desktop models chat agent overlay meeting link)
+set(feature_rooms base net updates platform settings backend workspace desktop models chat agent overlay meeting link)
 
 # The precompiled header, built once for all libraries.
 file(CONFIGURE OUTPUT nothing.cpp CONTENT "")

@@ -5,7 +5,11 @@
 #include <fmt/format.h>
 #include <sys/stat.h>
 
+#include <charconv>
 #include <csignal>
+#include <cstdio>
+#include <thread>
+#include <unistd.h>
 
 namespace {
 
@@ -18,10 +22,21 @@ std::optional<std::filesystem::path> data_folder() {
     return home ? std::optional(*home / ".local/share" / name) : std::nullopt;
 }
 
+// The installed program waits for this line, and holds our input open as long as it lives.
+void serve_the_parent() {
+    std::puts("ready");
+    std::fflush(stdout);
+    std::thread([] {
+        for (char byte; ::read(STDIN_FILENO, &byte, 1) > 0;)
+            continue;
+        ::kill(::getpid(), SIGTERM);
+    }).detach();
+}
+
 } // namespace
 
 // Runs until it is asked to end. docs/connect-a-model.md tells what the environment can name.
-int main() {
+int main(int argument_count, char** arguments) {
     using namespace zizo;
     umask(077);
     sigset_t end_signals;
@@ -42,6 +57,9 @@ int main() {
     if (const auto model = OutsideService::from_environment("MODEL"); !model.url.empty())
         options.model = Answers::Model{{model.url, model.key}, environment_variable("ZIZO_MODEL")};
 
+    const std::string other_port = environment_variable("ZIZO_BACKEND_PORT");
+    std::from_chars(other_port.data(), other_port.data() + other_port.size(), options.port);
+
     const auto port = options.port;
     const auto backend = LocalBackend::start(std::move(options));
     if (!backend) {
@@ -50,6 +68,7 @@ int main() {
         return 1;
     }
     log("backend", fmt::format("answers at http://127.0.0.1:{}", backend->port()));
+    if (argument_count > 1 && std::string_view(arguments[1]) == "--with-parent") serve_the_parent();
     int signal = 0;
     sigwait(&end_signals, &signal);
     return 0;

@@ -25,7 +25,6 @@ const std::vector<Missing>& missing_commands() {
         {"expand_overlay", {"width?: number", "height?: number"}},
         {"get_ai_active", {}},
         {"hide_overlay", {}},
-        {"install_kind", {}},
         {"open_in_main", {"conversationId?: string"}},
         {"overlay_pill_size", {"width: number", "height: number"}},
         {"resolve_mention",
@@ -124,6 +123,7 @@ void add_commands(CommandTable& table, Services& services) {
     add_screen_commands(table, services);
     add_agent_commands(table, services);
     add_account_commands(table, services);
+    add_update_commands(table, services);
     add_chat_commands(table, services);
     add_file_commands(table, services);
     table.add("not yet", not_yet());

@@ -1,10 +1,14 @@
 #include "app/commands.h"
+#include "app/own_backend.h"
 #include "app/pages.h"
 #include "app/start_up.h"
 #include "app/window_table.h"
 #include "base/log.h"
 #include "base/process.h"
+#include "base/program_folder.h"
 #include "platform/single_instance.h"
+
+#include <cstdio>
 
 using namespace zizo;
 
@@ -25,6 +29,10 @@ int refuse_to_start(std::string_view sentence) {
 } // namespace
 
 int main(int argument_count, char** arguments) {
+    if (argument_count == 2 && std::string_view(arguments[1]) == "--version") {
+        std::puts("Zuze Vuvurar " ZIZO_VERSION);
+        return 0;
+    }
     if (desktop_screen()->monitors().empty())
         return refuse_to_start("There is no desktop to show a window on. DISPLAY has to name an X server.");
     const auto folder = state_folder();
@@ -32,6 +40,7 @@ int main(int argument_count, char** arguments) {
     auto instance = SingleInstance::claim(session_folder().value_or(*folder));
     if (!instance) return refuse_to_start(instance.error().sentence);
     if (!*instance) return 0; // it runs already, and shows its window now
+    auto own_backend = start_own_backend(*folder);
 
     const auto shell = Shell::create(argument_count, arguments,
                                      {.version = ZIZO_VERSION,
@@ -45,10 +54,13 @@ int main(int argument_count, char** arguments) {
     add_commands(table, services);
 
     ShellHooks hooks = program_hooks(services, table, **instance);
-    // By its path: an update may have put another program there.
-    hooks.start_again = [&instance, program = fs::read_symlink("/proc/self/exe").string()] {
+    // By its path: an update may have put another program there, and taken our working folder away.
+    hooks.start_again = [&, program = (program_folder() / "zizo").string()] {
+        own_backend.reset();
         instance->reset();
-        if (const auto started = start_detached({.arguments = {program}}); !started)
+        if (const auto started = start_detached(
+                {.arguments = {program}, .folder = user_folder(UserFolder::home).value_or("/")});
+            !started)
             log("start", program + ": " + started.error().sentence);
     };
     return shell->run(std::move(hooks));

@@ -56,7 +56,8 @@ Result<> filter_system_calls() {
                      SCMP_A2(SCMP_CMP_MASKED_EQ, changes, 0));
     seccomp_rule_add(filter.get(), SCMP_ACT_ALLOW, SCMP_SYS(open), 1,
                      SCMP_A1(SCMP_CMP_MASKED_EQ, changes, 0));
-    if (const int failure = seccomp_load(filter.get())) return fail("seccomp: " + system_error_text(-failure));
+    if (const int failure = seccomp_load(filter.get()))
+        return fail("seccomp: " + system_error_text(-failure));
     return {};
 }
 

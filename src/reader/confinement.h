@@ -5,8 +5,8 @@
 namespace zizo {
 
 // From here on this process can read files, use half a gigabyte of memory and write to what is open, and
-// nothing else: no other program, no network, no change to any file. What the kernel refuses is the failure; the rest
-// holds then all the same.
+// nothing else: no other program, no network, no change to any file. What the kernel refuses is the failure;
+// the rest holds then all the same.
 Result<> confine_this_process();
 
 } // namespace zizo

@@ -3,6 +3,7 @@
 
 #include "base/log.h"
 #include "base/waiting.h"
+#include "shell/granted_commands.h"
 #include "shell/qt_values.h"
 #include "shell/web_engine.h"
 
@@ -204,7 +205,9 @@ void ProgramShell::set_tray_checked(std::string_view id, bool checked) {
 void ProgramShell::call(const std::string& window, PageChannel::CallNumber number, std::string command,
                         std::string arguments) {
     if (ending_) return answer(window, number, false, R"("Zuze Vuvurar is closing.")");
-    if (command.starts_with("plugin:")) return call_shell(window, number, std::move(command), arguments);
+    const bool for_the_updater = command.starts_with("plugin:updater|") && is_granted(command);
+    if (command.starts_with("plugin:") && !for_the_updater)
+        return call_shell(window, number, std::move(command), arguments);
     hooks_.invoke({window, std::move(command), std::move(arguments),
                    [this, window, number](bool succeeded, std::string json) {
                        queue_.post([this, window, number, succeeded, json = std::move(json)] {

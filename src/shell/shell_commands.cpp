@@ -54,8 +54,6 @@ Result<Json> toggle_maximize(const ShellReach&, ShellCall& call) {
     return Json();
 }
 
-Result<Json> no_updates_yet(const ShellReach&, ShellCall&) { return fail("Updates are not available yet."); }
-
 using Function = Result<Json> (*)(const ShellReach&, ShellCall&);
 
 // The commands that pages really use. What they are granted beyond is not there.
@@ -68,9 +66,6 @@ const std::map<std::string_view, Function>& commands() {
         {"plugin:event|unlisten", unlisten},
         {"plugin:process|restart",
          [](const ShellReach& reach, ShellCall&) -> Result<Json> { return reach.restart(), Json(); }},
-        {"plugin:resources|close", no_updates_yet},
-        {"plugin:updater|check", no_updates_yet},
-        {"plugin:updater|download_and_install", no_updates_yet},
         {"plugin:window|close",
          [](const ShellReach&, ShellCall& call) -> Result<Json> { return call.window.close(), Json(); }},
         {"plugin:window|hide",

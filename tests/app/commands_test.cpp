@@ -38,8 +38,9 @@ TEST(TheCommandsOfThePages, AreThoseOfTheProgram) {
 
     Signatures offered;
     for (const Command* command : table.commands())
-        offered.emplace(command->name, join(command->parameters, "; "));
-    EXPECT_EQ(offered.size(), 146u);
+        if (!command->name.starts_with("plugin:"))
+            offered.emplace(command->name, join(command->parameters, "; "));
+    EXPECT_EQ(offered.size(), 147u);
     EXPECT_THAT(commands_of_the_pages(), testing::ContainerEq(offered));
 }
 

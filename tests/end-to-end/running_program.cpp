@@ -12,7 +12,6 @@
 #include <unistd.h>
 
 namespace zizo {
-namespace {
 
 std::uint16_t free_port() {
     const int probe = socket(AF_INET, SOCK_STREAM, 0);
@@ -25,6 +24,8 @@ std::uint16_t free_port() {
     close(probe);
     return ntohs(address.sin_port);
 }
+
+namespace {
 
 std::string quoted(std::string_view text) { return write_json(Json(text)); }
 
@@ -115,7 +116,7 @@ RunningProgram::RunningProgram(const Options& options) : home_(options.home) {
     const auto runtime_folder = home() / "run";
     std::filesystem::create_directories(runtime_folder);
     std::filesystem::permissions(runtime_folder, std::filesystem::perms::owner_all);
-    spec_.arguments = {ZIZO_PROGRAM};
+    spec_.arguments = {options.program.empty() ? ZIZO_PROGRAM : options.program};
     spec_.environment = options.environment;
     spec_.environment.insert({{"HOME", home()},
                               {"XDG_CONFIG_HOME", home() / ".config"},

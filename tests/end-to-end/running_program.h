@@ -38,6 +38,8 @@ private:
     int last_id_ = 0;
 };
 
+std::uint16_t free_port();
+
 // The real program on a virtual desktop, with a home of its own. Ends with the test.
 class RunningProgram {
 public:
@@ -45,6 +47,7 @@ public:
         Environment environment;
         std::uint16_t backend_port = 9;   // of the test's own backend on this machine; nobody answers at 9
         const TestFolder* home = nullptr; // to start again where another run has ended
+        std::filesystem::path program{};  // another copy than the one in the build folder
     };
     RunningProgram();
     explicit RunningProgram(const Options& options);

@@ -1,8 +1,8 @@
 #include "base/files.h"
 #include "base/zip_archive.h"
 #include "reader/confinement.h"
-#include "workspace/documents/documents.h"
 #include "support/test_folder.h"
+#include "workspace/documents/documents.h"
 
 #include <gtest/gtest.h>
 #include <sys/mman.h>
@@ -47,7 +47,8 @@ TEST(TheReader, CanReadFilesAndNothingElse) {
 [[noreturn]] void read_on_a_kernel_without_seccomp(const fs::path& file) {
     const scmp_filter_ctx kernel = seccomp_init(SCMP_ACT_ALLOW);
     seccomp_rule_add(kernel, SCMP_ACT_ERRNO(ENOSYS), SCMP_SYS(seccomp), 0);
-    seccomp_rule_add(kernel, SCMP_ACT_ERRNO(EINVAL), SCMP_SYS(prctl), 1, SCMP_A0(SCMP_CMP_EQ, PR_SET_SECCOMP));
+    seccomp_rule_add(kernel, SCMP_ACT_ERRNO(EINVAL), SCMP_SYS(prctl), 1,
+                     SCMP_A0(SCMP_CMP_EQ, PR_SET_SECCOMP));
     seccomp_load(kernel);
     std::_Exit(extract_document_text(file, {}).value_or("").contains("text") ? 0 : 1);
 }

@@ -76,7 +76,7 @@ export interface Commands {
     get_history_stats(): unknown;
     get_mcp_servers(): string;
     hide_overlay(): unknown;
-    install_kind(): unknown;
+    install_kind(): string;
     new_conversation(): void;
     open_in_main(args: { conversationId?: string }): unknown;
     overlay_pill_size(args: { width: number; height: number }): unknown;
@@ -100,7 +100,8 @@ export interface Commands {
     start_google_signin(): AuthState;
     test_backend(): unknown;
     toggle_ai_active(): unknown;
-    update_feed_version(): unknown;
+    update_download_page(): string;
+    update_feed_version(): string;
     verify_session(): AuthState;
 
     // Agent runs
@@ -248,6 +249,10 @@ export interface ShellCommands {
     "plugin:app|version"(): string;
     "plugin:dialog|open"(args: DialogOptions & { multiple: true }): string[] | null;
     "plugin:dialog|save"(args: DialogOptions): string | null;
+    "plugin:opener|open_url"(args: { url: string }): void;
+    "plugin:process|restart"(): void;
+    "plugin:updater|check"(): { version: string; notes: string } | null;
+    "plugin:updater|download_and_install"(): void; // tells "update-progress" meanwhile
     "plugin:window|close"(): void;
     "plugin:window|hide"(): void;
     "plugin:window|internal_toggle_maximize"(): void;

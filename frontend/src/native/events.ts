@@ -40,5 +40,10 @@ export interface Events {
     "stealth-changed": boolean;
     "surface-theme": boolean;
     "trigger-ask": unknown;
+    "update-progress": {
+        event: "Started" | "Progress" | "Finished";
+        contentLength?: number;
+        chunkLength?: number;
+    };
     "window-prefs": WindowPrefs;
 }

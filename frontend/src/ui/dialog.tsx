@@ -8,10 +8,10 @@ interface DialogProps {
     title: string;
     children: ReactNode;
     keep: string; // on the button that changes nothing; it has the keyboard first
-    goOn: string; // on the other one: what happens
+    goOn?: string; // on the other one, where there is something to decide: what happens
     danger?: boolean;
     onClose: () => void; // by the first button, Escape, or a click beside it
-    onGoOn: () => void;
+    onGoOn?: () => void;
 }
 
 // Asks for something before anything else in the window can go on.
@@ -43,9 +43,11 @@ export function Dialog({ title, children, keep, goOn, danger, onClose, onGoOn }:
             {children}
             <div className="answers">
                 <Button onClick={onClose}>{keep}</Button>
-                <Button kind="line" danger={danger} onClick={onGoOn}>
-                    {goOn}
-                </Button>
+                {goOn && (
+                    <Button kind="line" danger={danger} onClick={onGoOn}>
+                        {goOn}
+                    </Button>
+                )}
             </div>
         </dialog>
     );

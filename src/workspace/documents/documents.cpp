@@ -3,6 +3,7 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "base/process.h"
+#include "base/program_folder.h"
 #include "workspace/documents/plain_text.h"
 
 namespace zizo {
@@ -14,10 +15,8 @@ constexpr std::size_t longest_answer = 64 * 1024 * 1024; // a small file can say
 
 // It stands beside us. What is built for tests stands one folder further down.
 fs::path reader_program() {
-    std::error_code unknown;
-    const fs::path folder = fs::read_symlink("/proc/self/exe", unknown).parent_path();
-    const fs::path beside = folder / "zizo-reader";
-    return is_there(beside) ? beside : folder.parent_path() / "zizo-reader";
+    const fs::path beside = program_folder() / "zizo-reader";
+    return is_there(beside) ? beside : program_folder().parent_path() / "zizo-reader";
 }
 
 Result<std::string> read_in_its_own_process(std::vector<std::string> arguments, std::stop_token stop) {

@@ -17,6 +17,7 @@ import { LooseQuestions } from "./run/questions";
 import { newChat, openView, quit } from "./open";
 import { stepTab, type Tab, useTabs } from "./tabs";
 import { TabBar } from "./tab-bar";
+import { UpdateBanner } from "./updates/banner";
 import { chat, type View, views } from "./views";
 
 const narrow = matchMedia("(max-width: 759px)");
@@ -139,6 +140,7 @@ export function Frame() {
             <SearchChats />
             <LooseQuestions />
             <LeaveTabDialog />
+            <UpdateBanner />
             <Notices />
         </div>
     );

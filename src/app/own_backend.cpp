@@ -1,0 +1,25 @@
+#include "app/own_backend.h"
+
+#include "base/log.h"
+#include "base/program_folder.h"
+#include "updates/installation.h"
+
+namespace zizo {
+
+std::optional<ChildProcess> start_own_backend(const fs::path& state_folder) {
+    const fs::path program = program_folder() / "zizo-backend";
+    if (!installation_in(program_folder()) || !is_there(program)) return std::nullopt;
+
+    const fs::path its_log = state_folder / "backend.log";
+    (void)replace_file(its_log, "", Access::only_the_owner, SafeFrom::crashes);
+    auto backend = ChildProcess::start({.arguments = {program, "--with-parent"}},
+                                       {.error = ChildProcess::Stream::file, .path = its_log});
+    if (!backend) {
+        log("start", program.string() + ": " + backend.error().sentence);
+        return std::nullopt;
+    }
+    if (!backend->read(5s)) log("start", "the backend doesn't answer yet");
+    return std::move(*backend);
+}
+
+} // namespace zizo
