@@ -84,24 +84,6 @@ const std::vector<Missing>& missing_commands() {
         {"research_status", {}},
         {"research_stop", {}},
         {"research_test", {}},
-        // Documents, files, terminals and git
-        {"fs_create_dir", {"path: string"}},
-        {"fs_create_file", {"path: string"}},
-        {"fs_delete", {"path: string"}},
-        {"fs_open_default", {"path: string"}},
-        {"fs_rename", {"from: string", "to: string"}},
-        {"fs_reveal", {"path: string"}},
-        {"fs_write_base64", {"path: string", "b64: string"}},
-        {"fs_write_text_file", {"path: string", "content: string"}},
-        {"git_diff_file", {"repoPath: string", "filePath: string"}},
-        {"git_file_versions", {"repoPath: string", "filePath: string"}},
-        {"git_status", {"repoPath: string"}},
-        {"pty_busy", {"ids: string[]"}},
-        {"pty_info", {}},
-        {"pty_kill", {"id: string"}},
-        {"pty_resize", {"id: string", "cols: number", "rows: number"}},
-        {"pty_spawn", {"id: string", "cwd?: string", "cols: number", "rows: number", "shell?: string"}},
-        {"pty_write", {"id: string", "data: string"}},
     };
     return missing;
 }
@@ -126,6 +108,7 @@ void add_commands(CommandTable& table, Services& services) {
     add_update_commands(table, services);
     add_chat_commands(table, services);
     add_file_commands(table, services);
+    add_workspace_commands(table, services);
     table.add("not yet", not_yet());
 }
 

@@ -15,5 +15,6 @@ void add_account_commands(CommandTable& table, Services& services);
 void add_update_commands(CommandTable& table, Services& services);
 void add_chat_commands(CommandTable& table, Services& services);
 void add_file_commands(CommandTable& table, Services& services);
+void add_workspace_commands(CommandTable& table, Services& services);
 
 } // namespace zizo

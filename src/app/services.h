@@ -28,6 +28,7 @@
 #include "settings/shortcuts.h"
 #include "settings/window_preferences.h"
 #include "shell/shell.h"
+#include "workspace/terminals/terminals.h"
 
 #include <memory>
 
@@ -58,6 +59,8 @@ struct Services {
 
     WindowPreferences preferences{app_data_dir(), shell, shell};
     Shortcuts shortcuts{*global_shortcuts, shell};
+
+    PtyState terminals{shell, workers};
 
     OpenConversation open_conversation;
     Session session{backend, [this] { open_conversation.new_conversation(); }};

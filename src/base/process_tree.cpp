@@ -136,4 +136,11 @@ void end_process_tree(pid_t root, std::string_view mark) {
     }
 }
 
+std::set<pid_t> processes_with_children() {
+    std::set<pid_t> parents;
+    for (const RunningProcess& process : running_processes())
+        parents.insert(process.parent);
+    return parents;
+}
+
 } // namespace zizo

@@ -2,6 +2,7 @@
 
 #include <sys/types.h>
 
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -20,5 +21,7 @@ std::string new_tree_mark();
 // Kills the process with everything that it started, and returns when they are dead (or after some seconds,
 // when the system cannot end one). `root` is 0 when it has been reaped: its number may be another's by now.
 void end_process_tree(pid_t root, std::string_view mark);
+
+std::set<pid_t> processes_with_children(); // that still run
 
 } // namespace zizo

@@ -6,6 +6,8 @@ import type {
     DirEntryInfo,
     DocxPreview,
     FileInfo,
+    GitFileVersions,
+    GitStatusEntry,
     GlassRect,
     GuardConfig,
     HistoryChanges,
@@ -14,7 +16,9 @@ import type {
     JobSummary,
     MeetingProfile,
     MemoryEntry,
+    PtyInfo,
     SheetWindow,
+    ShellInfo,
     ShortcutInfo,
     ShownGuardConfig,
     SlideInfo,
@@ -209,31 +213,32 @@ export interface Commands {
     doc_read_docx(args: { path: string }): DocxPreview;
     doc_read_pptx(args: { path: string }): SlideInfo[];
     doc_read_sheet(args: { path: string; sheet?: string }): SheetWindow;
-    fs_create_dir(args: { path: string }): unknown;
-    fs_create_file(args: { path: string }): unknown;
-    fs_delete(args: { path: string }): unknown;
+    fs_create_dir(args: { path: string }): void;
+    fs_create_file(args: { path: string }): void;
+    fs_delete(args: { path: string }): void;
     fs_extract_text(args: { path: string }): string;
     fs_file_info(args: { path: string }): FileInfo;
     fs_home_dir(): string;
     fs_list_dir(args: { path: string }): DirEntryInfo[];
-    fs_open_default(args: { path: string }): unknown;
+    fs_open_default(args: { path: string }): void;
     fs_parent_dir(args: { path: string }): string | null;
     fs_read_data_url(args: { path: string }): string;
     fs_read_text_file(args: { path: string }): string;
-    fs_rename(args: { from: string; to: string }): unknown;
-    fs_reveal(args: { path: string }): unknown;
+    fs_rename(args: { from: string; to: string }): void;
+    fs_reveal(args: { path: string }): void;
     fs_search_files(args: { root: string; query: string; limit?: number }): DirEntryInfo[];
-    fs_write_base64(args: { path: string; b64: string }): unknown;
-    fs_write_text_file(args: { path: string; content: string }): unknown;
-    git_diff_file(args: { repoPath: string; filePath: string }): unknown;
-    git_file_versions(args: { repoPath: string; filePath: string }): unknown;
-    git_status(args: { repoPath: string }): unknown;
-    pty_busy(args: { ids: string[] }): unknown;
-    pty_info(): unknown;
-    pty_kill(args: { id: string }): unknown;
-    pty_resize(args: { id: string; cols: number; rows: number }): unknown;
-    pty_spawn(args: { id: string; cwd?: string; cols: number; rows: number; shell?: string }): unknown;
-    pty_write(args: { id: string; data: string }): unknown;
+    fs_write_base64(args: { path: string; b64: string }): void;
+    fs_write_text_file(args: { path: string; content: string }): void;
+    git_diff_file(args: { repoPath: string; filePath: string }): string;
+    git_file_versions(args: { repoPath: string; filePath: string }): GitFileVersions;
+    git_status(args: { repoPath: string }): GitStatusEntry[];
+    pty_busy(args: { ids: string[] }): Record<string, boolean>;
+    pty_info(): PtyInfo;
+    pty_kill(args: { id: string }): void;
+    pty_pause(args: { id: string; paused: boolean }): void;
+    pty_resize(args: { id: string; cols: number; rows: number }): void;
+    pty_spawn(args: { id: string; cwd?: string; cols: number; rows: number; shell?: string }): ShellInfo;
+    pty_write(args: { id: string; data: string }): void;
 }
 
 interface DialogOptions {

@@ -26,8 +26,8 @@ export interface Events {
     notice: string; // a sentence for the user
     "open-conversation": string;
     "open-meeting-view": unknown;
-    "pty-exit": unknown;
-    "pty-output": unknown;
+    "pty-exit": { id: string; code: number | null };
+    "pty-output": { id: string; data: string };
     "question-answered": string; // its id
     "quill-capture": unknown;
     "research-config": unknown;

@@ -143,6 +143,33 @@ export interface FileInfo {
     crlf: boolean;
 }
 
+export interface GitStatusEntry {
+    path: string; // as git prints it: from the repository's top, perhaps quoted, a rename as "old -> new"
+    status: string;
+    additions: number;
+    deletions: number;
+}
+
+export interface GitFileVersions {
+    head: string | null;
+    working: string | null;
+    path: string;
+    binary: boolean;
+}
+
+export interface ShellInfo {
+    id: string;
+    label: string;
+    kind: "bash" | "powershell";
+    program: string;
+}
+
+export interface PtyInfo {
+    shells: ShellInfo[];
+    os: string;
+    windowsBuild: number;
+}
+
 export interface DocxPreview {
     html: string; // a fragment with the classes docx-table, docx-link and docx-missing
     words: number;

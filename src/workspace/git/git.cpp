@@ -1,3 +1,4 @@
+// The git program, kept from running what a repository names.
 #include "workspace/git/git.h"
 
 #include "base/text.h"
@@ -12,10 +13,15 @@ namespace {
 
 using Settings = std::vector<std::pair<std::string, std::string>>;
 
+constexpr std::size_t longest_answer = 32 * 1024 * 1024;
+
 // They hold for the commands that git itself starts, too.
 Environment with_settings(const Settings& settings) {
     Environment environment = {{"GIT_OPTIONAL_LOCKS", "0"},
                                {"GIT_TERMINAL_PROMPT", "0"},
+                               {"GIT_LITERAL_PATHSPECS", "1"},
+                               // A partial clone fetches what it lacks, by a command of its own choice.
+                               {"GIT_ALLOW_PROTOCOL", "none"},
                                {"GIT_CONFIG_COUNT", std::to_string(settings.size())}};
     for (std::size_t i = 0; i < settings.size(); ++i) {
         environment[fmt::format("GIT_CONFIG_KEY_{}", i)] = settings[i].first;
@@ -24,25 +30,33 @@ Environment with_settings(const Settings& settings) {
     return environment;
 }
 
-Result<FinishedProcess> run_git(const std::filesystem::path& folder, const std::vector<std::string>& question,
-                                const Settings& settings, Milliseconds limit, std::stop_token stop) {
-    ProcessSpec spec{.arguments = {"git", "-C", folder},
-                     .environment = with_settings(settings),
-                     .whole_environment = login_environment()};
-    spec.arguments.insert(spec.arguments.end(), question.begin(), question.end());
-    return run_process(spec, {.limit = limit}, stop);
+// What no setting can switch off. The files of a submodule would be compared under its own settings.
+std::vector<std::string> safe_options(std::string_view command) {
+    if (command == "status") return {"--ignore-submodules=dirty"};
+    if (command == "diff")
+        return {"--ignore-submodules=dirty", "--submodule=short", "--no-ext-diff", "--no-textconv", "--no-color"};
+    return {};
+}
+
+Result<FinishedProcess> start_and_wait(const std::filesystem::path& folder, std::vector<std::string> arguments,
+                                       const Settings& settings, Milliseconds limit, std::stop_token stop) {
+    arguments.insert(arguments.begin(), "git");
+    const ProcessSpec spec{std::move(arguments), folder, with_settings(settings), login_environment()};
+    auto finished = run_process(spec, {.limit = limit, .keep_head = longest_answer, .keep_tail = 0}, stop);
+    if (!finished) return fail("Failed to run git: " + finished.error().sentence);
+    return finished;
 }
 
 // Programs through which git sends a file's content before it compares it. Those of the user himself stay.
-std::set<std::string> filters_of_the_repository(const std::filesystem::path& folder, const Settings& settings,
-                                                Milliseconds limit, std::stop_token stop) {
-    const auto listed =
-        run_git(folder, {"config", "--show-scope", "--name-only", "-z", "--get-regexp", "^filter\\."},
-                settings, limit, stop);
+Result<std::set<std::string>> filters_of_the_repository(const std::filesystem::path& folder, Milliseconds limit,
+                                                        std::stop_token stop) {
+    const auto listed = TRY(start_and_wait(
+        folder, {"config", "--show-scope", "--name-only", "-z", "--get-regexp", "^filter\\."}, {}, limit, stop));
+    TRY(check_whole_answer(listed));
+    constexpr int none_found = 1;
+    if (listed.exit_code > none_found) return fail(to_valid_utf8(listed.error.head));
     std::set<std::string> filters;
-    if (!listed) return filters;
-    const std::string said = listed->output.text();
-    const auto fields = split(said, std::string_view("\0", 1));
+    const auto fields = split(listed.output.head, std::string_view("\0", 1));
     for (std::size_t i = 0; i + 1 < fields.size(); i += 2)
         if (fields[i] == "local" || fields[i] == "worktree")
             filters.emplace(fields[i + 1].substr(0, fields[i + 1].rfind('.')));
@@ -51,15 +65,37 @@ std::set<std::string> filters_of_the_repository(const std::filesystem::path& fol
 
 } // namespace
 
-Result<FinishedProcess> ask_git(const std::filesystem::path& folder, const std::vector<std::string>& question,
+Result<FinishedProcess> run_git(const std::filesystem::path& folder, std::vector<std::string> arguments,
                                 Milliseconds limit, std::stop_token stop) {
-    Settings settings = {{"core.fsmonitor", "false"}, {"core.hooksPath", "/dev/null"}};
-    for (const std::string& filter : filters_of_the_repository(folder, settings, limit, stop))
+    Settings settings = {{"core.fsmonitor", "false"},
+                         {"core.hooksPath", "/dev/null"},
+                         {"diff.autoRefreshIndex", "false"}, // it would lock the index against the user
+                         {"diff.relative", "false"}};
+    const auto filters = TRY(filters_of_the_repository(folder, limit, stop));
+    for (const std::string& filter : filters)
         settings.insert(settings.end(), {{filter + ".clean", ""},
                                          {filter + ".smudge", ""},
                                          {filter + ".process", ""},
                                          {filter + ".required", "false"}});
-    return run_git(folder, question, settings, limit, stop);
+    const auto options = safe_options(arguments.at(0));
+    arguments.insert(arguments.begin() + 1, options.begin(), options.end());
+    return start_and_wait(folder, std::move(arguments), settings, limit, stop);
+}
+
+Result<> check_whole_answer(const FinishedProcess& finished) {
+    using enum FinishedProcess::End;
+    if (finished.end == stopped) return fail("Stopped", FailureKind::stopped);
+    if (finished.end == timed_out) return fail("Git did not answer in time.", FailureKind::timed_out);
+    if (finished.output.truncated()) return fail("Git's answer is too large to show here (over 32 MB).");
+    return {};
+}
+
+Result<std::string> run_git_text(const std::filesystem::path& folder, std::vector<std::string> arguments,
+                                 Milliseconds limit, std::stop_token stop) {
+    const auto finished = TRY(run_git(folder, std::move(arguments), limit, stop));
+    TRY(check_whole_answer(finished));
+    if (finished.exit_code != 0) return fail(to_valid_utf8(finished.error.head));
+    return to_valid_utf8(finished.output.head);
 }
 
 std::string without_credentials(std::string_view address) {

@@ -11,9 +11,17 @@
 namespace zizo {
 
 // Asks git about a folder that may come from anywhere: what the repository's own settings name is not run,
-// and nothing in it is written.
-Result<FinishedProcess> ask_git(const std::filesystem::path& folder, const std::vector<std::string>& question,
+// nothing is fetched, and nothing in it is written. Paths among the arguments are names, never patterns. Of
+// an answer the first 32 MB are kept.
+Result<FinishedProcess> run_git(const std::filesystem::path& folder, std::vector<std::string> arguments,
                                 Milliseconds limit, std::stop_token stop);
+
+// Fails when git was stopped, took too long or said more than is kept.
+Result<> check_whole_answer(const FinishedProcess& finished);
+
+// The whole answer, or else a sentence: git's own where it has one.
+Result<std::string> run_git_text(const std::filesystem::path& folder, std::vector<std::string> arguments,
+                                 Milliseconds limit, std::stop_token stop);
 
 // A remote's address without the name and password that may stand before its host.
 std::string without_credentials(std::string_view address);

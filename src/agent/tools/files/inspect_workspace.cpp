@@ -61,7 +61,7 @@ std::vector<DeveloperTool> find_developer_tools(std::stop_token stop) {
 }
 
 Json git_state(const fs::path& folder, std::stop_token stop) {
-    const auto status = ask_git(folder, {"status", "--porcelain=v1", "-b"}, 10s, stop);
+    const auto status = run_git(folder, {"status", "--porcelain=v1", "-b"}, 10s, stop);
     if (!status || status->end != FinishedProcess::End::exited)
         return {{"repository", "unknown (git not available)"}};
     if (!status->succeeded()) return {{"repository", false}};
@@ -75,7 +75,7 @@ Json git_state(const fs::path& folder, std::stop_token stop) {
         branch == lines.end() ? 0 : std::ranges::count_if(branch + 1, lines.end(), [](std::string_view line) {
             return !is_blank(line);
         });
-    const auto remote = ask_git(folder, {"remote", "get-url", "origin"}, 5s, stop);
+    const auto remote = run_git(folder, {"remote", "get-url", "origin"}, 5s, stop);
     return {{"repository", true},
             {"branch", branch == lines.end() ? "" : branch->substr(mark.size())},
             {"changed_files", changed},

@@ -1,0 +1,108 @@
+#include "workspace/terminals/terminals.h"
+
+#include "base/files.h"
+#include "base/process_tree.h"
+#include "platform/folders.h"
+#include "workspace/terminals/pty_session.h"
+
+#include <algorithm>
+#include <thread>
+
+namespace zizo {
+
+namespace {
+
+struct PtyOutput {
+    std::string id, data;
+
+    static constexpr auto fields() { return record(field("id", &PtyOutput::id), field("data", &PtyOutput::data)); }
+};
+
+struct PtyExit {
+    std::string id;
+    std::optional<std::uint32_t> code;
+
+    static constexpr auto fields() { return record(field("id", &PtyExit::id), field("code", &PtyExit::code)); }
+};
+
+fs::path starting_folder(const std::optional<std::string>& wanted) {
+    std::error_code unknown;
+    for (const fs::path& folder : {fs::path(wanted.value_or("")), user_folder(UserFolder::home).value_or("")})
+        if (fs::is_directory(folder, unknown)) return folder;
+    return {};
+}
+
+} // namespace
+
+Result<ShellInfo> PtyState::pty_spawn(const std::string& id, const std::optional<std::string>& cwd,
+                                      std::uint16_t cols, std::uint16_t rows,
+                                      const std::optional<std::string>& shell) {
+    const std::lock_guard starting(starting_);
+    pty_kill(id);
+    const auto shells = list_shells();
+    const auto named = std::ranges::find(shells, shell.value_or(""), &ShellInfo::id);
+    const ShellInfo& chosen = named == shells.end() ? shells.front() : *named;
+
+    const auto session = TRY(PtySession::start(chosen, starting_folder(cwd), {cols, rows}));
+    if (!workers_.run([session](std::stop_token stop) { session->carry_input(stop); }) ||
+        !workers_.run([this, id, session](std::stop_token stop) { serve(id, *session, stop); })) {
+        session->hang_up();
+        return fail("Could not attach to the terminal: " + system_error_text(EAGAIN));
+    }
+    const std::lock_guard held(lock_);
+    sessions_[id] = session;
+    return chosen;
+}
+
+void PtyState::serve(const std::string& id, PtySession& session, std::stop_token stop) {
+    const auto code = session.carry_output(
+        [&](std::string text) {
+            events_.emit_json_and_wait("pty-output", write_record(PtyOutput{id, std::move(text)}));
+        },
+        stop);
+    // A restart is a kill and a start under the same id: the new terminal must not hear of the old one's end.
+    constexpr auto time_for_a_restart = 60ms;
+    std::this_thread::sleep_for(time_for_a_restart);
+    const std::lock_guard starting(starting_);
+    if (const auto holder = find(id); !holder || holder.get() == &session)
+        events_.emit("pty-exit", PtyExit{id, code});
+}
+
+Result<> PtyState::pty_write(const std::string& id, const std::string& data) {
+    const auto session = find(id);
+    if (!session) return fail("That terminal isn't running.");
+    return session->write(data);
+}
+
+Result<> PtyState::pty_resize(const std::string& id, std::uint16_t cols, std::uint16_t rows) {
+    const auto session = find(id);
+    return session ? session->resize({cols, rows}) : Result<>{};
+}
+
+void PtyState::pty_pause(const std::string& id, bool paused) {
+    if (const auto session = find(id)) session->pause_output(paused);
+}
+
+void PtyState::pty_kill(const std::string& id) {
+    const std::lock_guard held(lock_);
+    if (const auto removed = sessions_.extract(id)) removed.mapped()->hang_up();
+}
+
+std::map<std::string, bool> PtyState::pty_busy(const std::vector<std::string>& ids) const {
+    const auto parents = processes_with_children();
+    std::map<std::string, bool> busy;
+    for (const std::string& id : ids)
+        if (const auto session = find(id)) {
+            const auto shell = session->running_shell();
+            busy[id] = shell && parents.contains(*shell);
+        }
+    return busy;
+}
+
+std::shared_ptr<PtySession> PtyState::find(const std::string& id) const {
+    const std::lock_guard held(lock_);
+    const auto found = sessions_.find(id);
+    return found == sessions_.end() ? nullptr : found->second;
+}
+
+} // namespace zizo
