@@ -16,26 +16,27 @@ void add_workspace_commands(CommandTable& table, Services& services) {
                   command("fs_reveal", Runs::on_workers, {"path"}, &reveal_in_explorer),
                   command("fs_open_default", Runs::on_workers, {"path"}, &fs_open_default),
               });
-    table.add("git",
-              {
-                  command("git_status", Runs::on_workers, {"repoPath"}, &git_status),
-                  command("git_diff_file", Runs::on_workers, {"repoPath", "filePath"}, &git_diff_file),
-                  command("git_file_versions", Runs::on_workers, {"repoPath", "filePath"}, &git_file_versions),
-              });
+    table.add("git", {
+                         command("git_status", Runs::on_workers, {"repoPath"}, &git_status),
+                         command("git_diff_file", Runs::on_workers, {"repoPath", "filePath"}, &git_diff_file),
+                         command("git_file_versions", Runs::on_workers, {"repoPath", "filePath"},
+                                 &git_file_versions),
+                     });
 
     // In order, so that what is typed right after a start finds its terminal. None of them waits for a shell.
     PtyState& terminals = services.terminals;
-    table.add("terminals",
-              {
-                  command("pty_spawn", Runs::in_order, {"id", "cwd", "cols", "rows", "shell"}, terminals,
-                          &PtyState::pty_spawn),
-                  command("pty_write", Runs::in_order, {"id", "data"}, terminals, &PtyState::pty_write),
-                  command("pty_resize", Runs::in_order, {"id", "cols", "rows"}, terminals, &PtyState::pty_resize),
-                  command("pty_kill", Runs::in_order, {"id"}, terminals, &PtyState::pty_kill),
-                  command("pty_pause", Runs::at_once, {"id", "paused"}, terminals, &PtyState::pty_pause),
-                  command("pty_busy", Runs::on_workers, {"ids"}, terminals, &PtyState::pty_busy),
-                  command("pty_info", Runs::on_workers, {}, &pty_info),
-              });
+    table.add(
+        "terminals",
+        {
+            command("pty_spawn", Runs::in_order, {"id", "cwd", "cols", "rows", "shell"}, terminals,
+                    &PtyState::pty_spawn),
+            command("pty_write", Runs::in_order, {"id", "data"}, terminals, &PtyState::pty_write),
+            command("pty_resize", Runs::in_order, {"id", "cols", "rows"}, terminals, &PtyState::pty_resize),
+            command("pty_kill", Runs::in_order, {"id"}, terminals, &PtyState::pty_kill),
+            command("pty_pause", Runs::at_once, {"id", "paused"}, terminals, &PtyState::pty_pause),
+            command("pty_busy", Runs::on_workers, {"ids"}, terminals, &PtyState::pty_busy),
+            command("pty_info", Runs::on_workers, {}, &pty_info),
+        });
 }
 
 } // namespace zizo

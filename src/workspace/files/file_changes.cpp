@@ -114,8 +114,10 @@ Result<> reveal_in_explorer(const std::string& path, std::stop_token stop) {
     std::string given(trim(path));
     given.erase(given.find_last_not_of('"') + 1).erase(0, given.find_first_not_of('"'));
     const std::string home = user_folder(UserFolder::home).value_or("").string();
-    const fs::path expanded =
+    std::string expanded =
         given.starts_with('~') ? home + given.substr(1) : replace_all(given, "%USERPROFILE%", home);
+    // A model that thinks of Windows writes "~\Documents".
+    if (expanded != given && !is_there(expanded)) expanded = replace_all(expanded, "\\", "/");
     TRY(check_for_the_desktop(expanded, given));
     return show_in_file_manager(expanded, std::move(stop));
 }

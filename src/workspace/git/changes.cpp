@@ -66,7 +66,8 @@ std::map<std::string, ChangedLineCounts> counts_by_path(std::string_view numstat
     for (const std::string_view line : split_lines(numstat)) {
         auto fields = split(line, "\t");
         if (fields.size() != 3) continue;
-        auto& [added, deleted] = counts[fields[2].starts_with('"') ? take_path(fields[2]) : std::string(fields[2])];
+        auto& [added, deleted] =
+            counts[fields[2].starts_with('"') ? take_path(fields[2]) : std::string(fields[2])];
         std::from_chars(fields[0].begin(), fields[0].end(), added);
         std::from_chars(fields[1].begin(), fields[1].end(), deleted);
     }
@@ -95,15 +96,17 @@ std::optional<std::string> normalize_crlf(const std::optional<std::string>& byte
 
 Result<std::vector<GitStatusEntry>> git_status(const std::string& folder, std::stop_token stop) {
     // Each of the two looks at every file. This one fails where there is no commit yet.
-    auto numstat = std::async([&] { return run_git_text(folder, {"diff", "--numstat", "HEAD"}, limit, stop); });
+    auto numstat = std::async([&] {
+        return run_git_text(folder, {"diff", "--numstat", "HEAD"}, limit, stop);
+    });
     const std::string status = TRY(run_git_text(folder, {"status", "--porcelain=v1"}, limit, stop));
     const auto counts = counts_by_path(numstat.get().value_or(""));
 
     std::vector<GitStatusEntry> entries;
     for (const std::string_view line : split_lines(status)) {
         if (line.size() < 4) continue;
-        GitStatusEntry& entry = entries.emplace_back(std::string(trim(line.substr(3))),
-                                                     std::string(trim(line.substr(0, 2))));
+        GitStatusEntry& entry =
+            entries.emplace_back(std::string(trim(line.substr(3))), std::string(trim(line.substr(0, 2))));
         const auto [before, now] = paths_of(entry.path);
         if (const auto found = counts.find(now); found != counts.end() && before == now) {
             entry.additions = found->second.added;
@@ -135,7 +138,8 @@ Result<GitFileVersions> git_file_versions(const std::string& folder, const std::
     const fs::path top = TRY(top_folder(folder, stop)), path = top / now;
 
     std::optional<std::string> head, working;
-    if (auto shown = run_git(top, {"cat-file", "blob", "HEAD:" + before}, limit, stop); shown && shown->succeeded())
+    if (auto shown = run_git(top, {"cat-file", "blob", "HEAD:" + before}, limit, stop);
+        shown && shown->succeeded())
         head = std::move(shown->output.head);
     if (auto read = read_file(path, largest + 1)) working = std::move(*read);
     if ((head && head->size() > largest) || (working && working->size() > largest))

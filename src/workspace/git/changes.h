@@ -14,8 +14,8 @@
 namespace zizo {
 
 struct GitStatusEntry {
-    std::string path;   // as git prints it: from the repository's top, perhaps quoted, a rename as "old -> new"
-    std::string status; // "M", "??", ...
+    std::string path; // as git prints it: from the repository's top, perhaps quoted, a rename as "old -> new"
+    std::string status;                         // "M", "??", ...
     std::uint32_t additions = 0, deletions = 0; // lines; 0 when unknown
 
     static constexpr auto fields() {

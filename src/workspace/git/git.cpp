@@ -19,6 +19,7 @@ constexpr std::size_t longest_answer = 32 * 1024 * 1024;
 Environment with_settings(const Settings& settings) {
     Environment environment = {{"GIT_OPTIONAL_LOCKS", "0"},
                                {"GIT_TERMINAL_PROMPT", "0"},
+                               {"LANGUAGE", "en"}, // its sentences stand among ours
                                {"GIT_LITERAL_PATHSPECS", "1"},
                                // A partial clone fetches what it lacks, by a command of its own choice.
                                {"GIT_ALLOW_PROTOCOL", "none"},
@@ -34,12 +35,14 @@ Environment with_settings(const Settings& settings) {
 std::vector<std::string> safe_options(std::string_view command) {
     if (command == "status") return {"--ignore-submodules=dirty"};
     if (command == "diff")
-        return {"--ignore-submodules=dirty", "--submodule=short", "--no-ext-diff", "--no-textconv", "--no-color"};
+        return {"--ignore-submodules=dirty", "--submodule=short", "--no-ext-diff", "--no-textconv",
+                "--no-color"};
     return {};
 }
 
-Result<FinishedProcess> start_and_wait(const std::filesystem::path& folder, std::vector<std::string> arguments,
-                                       const Settings& settings, Milliseconds limit, std::stop_token stop) {
+Result<FinishedProcess> start_and_wait(const std::filesystem::path& folder,
+                                       std::vector<std::string> arguments, const Settings& settings,
+                                       Milliseconds limit, std::stop_token stop) {
     arguments.insert(arguments.begin(), "git");
     const ProcessSpec spec{std::move(arguments), folder, with_settings(settings), login_environment()};
     auto finished = run_process(spec, {.limit = limit, .keep_head = longest_answer, .keep_tail = 0}, stop);
@@ -48,10 +51,11 @@ Result<FinishedProcess> start_and_wait(const std::filesystem::path& folder, std:
 }
 
 // Programs through which git sends a file's content before it compares it. Those of the user himself stay.
-Result<std::set<std::string>> filters_of_the_repository(const std::filesystem::path& folder, Milliseconds limit,
-                                                        std::stop_token stop) {
-    const auto listed = TRY(start_and_wait(
-        folder, {"config", "--show-scope", "--name-only", "-z", "--get-regexp", "^filter\\."}, {}, limit, stop));
+Result<std::set<std::string>> filters_of_the_repository(const std::filesystem::path& folder,
+                                                        Milliseconds limit, std::stop_token stop) {
+    const auto listed = TRY(
+        start_and_wait(folder, {"config", "--show-scope", "--name-only", "-z", "--get-regexp", "^filter\\."},
+                       {}, limit, stop));
     TRY(check_whole_answer(listed));
     constexpr int none_found = 1;
     if (listed.exit_code > none_found) return fail(to_valid_utf8(listed.error.head));

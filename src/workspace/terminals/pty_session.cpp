@@ -39,8 +39,8 @@ Result<OpenedTerminal> open_terminal(TerminalSize size) {
     Descriptor master(::posix_openpt(O_RDWR | O_NOCTTY | O_CLOEXEC | O_NONBLOCK));
     std::array<char, 64> name{};
     termios modes;
-    if (!master || ::unlockpt(master.get()) != 0 || ::ptsname_r(master.get(), name.data(), name.size()) != 0 ||
-        ::tcgetattr(master.get(), &modes) != 0)
+    if (!master || ::unlockpt(master.get()) != 0 ||
+        ::ptsname_r(master.get(), name.data(), name.size()) != 0 || ::tcgetattr(master.get(), &modes) != 0)
         return fail(system_error_text(errno));
     modes.c_iflag |= IUTF8; // or Backspace would take one byte of a character
     ::tcsetattr(master.get(), TCSANOW, &modes);
@@ -53,7 +53,11 @@ std::size_t unfinished_bytes(std::string_view bytes) {
     for (std::size_t count = 1; count <= std::min<std::size_t>(3, bytes.size()); ++count) {
         const auto byte = static_cast<unsigned char>(bytes[bytes.size() - count]);
         if ((byte & 0xC0) == 0x80) continue;
-        const std::size_t needed = byte > 0xF4 ? 1 : byte >= 0xF0 ? 4 : byte >= 0xE0 ? 3 : byte >= 0xC2 ? 2 : 1;
+        const std::size_t needed = byte > 0xF4    ? 1
+                                   : byte >= 0xF0 ? 4
+                                   : byte >= 0xE0 ? 3
+                                   : byte >= 0xC2 ? 2
+                                                  : 1;
         return needed > count ? count : 0;
     }
     return 0;

@@ -19,13 +19,14 @@ struct TerminalSize {
 // however much it says. Nothing else here waits.
 class PtySession {
 public:
-    static Result<std::shared_ptr<PtySession>> start(const ShellInfo& shell, const std::filesystem::path& folder,
-                                                     TerminalSize size);
+    static Result<std::shared_ptr<PtySession>> start(const ShellInfo& shell,
+                                                     const std::filesystem::path& folder, TerminalSize size);
     PtySession(Descriptor master, ChildProcess shell);
 
     // Hands on the output in batches of whole characters, until the shell has ended or is hung up on. Nothing
     // is read while `show` runs, so a slow reader slows the program down. Returns the exit code.
-    std::optional<std::uint32_t> carry_output(const std::function<void(std::string)>& show, std::stop_token stop);
+    std::optional<std::uint32_t> carry_output(const std::function<void(std::string)>& show,
+                                              std::stop_token stop);
     void carry_input(std::stop_token stop); // returns with the other
 
     Result<> write(std::string_view input); // all of it is queued, or none

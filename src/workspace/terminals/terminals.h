@@ -14,16 +14,17 @@ namespace zizo {
 
 class PtySession;
 
-// The terminals of the workspace, by ids that the page chooses. What they say comes as "pty-output", and after
-// the last of it "pty-exit". They run on the workers, and get their hang-up when those finish.
+// The terminals of the workspace, by ids that the page chooses. What they say comes as "pty-output", and
+// after the last of it "pty-exit". They run on the workers, and get their hang-up when those finish.
 class PtyState {
 public:
     PtyState(Events& events, Workers& workers) : events_(events), workers_(workers) {}
 
     // Takes the place of a terminal with this id. Without such a folder it starts at home, without such a
     // shell the first one.
-    Result<ShellInfo> pty_spawn(const std::string& id, const std::optional<std::string>& cwd, std::uint16_t cols,
-                                std::uint16_t rows, const std::optional<std::string>& shell);
+    Result<ShellInfo> pty_spawn(const std::string& id, const std::optional<std::string>& cwd,
+                                std::uint16_t cols, std::uint16_t rows,
+                                const std::optional<std::string>& shell);
     Result<> pty_write(const std::string& id, const std::string& data); // never waits for the program
     Result<> pty_resize(const std::string& id, std::uint16_t cols, std::uint16_t rows);
     // Back-pressure: a page that is behind with drawing holds the output up, and with it the program.
