@@ -33,7 +33,7 @@ struct Entry {
 
 // The first line of what the user wrote, or what came without words.
 std::string title_of(const Entry& entry) {
-    const auto [words, first_file] = Written::in(entry.asked);
+    const auto [words, first_file] = Written::in(without_project_tag(entry.asked));
     const auto lines = split_lines(words.empty() ? first_file : words);
     if (lines.empty()) return entry.picture ? "A picture" : "New chat";
     return truncate_ellipsis(trim(lines[0]), 60);

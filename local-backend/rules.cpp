@@ -3,6 +3,7 @@
 #include "base/clock.h"
 #include "base/regular_expression.h"
 #include "base/text.h"
+#include "local-backend/written.h"
 
 #include <fmt/format.h>
 
@@ -231,13 +232,12 @@ std::string task_in(const Json& contents) {
     if (contents.empty()) return "";
     const Json& parts = list_member(contents[0], "parts");
     const std::string text = parts.empty() ? "" : text_member(parts[0], "text").value_or("");
-    constexpr std::string_view mark = "[TASK]\n", project = "[Project folder:";
+    constexpr std::string_view mark = "[TASK]\n";
     const std::size_t begin = text.rfind(mark);
     std::string_view task =
         begin == std::string::npos ? "" : trim(std::string_view(text).substr(begin + mark.size()));
     task = task.substr(0, std::min(task.find("\n\n[RESUMING]"), task.find("\n\n[Added when resuming]")));
-    if (task.starts_with(project)) task = trim(task.substr(std::min(task.size(), task.find("]\n") + 1)));
-    return std::string(task);
+    return std::string(without_project_tag(task));
 }
 
 Progress progress_in(const Json& contents, const Json& tools) {
@@ -304,6 +304,8 @@ std::string answer_by_rules(std::string_view message) {
     static const RegularExpression times(R"(\s*\*\s*)"); // without blanks it would set a number in italics
     if (const auto value = Sum::of(sum))
         return fmt::format("{} = {:.15g}", times.replace_all(trim(sum), " * "), *value);
+    if (std::ranges::any_of(jobs(), [&](const Job& job) { return job.task.found_in(text); }))
+        return "That is a job for the agent. Choose **Agent** below, and send it again.";
     return help();
 }
 

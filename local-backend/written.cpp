@@ -28,4 +28,9 @@ Written Written::in(std::string_view message) {
     return written;
 }
 
+std::string_view without_project_tag(std::string_view task) {
+    const std::size_t end = task.find("]\n");
+    return task.starts_with("[Project folder:") && end != task.npos ? trim(task.substr(end + 1)) : task;
+}
+
 } // namespace zizo

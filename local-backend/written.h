@@ -13,4 +13,7 @@ struct Written {
     static Written in(std::string_view message);
 };
 
+// A task begins with the project in which it is to be done: "[Project folder: ...]".
+std::string_view without_project_tag(std::string_view task);
+
 } // namespace zizo

@@ -52,7 +52,8 @@ describe("the banner", () => {
         tell("main:2", line.calls("find_elements", "find_elements"));
         expect(shown()).toContain("Finding controls");
         expect(place()).toBeUndefined();
-        tell("main:1", line.calls("press_key", "Pressing enter"));
+        tell("main:1", line.calls("wait", "Waiting 5s"));
+        expect(shown()).toMatch(/working(Write the letters)$/);
         expect(place()).toBe("Step 2 of 3");
         tell("main:1", line.begins);
         expect(place()).toBeUndefined();

@@ -71,9 +71,9 @@ It costs $5 to $10. Then $x^2$ is small.`);
     expect(answer.querySelectorAll("ol > li")).toHaveLength(3);
     expect([...answer.querySelectorAll("td")].map((cell) => cell.className)).toEqual([
         "",
-        "right",
+        "right amount",
         "",
-        "right",
+        "right amount",
     ]);
     expect(answer.querySelector<HTMLInputElement>("li input")!.checked).toBe(true);
     expect(answer.lastElementChild!.textContent).toMatch(/^It costs \$5 to \$10\. Then x\^2 is small/);

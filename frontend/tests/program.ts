@@ -57,6 +57,7 @@ export function signedIn(): Answers {
         verify_session: () => state,
         get_auth_state: () => state,
         get_conversations: () => [],
+        skills_list: () => [],
         get_history_changes: () => ({ now: "now", conversations: [], deleted: [] }),
     };
 }

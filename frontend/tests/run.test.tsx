@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import * as line from "../dev/progress";
 import type { ChatReply } from "../src/native/records";
 import { whatCame } from "../src/run/action-text";
-import { wording } from "../src/run/question";
+import { wording } from "../src/run/wording";
 import { after, type Entry, newRun } from "../src/run/run";
 import { prepareWindow, Program, signedIn } from "./program";
 
@@ -125,7 +125,7 @@ test("questions of runs without a tab are asked here, unless their own window do
         "Open this program?",
         "Go ahead?",
     ]);
-    expect(program.called("show_main_window")).toHaveLength(2);
+    expect(program.called("show_main_window")).toEqual([{ focus: false }, { focus: false }]);
 });
 
 test("what the user says in between reaches the run, or is the next task", async () => {
@@ -258,6 +258,84 @@ test("the banner leads to the tab that asks, and learns of the answer", async ()
     passes(600);
     await user.click(screen.getByRole("button", { name: "Allow" }));
     expect(program.toldOthers).toEqual([["shield", "question-answered", "q1"]]);
+});
+
+test("a chat keeps its mode and its project, whatever is chosen in another", async () => {
+    program.answers["plugin:dialog|open"] = () => ["/home/ana/shop"];
+    await user.click(screen.getByRole("button", { name: "No project" }));
+    await user.click(screen.getByRole("menuitem", { name: "Choose a folder…" }));
+    await user.type(field(), "Fix it");
+    await user.keyboard("{Control>}n{/Control}");
+    await user.click(within(panel()).getByRole("radio", { name: "Chat" }));
+    await user.click(within(panel()).getByRole("button", { name: "shop" }));
+    await user.click(screen.getByRole("menuitemradio", { name: "No project" }));
+    expect(localStorage.getItem("vedid-av-active-project")).toBeNull();
+
+    await user.click(screen.getAllByRole("tab")[0]!);
+    await user.type(field(), "{Enter}");
+    expect(localStorage.getItem("vedid-av-active-project")).toBe("/home/ana/shop");
+    expect(program.called("agent_run")).toMatchObject([
+        { task: expect.stringMatching(/^\[Project folder: \/home\/ana\/shop - .*\]\n\nFix it$/) },
+    ]);
+    expect(panel().textContent).not.toContain("Project folder");
+});
+
+test("the wait for a chat's answer can be given up, and the question is back", async () => {
+    program.answers.send_chat = () => new Promise(() => {});
+    await user.click(screen.getByRole("radio", { name: "Chat" }));
+    await say("Why?");
+    await user.keyboard("{Escape}");
+    await waitFor(() => expect(field().value).toBe("Why?"));
+    expect(screen.queryByRole("img", { name: "Working" })).toBeNull();
+});
+
+test("every run is in sight, all stop together, and quitting asks first", async () => {
+    await say("Write letters");
+    tell("api:7", line.calls("read_file", "Reading a.txt"));
+    program.answers.agent_active_runs = () => ["api:7", "main:1", "sub:main-1:1.1:worker"];
+    expect(within(screen.getByRole("region", { name: "Now" })).getByText("Write letters")).toBeTruthy();
+    await user.click(screen.getByRole("button", { name: /Agents.*2 working/ }));
+    await user.click(await screen.findByRole("button", { name: "Stop all" }));
+    expect(panel().textContent).toMatch(/Another program's taskReading a.txt.*Write letters/);
+    expect(program.called("agent_cancel_all")).toHaveLength(1);
+
+    program.emit("quit-requested", null);
+    expect(await screen.findByText("Zizo has not finished 2 tasks.")).toBeTruthy();
+    expect(program.called("quit_app")).toEqual([]);
+});
+
+test("a helper's question says who asks, stays in the log, and a no gets no tick", async () => {
+    await say("Write letters");
+    tell("main:1", line.calls("spawn_agents", "Running 1 sub-agent(s) in parallel"));
+    tell("main:1", line.status("Starting", { helpers: ["north"] }));
+    tell("sub:main-1:1.1:worker", line.runs("rm -r old"));
+    tell("sub:main-1:1.1:worker", line.asks("q1", "rm -r old", "run_command"));
+    expect(screen.getByRole("alertdialog").textContent).toContain("“north” asks");
+    tell("main:1", line.asks("q2", "Send all 40?"));
+    tell("main:1", line.result("no", { failure: "declined" }));
+    tell("main:1", line.ends("fell_short"));
+    await finish("main:1", "Nothing was sent.");
+    await user.click(screen.getByRole("button", { name: /^Not finished after .*not allowed$/ }));
+    expect(panel().textContent).toContain("Send all 40?");
+});
+
+test("a failure is told once, and the way on is still there after a restart", async () => {
+    await say("Write letters");
+    tell("main:1", line.calls("read_file", "Reading names.txt"));
+    tell("main:1", { ...line.ends("unfinished"), subject: "the model is gone" });
+    const answer = "I stopped before finishing - the model is gone.\n\n- updated plan";
+    await finish("main:1", answer);
+    program.answers.get_conversation_messages = () => [
+        { id: "1", role: "user", content: "Write letters", created_at: "" },
+        { id: "2", role: "assistant", content: answer, created_at: "" },
+    ];
+    for (let start = 0; start < 2; ++start) {
+        if (start > 0) await loadAnew();
+        await screen.findByRole("button", { name: "Continue" });
+        expect(panel().textContent!.match(/model is gone|updated plan/g)).toHaveLength(1);
+    }
+    await user.click(screen.getByRole("button", { name: "Continue" }));
+    expect(program.called("agent_run").at(-1)).toMatchObject({ task: "continue", source: "main:1" });
 });
 
 test("words that look like ours are still the model's", () => {

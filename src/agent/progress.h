@@ -20,11 +20,15 @@ constexpr auto names_of(CallFailure) {
         {{failed, "failed"}, {declined, "declined"}, {refused, "refused"}});
 }
 
-enum class Ending { done, stopped, unfinished, failed };
+// `fell_short`: the model has answered, but has not done all of its work.
+enum class Ending { done, fell_short, stopped, unfinished, failed };
 constexpr auto names_of(Ending) {
     using enum Ending;
-    return std::to_array<std::pair<Ending, std::string_view>>(
-        {{done, "done"}, {stopped, "stopped"}, {unfinished, "unfinished"}, {failed, "failed"}});
+    return std::to_array<std::pair<Ending, std::string_view>>({{done, "done"},
+                                                               {fell_short, "fell_short"},
+                                                               {stopped, "stopped"},
+                                                               {unfinished, "unfinished"},
+                                                               {failed, "failed"}});
 }
 
 // A "thinking" line that is not the model's.
@@ -66,7 +70,7 @@ struct AgentProgress {
     std::optional<PlanProgress> plan{};
     std::optional<Remark> remark{};
     std::optional<std::vector<std::string>> helpers{}; // the names of the sub-agents that start now
-    std::optional<Ending> end{};
+    std::optional<Ending> end{}; // with a `subject`, the reason: then the answer has only that, and the log
 
     static constexpr auto fields() {
         using P = AgentProgress;

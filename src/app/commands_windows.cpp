@@ -14,7 +14,13 @@ void add_window_commands(CommandTable& table, Services& services) {
                         const Point pointer = services.screen->pointer();
                         return std::pair(pointer.x, pointer.y);
                     }),
-            command("show_main_window", Runs::at_once, {}, [&] { shell.bring_up("main"); }),
+            command("show_main_window", Runs::at_once, {"focus"},
+                    [&](std::optional<bool> focus) {
+                        if (focus == false)
+                            shell.show("main", OwnWindows::Activate::no);
+                        else
+                            shell.bring_up("main");
+                    }),
             command("quit_app", Runs::at_once, {}, [&] { shell.quit(0); }),
             command("window_prefs_get", Runs::in_order, {}, preferences,
                     &WindowPreferences::load_window_prefs),
@@ -29,7 +35,11 @@ void add_window_commands(CommandTable& table, Services& services) {
                     }),
             // Rounded corners and the colour of a border belong to the window manager here: the pages draw
             // their own.
-            command("window_frame", Runs::at_once, {"dark"}, [](bool) { return false; }),
+            command("window_frame", Runs::at_once, {"dark"},
+                    [&](bool dark) {
+                        shell.set_dark(dark);
+                        return false;
+                    }),
         });
 }
 

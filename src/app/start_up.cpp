@@ -49,6 +49,13 @@ std::function<void()> action(Shell& shell, std::string_view id) {
     return not_yet(shell, id == "pilot" ? "Zizo Pilot" : id == "quill" ? "Zizo Quill" : "Zizo Lens");
 }
 
+// What would stop a run, the main window asks about first.
+void quit_unless_at_work(Services& services) {
+    if (services.runs.agent_active_runs().empty()) return services.shell.quit(0);
+    services.shell.bring_up("main");
+    services.shell.emit_to("main", "quit-requested", nullptr);
+}
+
 struct TrayEntry {
     TrayItem item;
     std::function<void()> chosen;
@@ -75,7 +82,7 @@ void show_tray(Services& services) {
         {{"taskbar", "Show in Taskbar", !preferences.load_window_prefs().hide_from_taskbar},
          [&, toggle_taskbar] { services.workers.run(toggle_taskbar); }},
         {separator, {}},
-        {{"quit", "Quit Zuze Vuvurar", {}}, [&] { shell.quit(0); }},
+        {{"quit", "Quit Zuze Vuvurar", {}}, [&] { quit_unless_at_work(services); }},
     };
 
     std::vector<TrayItem> items;

@@ -5,6 +5,7 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "net/url.h"
 
 namespace zizo {
 
@@ -118,6 +119,11 @@ std::optional<AuthUser> BackendClient::current_user() const { return state().use
 
 std::optional<std::string> BackendClient::session_token() const { return state().session_token; }
 
+bool BackendClient::is_on_this_machine() const {
+    const auto url = parse_url(base_url());
+    return url && url->is_this_machine();
+}
+
 Json BackendClient::mcp_servers() const { return state().mcp_servers; }
 
 namespace {
@@ -176,7 +182,7 @@ Result<HttpResponse> BackendClient::exchange(const BackendRequest& request, cons
         message.headers.push_back({"Content-Type", "application/json"});
     auto response = exchange(message);
     if (!response) {
-        response.error().sentence = backend_network_error_text(response.error());
+        response.error().sentence = backend_network_error_text(response.error(), is_on_this_machine());
     } else if (response->status == 401 && !request.expired.empty()) {
         if (token) clear_session(*token);
         return refusal(*response, std::string(request.expired));

@@ -54,6 +54,7 @@ public:
                   const std::optional<std::filesystem::path>& folder);
 
     const std::string& base_url() const { return base_url_; }
+    bool is_on_this_machine() const;
 
     bool is_signed_in() const;
     bool has_account() const; // signed in, and not as a guest

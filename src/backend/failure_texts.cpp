@@ -38,11 +38,14 @@ std::optional<std::uint64_t> seconds_asked_for(const HttpResponse& response) {
     return seconds;
 }
 
-std::string backend_network_error_text(const Failure& failure) {
+std::string backend_network_error_text(const Failure& failure, bool is_on_this_machine) {
     switch (failure.kind) {
     case FailureKind::timed_out:
         return "The AI timed out - Zizo's models are very busy right now. Try again in a moment.";
     case FailureKind::unreachable:
+        if (is_on_this_machine)
+            return "Can't reach Rudi Ruru: the backend on this computer isn't running. Quit Zuze Vuvurar and "
+                   "start it again.";
         return "Can't reach Rudi Ruru. Check your internet connection and try again.";
     case FailureKind::stopped:
         return "Stopped.";

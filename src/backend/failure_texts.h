@@ -12,7 +12,7 @@
 namespace zizo {
 
 // For a request that got no answer.
-std::string backend_network_error_text(const Failure& failure);
+std::string backend_network_error_text(const Failure& failure, bool is_on_this_machine);
 // What a refusal says, when it is made for people, or else a sentence of ours.
 std::string backend_error_text(int status, std::string_view body);
 

@@ -16,9 +16,21 @@ namespace {
 
 constexpr std::string_view page = R"(<!doctype html>
 <html><head><meta charset="utf-8"><title>{}</title><style>
-body {{ margin: 0; min-height: 100vh; display: flex; flex-direction: column; align-items: center;
-       justify-content: center; font-family: system-ui; background: #111; color: #eee; }}
-</style></head><body>{}</body></html>
+:root {{ color-scheme: light dark; --bench: #e8ecee; --plate: #fcfdfd; --ink: #12181c; --ink-2: #46525a; }}
+@media (prefers-color-scheme: dark) {{
+  :root {{ --bench: #1c2125; --plate: #15191c; --ink: #e4e9ec; --ink-2: #a9b4bb; }}
+}}
+body {{ margin: 0; min-height: 100vh; display: grid; place-items: center; background: var(--bench);
+       color: var(--ink); font: 15px/23px "Sofia Sans", "Noto Sans", system-ui, sans-serif; }}
+main {{ width: 320px; padding: 32px; border-radius: 10px; background: var(--plate);
+       box-shadow: inset 0 0 0 1px #8884; }}
+h1 {{ margin: 0 0 4px; font-size: 20px; line-height: 26px; font-weight: 650; }}
+p {{ margin: 0; color: var(--ink-2); }}
+svg {{ display: block; width: 48px; margin-bottom: 20px; fill: none; stroke: currentColor; }}
+</style></head><body><main>
+<svg viewBox="0 0 20 20" aria-hidden="true"><circle cx="10" cy="10" r="9" stroke-width=".6"/>
+<path d="M7.8 7.7v2.6M12.2 7.7v2.6" stroke-width="1.7" stroke-linecap="round"/></svg>
+{}</main></body></html>
 )";
 
 // The service puts the token behind the "#", which browsers keep to themselves.
@@ -38,7 +50,7 @@ std::string last_page(std::string_view title, std::string_view content) {
 std::string signed_in_page() {
     return last_page(
         "Zuze Vuvurar - Signed in",
-        "<h1>✅ Signed in to Zuze Vuvurar</h1><p>You can close this tab and return to the app.</p>");
+        "<h1>Signed in to Zuze Vuvurar</h1><p>You can close this tab and return to the app.</p>");
 }
 
 std::string failure_page(std::string_view message) {
@@ -54,8 +66,7 @@ std::string failure_page(std::string_view message) {
     }
     return last_page(
         "Zuze Vuvurar - Sign-in failed",
-        fmt::format("<h1>⚠️ Sign-in failed</h1><p>{}</p><p>Return to Zuze Vuvurar and try again.</p>",
-                    shown));
+        fmt::format("<h1>Sign-in failed</h1><p>{}</p><p>Return to Zuze Vuvurar and try again.</p>", shown));
 }
 
 ServedResponse html(std::string body, int status = 200) {

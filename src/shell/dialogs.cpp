@@ -31,6 +31,7 @@ QFileDialog* file_dialog(QWidget& window, const Json& options) {
     dialog->setWindowFlag(Qt::WindowStaysOnTopHint); // as the window that asks
     if (const QStringList filters = name_filters(options); !filters.isEmpty())
         dialog->setNameFilters(filters);
+    dialog->setDirectory(QDir::home());
     if (const auto path = text_member(options, "defaultPath"); path && !path->empty()) {
         const QFileInfo start(to_qt(*path));
         if (start.isDir()) {

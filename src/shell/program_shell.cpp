@@ -4,6 +4,7 @@
 #include "base/log.h"
 #include "base/waiting.h"
 #include "shell/granted_commands.h"
+#include "shell/palette.h"
 #include "shell/qt_values.h"
 #include "shell/web_engine.h"
 
@@ -182,6 +183,10 @@ void ProgramShell::show_web_page(const std::string& url, std::function<void()> c
 
 void ProgramShell::close_web_page() {
     queue_.post([this] { web_window_.reset(); });
+}
+
+void ProgramShell::set_dark(bool dark) {
+    queue_.post([dark] { QApplication::setPalette(page_palette(dark)); });
 }
 
 void ProgramShell::minimize(std::string_view label) {

@@ -28,6 +28,7 @@ public:
     void on_window_thread(std::function<void()> work) override;
     void show_web_page(const std::string& url, std::function<void()> closed) override;
     void close_web_page() override;
+    void set_dark(bool dark) override;
     void minimize(std::string_view label) override;
 
     bool show_tray(std::string_view icon_png, std::string_view tooltip, std::vector<TrayItem> items,

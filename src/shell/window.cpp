@@ -58,8 +58,14 @@ Window::Window(const WindowSpec& spec, WindowHints& hints, Told told)
 }
 
 void Window::appear(OwnWindows::Activate activate) {
-    if (isVisible()) return;
     const bool quietly = activate == OwnWindows::Activate::no;
+    // A window manager gives the focus to a window that it restores, unless that takes none.
+    if (quietly && isVisible() && isMinimized()) {
+        refuses_focus_until_it_appears_ = !windowHandle()->flags().testFlag(Qt::WindowDoesNotAcceptFocus);
+        set_accepts_focus(false);
+        setWindowState(windowState() & ~Qt::WindowMinimized);
+    }
+    if (isVisible()) return;
     setAttribute(Qt::WA_ShowWithoutActivating, quietly);
     const auto window = winId(); // makes the native window
     windowHandle()->installEventFilter(this);
@@ -142,9 +148,10 @@ void Window::begin_own_drag(Qt::Edges edges) {
 }
 
 bool Window::eventFilter(QObject* target, QEvent* event) {
-    if (target == windowHandle() && event->type() == QEvent::Expose && windowHandle()->isExposed() &&
-        std::exchange(activate_when_it_appears_, false))
-        hints_.activate(winId());
+    if (target == windowHandle() && event->type() == QEvent::Expose && windowHandle()->isExposed()) {
+        if (std::exchange(refuses_focus_until_it_appears_, false)) set_accepts_focus(true);
+        if (std::exchange(activate_when_it_appears_, false)) hints_.activate(winId());
+    }
     if (!drag_) return QWebEngineView::eventFilter(target, event);
     if (event->type() == QEvent::MouseButtonRelease) {
         drag_.reset();

@@ -52,6 +52,7 @@ private:
     Told told_;
     bool in_taskbar_;
     bool activate_when_it_appears_ = false;
+    bool refuses_focus_until_it_appears_ = false;
 
     Point place_; // the last known one
     std::chrono::steady_clock::time_point

@@ -303,10 +303,11 @@ TEST(APhase, IsToldInOneLine) {
     EXPECT_EQ(phase.take_summary(), std::nullopt);
     for (const char* tool :
          {"read_file", "web_fetch", "find_files", "web_search", "edit_file", "write_file", "click"})
-        phase.count(tool);
+        phase.count({tool, {{"path", tool}}});
+    phase.count({"edit_file", {{"path", "write_file"}}});
     phase.add({10, 2});
     EXPECT_EQ(phase.take_summary(), "Edited 2 files, explored 3 files, 1 search, 1 other action +10 -2");
-    phase.count("click");
+    phase.count({"click"});
     EXPECT_EQ(phase.take_summary(), "1 other action");
 }
 

@@ -1,3 +1,4 @@
+#include "agent/progress.h"
 #include "agent/run/agent_run.h"
 #include "agent/tools/commands/run_command.h"
 #include "agent/tools/files/files.h"
@@ -72,6 +73,27 @@ TEST_F(AnAgentsRun, GainsToolsOnItsWayAndTheGuardKnowsTheirEffect) {
     EXPECT_EQ(model.results_in(2).at(0)["result"], "it worked");
     EXPECT_THAT(model.results_in(3).at(0).dump(), HasSubstr("Read-only mode is on"));
     EXPECT_FALSE(agent.tools.has("peek")) << "no other run has it";
+}
+
+TEST_F(AnAgentsRun, IsOnlyDoneWhenItHasDoneItsWork) {
+    const Json works = ScriptedModel::call("run_command", {{"command", "true"}}),
+               fails = ScriptedModel::call("run_command", {{"command", "false"}}),
+               plans = ScriptedModel::call("update_plan", {{"plan", {"One", "Two"}}, {"completed", 1}});
+    const std::tuple<std::vector<Json>, const char*, Ending> cases[] = {
+        {{fails, works}, "Here it is.", Ending::done},
+        {{works}, "It says that you can't.", Ending::done},
+        {{works, fails}, "Here it is.", Ending::fell_short},
+        {{fails, works}, "I could not do it.", Ending::fell_short},
+        {{plans, works}, "Here it is.", Ending::fell_short},
+    };
+    for (const auto& [calls, answer, ending] : cases) {
+        AgentAtWork other(clock);
+        other.tools = agent.tools;
+        other.model.gives(calls).says(answer).says(answer).says(answer);
+        other.run("Look");
+        EXPECT_EQ(read_json<AgentProgress>(other.events.told().back().second).value().end, ending)
+            << Json(calls) << answer;
+    }
 }
 
 TEST_F(AnAgentsRun, FinishesAJobAndChecksItFirst) {

@@ -15,13 +15,13 @@ namespace {
 
 using Signatures = std::map<std::string, std::string>; // name and parameters: "x: number; name?: string"
 
-// Rows of the pages' list: "agent_steer(args: { source?: string; text: string }): boolean;", long ones over
-// several lines.
+// Rows of the pages' list: "agent_steer(args\??: { source?: string; text: string }): boolean;", long ones
+// over several lines.
 Signatures commands_of_the_pages() {
     const std::string file =
         read_file(fs::path(TEST_FILES) / "../../frontend/src/native/commands.ts").value_or("");
     const std::string list = std::regex_replace(file, std::regex(R"(\s+)"), " ");
-    static const std::regex row(R"( ([a-z0-9_]+)\((?:args: \{ (.*?);? \})?\): )");
+    static const std::regex row(R"( ([a-z0-9_]+)\((?:args\??: \{ (.*?);? \})?\): )");
     Signatures found;
     for (std::sregex_iterator next(list.begin(), list.end(), row), end; next != end; ++next)
         found.emplace((*next)[1], (*next)[2]);

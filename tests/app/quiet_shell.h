@@ -28,6 +28,7 @@ public:
     void on_window_thread(std::function<void()> work) override { work(); }
     void show_web_page(const std::string&, std::function<void()>) override {}
     void close_web_page() override {}
+    void set_dark(bool) override {}
     void minimize(std::string_view) override {}
     bool show_tray(std::string_view, std::string_view, std::vector<TrayItem>,
                    std::function<void(std::string_view)>, std::function<void()>) override {

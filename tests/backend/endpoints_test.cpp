@@ -167,7 +167,9 @@ TEST(ABackendThatIsNotThere, IsCalledUnreachable) {
     BackendClient client(http, secrets, "http://127.0.0.1:1", std::nullopt);
     client.set_session("token", {.id = "ana"});
     const Failure failure = failure_of(backend_chat(client, {.user_text = "Hello"}, {}));
-    EXPECT_EQ(failure.sentence, "Can't reach Rudi Ruru. Check your internet connection and try again.");
+    EXPECT_THAT(failure.sentence, testing::HasSubstr("the backend on this computer isn't running"));
+    EXPECT_EQ(backend_network_error_text(failure, false),
+              "Can't reach Rudi Ruru. Check your internet connection and try again.");
     EXPECT_EQ(failure.kind, FailureKind::unreachable);
     client.set_session("a\r\nX-Evil: 1", {.id = "ana"});
     EXPECT_THAT(failure_of(backend_chat(client, {.user_text = "Hello"}, {})).sentence,

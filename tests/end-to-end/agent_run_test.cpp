@@ -1,38 +1,11 @@
-#include "end-to-end/running_program.h"
-#include "support/agent_at_work.h"
+#include "end-to-end/user_with_tasks.h"
 
 #include <gtest/gtest.h>
 
 namespace zizo {
 namespace {
 
-class AgentInItsTab : public testing::Test {
-protected:
-    AgentInItsTab() {
-        const std::string user = R"("user":{"id":"ana","name":"Ana"})";
-        backend.on("POST /api/auth/google", R"({"success":true,"sessionToken":"token",)" + user + "}");
-        backend.on("GET /api/auth/me", R"({"success":true,)" + user + "}");
-    }
-
-    static void give_task(DrivenPage& page, std::string_view task) {
-        page.run("window.shell.invoke('sign_in_with_token', { accessToken: 'token' })");
-        page.run("(window.is_old = true, location.reload())");
-        page.wait_until(
-            "!window.is_old && !document.querySelector('.sign-in') && !!document.querySelector('.composer')");
-        page.run("document.querySelector('.composer input[type=radio]:not(:checked)').click()"); // Agent
-        say(page, task);
-    }
-    static void say(DrivenPage& page, std::string_view text) {
-        page.click(".composer textarea");
-        page.type(text);
-        page.wait_until("!!document.querySelector('.composer .button.solid')"); // the session is known
-        page.press("Enter");
-    }
-
-    VirtualDesktop desktop;
-    ScriptedBackend backend;
-    ScriptedModel model{backend};
-};
+class AgentInItsTab : public testing::Test, protected UserWithTasks {};
 
 TEST_F(AgentInItsTab, AsksBeforeWhatIsRiskyAndGoesOnAfterTheAnswer) {
     model.calls("update_plan", {{"plan", {"Take the old folder away", "Write a note"}}})

@@ -34,7 +34,11 @@ function ownWords(sent: string): string {
     return sentWithSurroundings.test(sent) ? withoutSurroundings(sent) : sent;
 }
 
+// A title may end in the middle of it.
+const projectTag = /^\[Project folder: (?:.*?\]\n+|.*$)/;
+
 export function asked(sent: string): Asked {
+    sent = sent.replace(projectTag, "");
     const files: string[] = [];
     for (;;) {
         const name = /^\[Attached file: (.*)\]\n/.exec(sent)?.[1];

@@ -1,4 +1,4 @@
-import { useMemo } from "react";
+import { Fragment, type ReactNode, type SyntheticEvent, useMemo } from "react";
 
 import { CopyButton } from "../ui/copy";
 import { partedByComments } from "./comments";
@@ -9,13 +9,29 @@ interface CodeProps {
     text: string;
 }
 
+function diffLine(line: string, key: number): ReactNode {
+    const isHead = /^(\+\+\+ |--- |@@|diff |index )/.test(line);
+    const Mark = isHead ? "i" : line[0] === "+" ? "ins" : line[0] === "-" ? "del" : Fragment;
+    return (
+        <Fragment key={key}>
+            {key > 0 && "\n"}
+            <Mark>{line}</Mark>
+        </Fragment>
+    );
+}
+
+function marked(text: string, language: string): ReactNode {
+    if (/^(diff|patch)$/i.test(language)) return text.split("\n").map(diffLine);
+    return partedByComments(text, language).map(({ text, comment }, index) =>
+        comment ? <i key={index}>{text}</i> : text,
+    );
+}
+
 function Source({ language, text }: CodeProps) {
-    const parts = useMemo(() => partedByComments(text, language), [text, language]);
+    const parts = useMemo(() => marked(text, language), [text, language]);
     return (
         <pre tabIndex={0}>
-            <code>
-                {parts.map(({ text, comment }, index) => (comment ? <i key={index}>{text}</i> : text))}
-            </code>
+            <code>{parts}</code>
         </pre>
     );
 }
@@ -33,13 +49,18 @@ export function Code({ language, text }: CodeProps) {
     );
 }
 
+// A wide one shrinks until its text is 12 px high, and scrolls from there on.
+function keepReadable({ currentTarget: picture }: SyntheticEvent<HTMLImageElement>) {
+    picture.style.minWidth = `${(picture.naturalWidth * 12) / 14}px`;
+}
+
 // The source stands there until the diagram is drawn, and for good when it cannot be.
 export function Diagram({ text }: { text: string }) {
     const picture = useDiagram(text);
     if (!picture) return <Code language="Diagram" text={text} />;
     return (
-        <figure className="diagram">
-            <img src={picture} alt={text} />
+        <figure className="diagram" tabIndex={0}>
+            <img src={picture} alt={text} onLoad={keepReadable} />
         </figure>
     );
 }

@@ -1,9 +1,7 @@
-const meanings: [RegExp, string][] = [
+const meanings: [RegExp, string?][] = [
+    [/on this computer/], // the program's own sentence says what helps
     [/not signed in/i, "You're not signed in. Click ⤢ to open the Zuze Vuvurar window and sign in first."],
-    [
-        /can't reach|network|timed out|connect/i,
-        "Can't reach Rudi Ruru. Check your internet or the Backend URL in Settings (⤢ → ⚙).",
-    ],
+    [/can't reach|network|timed out|connect/i, "Can't reach Rudi Ruru. Check your internet connection."],
     [
         /empty response/i,
         "The model didn't respond after several tries - it may be under heavy load. Try again in a moment.",

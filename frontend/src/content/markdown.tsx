@@ -3,6 +3,7 @@ import "./content.css";
 import MarkdownIt, { type Token } from "markdown-it";
 import { type JSX, memo, type ReactNode, useMemo } from "react";
 
+import { classes } from "../ui/classes";
 import { Code, Diagram } from "./code";
 import { FileCard } from "./file-card";
 import { Formula } from "./formula";
@@ -60,7 +61,13 @@ function Table({ table: { inside } }: { table: Node }) {
     );
     const cells = (row: readonly Node[], Cell: "th" | "td") =>
         row.map((cell, column) => (
-            <Cell key={column} className={align[column]}>
+            <Cell
+                key={column}
+                className={
+                    classes(align[column], amount.test(cell.inside[0]!.token.content) && "amount") ||
+                    undefined
+                }
+            >
                 {cell.inside.map(show)}
             </Cell>
         ));
@@ -87,7 +94,7 @@ function listItem({ inside }: Node, key: number): ReactNode {
     if (box) first!.content = first!.content.slice(box[0].length);
     return (
         <li key={key} className={box ? "task" : undefined}>
-            {box && <input type="checkbox" checked={box[1] !== " "} disabled />}
+            {box && <input type="checkbox" checked={box[1] !== " "} aria-label="Done" disabled />}
             {inside.map(show)}
         </li>
     );

@@ -99,7 +99,7 @@ export interface Commands {
     set_backend_url(args: { url: string }): unknown;
     set_conversation_id(args: { id?: string }): void;
     set_mcp_servers(args: { json: string }): string;
-    show_main_window(): void;
+    show_main_window(args?: { focus?: boolean }): void;
     sign_in_with_token(args: { accessToken: string }): AuthState;
     start_google_signin(): AuthState;
     test_backend(): unknown;
@@ -252,7 +252,7 @@ type Direction = "North" | "NorthEast" | "East" | "SouthEast" | "South" | "South
 // What the window shell itself does for the window that calls.
 export interface ShellCommands {
     "plugin:app|version"(): string;
-    "plugin:dialog|open"(args: DialogOptions & { multiple: true }): string[] | null;
+    "plugin:dialog|open"(args: DialogOptions & { multiple: true; directory?: boolean }): string[] | null;
     "plugin:dialog|save"(args: DialogOptions): string | null;
     "plugin:opener|open_url"(args: { url: string }): void;
     "plugin:process|restart"(): void;

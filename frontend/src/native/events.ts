@@ -30,6 +30,7 @@ export interface Events {
     "pty-output": { id: string; data: string };
     "question-answered": string; // its id
     "quill-capture": unknown;
+    "quit-requested": null; // from the tray, while runs are at work
     "research-config": unknown;
     "research-delta": unknown;
     "research-progress": unknown;

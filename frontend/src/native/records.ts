@@ -19,7 +19,8 @@ export interface ShortcutInfo {
     error: string | null;
 }
 
-export type RunEnd = "done" | "stopped" | "unfinished" | "failed";
+// "fell_short": it has answered, but not done all of its work.
+export type RunEnd = "done" | "fell_short" | "stopped" | "unfinished" | "failed";
 export type CallFailure = "failed" | "declined" | "refused"; // it went wrong, the user said no, or a rule did
 
 export interface PlanProgress {

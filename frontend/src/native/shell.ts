@@ -19,14 +19,16 @@ declare global {
 type All = Commands & ShellCommands;
 // A key that may be left out may as well be null.
 type Given<Args> = { [Key in keyof Args]: undefined extends Args[Key] ? Args[Key] | null : Args[Key] };
-type Arguments<Name extends keyof All> = Parameters<All[Name]> extends [infer Args] ? [Given<Args>] : [];
+type Arguments<Name extends keyof All, Taken = Parameters<All[Name]>> = Taken extends [infer Args]
+    ? [Given<Args>]
+    : Taken;
 
 // Answers what the command answers. What fails is rejected with one sentence, a plain string, to be shown as it is.
 export function invoke<Name extends keyof All>(
     command: Name,
-    ...args: Arguments<Name>
+    ...args: Extract<Arguments<Name>, unknown[]>
 ): Promise<ReturnType<All[Name]>> {
-    return window.shell.invoke(command, args[0]) as Promise<ReturnType<All[Name]>>;
+    return window.shell.invoke(command, (args as [object?])[0]) as Promise<ReturnType<All[Name]>>;
 }
 
 // Resolves with the function that ends the listening.

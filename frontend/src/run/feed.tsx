@@ -3,6 +3,7 @@ import "./run.css";
 import { Check, ChevronRight, CornerDownRight, Square } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 
+import { useBeat } from "../ui/beat";
 import { clockText, countText, secondsText } from "./action-text";
 import { ActionText, DoingText, Entries, Log } from "./log";
 import { actionsInSight, isReached, Plan, rowsOf } from "./plan";
@@ -14,9 +15,10 @@ function useNow(running: boolean): number {
     const [now, setNow] = useState(Date.now);
     useEffect(() => {
         if (!running) return;
-        const every = setInterval(() => setNow(Date.now()), 1000);
-        return () => clearInterval(every);
-    }, [running]);
+        // On the second, as everything else that moves here.
+        const next = setTimeout(() => setNow(Math.max(Date.now(), now + 1)), 1000 - (Date.now() % 1000));
+        return () => clearTimeout(next);
+    }, [running, now]);
     return now;
 }
 
@@ -74,10 +76,11 @@ export function RunFeed({ run, questions, children }: RunFeedProps) {
     const state = run.end ?? (questions.length ? "asks" : "works");
     const heading = headingOf(run, questions.length > 0);
     const place = at >= 0 && at < run.steps.length && `Step ${at + 1} of ${run.steps.length}`;
+    const beating = useBeat<HTMLElement>(2, 1000, state === "works");
     const hasPlan = run.steps.length > 0;
     const isLong = hasPlan || run.log.filter(isAction).length > actionsInSight;
     return (
-        <section className="run" data-state={state} aria-label="Run" aria-live="off">
+        <section className="run" ref={beating} data-state={state} aria-label="Run" aria-live="off">
             <p className="unseen" role="status">
                 {[heading, place, run.steps[at]?.title].filter(Boolean).join(", ")}
             </p>
@@ -104,6 +107,7 @@ export function RunFeed({ run, questions, children }: RunFeedProps) {
 
 const endings: Record<RunEnd, string> = {
     done: "Done in",
+    fell_short: "Not finished after",
     stopped: "Stopped after",
     unfinished: "Stopped after",
     failed: "Failed after",
@@ -111,11 +115,16 @@ const endings: Record<RunEnd, string> = {
 
 function summary(run: Run): string {
     const { length } = run.steps;
+    const actions = run.log.filter(isAction);
+    const lastFailure = actions.at(-1)?.failure;
     const done = run.steps.filter(({ ended }) => ended !== undefined).length;
     return [
         `${endings[run.end!]} ${secondsText(run.ended! - run.began)}`,
         length > 0 && (done < length ? `${done} of ` : "") + countText(length, "step"),
-        countText(run.log.filter(isAction).length, "action"),
+        countText(actions.length, "action"),
+        run.end === "fell_short" &&
+            lastFailure &&
+            (lastFailure === "failed" ? "the last one failed" : "not allowed"),
     ]
         .filter(Boolean)
         .join(", ");
@@ -136,7 +145,11 @@ export function FinishedRun({ run, children }: { run: Run; children?: ReactNode 
         <div className="run" data-state={run.end}>
             <div className="run-done">
                 <button type="button" aria-expanded={open} onClick={() => setOpen(!open)}>
-                    {run.end === "done" ? <Check /> : <Square className="halt" />}
+                    {run.end === "done" ? (
+                        <Check />
+                    ) : (
+                        <Square className={run.end === "stopped" ? "halt" : "halt short"} />
+                    )}
                     {summary(run)}
                     <ChevronRight />
                 </button>

@@ -1,4 +1,4 @@
-import { ChevronRight, TriangleAlert, X } from "lucide-react";
+import { ChevronRight, CircleHelp, TriangleAlert, X } from "lucide-react";
 import { useState } from "react";
 
 import {
@@ -34,6 +34,7 @@ function LogEntry({ entry }: { entry: Entry }) {
         return (
             <li data-kind={entry.kind}>
                 {entry.kind === "error" && <TriangleAlert />}
+                {entry.kind === "question" && <CircleHelp />}
                 <span className="text">{entry.text}</span>
             </li>
         );

@@ -1,4 +1,5 @@
 import type { AgentProgress, CallFailure, PlanProgress, RunEnd } from "../native/records";
+import { wording } from "./wording";
 
 // What one run of the agent has told so far. Times are milliseconds, as Date.now() tells them.
 
@@ -9,7 +10,7 @@ export interface Step {
 }
 
 export interface Entry {
-    kind: "action" | "said" | "summary" | "error"; // an action is a tool call; the others are the run's own words
+    kind: "action" | "said" | "summary" | "error" | "question"; // an action is a tool call; the others are the run's own words
     text: string;
     tool?: string;
     subject?: string;
@@ -35,6 +36,7 @@ export interface Run {
     doing?: Doing; // the action under way, or what the run waits for
     says: string; // the model's own words about its work, until it has left their step behind
     reason: string; // why it stopped before it had finished
+    hasNoReport?: boolean; // its answer only repeats the reason and the log
     again?: string; // its task, where the history knows nothing of that
     log: readonly Entry[];
     helpers: readonly Helper[];
@@ -95,9 +97,21 @@ export function after(run: Run, progress: AgentProgress, time: number): Run {
         case "phase-summary":
             return { ...run, log: [...run.log, { kind: "summary", text, began: time }] };
         case "error":
+            if (progress.end) return ended({ ...run, reason: text }, progress.end, time);
             return { ...run, reason: text, log: [...run.log, { kind: "error", text, began: time }] };
-        case "done":
-            return ended(run, progress.end ?? "done", time);
+        case "confirm": {
+            const { title, why, what } = wording(progress);
+            const asked: Entry = {
+                kind: "question",
+                text: [title, why, what].filter(Boolean).join("\n"),
+                began: time,
+            };
+            return { ...run, log: [...run.log, asked] };
+        }
+        case "done": {
+            const why = subject === undefined ? {} : { reason: run.reason || subject, hasNoReport: true };
+            return ended({ ...run, ...why }, progress.end ?? "done", time);
+        }
         default:
             return run;
     }

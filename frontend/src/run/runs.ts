@@ -3,13 +3,15 @@ import { emitTo, invoke, listen } from "../native/shell";
 import { tell, tellFailure } from "../ui/notices";
 import { Store } from "../ui/store";
 import { after, newRun, type Run, type Told } from "./run";
+import type { Asked } from "./wording";
 
 // A run stands still until its question is answered, so each has one at most, and any further word of it says that the
 // question is over: answered elsewhere, too late, or stopped with the run.
-export interface Question extends Pick<AgentProgress, "tool" | "subject" | "folder" | "risk"> {
+export interface Question extends Asked {
     id: string;
     source: string; // the run that asks
     owner: string; // the same, or the run whose helper it is
+    helper?: string; // its name
 }
 
 const key = "vedid-av-questions";
@@ -20,12 +22,25 @@ questions.watch(() => sessionStorage.setItem(key, JSON.stringify(questions.get()
 
 const runs = new Map<string, Store<Run>>();
 
+export const atWork = new Store<readonly string[]>([]); // the ids of those that have not ended
+
+function countAtWork() {
+    const ids = [...runs].filter(([id, run]) => !run.get().end && !id.startsWith("sub:")).map(([id]) => id);
+    if (ids.join() !== atWork.get().join()) atWork.set(ids);
+}
+
 // A new run under this id. What an earlier one told stays with whoever shows it.
 export function startRun(id: string): Store<Run> {
     const run = new Store(newRun(id, Date.now()));
+    // Those of other programs have a new id each time.
+    for (const [other, over] of runs) if (over.get().end && /^(api|browser):/.test(other)) runs.delete(other);
     runs.set(id, run);
+    run.watch(countAtWork);
+    countAtWork();
     return run;
 }
+
+export const runById = (id: string): Store<Run> => runs.get(id) ?? startRun(id);
 
 // "sub:main-2:1.1:worker" helps "main:2".
 function ownerOf(source: string): string {
@@ -39,12 +54,17 @@ export function closeQuestion(over: (question: Question) => boolean) {
 export function accept(progress: AgentProgress) {
     const { source, kind, request_id, tool, subject, folder, risk } = progress;
     const owner = ownerOf(source);
-    const run = runs.get(owner) ?? startRun(owner);
+    const beginsAnew = source === owner && kind === "plan" && !progress.plan && runs.get(owner)?.get().end;
+    const run = beginsAnew ? startRun(owner) : runById(owner);
     run.set(after(run.get(), progress, Date.now()));
 
     closeQuestion((question) => question.source === source);
     if (kind !== "confirm" || !request_id) return;
-    questions.set([...questions.get(), { id: request_id, source, owner, tool, subject, folder, risk }]);
+    const helper = run.get().helpers.find(({ id }) => id === source)?.name;
+    questions.set([
+        ...questions.get(),
+        { id: request_id, source, owner, helper, tool, subject, folder, risk },
+    ]);
 }
 
 // From now on this page knows what all runs do. Resolves with the function that ends it.

@@ -87,8 +87,8 @@ export function Menu({ label, entries, anchor, onClose }: MenuProps) {
 
     return (
         <div className="menu" role="menu" aria-label={label} ref={menu} onKeyDown={onKeyDown}>
-            {entries.map((entry) => (
-                <Fragment key={entry.name}>
+            {entries.map((entry, place) => (
+                <Fragment key={place}>
                     {entry.parted && <hr />}
                     <button
                         type="button"

@@ -32,7 +32,10 @@ function WindowKey({
             type="button"
             className={`window-key${close}`}
             aria-label={label}
-            onClick={() => void press().catch(tellFailure)}
+            onClick={({ currentTarget }) => {
+                currentTarget.blur(); // or the first blank typed after the window is back would press it again
+                press().catch(tellFailure);
+            }}
         >
             {children}
         </button>

@@ -43,12 +43,16 @@ std::string unfinished_steps(const RunLedger& ledger) {
     return fmt::format(notes::plan_unfinished, steps.size(), join(steps, ", "), ledger.plan.size());
 }
 
+bool gives_up(std::string_view answer) {
+    return contains_any_phrase(text_match_key(first_characters(answer, 400)), giving_up);
+}
+
 // What speaks against an answer, seen against what the run really did.
 std::vector<std::string> concerns(const Run& run, std::string_view answer) {
     constexpr std::uint64_t early = 14;
     const RunLedger& ledger = run.ledger;
     const std::string key = text_match_key(first_characters(answer, 400));
-    if (contains_any_phrase(key, giving_up)) {
+    if (gives_up(answer)) {
         if (ledger.steps > early || ledger.errors == 0) return {};
         return {notes::gives_up_early};
     }
@@ -82,19 +86,22 @@ std::string stopped_early_answer(const RunLedger& ledger, std::string_view reaso
     return answer + std::string(invitation);
 }
 
-RunEnd end(Run& run, RunEnd::Kind kind, std::string_view message, std::string answer) {
-    run.tell_phase_summary();
-    const Ending ending = kind == RunEnd::Kind::done        ? Ending::done
-                          : kind == RunEnd::Kind::cancelled ? Ending::stopped
-                                                            : Ending::unfinished;
-    run.tell({.kind = "done", .message = std::string(message), .end = ending});
-    return {kind, std::move(answer)};
+// By what it did, and by its own word where something went wrong on the way.
+bool fell_short(const Run& run, std::string_view answer) {
+    const RunLedger& ledger = run.ledger;
+    return run.last_call_fell_short || ledger.plan_done < ledger.plan.size() ||
+           (ledger.errors > 0 && gives_up(answer));
 }
 
-RunEnd stopped_early(Run& run, std::string_view reason) {
+void tell_end(Run& run, Ending ending, std::string message, std::optional<std::string> reason = {}) {
+    run.tell_phase_summary();
+    run.tell({.kind = "done", .message = std::move(message), .subject = std::move(reason), .end = ending});
+}
+
+RunEnd stopped_without_report(Run& run, const std::string& reason) {
     run.write_checkpoint("incomplete");
-    return end(run, RunEnd::Kind::incomplete, "Stopped before finishing",
-               stopped_early_answer(run.ledger, reason));
+    tell_end(run, Ending::unfinished, "Stopped before finishing", reason);
+    return {RunEnd::Kind::incomplete, stopped_early_answer(run.ledger, reason)};
 }
 
 std::string text_of_reply(const Json& reply) {
@@ -122,17 +129,18 @@ std::optional<RunEnd> consider_answer(Run& run, const std::string& answer) {
                                       join(updates, "\n")));
         return std::nullopt;
     }
-    RunEnd accepted = end(run, RunEnd::Kind::done, "Done", answer);
+    tell_end(run, fell_short(run, answer) ? Ending::fell_short : Ending::done, "Done");
     run.services.checkpoints.delete_run_ledger(run.id);
-    return accepted;
+    return RunEnd{RunEnd::Kind::done, answer};
 }
 
 RunEnd stopped_by_user(Run& run, LaterSteps later_steps) {
     run.write_checkpoint("cancelled");
-    return end(run, RunEnd::Kind::cancelled, "Stopped",
-               later_steps == LaterSteps::skipped
-                   ? "⏹ Stopped at your request. I've halted the task - later steps were not run."
-                   : "⏹ Stopped at your request. I've halted the task - nothing further was done.");
+    tell_end(run, Ending::stopped, "Stopped");
+    return {RunEnd::Kind::cancelled,
+            later_steps == LaterSteps::skipped
+                ? "⏹ Stopped at your request. I've halted the task - later steps were not run."
+                : "⏹ Stopped at your request. I've halted the task - nothing further was done."};
 }
 
 RunEnd wrap_up(Run& run, const std::string& reason) {
@@ -152,8 +160,9 @@ RunEnd wrap_up(Run& run, const std::string& reason) {
     const auto reply = agent_step_with_retry(run, Thinking::usual);
     if (run.is_stopped()) return stopped_by_user(run);
     const std::string report = reply ? text_of_reply(*reply) : "";
-    return end(run, RunEnd::Kind::incomplete, "Stopped before finishing",
-               report.empty() ? stopped_early_answer(run.ledger, reason) : report + std::string(invitation));
+    if (report.empty()) return stopped_without_report(run, reason);
+    tell_end(run, Ending::unfinished, "Stopped before finishing");
+    return {RunEnd::Kind::incomplete, report + std::string(invitation)};
 }
 
 RunEnd model_failed(Run& run, const Failure& failure) {
@@ -161,7 +170,7 @@ RunEnd model_failed(Run& run, const Failure& failure) {
     if (run.ledger.tool_calls == 0) return {RunEnd::Kind::failed, failure.sentence};
     run.tell_phase_summary();
     run.tell({.kind = "error", .message = truncate_chars_note(failure.sentence, 200)});
-    return stopped_early(
+    return stopped_without_report(
         run, fmt::format("the AI service kept failing ({})", truncate_ellipsis(failure.sentence, 160)));
 }
 
@@ -170,7 +179,7 @@ RunEnd model_fell_silent(Run& run) {
         return {RunEnd::Kind::failed,
                 "The model kept returning empty responses. This can happen under heavy load - wait a moment "
                 "and try again, or try a smaller/more specific task."};
-    return stopped_early(run, "the AI kept returning empty responses");
+    return stopped_without_report(run, "the AI kept returning empty responses");
 }
 
 } // namespace zizo

@@ -65,9 +65,11 @@ ToolOutcome app_status_report(const AppParts& app, std::stop_token stop) {
     std::vector<std::string> tips;
     if (check.error)
         tips.push_back(
-            "The backend did not answer the health check: check the internet connection, then Settings "
-            "-> the backend URL (it must be the Rudi Ruru address). Model calls will keep retrying with "
-            "backoff.");
+            app.backend.is_on_this_machine()
+                ? "The backend on this computer did not answer the health check: ask the user to start Zuze "
+                  "Vuvurar again, which starts it. Model calls will keep retrying with backoff."
+                : "The backend did not answer the health check: check the internet connection. Model calls "
+                  "will keep retrying with backoff.");
     if (!signed_in)
         tips.push_back(
             "Not signed in: web_search, web_fetch and every model call need a session. Ask the user to "

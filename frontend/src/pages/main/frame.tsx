@@ -14,7 +14,8 @@ import { openSaved, useFollowedConversations } from "./chat/saved";
 import { SearchChats } from "./chat/search";
 import { LeaveTabDialog, leaveTab } from "./run/leave-tab";
 import { LooseQuestions } from "./run/questions";
-import { newChat, openView, quit } from "./open";
+import { quit, QuitDialog } from "./run/quit";
+import { newChat, openView } from "./open";
 import { stepTab, type Tab, useTabs } from "./tabs";
 import { TabBar } from "./tab-bar";
 import { UpdateBanner } from "./updates/banner";
@@ -141,6 +142,7 @@ export function Frame() {
             <LooseQuestions />
             <LeaveTabDialog />
             <UpdateBanner />
+            <QuitDialog />
             <Notices />
         </div>
     );

@@ -1,5 +1,3 @@
-import { invoke } from "../../native/shell";
-import { tellFailure } from "../../ui/notices";
 import { backToChat, newChatTitle, openTab } from "./tabs";
 
 export function newChat() {
@@ -17,9 +15,4 @@ export function showChats() {
 // Views other than chats are open once at most.
 export function openView(view: { id: string; name: string }) {
     openTab(view.id, view.name, "");
-}
-
-// Closing the window only hides it, and not every desktop has a tray.
-export function quit() {
-    invoke("quit_app").catch(tellFailure);
 }

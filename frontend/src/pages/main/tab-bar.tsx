@@ -1,7 +1,8 @@
 import { Plus, X } from "lucide-react";
-import { type KeyboardEvent, useEffect, useRef } from "react";
+import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
 
 import { Lamp } from "../../ui/marks";
+import { MenuButton } from "../../ui/menu";
 import { newChat } from "./open";
 import { leaveTab } from "./run/leave-tab";
 import { showTab, type Tab } from "./tabs";
@@ -36,10 +37,52 @@ function TabKey({ tab, shown }: { tab: Tab; shown: boolean }) {
     );
 }
 
+// Whether there are more tabs than fit. The shown one stays in sight.
+function useCrowded(list: RefObject<HTMLElement | null>, count: number, shown: number | undefined): boolean {
+    const [crowded, setCrowded] = useState(false);
+    useLayoutEffect(() => {
+        const tabs = list.current!;
+        const observer = new ResizeObserver(() => {
+            setCrowded(tabs.scrollWidth > tabs.clientWidth + 1);
+            tabs.querySelector("[aria-selected=true]")?.scrollIntoView({
+                inline: "nearest",
+                block: "nearest",
+            });
+        });
+        observer.observe(tabs);
+        return () => observer.disconnect();
+    }, [list, count, shown]);
+    return crowded;
+}
+
+function AllTabs({ open, shown }: { open: readonly Tab[]; shown: Tab | undefined }) {
+    const others = open.filter((tab) => tab !== shown);
+    const lamp = (["asks", "failed", "works"] as const).find((state) =>
+        others.some((tab) => tab.lamp === state),
+    );
+    const entries = open.map((tab) => ({
+        name: tab.title,
+        end: tab.lamp && <Lamp state={tab.lamp} />,
+        choose: () => showTab(tab.id),
+    }));
+    return (
+        <MenuButton
+            className="all-tabs"
+            label="All tabs"
+            aria-label="All tabs"
+            data-tip="All tabs"
+            entries={entries}
+        >
+            {lamp && <Lamp state={lamp} label="" />}
+        </MenuButton>
+    );
+}
+
 // The keyboard walks through the tabs with the arrows and closes one with Delete.
 export function TabBar({ open, shown }: { open: readonly Tab[]; shown: Tab | undefined }) {
     const list = useRef<HTMLDivElement>(null);
     const walking = useRef(false);
+    const crowded = useCrowded(list, open.length, shown?.id);
     useEffect(() => {
         if (!walking.current || !shown) return;
         walking.current = false;
@@ -63,11 +106,19 @@ export function TabBar({ open, shown }: { open: readonly Tab[]; shown: Tab | und
     };
     return (
         <>
-            <div className="tabs" role="tablist" aria-label="Open" ref={list} onKeyDown={onKeyDown}>
+            <div
+                className="tabs"
+                role="tablist"
+                aria-label="Open"
+                ref={list}
+                onKeyDown={onKeyDown}
+                onWheel={({ deltaY }) => (list.current!.scrollLeft += deltaY)}
+            >
                 {open.map((tab) => (
                     <TabKey key={tab.id} tab={tab} shown={tab === shown} />
                 ))}
             </div>
+            {crowded && <AllTabs {...{ open, shown }} />}
             <button
                 type="button"
                 className="bar-key"

@@ -1,12 +1,16 @@
 import type { LampState } from "../../ui/marks";
 import { Store } from "../../ui/store";
 
+export type Mode = "chat" | "agent"; // whether a message is answered, or carried out
+
 export interface Tab {
     id: number;
     view: string; // in the table of views
     subject: string | null; // what the view shows there: a conversation, a project
     title: string;
     lamp: LampState | null;
+    mode?: Mode; // of a chat
+    project?: string | null; // of a chat that has been used, or was given one
 }
 
 interface Tabs {
@@ -61,7 +65,7 @@ export function openTab(view: string, title: string, subject: string | null = nu
 }
 
 // For what a view learns while it is open: the conversation's id and title, whether something works or asks there.
-export function changeTab(id: number, change: Partial<Pick<Tab, "subject" | "title" | "lamp">>) {
+export function changeTab(id: number, change: Partial<Omit<Tab, "id" | "view">>) {
     const { open, ...rest } = tabs.get();
     tabs.set({ ...rest, open: open.map((tab) => (tab.id === id ? { ...tab, ...change } : tab)) });
 }

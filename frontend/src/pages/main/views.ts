@@ -1,4 +1,4 @@
-import { Bot, type LucideIcon, MessageSquare, SlidersHorizontal } from "lucide-react";
+import { Bot, Folder, type LucideIcon, MessageSquare, SlidersHorizontal } from "lucide-react";
 import { type ComponentType, lazy } from "react";
 
 import { ChatPage } from "./chat/page";
@@ -27,6 +27,7 @@ export const chat: View = {
 };
 
 export const views: readonly View[] = [
+    { id: "projects", name: "Projects", icon: Folder, Page: lazy(() => import("./projects/page")) },
     {
         id: "agents",
         name: "Agents",

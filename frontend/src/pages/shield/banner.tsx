@@ -5,6 +5,7 @@ import { useState } from "react";
 
 import { emitTo, invoke } from "../../native/shell";
 import { useEvent } from "../../native/use-event";
+import { useBeat } from "../../ui/beat";
 import { Button, IconButton } from "../../ui/button";
 import { Mark } from "../../ui/character";
 import { Lamp, Scale } from "../../ui/marks";
@@ -16,6 +17,7 @@ export function Banner() {
     const say = (kind: string, text: string) => setShown((shown) => showing(shown, step(kind, text)));
     const { step: now, question } = shown;
     const plan = shown.plans[shown.source];
+    const walking = useBeat<SVGSVGElement>(32, 250, !["confirm", "done", "error"].includes(now.kind));
 
     useEvent("agent-progress", (progress) => setShown((shown) => shownAfter(shown, progress)));
     useEvent("shield-show", (run) => say("plan", run?.task ? `Task: ${run.task}` : "Starting…"));
@@ -33,7 +35,7 @@ export function Banner() {
 
     return (
         <section className="float banner" data-drag data-kind={now.kind}>
-            <svg className="walk" aria-hidden="true">
+            <svg className="walk" ref={walking} aria-hidden="true">
                 {[0, 1, 2, 3, 4, 5].map((stroke) => (
                     <rect key={stroke} pathLength="100" />
                 ))}

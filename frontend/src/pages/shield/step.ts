@@ -43,8 +43,9 @@ export function shownAfter(shown: Shown, progress: AgentProgress): Shown {
     if (!source) return shown;
     const { [source]: known, ...others } = shown.plans;
     const plan = kind === "plan" ? told : kind === "done" ? undefined : known;
-    // A whole plan would be cut off behind its first steps, which are the finished ones.
-    const text = told ? (told.titles[told.done] ?? "") : plainly(progress);
+    // The plan's step says what the work is about; what it waits for, or asks, comes first.
+    const planned = remark || request_id || kind === "error" ? undefined : plan?.titles[plan.done];
+    const text = planned ?? (told ? "" : plainly(progress));
     return {
         step: step(kind, kind === "done" ? "" : text, remark === "waits_for_user"),
         plans: plan ? { ...others, [source]: plan } : others,

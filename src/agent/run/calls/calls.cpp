@@ -164,7 +164,9 @@ private:
     }
 
     void report(const ToolCall& call, ToolOutcome outcome) {
-        run_.phase.count(call.name);
+        run_.phase.count(call);
+        run_.last_call_fell_short =
+            has_call_failed(call, outcome) || outcome.failure_kind == FailureKind::declined;
         if (outcome.changed_lines) run_.phase.add(*outcome.changed_lines);
         run_.tell(call_ended(context_, call, outcome));
         answer(call, std::move(outcome.data));

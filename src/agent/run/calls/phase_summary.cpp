@@ -8,7 +8,10 @@
 
 namespace zizo {
 
-void PhaseCounters::count(std::string_view tool) { ++counts_[tool_record(tool).counted_as]; }
+void PhaseCounters::count(const ToolCall& call) {
+    const CountedAs kind = call.tool->counted_as;
+    if (kind != CountedAs::editing || edited_.insert(call.subject()).second) ++counts_[kind];
+}
 
 void PhaseCounters::add(const ToolOutcome::ChangedLines& lines) {
     if (!lines_) lines_.emplace();

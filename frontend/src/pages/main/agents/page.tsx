@@ -1,14 +1,16 @@
 import { type Tab, useTabs } from "../tabs";
 import { Jobs } from "./jobs";
+import { Runs } from "./runs";
 
-// What works for the user outside of his chats.
+// All that works for the user, in his chats and elsewhere.
 export default function AgentsPage({ tab }: { tab: Tab }) {
     const shown = useTabs().shown?.id === tab.id;
     return (
         <div className="scroll page-scroll">
             <div className="measure page">
                 <h1>Agents</h1>
-                <p>What runs for you outside of the chats.</p>
+                <p>Everything that runs for you.</p>
+                <Runs shown={shown} />
                 <Jobs shown={shown} />
             </div>
         </div>

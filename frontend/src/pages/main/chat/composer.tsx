@@ -13,6 +13,7 @@ import { Button, IconButton } from "../../../ui/button";
 import { Chip } from "../../../ui/controls";
 import { Lamp } from "../../../ui/marks";
 import { tellFailure } from "../../../ui/notices";
+import { activeProject } from "../projects/projects";
 import { attachChat, type Attachment, attachPasted, attachPath, isRead } from "./attachments";
 import type { Conversation } from "./conversation";
 import { useSaved } from "./saved";
@@ -30,7 +31,7 @@ interface ComposerProps {
     shown: boolean; // takes the keyboard when it comes into view
     busy: boolean; // one may go on typing, but not send
     onSend: () => void;
-    onStop?: () => void; // while something works that is told what is typed: then the key at the end stops it
+    onStop?: () => void; // while something works: then the key at the end stops it
     tools?: ReactNode; // left of the key at the end
 }
 
@@ -55,7 +56,11 @@ export function Composer({ conversation, placeholder, shown, busy, onSend, onSto
     }, [shown]);
 
     const choose = async () => {
-        const paths = await invoke("plugin:dialog|open", { title: "Attach files", multiple: true });
+        const paths = await invoke("plugin:dialog|open", {
+            title: "Attach files",
+            multiple: true,
+            defaultPath: activeProject.get(),
+        });
         for (const path of paths ?? []) void conversation.attach(attachPath(path));
         field.current!.focus();
     };

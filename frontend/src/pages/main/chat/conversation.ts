@@ -4,7 +4,7 @@ import type { Run } from "../../../run/run";
 import { tell, tellFailure } from "../../../ui/notices";
 import { Store } from "../../../ui/store";
 import { lookAtSession } from "../account/session";
-import { changeTab, openTabs, watchTabs } from "../tabs";
+import { changeTab, newChatTitle, openTabs, watchTabs } from "../tabs";
 import { type Attachment, messageWith, type Reading } from "./attachments";
 import { refreshConversations } from "./saved";
 
@@ -60,6 +60,8 @@ function turnsOf(messages: readonly HistoryMessage[]): Turn[] {
 export const isUnderWay = ({ answer, failure }: Turn) => answer === undefined && failure === undefined;
 const together = (...texts: string[]) => texts.filter(Boolean).join("\n\n");
 
+const givenUp = Symbol("given up");
+
 const draftKey = (tab: number) => `vedid-av-draft-${tab}`;
 
 // What one tab shows. It lives on while other tabs and views are shown.
@@ -70,6 +72,7 @@ export class Conversation {
     // Of the saved messages: null when there is nothing to load any more.
     readonly loading = new Store<"not yet" | "loading" | { failure: string } | null>(null);
     private underWay = ""; // what was sent and has no answer yet
+    giveUp = () => {}; // the wait for that answer
 
     constructor(private readonly tab: number) {
         this.draft = new Store(localStorage.getItem(draftKey(tab)) ?? "");
@@ -173,7 +176,10 @@ export class Conversation {
         try {
             // Both calls at once, so that no other tab's conversation comes between them.
             const opened = invoke("set_conversation_id", { id: this.subject });
-            const reply = await road.ask(message, this.tab);
+            const reply = await Promise.race([
+                road.ask(message, this.tab),
+                new Promise<never>((_, reject) => (this.giveUp = () => reject(givenUp))),
+            ]);
             await opened;
             this.underWay = "";
             this.keepTyped();
@@ -187,6 +193,10 @@ export class Conversation {
             this.underWay = "";
             this.attachAgain(attachments);
             this.draft.set(together(toKeep, this.draft.get()));
+            if (failure === givenUp) {
+                this.turns.set(this.turns.get().filter(({ id }) => id !== turn.id));
+                return changeTab(this.tab, { lamp: null, ...(isFirst && { title: newChatTitle }) });
+            }
             become({ failure: sentence(failure) });
             changeTab(this.tab, { lamp: "failed" });
             await lookAtSession();

@@ -12,8 +12,10 @@ import { useFollow } from "../run/follow";
 import { TaskComposer } from "../run/task-composer";
 import { attachPath } from "./attachments";
 import { type Conversation, conversationOf, isUnderWay } from "./conversation";
+import { useSaved } from "./saved";
 import { Starts } from "./starts";
 import { turnsAtTheEnd, TurnView } from "./turn";
+import { Welcome } from "./welcome";
 
 function Loading({ conversation }: { conversation: Conversation }) {
     const loading = conversation.loading.use();
@@ -72,8 +74,11 @@ export function ChatPage({ tab }: { tab: Tab }) {
     const turns = conversation.turns.use();
     const inSight = turnsAtTheEnd(turns);
     const list = useRef<HTMLDivElement>(null);
-    const shown = useTabs().shown?.id === tab.id;
+    const { open, shown: inFront } = useTabs();
+    const shown = inFront?.id === tab.id;
     const signedIn = useSession()?.signed_in;
+    const isNewcomer = useSaved().length === 0 && open.every(({ lamp, subject }) => !lamp && !subject);
+    const isEmpty = turns.length === 0 && tab.subject === null;
     const last = turns.at(-1);
     const busy = last !== undefined && isUnderWay(last);
 
@@ -95,7 +100,7 @@ export function ChatPage({ tab }: { tab: Tab }) {
     // What is new comes into view, a long answer with its beginning.
     const seen = useRef(last);
     useLayoutEffect(() => {
-        if (!shown || last === seen.current) return;
+        if (!shown || !last || last === seen.current) return;
         seen.current = last;
         const newest = list.current!.querySelector<HTMLElement>(".turn:last-of-type")!;
         const fits = newest.offsetHeight < list.current!.parentElement!.clientHeight;
@@ -120,13 +125,15 @@ export function ChatPage({ tab }: { tab: Tab }) {
                             atOnce={inSight.includes(turn)}
                         />
                     ))}
+                    {isEmpty && isNewcomer && <Welcome tab={tab.id} />}
                     {signedIn === false && <SignIn />}
-                    {signedIn && turns.length === 0 && tab.subject === null && <Starts />}
+                    {signedIn && isEmpty && <Starts />}
                 </div>
             </div>
             <TaskComposer
                 {...{ conversation, shown }}
-                tab={tab.id}
+                tab={tab}
+                waits={busy && !run}
                 placeholder={turns.length ? "Go on" : "Ask something, or give Zizo a task"}
                 busy={busy || !signedIn}
                 run={run}

@@ -101,6 +101,13 @@ function useNear(atOnce: boolean) {
     return [place, near] as const;
 }
 
+// A run that has stopped tells why, and offers the way on, by itself.
+function shownAnswer({ answer, run }: Turn): string | undefined {
+    if (!run) return answer;
+    if (run.get().hasNoReport) return undefined;
+    return run.get().end === "unfinished" ? answer?.replace(/\n\n_\([^\n]*\)_$/, "") : answer;
+}
+
 interface TurnProps {
     turn: Turn;
     tab: number;
@@ -109,7 +116,8 @@ interface TurnProps {
 }
 
 export const TurnView = memo(function TurnView({ turn, tab, last, atOnce }: TurnProps) {
-    const { request, answer, failure, run } = turn;
+    const { request, failure, run } = turn;
+    const answer = shownAnswer(turn);
     const [place, near] = useNear(atOnce);
     const style = { containIntrinsicHeight: `auto ${likelyHeight(turn)}px` };
     if (!near)

@@ -7,14 +7,14 @@ import { useEvent } from "../../../native/use-event";
 import { QuestionCard } from "../../../run/question";
 import { followRuns, type Question, questions } from "../../../run/runs";
 import { tellFailure } from "../../../ui/notices";
-import { changeTab, openTabs, showTab, type Tab, useTabs } from "../tabs";
-import { pickUpRuns, runOf, working } from "./tasks";
+import { changeTab, openTabs, showTab, useTabs } from "../tabs";
+import { originOf, tabOfRun } from "./origins";
+import { pickUpRuns, working } from "./tasks";
 
 // The Lens and the Pilot bar answer for their own runs, and for no others.
 const answersItself = ({ source }: Question) => /^(overlay\b|copilot$)/.test(source);
 
-const tabOf = ({ owner }: Question): Tab | undefined =>
-    openTabs().find(({ id, view }) => view === "chat" && runOf(id) === owner);
+const tabOf = ({ owner }: Question) => tabOfRun(owner);
 
 function showLamps() {
     const asking = new Set(questions.get().map(tabOf));
@@ -24,18 +24,12 @@ function showLamps() {
     }
 }
 
-function comeUp(question: Question | undefined) {
+function comeUp(question: Question | undefined, focus: boolean) {
     if (!question) return;
     const tab = tabOf(question);
     if (tab) showTab(tab.id);
-    void invoke("show_main_window").catch(tellFailure);
+    void invoke("show_main_window", { focus }).catch(tellFailure);
 }
-
-const origins: [RegExp, string][] = [
-    [/^browser:/, "For a task from the browser"],
-    [/^api:/, "For another program's task"],
-    [/^sub:/, "For a part of a task"],
-];
 
 // Questions of runs that are to be seen in no tab.
 export function LooseQuestions() {
@@ -50,10 +44,15 @@ export function LooseQuestions() {
     const newest = waiting.at(-1);
     useEffect(showLamps, [waiting.length, atWork]);
     useEffect(() => {
-        // Whoever has closed the window still has to be asked.
-        if (document.visibilityState !== "visible") comeUp(newest);
+        // Whoever has closed the window still has to be asked. What he types meanwhile is for another program.
+        if (document.visibilityState !== "visible") comeUp(newest, false);
     }, [newest?.id]);
-    useEvent("show-question", (wanted) => comeUp(waiting.find(({ id }) => id === wanted)));
+    useEvent("show-question", (wanted) =>
+        comeUp(
+            waiting.find(({ id }) => id === wanted),
+            true,
+        ),
+    );
 
     const loose = waiting.filter((question) => !tabOf(question));
     if (loose.length === 0) return null;
@@ -64,7 +63,7 @@ export function LooseQuestions() {
                     key={question.id}
                     question={question}
                     first={place === 0}
-                    from={origins.find(([source]) => source.test(question.source))?.[1]}
+                    from={originOf(question.owner)}
                 />
             ))}
         </aside>

@@ -5,7 +5,9 @@ import type { Store } from "../../../ui/store";
 import { messageWith } from "../chat/attachments";
 import { Composer } from "../chat/composer";
 import type { Conversation } from "../chat/conversation";
-import { chooseMode, giveTask, type Mode, useMode } from "./tasks";
+import { ProjectChoice } from "../projects/choice";
+import type { Mode, Tab } from "../tabs";
+import { chooseMode, giveTask, modeOf } from "./tasks";
 
 const modes: { value: Mode; name: string }[] = [
     { value: "chat", name: "Chat" },
@@ -14,15 +16,24 @@ const modes: { value: Mode; name: string }[] = [
 
 interface TaskComposerProps {
     conversation: Conversation;
-    tab: number;
+    tab: Tab;
     placeholder: string;
     shown: boolean;
     busy: boolean;
+    waits: boolean; // for the answer of a chat
     run?: Store<Run>; // that works here now: it is told what is typed
 }
 
-export function TaskComposer({ conversation, tab, placeholder, busy, run, ...rest }: TaskComposerProps) {
-    const mode = useMode();
+export function TaskComposer({
+    conversation,
+    tab,
+    placeholder,
+    busy,
+    waits,
+    run,
+    ...rest
+}: TaskComposerProps) {
+    const mode = modeOf(tab);
     const tellRun = (run: Store<Run>) => {
         const { draft, attachments } = conversation;
         const pictures = attachments.get().filter(({ picture }) => picture); // only a new task can take one
@@ -33,7 +44,7 @@ export function TaskComposer({ conversation, tab, placeholder, busy, run, ...res
     };
     const send = () => {
         if (run) tellRun(run);
-        else if (mode === "agent") void giveTask(conversation, tab);
+        else if (mode === "agent") void giveTask(conversation, tab.id);
         else void conversation.send();
     };
     return (
@@ -42,8 +53,18 @@ export function TaskComposer({ conversation, tab, placeholder, busy, run, ...res
             placeholder={run ? "Change something while Zizo works" : placeholder}
             busy={busy && !run}
             onSend={send}
-            onStop={run && (() => stop(run))}
-            tools={<Segment label="What to do" options={modes} value={mode} onChange={chooseMode} />}
+            onStop={run ? () => stop(run) : waits ? () => conversation.giveUp() : undefined}
+            tools={
+                <>
+                    <ProjectChoice tab={tab.id} disabled={run !== undefined} />
+                    <Segment
+                        label="What to do"
+                        options={modes}
+                        value={mode}
+                        onChange={(wanted) => chooseMode(tab.id, wanted)}
+                    />
+                </>
+            }
             {...rest}
         />
     );

@@ -1,24 +1,26 @@
 import type { ChatReply } from "../../../native/records";
 import { invoke } from "../../../native/shell";
 import { ended, type RunEnd } from "../../../run/run";
-import { closeQuestion, startRun, unread } from "../../../run/runs";
+import { closeQuestion, runById, startRun, unread } from "../../../run/runs";
 import { tellFailure } from "../../../ui/notices";
 import { Store } from "../../../ui/store";
 import { type Conversation, conversationOf, type Message } from "../chat/conversation";
-import { changeTab, openTabs, watchTabs } from "../tabs";
+import { projectOf } from "../projects/choice";
+import { inProject } from "../projects/projects";
+import { changeTab, type Mode, openTabs, type Tab, watchTabs } from "../tabs";
 import { savedAnswer } from "./saved-answer";
 import { interruptedTask, keptMeanwhile, showInterrupted, takeUnanswered } from "./unanswered";
 
-export type Mode = "chat" | "agent";
-
+// Each chat has its own mode. A new one begins with the one that was chosen last.
 const key = "vedid-av-mode";
-const mode = new Store<Mode>(localStorage.getItem(key) === "agent" ? "agent" : "chat");
-export const useMode = (): Mode => mode.use();
+const usualMode = (): Mode => (localStorage.getItem(key) === "agent" ? "agent" : "chat");
+export const modeOf = (tab: Tab): Mode => tab.mode ?? usualMode();
 
-// Whether the next message is answered, or carried out.
-export function chooseMode(wanted: Mode) {
-    localStorage.setItem(key, wanted);
-    mode.set(wanted);
+export function chooseMode(tab: number, mode: Mode) {
+    for (const other of openTabs())
+        if (other.view === "chat" && !other.mode) changeTab(other.id, { mode: usualMode() });
+    localStorage.setItem(key, mode);
+    changeTab(tab, { mode });
 }
 
 export const runOf = (tab: number): string => `main:${tab}`;
@@ -33,15 +35,22 @@ function stopsWorking(tab: number) {
 
 type Ask = (message: Message, source: string) => Promise<ChatReply>;
 
-const runAgent: Ask = ({ text, picture }, source) =>
-    invoke("agent_run", { task: text, source, imageDataUrl: picture });
+// The program knows "/live" only at the very beginning.
+const agentIn =
+    (project: string | null): Ask =>
+    ({ text, picture }, source) =>
+        invoke("agent_run", {
+            task: /^\/live\b/i.test(text) ? text : inProject(project, text),
+            source,
+            imageDataUrl: picture,
+        });
 
 // Has the agent carry out what is typed, or the given text.
 export async function giveTask(
     conversation: Conversation,
     tab: number,
     text?: string,
-    { ask = runAgent, run = startRun(runOf(tab)) } = {},
+    { ask = agentIn(projectOf(tab)), run = startRun(runOf(tab)) } = {},
 ): Promise<void> {
     const interrupted = interruptedTask(conversation);
     const finish = (end: RunEnd) => run.set(ended(run.get(), end, Date.now()));
@@ -55,6 +64,7 @@ export async function giveTask(
         );
         return keptMeanwhile(conversation, tab, task, answer);
     };
+    changeTab(tab, { mode: "agent", project: projectOf(tab) });
     working.set([...working.get(), tab]);
     await conversation.send({ run, ask: carryOut }, text);
     stopsWorking(tab);
@@ -71,6 +81,7 @@ export async function pickUpRuns() {
     const active = await invoke("agent_active_runs").catch(tellFailure);
     if (!active) return;
     closeQuestion(({ source }) => !active.includes(source));
+    for (const id of active) if (!id.startsWith("sub:")) runById(id);
     for (const { id, view, subject } of openTabs()) {
         if (view !== "chat" || isWorking(id)) continue;
         const conversation = conversationOf(id);

@@ -32,13 +32,14 @@ export function TurnRun({ run, tab, last }: TurnRunProps) {
     const waitsForAnswer = working.use().includes(tab); // which comes a moment after the end
     const beginsAnew = useForgotten(now);
     const goOn = () => void giveTask(conversationOf(tab), tab, "continue");
+    const reason = now.reason.charAt(0).toUpperCase() + now.reason.slice(1);
     if (!now.end) return <RunFeed run={now} questions={asked} />;
     if (now.end === "unfinished" && last)
         return (
             <RunFeed run={now} questions={[]}>
                 <div className="question">
                     <h3>Stopped before finishing</h3>
-                    {now.reason && <p>{`${now.reason[0]!.toUpperCase()}${now.reason.slice(1)}`}</p>}
+                    {reason && <p>{reason}</p>}
                     <div className="answers">
                         <Button kind="lit" disabled={waitsForAnswer} onClick={goOn}>
                             {beginsAnew ? "Start again" : "Continue"}
@@ -49,6 +50,7 @@ export function TurnRun({ run, tab, last }: TurnRunProps) {
         );
     return (
         <FinishedRun run={now}>
+            {now.hasNoReport && <span className="note">{reason}</span>}
             {now.end === "stopped" && last && (
                 <Button small kind="line" disabled={waitsForAnswer} onClick={goOn}>
                     Continue

@@ -1,5 +1,6 @@
+import { asked } from "../../../content/asked";
 import type { ChatReply } from "../../../native/records";
-import { ended, newRun, type Step } from "../../../run/run";
+import { ended, newRun, type Run, type Step } from "../../../run/run";
 import { Store } from "../../../ui/store";
 import type { Conversation } from "../chat/conversation";
 import { changeTab, openTabs, watchTabs } from "../tabs";
@@ -13,6 +14,7 @@ export interface Unanswered {
     began: number;
     heard: number; // of the run, for the last time
     steps: readonly Step[];
+    filed?: Pick<Run, "end" | "reason" | "hasNoReport">; // it has its answer in the history, but can go on
 }
 
 const key = "vedid-av-unanswered";
@@ -58,8 +60,13 @@ export async function keptMeanwhile(
     const stopWatching = run!.watch(keep);
     try {
         const reply = await answer;
-        if (reply.conversation_id === null && run!.get().end !== "done")
-            forgetWithNextTurn(conversation, tab);
+        const { end, reason, hasNoReport } = run!.get();
+        const canGoOn = end === "stopped" || end === "unfinished";
+        if (canGoOn && reply.conversation_id !== null && tasks[tab]) {
+            tasks[tab] = { ...tasks[tab], again: undefined, filed: { end, reason, hasNoReport } };
+            save();
+        }
+        if (canGoOn) forgetWithNextTurn(conversation, tab);
         else forget(tab);
         return reply;
     } catch (failure) {
@@ -73,14 +80,38 @@ export async function keptMeanwhile(
 // The task leaves the field, where it has been put back like every message without an answer.
 export function takeUnanswered({ draft }: Conversation, tab: number): Unanswered | undefined {
     const task = tasks[tab];
-    if (task && draft.get().startsWith(task.request))
+    if (task && !task.filed && draft.get().startsWith(task.request))
         draft.set(draft.get().slice(task.request.length).trimStart());
     return task;
 }
 
+// The history has the request and the answer. Once it is loaded, its last turn gets its run back.
+function restoreRun(conversation: Conversation, tab: number, run: Run, request: string) {
+    const restore = () => {
+        if (conversation.loading.get() !== null) return;
+        stopWatching();
+        const turns = conversation.turns.get();
+        const last = turns.at(-1);
+        if (!last || last.run || asked(last.request ?? "").text.trim() !== request) return forget(tab); // it went on elsewhere
+        conversation.turns.set([...turns.slice(0, -1), { ...last, run: new Store(run) }]);
+        forgetWithNextTurn(conversation, tab);
+    };
+    const stopWatching = conversation.loading.watch(restore);
+    restore();
+}
+
 // As far as it had come, with the way on. It is kept until something else is said there.
 export function showInterrupted(conversation: Conversation, tab: number, source: string, task: Unanswered) {
-    const { request, files, again, began, heard, steps } = task;
+    const { request, files, again, began, heard, steps, filed } = task;
+    if (filed) {
+        if (filed.end === "unfinished") changeTab(tab, { lamp: "failed" });
+        return restoreRun(
+            conversation,
+            tab,
+            { ...newRun(source, began), ...filed, steps, ended: heard },
+            request,
+        );
+    }
     const run = new Store(ended({ ...newRun(source, began), steps, again }, "unfinished", heard));
     const answer = "Zizo was closed before this was finished.";
     const turn = { id: crypto.randomUUID(), request, files, time: new Date(began), run, answer };

@@ -1,9 +1,9 @@
-import { questions } from "../../../run/runs";
-import { runOf, working } from "./tasks";
+import { atWork, questions } from "../../../run/runs";
 
-// "1 working". Who waits for the user doesn't work.
+// "2 working". Whoever waits for the user comes first.
 export function WorkingCount() {
     const waiting = new Set(questions.use().map(({ owner }) => owner));
-    const count = working.use().filter((tab) => !waiting.has(runOf(tab))).length;
+    const count = atWork.use().length;
+    if (waiting.size > 0) return `${waiting.size} waiting`;
     return count > 0 && `${count} working`;
 }

@@ -1,7 +1,7 @@
 import { Button } from "../../../ui/button";
 import { Segment, Switch } from "../../../ui/controls";
 import type { SettingRow } from "../../../ui/setting";
-import { quit } from "../open";
+import { quit } from "../run/quit";
 import { useWindowPrefs } from "./window-prefs";
 
 const banner = [
