@@ -10,12 +10,13 @@ interface DialogProps {
     keep: string; // on the button that changes nothing; it has the keyboard first
     goOn?: string; // on the other one, where there is something to decide: what happens
     danger?: boolean;
+    otherwise?: ReactNode; // a third answer, between the two
     onClose: () => void; // by the first button, Escape, or a click beside it
     onGoOn?: () => void;
 }
 
 // Asks for something before anything else in the window can go on.
-export function Dialog({ title, children, keep, goOn, danger, onClose, onGoOn }: DialogProps) {
+export function Dialog({ title, children, keep, goOn, danger, otherwise, onClose, onGoOn }: DialogProps) {
     const dialog = useRef<HTMLDialogElement>(null);
     const heading = useId();
     useEffect(() => dialog.current!.showModal(), []);
@@ -43,6 +44,7 @@ export function Dialog({ title, children, keep, goOn, danger, onClose, onGoOn }:
             {children}
             <div className="answers">
                 <Button onClick={onClose}>{keep}</Button>
+                {otherwise}
                 {goOn && (
                     <Button kind="line" danger={danger} onClick={onGoOn}>
                         {goOn}

@@ -12,6 +12,7 @@ import { accept, startSession } from "./account/session";
 import { explainScreen } from "./chat/explain";
 import { openSaved, useFollowedConversations } from "./chat/saved";
 import { SearchChats } from "./chat/search";
+import { DockKey, dockOpen, DockPlace } from "./dock/place";
 import { LeaveTabDialog, leaveTab } from "./run/leave-tab";
 import { LooseQuestions } from "./run/questions";
 import { quit, QuitDialog } from "./run/quit";
@@ -21,9 +22,11 @@ import { TabBar } from "./tab-bar";
 import { UpdateBanner } from "./updates/banner";
 import { chat, type View, views } from "./views";
 
-const narrow = matchMedia("(max-width: 759px)");
+const narrowWindow = matchMedia("(max-width: 759px)");
+const narrowBesideDock = matchMedia("(max-width: 1199px)");
 
 function useNarrow() {
+    const narrow = dockOpen.use() ? narrowBesideDock : narrowWindow;
     return useSyncExternalStore(
         (changed) => {
             narrow.addEventListener("change", changed);
@@ -113,6 +116,7 @@ export function Frame() {
             <header className="bar bench">
                 <TabBar open={open} shown={shown} />
                 <div className="drag" data-drag="maximize" />
+                <DockKey />
                 <WindowKeys maximized={maximized} />
             </header>
             <SideBar shown={viewOf(shown)} />
@@ -136,6 +140,7 @@ export function Frame() {
                         </section>
                     );
                 })}
+                <DockPlace />
             </main>
             {!maximized && <ResizeEdges />}
             <SearchChats />

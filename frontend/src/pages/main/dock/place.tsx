@@ -1,0 +1,41 @@
+import { PanelRight } from "lucide-react";
+import { lazy, Suspense, useRef } from "react";
+
+import { Boundary } from "../../../ui/boundary";
+import { remembered } from "./remembered";
+import { UnsavedDialog } from "./viewer/unsaved";
+
+// All that the main window knows of the dock. The rest is loaded when it is first shown.
+const Dock = lazy(() => import("./dock"));
+
+export const dockOpen = remembered("open", false);
+
+export function DockKey() {
+    const open = dockOpen.use();
+    const label = "Files, changes and terminal";
+    return (
+        <button
+            type="button"
+            className="bar-key dock-key"
+            aria-label={label}
+            data-tip={label}
+            aria-pressed={open}
+            onClick={() => dockOpen.set(!open)}
+        >
+            <PanelRight />
+        </button>
+    );
+}
+
+// Closing only hides it: terminals go on, and an unsaved text stays.
+export function DockPlace() {
+    const open = dockOpen.use();
+    const wasOpened = useRef(false);
+    wasOpened.current ||= open;
+    return (
+        <Boundary>
+            <Suspense>{wasOpened.current && <Dock shown={open} />}</Suspense>
+            <UnsavedDialog />
+        </Boundary>
+    );
+}

@@ -1,0 +1,119 @@
+// xterm.js, connected to one of the program's pseudo-terminals.
+import "@xterm/xterm/css/xterm.css";
+
+import { FitAddon } from "@xterm/addon-fit";
+import { Unicode11Addon } from "@xterm/addon-unicode11";
+import { WebLinksAddon } from "@xterm/addon-web-links";
+import { type ITheme, Terminal } from "@xterm/xterm";
+
+import type { ShellInfo } from "../../../../native/records";
+import { invoke } from "../../../../native/shell";
+import { tellFailure } from "../../../../ui/notices";
+import { followTheme } from "../../../../ui/theme";
+
+// Back-pressure, in characters that wait to be drawn. What waits is still drawn after a Ctrl+C, so it is little.
+const [pauseAbove, goOnBelow] = [256 * 1024, 128 * 1024];
+const fontSize = 12;
+
+const token = (name: string) => getComputedStyle(document.documentElement).getPropertyValue(name).trim();
+
+function colours(dark: boolean): ITheme {
+    const names = ["Black", "Red", "Green", "Yellow", "Blue", "Magenta", "Cyan", "White"];
+    const [plain, bright] = dark
+        ? ["#22282c #f07a72 #6cc794 #dfbb62 #74aeea #c99be6 #62c2cc #c6ced3", "#77838b #ff9b92 #8fe0b1 #f2d385 #9ac6f5 #ddb8f2 #8bd9e1 #ffffff"]
+        : ["#12181c #b02d28 #14713f #826000 #1c5cab #84399f #0c6c78 #c6ced3", "#59656d #cf3a33 #1a8a4e #9a7300 #2a72cf #9d4bbb #10838f #ffffff"];
+    return {
+        ...Object.fromEntries(names.map((name, at) => [name.toLowerCase(), plain.split(" ")[at]])),
+        ...Object.fromEntries(names.map((name, at) => [`bright${name}`, bright.split(" ")[at]])),
+        background: token("--well"),
+        foreground: token("--ink"),
+        cursor: token("--signal"),
+        cursorAccent: token("--well"),
+        selectionBackground: token("--signal-soft"),
+        scrollbarSliderBackground: token("--line-strong"),
+    };
+}
+
+function openLink(event: MouseEvent, address: string) {
+    if (event.ctrlKey) window.open(address); // a plain click selects
+}
+
+export class Emulator {
+    private readonly terminal = new Terminal({
+        allowProposedApi: true, // for the widths of Unicode 11
+        fontFamily: token("--mono"),
+        fontSize,
+        lineHeight: 1.1,
+        scrollback: 5000,
+        minimumContrastRatio: 3,
+        linkHandler: { activate: openLink },
+    });
+    private readonly fit = new FitAddon();
+    private readonly sizes = new ResizeObserver(() => this.fitPlace());
+    private readonly stopFollowingTheme = followTheme((dark) => (this.terminal.options.theme = colours(dark)));
+    private waiting = 0;
+    private paused = false;
+
+    // Its cells are measured once, so the font has to be there first.
+    static fontLoaded = () => document.fonts.load(`${fontSize}px ${token("--mono")}`);
+
+    constructor(
+        private readonly id: string,
+        private readonly place: HTMLElement,
+    ) {
+        const { terminal } = this;
+        for (const addon of [this.fit, new Unicode11Addon(), new WebLinksAddon(openLink)]) terminal.loadAddon(addon);
+        terminal.unicode.activeVersion = "11";
+        terminal.attachCustomKeyEventHandler((event) => this.isForTheShell(event));
+        terminal.open(place);
+        this.fitPlace();
+        this.sizes.observe(place);
+        terminal.onData((data) => void invoke("pty_write", { id, data }).catch(tellFailure));
+        terminal.onResize(({ cols, rows }) => void invoke("pty_resize", { id, cols, rows }).catch(tellFailure));
+    }
+
+    start(folder: string, shell: string | null): Promise<ShellInfo> {
+        this.terminal.reset();
+        const { cols, rows } = this.terminal;
+        return invoke("pty_spawn", { id: this.id, cwd: folder, cols, rows, shell });
+    }
+
+    show(output: string) {
+        this.noteWaiting(output.length);
+        this.terminal.write(output, () => this.noteWaiting(-output.length));
+    }
+
+    focus() {
+        this.terminal.focus();
+    }
+
+    close() {
+        this.sizes.disconnect();
+        this.stopFollowingTheme();
+        this.terminal.dispose();
+        invoke("pty_kill", { id: this.id }).catch(tellFailure);
+    }
+
+    private fitPlace() {
+        if (this.place.clientHeight > 0) this.fit.fit(); // a hidden one keeps its size
+    }
+
+    private noteWaiting(more: number) {
+        this.waiting += more;
+        const paused = this.waiting > (this.paused ? goOnBelow : pauseAbove);
+        if (paused !== this.paused) invoke("pty_pause", { id: this.id, paused }).catch(tellFailure);
+        this.paused = paused;
+    }
+
+    // Every key is, but those that copy and paste in all terminals. The browser pastes by itself.
+    private isForTheShell(event: KeyboardEvent): boolean {
+        event.stopPropagation();
+        const { ctrlKey, shiftKey, key } = event;
+        const copies = ctrlKey && (shiftKey ? key.toLowerCase() === "c" : key === "Insert");
+        if (copies && event.type === "keydown") {
+            event.preventDefault();
+            document.execCommand("copy");
+        }
+        return !copies && !(ctrlKey && shiftKey && key.toLowerCase() === "v");
+    }
+}

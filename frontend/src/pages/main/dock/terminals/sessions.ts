@@ -1,0 +1,80 @@
+import type { ShellInfo } from "../../../../native/records";
+import { invoke } from "../../../../native/shell";
+import { Store } from "../../../../ui/store";
+import { remembered } from "../remembered";
+import { fold, unfold } from "../section";
+
+export interface Session {
+    id: string;
+    folder: string;
+    wanted: string | null; // the shell's id; none: the user's own
+    starts: number; // one more starts it again
+    shell?: ShellInfo; // once it runs
+    ended?: string; // a sentence on why it doesn't
+    unread?: boolean;
+}
+
+export const sessions = new Store<readonly Session[]>([]);
+export const inFront = new Store<string | null>(null);
+export const focusWanted = new Store(false); // by the one in front, once it is there
+const lastShell = remembered<string | null>("shell", null);
+
+// A page that was loaded again has lost the screens of its terminals, so their shells are ended.
+const running = remembered<readonly string[]>("terminals", []);
+for (const id of running.get()) invoke("pty_kill", { id }).catch(() => {});
+running.set([]);
+
+function keep(all: readonly Session[]) {
+    if (all.length !== sessions.get().length) running.set(all.map(({ id }) => id));
+    sessions.set(all);
+}
+
+export function changeSession(id: string, change: Partial<Session>) {
+    keep(sessions.get().map((session) => (session.id === id ? { ...session, ...change } : session)));
+}
+
+export function showSession(id: string) {
+    inFront.set(id);
+    focusWanted.set(true);
+    unfold("terminals");
+}
+
+let last = Date.now();
+
+export function addSession(folder: string, shell = lastShell.get()): string {
+    const id = `terminal-${++last}`;
+    lastShell.set(shell);
+    keep([...sessions.get(), { id, folder, wanted: shell, starts: 1 }]);
+    inFront.set(id);
+    return id;
+}
+
+export function closeSession(id: string) {
+    const at = sessions.get().findIndex((session) => session.id === id);
+    const others = sessions.get().filter((session) => session.id !== id);
+    const next = others[at] ?? others.at(-1);
+    if (!next) fold("terminals");
+    else if (inFront.get() === id) showSession(next.id);
+    keep(others);
+}
+
+export async function isBusy(id: string): Promise<boolean> {
+    return (await invoke("pty_busy", { ids: [id] }))[id] === true;
+}
+
+// None for a name that cannot be typed safely: a control character acts as a key, and shells differ on a backslash.
+export function changeOfFolder(kind: ShellInfo["kind"], folder: string): string | undefined {
+    if (/[\p{Cc}\\]/u.test(folder)) return undefined;
+    if (kind === "powershell") return `Set-Location -LiteralPath '${folder.replace(/['‘-‛]/g, "$&$&")}'`;
+    return `cd '${folder.replaceAll("'", "'\\''")}'`;
+}
+
+// The terminal in front goes there if it waits at its prompt; otherwise a new one starts there.
+export async function openInTerminal(folder: string) {
+    const session = sessions.get().find(({ id }) => id === inFront.get());
+    const line = session?.shell && !session.ended && changeOfFolder(session.shell.kind, folder);
+    if (!session || !line || (await isBusy(session.id))) return showSession(addSession(folder));
+    const clearLine = "\x05\x15"; // Ctrl+E, Ctrl+U
+    await invoke("pty_write", { id: session.id, data: `${clearLine}${line}\r` });
+    showSession(session.id);
+}

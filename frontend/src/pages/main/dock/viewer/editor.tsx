@@ -1,0 +1,83 @@
+import "./editor.css";
+
+import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { createPortal } from "react-dom";
+
+import { sentence } from "../../../../native/shell";
+import { Button } from "../../../../ui/button";
+import { Dialog } from "../../../../ui/dialog";
+import { type Fresh, useFresh } from "../fresh";
+import { Instead } from "../section";
+import { EditedText } from "./edited-text";
+import { showEditor } from "./editor-views";
+import { view, type Viewed } from "./viewed";
+
+function OvertakenDialog({ edited }: { edited: EditedText }) {
+    if (!edited.overtaken.use()) return null;
+    const answer = (action?: () => unknown) => () => {
+        edited.overtaken.set(false);
+        action?.();
+    };
+    // Saving can be asked for while the editor is hidden.
+    return createPortal(
+        <Dialog
+            title={`${edited.name} has changed meanwhile`}
+            keep="Keep editing"
+            goOn="Overwrite"
+            danger
+            onClose={answer()}
+            onGoOn={answer(() => edited.save(true))}
+            otherwise={
+                <Button danger onClick={answer(() => edited.discard())}>
+                    Discard mine
+                </Button>
+            }
+        >
+            <p>Zizo or another program has written it since you began. Saving would replace that.</p>
+        </Dialog>,
+        document.body,
+    );
+}
+
+function Opened({ edited, file, shown }: { edited: EditedText; file: Viewed; shown: boolean }) {
+    const place = useRef<HTMLDivElement>(null);
+    useEffect(() => edited.attend(), [edited]);
+    useEffect(() => showEditor(place.current!, edited, file.head), [edited, file.head]);
+    const { failure } = useFresh(edited.path, () => edited.followFile(), shown);
+
+    const onKeyDown = (event: KeyboardEvent) => {
+        if (!event.ctrlKey || event.altKey || event.key.toLowerCase() !== "s") return;
+        event.preventDefault();
+        void edited.save();
+    };
+    return (
+        <>
+            {failure && !file.deleted && <Instead failed text={failure} />}
+            {file.head !== undefined && (
+                <div className="compared-names note">
+                    <span>Last commit</span>
+                    <span>
+                        {failure && file.deleted ? "Deleted" : "Now"}
+                        <Button small onClick={() => view({ path: file.path })}>
+                            Show alone
+                        </Button>
+                    </span>
+                </div>
+            )}
+            <div className="editor" ref={place} onKeyDown={onKeyDown} />
+            <OvertakenDialog edited={edited} />
+        </>
+    );
+}
+
+export default function Editor({ file, shown }: { file: Viewed; shown: boolean }) {
+    const [{ value: edited, failure }, set] = useState<Fresh<EditedText>>({});
+    useEffect(() => {
+        EditedText.open(file.path, file.deleted).then(
+            (value) => set({ value }),
+            (failure) => set({ failure: sentence(failure) }),
+        );
+    }, [file.path]);
+    if (failure) return <Instead failed text={failure} />;
+    return edited && <Opened {...{ edited, file, shown }} />;
+}

@@ -1,0 +1,52 @@
+import { Button } from "../../../../ui/button";
+import { Dialog } from "../../../../ui/dialog";
+import { Store } from "../../../../ui/store";
+
+export interface Unsaved {
+    name: string;
+    save(): Promise<boolean>; // false: it is still unsaved, and the user has been told why
+    discard(): void;
+}
+
+// The text in the editor, while it differs from its file.
+export const unsaved = new Store<Unsaved | null>(null);
+const waitsForSaving = new Store<(() => void) | null>(null);
+
+// At once, or when the user has saved or given up his changes.
+export function afterSaving(goOn: () => void) {
+    if (unsaved.get()) waitsForSaving.set(goOn);
+    else goOn();
+}
+
+export function UnsavedDialog() {
+    const [goOn, text] = [waitsForSaving.use(), unsaved.use()];
+    if (!goOn || !text) return null;
+    const close = () => waitsForSaving.set(null);
+    return (
+        <Dialog
+            title={`Save the changes to ${text.name}?`}
+            keep="Keep editing"
+            goOn="Save"
+            onClose={close}
+            onGoOn={() => {
+                close();
+                void text.save().then((saved) => saved && goOn());
+            }}
+            otherwise={
+                <Button
+                    danger
+                    onClick={() => {
+                        close();
+                        text.discard();
+                        goOn();
+                    }}
+                >
+                    Discard changes
+                </Button>
+            }
+        >
+            <p>They are not in the file yet.</p>
+        </Dialog>
+    );
+}
+

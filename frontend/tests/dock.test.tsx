@@ -1,0 +1,98 @@
+// @vitest-environment jsdom
+import { expect, test, vi } from "vitest";
+
+import { readDiff } from "../src/pages/main/dock/changes/diff";
+import { readChange } from "../src/pages/main/dock/changes/repository";
+import { columnName } from "../src/pages/main/dock/viewer/sheet";
+import { prepareWindow, Program } from "./program";
+
+prepareWindow();
+
+// One file on a disk, and the editor's text of it.
+async function editing(disk: { content: string; full?: boolean }) {
+    const program = new Program();
+    program.answers = {
+        fs_read_text_file: () => disk.content,
+        fs_write_text_file: ({ content }) => {
+            if (disk.full) throw "Could not write /a.txt: No space left on device";
+            disk.content = content;
+        },
+    };
+    const { Text } = await import("@codemirror/state");
+    const { EditedText } = await import("../src/pages/main/dock/viewer/edited-text");
+    const { unsaved } = await import("../src/pages/main/dock/viewer/unsaved");
+    const edited = await EditedText.open("/a.txt");
+    const leave = edited.attend();
+    const addLine = (line: string) => edited.text.set(edited.text.get().append(Text.of([line, ""])));
+    return { edited, unsaved, addLine, leave };
+}
+
+test.each([
+    ["a\nb\n", "a\nb\nc\n"],
+    ["a\r\nb\r\n", "a\r\nb\r\nc\r\n"],
+    ["a\r\nb\nx\ry\n", "a\r\nb\nx\ry\nc\n"],
+])("saving keeps the line ends of %j", async (before, after) => {
+    const disk = { content: before };
+    const { edited, unsaved, addLine } = await editing(disk);
+    addLine("c");
+    expect(await edited.save()).toBe(true);
+    expect([disk.content, unsaved.get()]).toEqual([after, null]);
+});
+
+test("somebody else's changes are taken over, but never mixed up with the user's", async () => {
+    const disk = { content: "one\n" };
+    const { edited, addLine } = await editing(disk);
+    disk.content = "two\n";
+    await edited.followFile();
+    addLine("mine");
+    disk.content = "three\n";
+    await edited.followFile();
+    expect(edited.text.get().toString()).toBe("two\nmine\n");
+
+    expect(await edited.save()).toBe(false);
+    expect([disk.content, edited.overtaken.get()]).toEqual(["three\n", true]);
+    expect(await edited.save(true)).toBe(true);
+    expect(disk.content).toBe("two\nmine\n");
+});
+
+test("a text that could not be saved stays unsaved, and is there after a crash", async () => {
+    const disk = { content: "one\r\n", full: true };
+    const before = await editing(disk);
+    before.addLine("mine");
+    expect(await before.edited.save()).toBe(false);
+    await vi.waitFor(() => expect(localStorage.getItem("vedid-av-dock-draft")).toContain("mine"), 20_000);
+
+    vi.resetModules();
+    disk.full = false;
+    const after = await editing(disk);
+    expect(after.unsaved.get()).toBe(after.edited);
+    await after.edited.save();
+    expect([disk.content, localStorage.getItem("vedid-av-dock-draft")]).toEqual(["one\r\nmine\r\n", "null"]);
+});
+
+test.each([
+    ["M", "a.txt", "a.txt", "changed"],
+    ["??", '"\\303\\251 \\"b\\"\\t/"', 'é "b"\t/', "new"],
+    ["RM", '"a -> b" -> c', "c", "renamed"],
+    ["D", '"a -> b"', "a -> b", "deleted"],
+    ["AA", "a", "a", "conflict"],
+])("git's %s %s is read", (status, path, name, word) => {
+    expect(readChange({ status, path, additions: 0, deletions: 0 })).toMatchObject({ name, word });
+});
+
+test("a diff's lines get their numbers, also those that look like its head", () => {
+    const diff = "diff --git a/x b/x\n--- a/x\n+++ b/x\n@@ -4,2 +7,2 @@\n a\n--- b\n+++ c\n\\ No newline\n@@ -20 +23 @@ f()\n+d\r\n";
+    expect(readDiff(diff).map(({ number, sign, text }) => `${number ?? ""}${sign}${text}`)).toEqual(["7 a", "5--- b", "8+++ c", "@f()", "23+d"]);
+});
+
+test("columns are named as in a spreadsheet", () => {
+    expect([1, 26, 27, 702, 16384].map(columnName)).toEqual(["A", "Z", "AA", "ZZ", "XFD"]);
+});
+
+test("a folder's name is typed into a shell only where it can do nothing there", async () => {
+    new Program();
+    const { changeOfFolder } = await import("../src/pages/main/dock/terminals/sessions");
+    expect(changeOfFolder("bash", "/it's $(x)")).toBe("cd '/it'\\''s $(x)'");
+    expect(changeOfFolder("powershell", "/it's’")).toBe("Set-Location -LiteralPath '/it''s’’'");
+    for (const name of ["/a\x15rm x\r", "/a\\'; x"]) expect(changeOfFolder("bash", name)).toBeUndefined();
+});

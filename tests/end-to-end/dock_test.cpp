@@ -1,0 +1,131 @@
+#include "end-to-end/open_dock.h"
+
+#include <gtest/gtest.h>
+
+namespace zizo {
+namespace {
+
+struct TheDock : testing::Test, OpenDock {
+    bool comes_to_hold(std::string_view name, std::string_view bytes) {
+        return eventually([&] { return read_file(project / name).value_or("(none)") == bytes; });
+    }
+    void wait_for_focus(std::string_view selector) {
+        page.wait_until(fmt::format("document.hasFocus() && document.activeElement.matches('{}')", selector));
+    }
+    void type_at_the_end(std::string_view editor, std::string_view text) {
+        page.click(fmt::format("{} .cm-line:last-child", editor));
+        wait_for_focus(".cm-content");
+        page.type(text);
+        wait_for("[data-section=viewer] header", "Save");
+    }
+};
+
+TEST_F(TheDock, ShowsChangesAndSavesAFileAsItWas) {
+    sh("git init -q; mkdir letters; printf '\\xEF\\xBB\\xBFdef pay():\\r\\n    return 1\\r\\n' > 'letters/é b.py';"
+       "git add -A; git commit -qm all; sed -i s/1/2/ letters/*; chmod 750 letters/*; echo hi > new.txt");
+    open();
+    click(".tree .item", "letters");
+    wait_for(".tree", "é b.py\nchanged");
+    click(".changed-files .item", "letters/é b.py");
+    wait_for(".diff [data-sign='+']", "return 2");
+    page.picture("dock-changes");
+
+    click(".diff-head button", "Side by side");
+    wait_for(".cm-merge-a .cm-changedLine", "return 1");
+    type_at_the_end(".cm-merge-b", "pay()");
+    page.picture("dock-comparison");
+    keys("ctrl+s");
+    EXPECT_TRUE(comes_to_hold("letters/é b.py", "\uFEFFdef pay():\r\n    return 2\r\npay()"));
+    EXPECT_EQ(fs::status(project / "letters/é b.py").permissions(), fs::perms(0750));
+}
+
+TEST_F(TheDock, CreatesRenamesAndTrashesAndAsksBeforeATextIsLost) {
+    sh("echo other > other.txt");
+    open();
+    click(".tree .item", "other.txt", "contextmenu");
+    click(".menu .item", "New file");
+    wait_for_focus(".tree input");
+    enter("notes.txt");
+    type_at_the_end(".editor", "mine");
+    click(".tree .item", "other.txt");
+    wait_for("dialog[open]", "Save the changes to notes.txt?");
+    page.picture("dock-unsaved");
+    click("dialog[open] button", "Save");
+    wait_for(".cm-content", "other");
+    EXPECT_TRUE(comes_to_hold("notes.txt", "mine"));
+
+    click(".tree .item", "notes.txt", "contextmenu");
+    click(".menu .item", "Rename");
+    wait_for_focus(".tree input");
+    enter("old notes"); // in place of the name, before its extension
+    EXPECT_TRUE(comes_to_hold("old notes.txt", "mine"));
+    wait_for(".tree [aria-selected=true]", "old notes.txt");
+    keys("Delete");
+    click("dialog[open] button", "Move to trash");
+    EXPECT_TRUE(comes_to_hold("../.local/share/Trash/files/old notes.txt", "mine"));
+}
+
+TEST_F(TheDock, PreviewsFilesAndRunsNoneOfTheirScripts) {
+    const std::string script = "top.shell.invoke('fs_create_file', {path: '" + (project / "ran").string() + "'})";
+    ASSERT_TRUE(create_file(project / "evil.svg", "<svg xmlns='http://www.w3.org/2000/svg' width='80' height='80' "
+                                                  "onload=\"" + script + "\"><circle cx='40' cy='40' r='30'/></svg>"));
+    for (const char* name : {"evil.html", "evil.pdf", "broken.mp4"})
+        ASSERT_TRUE(create_file(project / name, "<script>" + script + "</script>"));
+    sh("cp " TEST_PEERS "/../reader/documents/files/{letter.docx,letter.pdf,talk.pptx,mixed.xlsx} .");
+    open();
+
+    const std::pair<const char*, const char*> previews[] = {
+        {"evil.svg", "document.querySelector('img.preview-media')?.naturalWidth === 80"},
+        {"evil.pdf", "!!document.querySelector('.preview-pdf')"},
+        {"evil.html", "document.querySelector('.cm-content')?.innerText.includes('<script>')"},
+        {"broken.mp4", "document.querySelector('.dock').innerText.includes('cannot be played here')"},
+        {"letter.docx", "!!document.querySelector('.docx .docx-table td')"},
+        {"talk.pptx", "document.querySelectorAll('.slide').length > 1"},
+        {"mixed.xlsx", "!!document.querySelector('.sheet [role=cell]')"},
+    };
+    for (const auto& [name, shown] : previews) {
+        click(".tree .item", name);
+        page.wait_until(shown);
+        page.picture(fmt::format("dock-{}", name));
+    }
+    EXPECT_FALSE(is_there(project / "ran"));
+}
+
+TEST_F(TheDock, HasATerminalThatGetsEveryKeyAndRunsVim) {
+    open();
+    open_terminal();
+    wait_for_focus(".xterm-helper-textarea");
+    page.type("echo kept wrong");
+    keys("ctrl+w ctrl+n"); // neither closes the chat nor opens one
+    enter("€ > out; vim -u NONE note");
+    EXPECT_TRUE(comes_to_hold("out", "kept €\n"));
+    EXPECT_EQ(page.run("document.querySelectorAll('.tab').length"), 1);
+    wait_for(".xterm-rows", "[New");
+    keys("i h i Escape Z Z");
+    EXPECT_TRUE(comes_to_hold("note", "hi\n"));
+    wait_for(".tree", "note");
+
+    enter("clear; printf '\\e[31mcopy%s\\e[0m\\n' me");
+    wait_for(".xterm-rows .xterm-fg-1", "copyme");
+    page.picture("dock-terminal");
+    page.run("(word => ['mousedown', 'mouseup'].forEach(type => document.querySelector('.xterm-screen').dispatchEvent("
+             "new MouseEvent(type, { bubbles: true, detail: 2, clientX: word.x + 9, clientY: word.y + 5 }))))"
+             "(document.querySelector('.xterm-fg-1').getBoundingClientRect())");
+    keys("ctrl+shift+c t o u c h space ctrl+shift+v");
+    wait_for(".xterm-rows", "touch copyme");
+
+    enter("; yes");
+    wait_for(".xterm-rows", "y\ny\ny");
+    keys("ctrl+c");
+    wait_for(".xterm-rows", "project");
+    enter("exit 3");
+    wait_for(".terminal-ended", "The shell has ended with code 3.");
+    click(".terminal-ended button", "Start again");
+    page.wait_until("!document.querySelector('.terminal-ended')");
+    wait_for_focus(".xterm-helper-textarea");
+    enter("echo again > out");
+    EXPECT_TRUE(comes_to_hold("out", "again\n"));
+}
+
+} // namespace
+} // namespace zizo
