@@ -34,7 +34,8 @@ void measure_terminal(OpenDock& dock) {
     print_row("a key's echo on the terminal's screen", in_milliseconds(echo), "40 ms");
 
     dock.sh("head -c 37500000 /dev/urandom | base64 > ../long.txt");
-    page.run("window.stall = 0, window.last = performance.now(), window.heap = 0, window.watch = setInterval(() => {"
+    page.run("window.stall = 0, window.last = performance.now(), window.heap = 0, window.watch = "
+             "setInterval(() => {"
              " stall = Math.max(stall, performance.now() - last); last = performance.now();"
              " heap = Math.max(heap, performance.memory.usedJSHeapSize); }, 10)");
     dock.enter("clear; cat ../long.txt; echo all $((6 * 7))");
@@ -49,9 +50,10 @@ void measure_terminal(OpenDock& dock) {
     std::vector<double> interrupts;
     for (int round = 0; round < 5; ++round) {
         dock.enter("clear; yes");
-        interrupts.push_back(page.run("(async () => { await new Promise(done => setTimeout(done, 1500));"
-                                      " const start = performance.now(); press({ key: 'c', keyCode: 67, ctrlKey: true });"
-                                      " return until(start, () => shows('project')); })()"));
+        interrupts.push_back(
+            page.run("(async () => { await new Promise(done => setTimeout(done, 1500));"
+                     " const start = performance.now(); press({ key: 'c', keyCode: 67, ctrlKey: true });"
+                     " return until(start, () => shows('project')); })()"));
     }
     print_row("Ctrl+C during endless output", in_milliseconds(median(interrupts)), "300 ms");
 }
@@ -60,41 +62,49 @@ void measure_editor(OpenDock& dock) {
     DrivenPage& page = dock.page;
     const auto time_of = [&](std::string_view selector, std::string_view name, std::string_view shown) {
         page.wait_until(fmt::format("!!named('{}', '{}')", selector, name));
-        return in_milliseconds(page.run(fmt::format("(start => (named('{}', '{}').click(), until(start, () => {})))"
-                                                    "(performance.now())", selector, name, shown)));
+        return in_milliseconds(
+            page.run(fmt::format("(start => (named('{}', '{}').click(), until(start, () => {})))"
+                                 "(performance.now())",
+                                 selector, name, shown)));
     };
     print_row("open a file of 100,000 lines, the editor's loading included",
               time_of(".tree .item", "long.js", "document.querySelector('.cm-line')"), "500 ms");
 
     dock.click(".changed-files .item", "edited.js");
-    const auto time = time_of(".diff-head button", "Side by side", "document.querySelector('.cm-changedLine')");
-    const int chunks = page.run(R"js((async () => { const seen = new Set(), view = document.querySelector('.cm-mergeView');
+    const auto time =
+        time_of(".diff-head button", "Side by side", "document.querySelector('.cm-changedLine')");
+    const int chunks =
+        page.run(R"js((async () => { const seen = new Set(), view = document.querySelector('.cm-mergeView');
         for (let before = -1; before !== view.scrollTop; view.scrollTop += 200) {
             before = view.scrollTop;
             await drawn();
             for (const line of document.querySelectorAll('.cm-merge-b .cm-changedLine')) seen.add(line.textContent);
         }
         return seen.size; })())js");
-    print_row("compare 10,000 lines with 100 edits", fmt::format("{}, {} chunks", time, chunks), "1 s, 100 chunks");
+    print_row("compare 10,000 lines with 100 edits", fmt::format("{}, {} chunks", time, chunks),
+              "1 s, 100 chunks");
     page.click("[aria-label='Close the file']");
 
     dock.sh("mkdir many; cd many; seq 50000 | xargs touch");
     page.run("dispatchEvent(new Event('focus'))");
-    print_row("open a folder of 50,000 entries", time_of(".tree .item", "many", "named('.tree .item', '10000')"), "-");
+    print_row("open a folder of 50,000 entries",
+              time_of(".tree .item", "many", "named('.tree .item', '10000')"), "-");
 }
 
 void measure_git(OpenDock& dock) {
     const fs::path large = dock.program.home() / "large";
-    dock.sh("git init -q ../large; cd ../large; for d in {1..200}; do mkdir $d; for f in {1..100}; do echo $d $f > $d/$f;"
-            " done; done; sleep 1; git add -A; git -c gc.auto=0 commit -qm all; for f in */{1..5}; do echo more >> $f; done");
+    dock.sh("git init -q ../large; cd ../large; for d in {1..200}; do mkdir $d; for f in {1..100}; do echo "
+            "$d $f > $d/$f;"
+            " done; done; sleep 1; git add -A; git -c gc.auto=0 commit -qm all; for f in */{1..5}; do echo "
+            "more >> $f; done");
     const auto times = compare(
         9, [&] { (void)git_status(large, {}); },
         [&] {
             (void)run_process({{"git", "status", "--porcelain=v1"}, large});
             (void)run_process({{"git", "diff", "--numstat", "HEAD"}, large});
         });
-    print_row("git_status with 1,000 changed of 20,000 files", in_milliseconds(median(times.ours)), "1.3 times git's",
-              "git " + in_milliseconds(median(times.theirs)));
+    print_row("git_status with 1,000 changed of 20,000 files", in_milliseconds(median(times.ours)),
+              "1.3 times git's", "git " + in_milliseconds(median(times.theirs)));
 }
 
 } // namespace
@@ -102,7 +112,8 @@ void measure_git(OpenDock& dock) {
 
 int main() {
     zizo::OpenDock dock;
-    dock.sh("git init -q; seq -f 'const line%g = work(1, 2);' 100000 > long.js; head -n 10000 long.js > edited.js;"
+    dock.sh("git init -q; seq -f 'const line%g = work(1, 2);' 100000 > long.js; head -n 10000 long.js > "
+            "edited.js;"
             "git add -A; git commit -qm all; sed -i '50~100s/work/other/' edited.js");
     dock.open();
     dock.page.run(zizo::helpers);

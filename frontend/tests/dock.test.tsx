@@ -81,8 +81,15 @@ test.each([
 });
 
 test("a diff's lines get their numbers, also those that look like its head", () => {
-    const diff = "diff --git a/x b/x\n--- a/x\n+++ b/x\n@@ -4,2 +7,2 @@\n a\n--- b\n+++ c\n\\ No newline\n@@ -20 +23 @@ f()\n+d\r\n";
-    expect(readDiff(diff).map(({ number, sign, text }) => `${number ?? ""}${sign}${text}`)).toEqual(["7 a", "5--- b", "8+++ c", "@f()", "23+d"]);
+    const diff =
+        "diff --git a/x b/x\n--- a/x\n+++ b/x\n@@ -4,2 +7,2 @@\n a\n--- b\n+++ c\n\\ No newline\n@@ -20 +23 @@ f()\n+d\r\n";
+    expect(readDiff(diff).map(({ number, sign, text }) => `${number ?? ""}${sign}${text}`)).toEqual([
+        "7 a",
+        "5--- b",
+        "8+++ c",
+        "@f()",
+        "23+d",
+    ]);
 });
 
 test("columns are named as in a spreadsheet", () => {

@@ -21,7 +21,8 @@ struct TheDock : testing::Test, OpenDock {
 };
 
 TEST_F(TheDock, ShowsChangesAndSavesAFileAsItWas) {
-    sh("git init -q; mkdir letters; printf '\\xEF\\xBB\\xBFdef pay():\\r\\n    return 1\\r\\n' > 'letters/é b.py';"
+    sh("git init -q; mkdir letters; printf '\\xEF\\xBB\\xBFdef pay():\\r\\n    return 1\\r\\n' > 'letters/é "
+       "b.py';"
        "git add -A; git commit -qm all; sed -i s/1/2/ letters/*; chmod 750 letters/*; echo hi > new.txt");
     open();
     click(".tree .item", "letters");
@@ -66,9 +67,12 @@ TEST_F(TheDock, CreatesRenamesAndTrashesAndAsksBeforeATextIsLost) {
 }
 
 TEST_F(TheDock, PreviewsFilesAndRunsNoneOfTheirScripts) {
-    const std::string script = "top.shell.invoke('fs_create_file', {path: '" + (project / "ran").string() + "'})";
-    ASSERT_TRUE(create_file(project / "evil.svg", "<svg xmlns='http://www.w3.org/2000/svg' width='80' height='80' "
-                                                  "onload=\"" + script + "\"><circle cx='40' cy='40' r='30'/></svg>"));
+    const std::string script =
+        "top.shell.invoke('fs_create_file', {path: '" + (project / "ran").string() + "'})";
+    ASSERT_TRUE(
+        create_file(project / "evil.svg", "<svg xmlns='http://www.w3.org/2000/svg' width='80' height='80' "
+                                          "onload=\"" +
+                                              script + "\"><circle cx='40' cy='40' r='30'/></svg>"));
     for (const char* name : {"evil.html", "evil.pdf", "broken.mp4"})
         ASSERT_TRUE(create_file(project / name, "<script>" + script + "</script>"));
     sh("cp " TEST_PEERS "/../reader/documents/files/{letter.docx,letter.pdf,talk.pptx,mixed.xlsx} .");
@@ -108,7 +112,8 @@ TEST_F(TheDock, HasATerminalThatGetsEveryKeyAndRunsVim) {
     enter("clear; printf '\\e[31mcopy%s\\e[0m\\n' me");
     wait_for(".xterm-rows .xterm-fg-1", "copyme");
     page.picture("dock-terminal");
-    page.run("(word => ['mousedown', 'mouseup'].forEach(type => document.querySelector('.xterm-screen').dispatchEvent("
+    page.run("(word => ['mousedown', 'mouseup'].forEach(type => "
+             "document.querySelector('.xterm-screen').dispatchEvent("
              "new MouseEvent(type, { bubbles: true, detail: 2, clientX: word.x + 9, clientY: word.y + 5 }))))"
              "(document.querySelector('.xterm-fg-1').getBoundingClientRect())");
     keys("ctrl+shift+c t o u c h space ctrl+shift+v");

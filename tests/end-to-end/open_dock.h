@@ -17,16 +17,19 @@ struct OpenDock {
     OpenDock() { fs::create_directories(project); }
 
     void open() {
-        page.run(fmt::format("localStorage.setItem('vedid-av-active-project', '{}'),"
-                             "dispatchEvent(new StorageEvent('storage', {{ key: 'vedid-av-active-project' }}))",
-                             project.string()));
+        page.run(
+            fmt::format("localStorage.setItem('vedid-av-active-project', '{}'),"
+                        "dispatchEvent(new StorageEvent('storage', {{ key: 'vedid-av-active-project' }}))",
+                        project.string()));
         page.click(".dock-key");
     }
 
     // A shell line in the project.
     void sh(const std::string& line) const {
         const auto finished = run_process(
-            {{"bash", "-ec", "git() { command git -c user.name=Ann -c user.email=a@example.org \"$@\"; }; " + line}, project},
+            {{"bash", "-ec",
+              "git() { command git -c user.name=Ann -c user.email=a@example.org \"$@\"; }; " + line},
+             project},
             {.limit = 300s});
         if (!finished || !finished->succeeded()) throw std::runtime_error(line + " failed");
     }
@@ -35,14 +38,16 @@ struct OpenDock {
     void keys(const std::string& names) const { sh("xdotool key --delay 20 " + names); }
 
     void click(std::string_view selector, std::string_view beginning, std::string_view how = "click") {
-        page.wait_until(fmt::format("(found => found?.dispatchEvent(new MouseEvent('{}', {{ bubbles: true }})))"
-                                    "([...document.querySelectorAll({})].find(one => one.innerText.startsWith({})))",
-                                    how, write_json(Json(selector)), write_json(Json(beginning))));
+        page.wait_until(
+            fmt::format("(found => found?.dispatchEvent(new MouseEvent('{}', {{ bubbles: true }})))"
+                        "([...document.querySelectorAll({})].find(one => one.innerText.startsWith({})))",
+                        how, write_json(Json(selector)), write_json(Json(beginning))));
     }
 
     void wait_for(std::string_view selector, std::string_view text) {
-        page.wait_until(fmt::format("document.querySelector({})?.innerText.replaceAll('\\u00a0', ' ').includes({})",
-                                    write_json(Json(selector)), write_json(Json(text))));
+        page.wait_until(
+            fmt::format("document.querySelector({})?.innerText.replaceAll('\\u00a0', ' ').includes({})",
+                        write_json(Json(selector)), write_json(Json(text))));
     }
 
     void open_terminal() {

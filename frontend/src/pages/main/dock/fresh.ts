@@ -47,7 +47,11 @@ export function useFresh<Value>(subject: string, load: () => Promise<Value>, sho
                     (failure) => ({ failure: sentence(failure) }),
                 );
                 if (over) return;
-                set((last) => ({ subject, value: last.subject === subject ? last.value : undefined, ...found }));
+                set((last) => ({
+                    subject,
+                    value: last.subject === subject ? last.value : undefined,
+                    ...found,
+                }));
                 const rest = Math.min(3 * (performance.now() - start), 5000);
                 await new Promise((rested) => setTimeout(rested, rest));
             }

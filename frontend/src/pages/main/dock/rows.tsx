@@ -17,7 +17,10 @@ export function Rows({ count, height, row, head, inSight = -1, className, ...res
     useEffect(() => {
         if (inSight < 0) return;
         const { scrollTop, clientHeight } = list.current!;
-        const wanted = Math.min(inSight * height, Math.max(scrollTop, (inSight + 1.5) * height - clientHeight));
+        const wanted = Math.min(
+            inSight * height,
+            Math.max(scrollTop, (inSight + 1.5) * height - clientHeight),
+        );
         list.current!.scrollTop = wanted;
         setTop(Math.floor(wanted / height));
     }, [inSight, height]);

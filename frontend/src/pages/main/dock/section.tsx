@@ -66,13 +66,21 @@ export function Section({ id, title, tip, tools, grows, children }: SectionProps
             hidden={large !== null && large !== id}
         >
             <header className="dock-head">
-                <button type="button" aria-expanded={open} data-tip={tip} onClick={() => (open ? fold : unfold)(id)}>
+                <button
+                    type="button"
+                    aria-expanded={open}
+                    data-tip={tip}
+                    onClick={() => (open ? fold : unfold)(id)}
+                >
                     {open ? <ChevronDown className="small" /> : <ChevronRight className="small" />}
                     <strong className="clip">{title}</strong>
                 </button>
                 {tools}
                 {open && (grows || large) && (
-                    <IconButton label={large ? "Back beside the chat" : "Enlarge"} onClick={() => enlarged.set(large ? null : id)}>
+                    <IconButton
+                        label={large ? "Back beside the chat" : "Enlarge"}
+                        onClick={() => enlarged.set(large ? null : id)}
+                    >
                         {large ? <Minimize2 className="small" /> : <Maximize2 className="small" />}
                     </IconButton>
                 )}
@@ -85,7 +93,15 @@ export function Section({ id, title, tip, tools, grows, children }: SectionProps
 }
 
 // One sentence in the place of what cannot be shown, and perhaps the way on.
-export function Instead({ text, failed, children }: { text: string; failed?: boolean; children?: ReactNode }) {
+export function Instead({
+    text,
+    failed,
+    children,
+}: {
+    text: string;
+    failed?: boolean;
+    children?: ReactNode;
+}) {
     return (
         <div className="instead" role={failed ? "alert" : "status"}>
             <p>

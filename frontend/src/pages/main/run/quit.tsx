@@ -3,10 +3,11 @@ import { useEvent } from "../../../native/use-event";
 import { Dialog } from "../../../ui/dialog";
 import { tellFailure } from "../../../ui/notices";
 import { Store } from "../../../ui/store";
+import { afterSaving } from "../dock/viewer/unsaved";
 
 const unfinished = new Store(0); // the tasks that the user is being asked about
 
-const quitNow = () => void invoke("quit_app").catch(tellFailure);
+const quitNow = () => afterSaving(() => void invoke("quit_app").catch(tellFailure));
 
 // Closing the window only hides it, and not every desktop has a tray.
 export function quit() {
@@ -27,7 +28,10 @@ export function QuitDialog() {
             keep="Keep working"
             goOn="Stop and quit"
             onClose={() => unfinished.set(0)}
-            onGoOn={quitNow}
+            onGoOn={() => {
+                unfinished.set(0);
+                quitNow();
+            }}
         >
             <p>Zizo has not finished {count === 1 ? "one task" : `${count} tasks`}.</p>
         </Dialog>

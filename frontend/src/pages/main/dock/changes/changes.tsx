@@ -53,13 +53,24 @@ function useListed(repository: Repository | null | undefined, opened: readonly s
     const newFolders = changes.filter(({ name }) => opened.includes(name));
     const { value } = useFresh(
         JSON.stringify(newFolders),
-        async () => new Map((await Promise.all(newFolders.map(withContent))).map((all) => [all[0]!.name, all])),
+        async () =>
+            new Map((await Promise.all(newFolders.map(withContent))).map((all) => [all[0]!.name, all])),
         shown,
     );
     return changes.flatMap((change) => value?.get(change.name) ?? [change]);
 }
 
-function ChosenChange({ folder, change, shown, onClose }: { folder: string; change: Change; shown: boolean; onClose: () => void }) {
+function ChosenChange({
+    folder,
+    change,
+    shown,
+    onClose,
+}: {
+    folder: string;
+    change: Change;
+    shown: boolean;
+    onClose: () => void;
+}) {
     const { value, failure } = useFresh(
         change.path,
         () => invoke("git_diff_file", { repoPath: folder, filePath: change.path }),
@@ -76,7 +87,11 @@ function ChosenChange({ folder, change, shown, onClose }: { folder: string; chan
                     <X className="small" />
                 </IconButton>
             </div>
-            {failure ? <Instead failed text={failure} /> : value !== undefined && <Diff key={change.path} diff={value} />}
+            {failure ? (
+                <Instead failed text={failure} />
+            ) : (
+                value !== undefined && <Diff key={change.path} diff={value} />
+            )}
         </>
     );
 }
@@ -105,7 +120,13 @@ export function Changes({ folder, repository: { value: repository, failure }, sh
         return (
             <Item
                 key={`${change.status} ${change.name}`}
-                mark={<FileIcon name={change.name} folder={change.name.endsWith("/")} open={opened.includes(change.name)} />}
+                mark={
+                    <FileIcon
+                        name={change.name}
+                        folder={change.name.endsWith("/")}
+                        open={opened.includes(change.name)}
+                    />
+                }
                 current={change === chosen}
                 onClick={() => press(change)}
                 end={
@@ -137,7 +158,15 @@ export function Changes({ folder, repository: { value: repository, failure }, sh
             ) : repository === null ? (
                 <Instead text="This folder is not in a git repository." />
             ) : listed.length > 0 ? (
-                <Rows className="changed-files" role="group" aria-label="Changed files" count={listed.length} height={24} inSight={chosen && listed.indexOf(chosen)} row={row} />
+                <Rows
+                    className="changed-files"
+                    role="group"
+                    aria-label="Changed files"
+                    count={listed.length}
+                    height={24}
+                    inSight={chosen && listed.indexOf(chosen)}
+                    row={row}
+                />
             ) : (
                 repository && <Instead text="Nothing has changed since the last commit." />
             )}

@@ -17,7 +17,15 @@ export interface Repository {
 // Git writes unusual names as C does, byte by byte.
 function unquoted(path: string): string {
     if (!path.startsWith('"')) return path;
-    const controls: Record<string, string> = { a: "\x07", b: "\b", f: "\f", n: "\n", r: "\r", t: "\t", v: "\v" };
+    const controls: Record<string, string> = {
+        a: "\x07",
+        b: "\b",
+        f: "\f",
+        n: "\n",
+        r: "\r",
+        t: "\t",
+        v: "\v",
+    };
     const bytes = (run: string) => Uint8Array.from(run.split("\\").slice(1), (octal) => parseInt(octal, 8));
     return path
         .slice(1, -1)

@@ -106,16 +106,29 @@ export function Files({ folder, goTo, repository, shown }: FilesProps) {
     return (
         <Section id="files" title="Files" tools={tools}>
             {query !== undefined && (
-                <Field autoFocus label="Name to search for" placeholder={`Search in ${nameOf(folder)}`} value={query} onChange={setQuery} onKeyDown={onSearchKey} />
+                <Field
+                    autoFocus
+                    label="Name to search for"
+                    placeholder={`Search in ${nameOf(folder)}`}
+                    value={query}
+                    onChange={setQuery}
+                    onKeyDown={onSearchKey}
+                />
             )}
             {tree.failure && !searches ? (
                 <Instead failed text={tree.failure} />
             ) : rows?.length === 0 && !naming ? (
                 <Instead text={searches ? "Nothing here has such a name." : "This folder is empty."} />
             ) : (
-                <Tree rows={rows ?? []} setNaming={name} {...{ opened, setOpen, noteFor, naming, chosen, choose }} />
+                <Tree
+                    rows={rows ?? []}
+                    setNaming={name}
+                    {...{ opened, setOpen, noteFor, naming, chosen, choose }}
+                />
             )}
-            {searches && found?.length === mostFound && <Instead text={`These are the first ${mostFound}.`} />}
+            {searches && found?.length === mostFound && (
+                <Instead text={`These are the first ${mostFound}.`} />
+            )}
         </Section>
     );
 }

@@ -1,4 +1,14 @@
-import { File, FileAudio, FileCode, FileImage, FileSpreadsheet, FileText, FileVideo, Folder, FolderOpen } from "lucide-react";
+import {
+    File,
+    FileAudio,
+    FileCode,
+    FileImage,
+    FileSpreadsheet,
+    FileText,
+    FileVideo,
+    Folder,
+    FolderOpen,
+} from "lucide-react";
 
 const icons = [
     [/\.(png|jpe?g|gif|webp|bmp|ico|svg|avif)$/i, FileImage],
@@ -10,6 +20,10 @@ const icons = [
 ] as const;
 
 export function FileIcon({ name, folder, open }: { name: string; folder: boolean; open?: boolean }) {
-    const Icon = folder ? (open ? FolderOpen : Folder) : (icons.find(([names]) => names.test(name))?.[1] ?? File);
+    const Icon = folder
+        ? open
+            ? FolderOpen
+            : Folder
+        : (icons.find(([names]) => names.test(name))?.[1] ?? File);
     return <Icon className="small" />;
 }

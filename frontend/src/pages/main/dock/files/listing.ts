@@ -36,6 +36,10 @@ export function useTreeRows(folder: string, opened: ReadonlySet<string>, shown: 
 export const mostFound = 100;
 
 export function useFoundRows(folder: string, query: string, shown: boolean) {
-    const { value } = useFresh(query, () => invoke("fs_search_files", { root: folder, query, limit: mostFound }), shown);
+    const { value } = useFresh(
+        query,
+        () => invoke("fs_search_files", { root: folder, query, limit: mostFound }),
+        shown,
+    );
     return useMemo(() => value?.map((entry): TreeRow => ({ ...entry, depth: 0 })), [value]);
 }

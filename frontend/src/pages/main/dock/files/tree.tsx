@@ -45,7 +45,12 @@ function NameField({ naming, onEnd }: { naming: Naming; onEnd: (path?: string) =
 function withNewRow(rows: readonly TreeRow[], naming: Naming | undefined): readonly TreeRow[] {
     if (!naming || naming.what === "rename") return rows;
     const at = rows.findIndex(({ path }) => path === naming.inside) + 1;
-    const row = { name: "", path: "", is_dir: naming.what === "folder", depth: (rows[at - 1]?.depth ?? -1) + 1 };
+    const row = {
+        name: "",
+        path: "",
+        is_dir: naming.what === "folder",
+        depth: (rows[at - 1]?.depth ?? -1) + 1,
+    };
     return [...rows.slice(0, at), row, ...rows.slice(at)];
 }
 
@@ -80,7 +85,11 @@ export function Tree({ opened, setOpen, noteFor, naming, setNaming, chosen, choo
             { name: "New file", choose: () => setNaming({ what: "file", inside }) },
             { name: "New folder", choose: () => setNaming({ what: "folder", inside }) },
             entry.is_dir
-                ? { name: "Open in terminal", parted: true, choose: () => void openInTerminal(inside).catch(tellFailure) }
+                ? {
+                      name: "Open in terminal",
+                      parted: true,
+                      choose: () => void openInTerminal(inside).catch(tellFailure),
+                  }
                 : { name: "Open in its program", parted: true, choose: () => openOutside(entry.path) },
             { name: "Show in the file manager", choose: () => reveal(entry.path) },
             { name: "Rename", parted: true, end: "F2", choose: () => rename(entry) },
@@ -89,7 +98,8 @@ export function Tree({ opened, setOpen, noteFor, naming, setNaming, chosen, choo
     };
 
     const goToTyped = ({ key, timeStamp }: KeyboardEvent) => {
-        const letters = (timeStamp - typed.current.time < 1000 ? typed.current.letters : "") + key.toLowerCase();
+        const letters =
+            (timeStamp - typed.current.time < 1000 ? typed.current.letters : "") + key.toLowerCase();
         typed.current = { letters, time: timeStamp };
         const begins = ({ name }: TreeRow) => name.toLowerCase().startsWith(letters);
         goTo(rows.slice(letters.length > 1 ? Math.max(at, 0) : at + 1).find(begins) ?? rows.find(begins));
@@ -104,7 +114,8 @@ export function Tree({ opened, setOpen, noteFor, naming, setNaming, chosen, choo
             End: () => goTo(rows.at(-1)),
             ...(current && {
                 ArrowRight: () => current.is_dir && (isOpen ? goTo(rows[at + 1]) : open(current)),
-                ArrowLeft: () => (isOpen ? open(current) : goTo(rows.find(({ path }) => path === folderOf(current.path)))),
+                ArrowLeft: () =>
+                    isOpen ? open(current) : goTo(rows.find(({ path }) => path === folderOf(current.path))),
                 Enter: () => open(current),
                 F2: () => rename(current),
                 Delete: () => trash(current),
@@ -182,7 +193,10 @@ export function Tree({ opened, setOpen, noteFor, naming, setNaming, chosen, choo
                 <Menu
                     label={current.name}
                     entries={menuOf(current)}
-                    anchor={() => document.querySelector(`#${rowId(at)} .label`) ?? document.querySelector(".dock .tree")}
+                    anchor={() =>
+                        document.querySelector(`#${rowId(at)} .label`) ??
+                        document.querySelector(".dock .tree")
+                    }
                     onClose={() => {
                         setHasMenu(false);
                         focusTree();
@@ -201,7 +215,9 @@ export function Tree({ opened, setOpen, noteFor, naming, setNaming, chosen, choo
                         moveToTrash(doomed).then(focusTree, tellFailure);
                     }}
                 >
-                    <p>{doomed.is_dir && "All that is in it goes along. "}The file manager can bring it back.</p>
+                    <p>
+                        {doomed.is_dir && "All that is in it goes along. "}The file manager can bring it back.
+                    </p>
                 </Dialog>
             )}
         </>

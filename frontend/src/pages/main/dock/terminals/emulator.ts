@@ -20,8 +20,14 @@ const token = (name: string) => getComputedStyle(document.documentElement).getPr
 function colours(dark: boolean): ITheme {
     const names = ["Black", "Red", "Green", "Yellow", "Blue", "Magenta", "Cyan", "White"];
     const [plain, bright] = dark
-        ? ["#22282c #f07a72 #6cc794 #dfbb62 #74aeea #c99be6 #62c2cc #c6ced3", "#77838b #ff9b92 #8fe0b1 #f2d385 #9ac6f5 #ddb8f2 #8bd9e1 #ffffff"]
-        : ["#12181c #b02d28 #14713f #826000 #1c5cab #84399f #0c6c78 #c6ced3", "#59656d #cf3a33 #1a8a4e #9a7300 #2a72cf #9d4bbb #10838f #ffffff"];
+        ? [
+              "#22282c #f07a72 #6cc794 #dfbb62 #74aeea #c99be6 #62c2cc #c6ced3",
+              "#77838b #ff9b92 #8fe0b1 #f2d385 #9ac6f5 #ddb8f2 #8bd9e1 #ffffff",
+          ]
+        : [
+              "#12181c #b02d28 #14713f #826000 #1c5cab #84399f #0c6c78 #c6ced3",
+              "#59656d #cf3a33 #1a8a4e #9a7300 #2a72cf #9d4bbb #10838f #ffffff",
+          ];
     return {
         ...Object.fromEntries(names.map((name, at) => [name.toLowerCase(), plain.split(" ")[at]])),
         ...Object.fromEntries(names.map((name, at) => [`bright${name}`, bright.split(" ")[at]])),
@@ -50,7 +56,9 @@ export class Emulator {
     });
     private readonly fit = new FitAddon();
     private readonly sizes = new ResizeObserver(() => this.fitPlace());
-    private readonly stopFollowingTheme = followTheme((dark) => (this.terminal.options.theme = colours(dark)));
+    private readonly stopFollowingTheme = followTheme(
+        (dark) => (this.terminal.options.theme = colours(dark)),
+    );
     private waiting = 0;
     private paused = false;
 
@@ -62,14 +70,17 @@ export class Emulator {
         private readonly place: HTMLElement,
     ) {
         const { terminal } = this;
-        for (const addon of [this.fit, new Unicode11Addon(), new WebLinksAddon(openLink)]) terminal.loadAddon(addon);
+        for (const addon of [this.fit, new Unicode11Addon(), new WebLinksAddon(openLink)])
+            terminal.loadAddon(addon);
         terminal.unicode.activeVersion = "11";
         terminal.attachCustomKeyEventHandler((event) => this.isForTheShell(event));
         terminal.open(place);
         this.fitPlace();
         this.sizes.observe(place);
         terminal.onData((data) => void invoke("pty_write", { id, data }).catch(tellFailure));
-        terminal.onResize(({ cols, rows }) => void invoke("pty_resize", { id, cols, rows }).catch(tellFailure));
+        terminal.onResize(
+            ({ cols, rows }) => void invoke("pty_resize", { id, cols, rows }).catch(tellFailure),
+        );
     }
 
     start(folder: string, shell: string | null): Promise<ShellInfo> {

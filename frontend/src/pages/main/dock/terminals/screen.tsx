@@ -8,7 +8,15 @@ import { Emulator } from "./emulator";
 import { changeSession, focusWanted, type Session } from "./sessions";
 
 // One terminal. Its shell runs for as long as this is there.
-export default function Screen({ session, inFront, inSight }: { session: Session; inFront: boolean; inSight: boolean }) {
+export default function Screen({
+    session,
+    inFront,
+    inSight,
+}: {
+    session: Session;
+    inFront: boolean;
+    inSight: boolean;
+}) {
     const { id, folder, wanted, starts, ended, unread } = session;
     const place = useRef<HTMLDivElement>(null);
     const [emulator, setEmulator] = useState<Emulator>();

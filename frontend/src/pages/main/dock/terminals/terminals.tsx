@@ -10,7 +10,16 @@ import { Lamp } from "../../../../ui/marks";
 import { MenuButton } from "../../../../ui/menu";
 import { tellFailure } from "../../../../ui/notices";
 import { Section, useUnfolded } from "../section";
-import { addSession, closeSession, focusWanted, inFront, isBusy, type Session, sessions, showSession } from "./sessions";
+import {
+    addSession,
+    closeSession,
+    focusWanted,
+    inFront,
+    isBusy,
+    type Session,
+    sessions,
+    showSession,
+} from "./sessions";
 
 const Screen = lazy(() => import("./screen"));
 
@@ -26,13 +35,24 @@ function Marks({ busy, unread }: { busy?: boolean; unread?: boolean }) {
 function NewTerminal({ folder }: { folder: string }) {
     const [shells, setShells] = useState<readonly ShellInfo[]>([]);
     useEffect(() => void invoke("pty_info").then((info) => setShells(info.shells), tellFailure), []);
-    const entries = shells.map(({ id, label }) => ({ name: label, choose: () => showSession(addSession(folder, id)) }));
+    const entries = shells.map(({ id, label }) => ({
+        name: label,
+        choose: () => showSession(addSession(folder, id)),
+    }));
     return (
         <>
             <IconButton label="New terminal" onClick={() => showSession(addSession(folder))}>
                 <Plus className="small" />
             </IconButton>
-            {shells.length > 1 && <MenuButton className="icon-only" label="Shells" aria-label="Another shell" data-tip="Another shell" entries={entries} />}
+            {shells.length > 1 && (
+                <MenuButton
+                    className="icon-only"
+                    label="Shells"
+                    aria-label="Another shell"
+                    data-tip="Another shell"
+                    entries={entries}
+                />
+            )}
         </>
     );
 }
@@ -81,7 +101,11 @@ export function Terminals({ folder, shown }: { folder: string; shown: boolean })
         <Section id="terminals" title="Terminal" tools={tools} grows>
             {all.map((session) => (
                 <Suspense key={session.id}>
-                    <Screen session={session} inFront={session.id === front} inSight={inSight && session.id === front} />
+                    <Screen
+                        session={session}
+                        inFront={session.id === front}
+                        inSight={inSight && session.id === front}
+                    />
                 </Suspense>
             ))}
             {closing && (

@@ -72,7 +72,8 @@ export function showEditor(parent: HTMLElement, edited: EditedText, head?: strin
         ?.load()
         .then((language) => {
             if (!isShown) return;
-            for (const view of [editor, comparison?.a]) view?.dispatch({ effects: StateEffect.appendConfig.of(language) });
+            for (const view of [editor, comparison?.a])
+                view?.dispatch({ effects: StateEffect.appendConfig.of(language) });
         });
     const stop = edited.text.watch(() => takeOver(editor, edited.text.get()));
     return () => {

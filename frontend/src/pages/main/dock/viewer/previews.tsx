@@ -51,7 +51,14 @@ function Picture({ path }: { path: string }) {
     if (broken) return <Elsewhere failed path={path} text="This picture cannot be shown here." />;
     return (
         <Read path={path} read={() => invoke("fs_read_data_url", { path }).catch(() => assetUrl(path))}>
-            {(address) => <img className="preview-media" src={address} alt={nameOf(path)} onError={() => setBroken(true)} />}
+            {(address) => (
+                <img
+                    className="preview-media"
+                    src={address}
+                    alt={nameOf(path)}
+                    onError={() => setBroken(true)}
+                />
+            )}
         </Read>
     );
 }
@@ -77,7 +84,12 @@ function Player({ path, kind: Kind, shown }: { path: string; kind: "audio" | "vi
         if (!shown) player.current?.pause();
     }, [shown]);
     if (broken)
-        return <Elsewhere path={path} text={`This kind of ${Kind === "audio" ? "sound" : "video"} cannot be played here.`} />;
+        return (
+            <Elsewhere
+                path={path}
+                text={`This kind of ${Kind === "audio" ? "sound" : "video"} cannot be played here.`}
+            />
+        );
     return (
         <Kind
             ref={player}
@@ -165,6 +177,8 @@ export function Preview({ path, info, shown }: { path: string; info: FileInfo; s
         case "sheet":
             return <Workbook path={path} />;
         default:
-            return <Elsewhere path={path} text={`This file (${sizeText(info.size)}) cannot be shown here.`} />;
+            return (
+                <Elsewhere path={path} text={`This file (${sizeText(info.size)}) cannot be shown here.`} />
+            );
     }
 }

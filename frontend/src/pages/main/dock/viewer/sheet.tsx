@@ -22,7 +22,9 @@ function columnWidths(rows: readonly string[][]): number[] {
 export function Sheet({ window, onChoose }: { window: SheetWindow; onChoose: (sheet: string) => void }) {
     const { rows, sheet, sheets, first_row, first_col, total_rows, total_cols, truncated } = window;
     const widths = useMemo(() => columnWidths(rows), [rows]);
-    const columns = [String(first_row + rows.length).length, ...widths].map((width) => `calc(${width}ch + 18px)`);
+    const columns = [String(first_row + rows.length).length, ...widths].map(
+        (width) => `calc(${width}ch + 18px)`,
+    );
     const head = (
         <div role="row" className="sheet-head">
             <b role="columnheader" />
@@ -76,7 +78,8 @@ export function Sheet({ window, onChoose }: { window: SheetWindow; onChoose: (sh
                 ))}
                 {truncated && (
                     <span className="note">
-                        A part of {total_rows.toLocaleString("en")} rows and {total_cols.toLocaleString("en")} columns
+                        A part of {total_rows.toLocaleString("en")} rows and {total_cols.toLocaleString("en")}{" "}
+                        columns
                     </span>
                 )}
             </div>

@@ -45,12 +45,12 @@ export function Viewer({ shown }: { shown: boolean }) {
         </>
     );
     return (
-            <Section id="viewer" title={nameOf(file.path)} tip={file.path} tools={tools} grows>
-                <Boundary key={file.path}>
-                    <Suspense>
-                        <Content file={file} shown={inSight} />
-                    </Suspense>
-                </Boundary>
-            </Section>
+        <Section id="viewer" title={nameOf(file.path)} tip={file.path} tools={tools} grows>
+            <Boundary key={file.path}>
+                <Suspense>
+                    <Content file={file} shown={inSight} />
+                </Suspense>
+            </Boundary>
+        </Section>
     );
 }
