@@ -6,6 +6,7 @@
 #include "reader/answer.h"
 #include "reader/document_text.h"
 #include "reader/office/office_package.h"
+#include "require.h"
 #include "support/test_folder.h"
 
 #include <fmt/format.h>
@@ -21,12 +22,6 @@ namespace {
 const TestFolder folder;
 const std::string format = std::getenv("FUZZ_FORMAT") ? std::getenv("FUZZ_FORMAT") : "";
 const std::string path = folder / ("document." + format);
-
-void require(bool holds, std::string_view what) {
-    if (holds) return;
-    fmt::print(stderr, "It does not hold that {}.\n", what);
-    std::abort();
-}
 
 void save(std::string_view document) {
     require(replace_file(path, document, Access::as_it_was, SafeFrom::crashes).has_value(),

@@ -63,18 +63,6 @@ const std::vector<Missing>& missing_commands() {
         {"session_get", {"id: string"}},
         {"session_list", {}},
         {"session_save", {"id: string", "session: unknown"}},
-        // Browser link and agent API
-        {"agent_api_info", {}},
-        {"agent_api_new_token", {}},
-        {"agent_api_set", {"enabled: boolean", "allowDesktop: boolean"}},
-        {"bridge_status", {}},
-        {"link_cancel_task", {"id: string"}},
-        {"link_clear_finished", {}},
-        {"link_info", {}},
-        {"link_new_pair_code", {}},
-        {"link_set_accept_tasks", {"accept: boolean"}},
-        {"link_tasks", {}},
-        {"zizo_file_save", {"name: string", "b64: string", "dir?: string"}},
         // The user's own model
         {"research_cancel", {"id: string"}},
         {"research_chat", {"id: string", "messages: ChatMsg[]", "system?: string", "thinking?: boolean"}},
@@ -109,6 +97,7 @@ void add_commands(CommandTable& table, Services& services) {
     add_chat_commands(table, services);
     add_file_commands(table, services);
     add_workspace_commands(table, services);
+    add_link_commands(table, services);
     table.add("not yet", not_yet());
 }
 

@@ -5,6 +5,16 @@
 
 namespace zizo {
 
+namespace {
+
+Result<AuthState> sign_in_and_share(Services& services, std::stop_token stop) {
+    const AuthState state = TRY(services.google_sign_in.start_google_signin(std::move(stop)));
+    services.bridge.auth_sync.auth_sync_spawn_offer(services.bridge.connections.current());
+    return state;
+}
+
+} // namespace
+
 void add_account_commands(CommandTable& table, Services& services) {
     auto& backend = services.backend;
     auto& session = services.session;
@@ -15,8 +25,7 @@ void add_account_commands(CommandTable& table, Services& services) {
                   command("sign_in_with_token", Runs::on_workers, {"accessToken"}, session,
                           &Session::sign_in_with_token),
                   command("sign_out", Runs::on_workers, {}, session, &Session::sign_out),
-                  command("start_google_signin", Runs::on_workers, {}, services.google_sign_in,
-                          &GoogleSignIn::start_google_signin),
+                  command("start_google_signin", Runs::on_workers, {}, services, &sign_in_and_share),
                   command("cancel_google_signin", Runs::at_once, {}, services.google_sign_in,
                           &GoogleSignIn::cancel_google_signin),
                   command("verify_session", Runs::on_workers, {}, session, &Session::verify_session),

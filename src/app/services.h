@@ -18,6 +18,8 @@
 #include "chat/open_conversation.h"
 #include "desktop/elements.h"
 #include "desktop/screen_capture.h"
+#include "link/api/agent_api.h"
+#include "link/bridge.h"
 #include "overlay/glass_regions.h"
 #include "overlay/working_banner.h"
 #include "platform/external_programs.h"
@@ -33,6 +35,9 @@
 #include <memory>
 
 namespace zizo {
+
+struct Services;
+LinkServices services_for_the_link(Services& services); // commands_link.cpp
 
 // Every service of the program, built once and connected, from the ground up: each gets those above it that
 // it needs.
@@ -128,7 +133,12 @@ struct Services {
                                    .capture = capture,
                                    .screen_context = screen_context,
                                    .agent_window = agent_window,
+                                   .browser_link = [this] { return bridge.status(); },
                                    .version = ZIZO_VERSION};
+
+    const LinkServices link_services = services_for_the_link(*this);
+    Bridge bridge{link_services};
+    AgentApi agent_api{bridge};
 };
 
 } // namespace zizo

@@ -4,6 +4,7 @@
 #include "base/log.h"
 #include "base/process.h"
 #include "base/text.h"
+#include "link/bridge_server.h"
 #include "platform/appearance.h"
 
 #include <fmt/format.h>
@@ -103,6 +104,22 @@ void show_tray(Services& services) {
     });
 }
 
+// ZIZO_BRIDGE_PORT and ZIZO_AGENT_API_PORT name another port than the usual ones; 0 is any.
+std::vector<std::uint16_t> ports(const char* variable, std::span<const std::uint16_t> usual) {
+    const char* named = std::getenv(variable);
+    if (const auto port = read_json<std::uint16_t>(named ? named : "")) return {*port};
+    return {usual.begin(), usual.end()};
+}
+
+void serve_peers(Services& services) {
+    services.workers.run([&](std::stop_token stop) {
+        bridge_listen(services.bridge, ports("ZIZO_BRIDGE_PORT", bridge_ports), std::move(stop));
+    });
+    services.workers.run([&](std::stop_token stop) {
+        services.agent_api.agent_api_listen(ports("ZIZO_AGENT_API_PORT", agent_api_ports), std::move(stop));
+    });
+}
+
 Result<> set_up(Services& services) {
     show_tray(services);
     services.preferences.apply_window_prefs();
@@ -115,6 +132,7 @@ Result<> set_up(Services& services) {
         remember_version();
         if (const auto folder = app_data_dir()) remove_unfinished_files(*folder);
     });
+    serve_peers(services);
     // The web engine doesn't know what the desktop prefers.
     services.workers.run([&](std::stop_token stop) {
         follow_dark_preference([&](bool dark) { services.shell.emit("desktop-dark", dark); }, stop);

@@ -44,6 +44,22 @@ Result<AuthState> Session::sign_in_with_token(const std::string& access_token, s
                           TRY(read_reply_as<AuthResponse>(response, "Failed to parse auth response: ")));
 }
 
+Result<AuthState> Session::sign_in_with_handoff(const std::string& code, std::stop_token stop) {
+    const HttpResponse response = TRY(client_.send({.path = "/api/auth/handoff/redeem",
+                                                    .body = Json{{"code", code}},
+                                                    .session = BackendRequest::Session::none},
+                                                   stop));
+    if (!response.succeeded()) {
+        return refusal(response, fmt::format("Sign-in sync failed ({}): {}", response.status,
+                                             backend_error_text(response.status, response.body)));
+    }
+    const auto reply = TRY(read_reply_as<AuthResponse>(response, "Failed to parse auth response: "));
+    if (client_.has_account()) return fail("The user has signed in meanwhile.");
+    const AuthState state = accept_session(client_, reply);
+    if (state.signed_in) forget_conversation_();
+    return state;
+}
+
 void Session::sign_out(std::stop_token stop) {
     if (const auto token = client_.session_token()) {
         // Whatever comes of it: here the session is over.
@@ -59,6 +75,15 @@ AuthState accept_session(BackendClient& client, const AuthResponse& reply) {
     const bool granted = reply.success && reply.session_token && reply.user;
     if (granted) client.set_session(*reply.session_token, *reply.user);
     return {granted, reply.user};
+}
+
+Result<std::string> backend_create_handoff(BackendClient& client, std::stop_token stop) {
+    const HttpResponse response = TRY(client.send({.path = "/api/auth/handoff"}, stop));
+    if (!response.succeeded())
+        return refusal(response, fmt::format("Couldn't share the sign-in ({})", response.status));
+    const auto code = text_member(TRY(read_reply(response, "")), "code");
+    if (!code) return fail("Couldn't share the sign-in.");
+    return *code;
 }
 
 Result<std::string> backend_health(BackendClient& client, std::stop_token stop) {

@@ -42,6 +42,8 @@ public:
     AuthState verify_session(std::stop_token stop); // asks the backend; without an answer the session stays
     // With an access token of the sign-in service.
     Result<AuthState> sign_in_with_token(const std::string& access_token, std::stop_token stop);
+    // With the one-time code of another program of the user's. A real account stays as it is.
+    Result<AuthState> sign_in_with_handoff(const std::string& code, std::stop_token stop);
     void sign_out(std::stop_token stop);
 
 private:
@@ -51,6 +53,9 @@ private:
 
 // Keeps the session that a reply grants and tells what the pages shall know.
 AuthState accept_session(BackendClient& client, const AuthResponse& reply);
+
+// A one-time code with which another program of the user's signs in to his account.
+Result<std::string> backend_create_handoff(BackendClient& client, std::stop_token stop);
 
 // The base address, when a backend answers there.
 Result<std::string> backend_health(BackendClient& client, std::stop_token stop);

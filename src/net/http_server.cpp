@@ -42,23 +42,6 @@ ServedRequest to_served(http::request<http::string_body>&& message) {
     return request;
 }
 
-// Writes on while the other side takes something within the limit. Once we are asked to stop it gets little
-// time more.
-bool deliver(Socket& socket, std::string_view bytes, Milliseconds idle_limit, std::stop_token stop) {
-    constexpr Milliseconds step = 250ms;
-    for (Milliseconds idle = 0ms; !bytes.empty();) {
-        const auto count = socket.write_some(bytes, step);
-        if (!count && count.error().kind != FailureKind::timed_out) return false;
-        if (count) {
-            bytes.remove_prefix(*count);
-            idle = 0ms;
-        } else if (idle += step; idle >= idle_limit || stop.stop_requested()) {
-            return false;
-        }
-    }
-    return true;
-}
-
 // Its token stops when the client has hung up, or when the other one stops.
 class ClientWatch {
 public:

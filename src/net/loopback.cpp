@@ -95,6 +95,21 @@ bool Socket::is_of_this_user() const {
     return false;
 }
 
+bool deliver(Socket& socket, std::string_view bytes, Milliseconds idle_limit, std::stop_token stop) {
+    constexpr Milliseconds step = 250ms;
+    for (Milliseconds idle = 0ms; !bytes.empty();) {
+        const auto count = socket.write_some(bytes, step);
+        if (!count && count.error().kind != FailureKind::timed_out) return false;
+        if (count) {
+            bytes.remove_prefix(*count);
+            idle = 0ms;
+        } else if (idle += step; idle >= idle_limit || stop.stop_requested()) {
+            return false;
+        }
+    }
+    return true;
+}
+
 Result<int> LoopbackListener::bind(std::span<const std::uint16_t> ports) {
     Result<int> result = fail("no port given");
     for (const std::uint16_t port : ports) {

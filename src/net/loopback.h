@@ -67,6 +67,10 @@ private:
     std::jthread accepting_;
 };
 
+// Writes on while the other side takes something within the limit. Once we are asked to stop it gets little
+// time more.
+bool deliver(Socket& socket, std::string_view bytes, Milliseconds idle_limit, std::stop_token stop);
+
 // One request, read whole. A stop ends the reading. A failure with http_status says how to refuse it.
 Result<ServedRequest> read_request(Socket& socket, const HttpServer::Options& options, std::stop_token stop);
 void write_response(Socket& socket, const ServedRequest& request, const ServedResponse& response,

@@ -126,6 +126,8 @@ RunningProgram::RunningProgram(const Options& options) : home_(options.home) {
                               // Whatever address the program is built for, the test's backend answers.
                               {"http_proxy", fmt::format("http://127.0.0.1:{}", options.backend_port)},
                               {"no_proxy", ""},
+                              {"ZIZO_BRIDGE_PORT", "0"},
+                              {"ZIZO_AGENT_API_PORT", "0"},
                               {"QTWEBENGINE_REMOTE_DEBUGGING", std::to_string(debugging_port_)}});
     const ChildProcess::Streams streams{ChildProcess::Stream::nothing, ChildProcess::Stream::nothing,
                                         ChildProcess::Stream::file, home() / "program.log"};

@@ -14,9 +14,11 @@ namespace zizo {
 // Keeps what the pages would have been told.
 class RecordedEvents : public Events {
 public:
+    bool keeps = true;
+
     void emit_json(std::string_view name, std::string payload) override {
         const std::lock_guard held(lock_);
-        told_.emplace_back(name, std::move(payload));
+        if (keeps) told_.emplace_back(name, std::move(payload));
     }
     void emit_json_to(std::string_view, std::string_view name, std::string payload) override {
         emit_json(name, std::move(payload));

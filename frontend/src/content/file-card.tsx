@@ -10,15 +10,28 @@ import { sizeText } from "./size-text";
 interface CarriedFile {
     name: string;
     bytes: number;
-    b64: string;
+    b64: string; // empty: it was too large to be sent
     truncated: boolean; // only its beginning came along
 }
 
+const trimmed = (value: unknown) => (typeof value === "string" ? value.trim() : "");
+
+// Long contents may be wrapped, and the fields may stand in a list.
 function read(record: string): CarriedFile | undefined {
     try {
-        const { name, bytes, b64, truncated } = JSON.parse(record) as Record<string, unknown>;
-        if (typeof name !== "string" || typeof b64 !== "string") return undefined;
-        return { name, b64, bytes: Number(bytes) || 0, truncated: truncated === true };
+        const lines = record.split("\n").map((line) => line.trim());
+        const given = JSON.parse(lines.join(""));
+        const [name, path, bytes, b64]: unknown[] = Array.isArray(given)
+            ? given
+            : [given.name, given.path, given.bytes, given.b64];
+        const named = [name, path].map(trimmed).find(Boolean);
+        if (!named) return undefined;
+        return {
+            name: named.split(/[/\\]/).at(-1) || "zizo-file.txt",
+            b64: trimmed(b64),
+            bytes: Number(bytes) || 0,
+            truncated: given.truncated === true,
+        };
     } catch {
         return undefined;
     }
@@ -47,14 +60,15 @@ export function FileCard({ record }: { record: string }) {
             <span className="name clip">{file.name}</span>
             <span className="note">
                 {sizeText(file.bytes)}
-                {file.truncated && ", only its beginning"}
+                {file.b64 ? file.truncated && ", only its beginning" : ", too large: it stays in the browser"}
             </span>
             <span className="spacer" />
+{file.b64 && (<>
             <Button onClick={() => void download().catch(tellFailure)}>Save as</Button>
             <Button onClick={() => void show().catch(tellFailure)}>Show</Button>
             <Button kind="line" onClick={() => void open().catch(tellFailure)}>
                 Open
-            </Button>
+            </Button></>)}
         </div>
     );
 }

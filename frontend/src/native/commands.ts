@@ -1,4 +1,5 @@
 import type {
+    AgentApiInfo,
     AuthState,
     ChatMsg,
     ChatReply,
@@ -14,6 +15,8 @@ import type {
     HistoryConversation,
     HistoryMessage,
     JobSummary,
+    LinkInfo,
+    LinkTask,
     MeetingProfile,
     MemoryEntry,
     PtyInfo,
@@ -187,16 +190,16 @@ export interface Commands {
     session_save(args: { id: string; session: unknown }): unknown;
 
     // Browser link and agent API
-    agent_api_info(): unknown;
-    agent_api_new_token(): unknown;
-    agent_api_set(args: { enabled: boolean; allowDesktop: boolean }): unknown;
-    bridge_status(): unknown;
-    link_cancel_task(args: { id: string }): unknown;
-    link_clear_finished(): unknown;
-    link_info(): unknown;
-    link_new_pair_code(): unknown;
-    link_set_accept_tasks(args: { accept: boolean }): unknown;
-    link_tasks(): unknown;
+    agent_api_info(): AgentApiInfo;
+    agent_api_new_token(): AgentApiInfo;
+    agent_api_set(args: { enabled: boolean; allowDesktop: boolean }): AgentApiInfo;
+    bridge_status(): { connected: boolean; port: number };
+    link_cancel_task(args: { id: string }): void;
+    link_clear_finished(): LinkTask[];
+    link_info(): LinkInfo;
+    link_new_pair_code(): LinkInfo;
+    link_set_accept_tasks(args: { accept: boolean }): LinkInfo;
+    link_tasks(): LinkTask[];
     zizo_file_save(args: { name: string; b64: string; dir?: string }): string;
 
     // My AI model

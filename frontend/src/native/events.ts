@@ -1,4 +1,4 @@
-import type { AgentProgress, AuthState, WindowPrefs } from "./records";
+import type { AgentProgress, AuthState, LinkInfo, LinkTask, WindowPrefs } from "./records";
 
 // What the program and the other pages announce, with what comes along.
 export interface Events {
@@ -6,8 +6,8 @@ export interface Events {
     "ai-state": unknown;
     "ai-toast": boolean;
     "auth-changed": AuthState;
-    "bridge-status": unknown;
-    "bridge-task": unknown;
+    "bridge-status": Pick<LinkInfo, "connected" | "paired" | "via" | "browsers" | "port"> & { pairedBrowsers: number };
+    "bridge-task": LinkTask;
     "capture-analyze": null;
     "copilot-assist": "screen" | "suggest";
     "copilot-context": unknown;

@@ -72,6 +72,37 @@ export interface ShownGuardConfig extends GuardConfig {
     unreadable_file?: string; // the user's own settings lie there and do not hold
 }
 
+export interface LinkInfo {
+    connected: boolean;
+    paired: boolean; // the current browser
+    port: number; // 0: none was free
+    pair_code: string;
+    accept_tasks: boolean;
+    via: "code" | "account" | null;
+    browsers: number;
+}
+
+export interface LinkTask {
+    id: string;
+    direction: "from_browser" | "to_browser";
+    title: string;
+    status: "queued" | "running" | "waiting" | "stalled" | "done" | "failed" | "cancelled";
+    steps: { kind: string; message: string; at_ms: number }[];
+    started_ms: number;
+    updated_ms: number;
+    result: string | null;
+    error: string | null;
+    queue_position: number | null;
+}
+
+export interface AgentApiInfo {
+    enabled: boolean;
+    allow_desktop: boolean;
+    url: string;
+    token: string;
+    running: boolean; // it has a port
+}
+
 export interface JobSummary {
     job_id: string;
     name: string;

@@ -65,6 +65,9 @@ export function newRun(id: string, began: number): Run {
 export const isAction = ({ kind }: Entry): boolean => kind === "action";
 export const currentStep = ({ steps }: Run): number => steps.findIndex(({ ended }) => ended === undefined);
 
+// How far the browser is with a task that it was handed. That comes at any time, also for those who are no run.
+export const isFromTheBrowser = ({ kind, remark }: AgentProgress): boolean => kind === "tool-result" && !!remark;
+
 // The run after one more event of it, or of a helper.
 export function after(run: Run, progress: AgentProgress, time: number): Run {
     const { source, kind, tool, subject, plan } = progress;
@@ -91,6 +94,7 @@ export function after(run: Run, progress: AgentProgress, time: number): Run {
             return { ...run, doing: action, log: [...lastEnded(run.log, time), action] };
         }
         case "tool-result": {
+            if (isFromTheBrowser(progress)) return { ...run, doing: { text } };
             const came = { result: text, amount: progress.amount, failure: progress.failure };
             return { ...run, doing: undefined, helpers: [], log: lastEnded(run.log, time, came) };
         }

@@ -2,7 +2,7 @@ import type { AgentProgress } from "../native/records";
 import { emitTo, invoke, listen } from "../native/shell";
 import { tell, tellFailure } from "../ui/notices";
 import { Store } from "../ui/store";
-import { after, newRun, type Run, type Told } from "./run";
+import { after, isFromTheBrowser, newRun, type Run, type Told } from "./run";
 import type { Asked } from "./wording";
 
 // A run stands still until its question is answered, so each has one at most, and any further word of it says that the
@@ -54,6 +54,10 @@ export function closeQuestion(over: (question: Question) => boolean) {
 export function accept(progress: AgentProgress) {
     const { source, kind, request_id, tool, subject, folder, risk } = progress;
     const owner = ownerOf(source);
+    if (isFromTheBrowser(progress)) {
+        const run = runs.get(owner);
+        return run?.set(after(run.get(), progress, Date.now()));
+    }
     const beginsAnew = source === owner && kind === "plan" && !progress.plan && runs.get(owner)?.get().end;
     const run = beginsAnew ? startRun(owner) : runById(owner);
     run.set(after(run.get(), progress, Date.now()));

@@ -83,4 +83,21 @@ std::vector<std::string> browser_link_tips(const BrowserLinkStatus& link, const 
     return tips;
 }
 
+std::string browser_link_trouble(const BrowserLinkStatus& link, const Clock& clock) {
+    const auto within = [&](std::optional<std::int64_t> time, Milliseconds lately) {
+        return time && clock.unix_milliseconds() - *time < lately.count();
+    };
+    if (link.failure_streak >= 2 && within(link.last_task_error_ms, 30min))
+        return fmt::format("[BROWSER] The last {} delegated browser tasks failed (latest: {}). Keep "
+                           "delegate_to_browser instructions small and self-contained, or do short web steps "
+                           "yourself; app_status shows the link's history.",
+                           link.failure_streak, link.last_task_error.value_or(""));
+    if (!link.connected && link.paired_via && within(link.last_disconnected_ms, 10min))
+        return fmt::format("[BROWSER] The browser extension disconnected {} and has not come back: "
+                           "delegate_to_browser will wait a few seconds for it, then fail. Do short web steps "
+                           "yourself (open_url + find_elements + read_app_content).",
+                           format_ago(link.last_disconnected_ms, clock));
+    return {};
+}
+
 } // namespace zizo

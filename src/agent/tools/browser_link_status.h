@@ -31,5 +31,7 @@ struct BrowserLinkStatus {
 // Both for the model: all of it, and what would help where something is wrong.
 Json browser_link_report(const BrowserLinkStatus& link, const Clock& clock);
 std::vector<std::string> browser_link_tips(const BrowserLinkStatus& link, const Clock& clock);
+// What a run should know before its first step; mostly nothing.
+std::string browser_link_trouble(const BrowserLinkStatus& link, const Clock& clock);
 
 } // namespace zizo

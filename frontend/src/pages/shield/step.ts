@@ -1,5 +1,5 @@
 import type { AgentProgress, PlanProgress } from "../../native/records";
-import { plainly } from "../../run/run";
+import { isFromTheBrowser, plainly } from "../../run/run";
 
 // What the banner says about the run that uses mouse and keyboard.
 export interface Step {
@@ -41,6 +41,7 @@ export const showing = ({ plans, source }: Shown, step: Step): Shown => ({ step,
 export function shownAfter(shown: Shown, progress: AgentProgress): Shown {
     const { source, kind, request_id, remark, plan: told } = progress;
     if (!source) return shown;
+    if (isFromTheBrowser(progress) && (shown.question || source !== shown.source)) return shown;
     const { [source]: known, ...others } = shown.plans;
     const plan = kind === "plan" ? told : kind === "done" ? undefined : known;
     // The plan's step says what the work is about; what it waits for, or asks, comes first.

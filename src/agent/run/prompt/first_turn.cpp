@@ -48,35 +48,26 @@ std::string recent_conversation(const RunServices& services, const AgentRunReque
     return section + "\n\n";
 }
 
-// The instructions are the same for every version of the program, and speak of these too.
-std::string missing_tools(const ToolSet& tools) {
-    std::string lines;
-    if (!tools.has("delegate_to_browser"))
-        lines += "[NOT AVAILABLE] delegate_to_browser, check_browser_task: do the web part yourself.\n";
-    return lines;
-}
-
-std::string abilities(const ToolSet& tools, const std::vector<std::string>& mcp_servers) {
+std::string abilities(const ToolSet& tools, const BrowserLinkStatus& link, const std::vector<std::string>& mcp_servers) {
     std::string lines;
     if (tools.has("open_app"))
         lines += "[YOU CAN] Use this computer directly: open_app launches any installed application, then "
                  "drive it with find_elements/click_element/set_value/type_text/press_key (prefer element "
                  "tools over raw coordinates; capture_screen to verify).\n";
-    if (tools.has("open_url")) {
-        lines += "[YOU CAN] Open pages with open_url.";
-        if (tools.has("delegate_to_browser"))
-            lines +=
-                " The Vere Dedovaz extension is not linked right now, so logged-in browser work needs it "
-                "connected (Settings).";
-        lines += "\n";
-    }
+    if (link.paired)
+        lines += "[YOU CAN] Use the user's real browser through the linked Vere Dedovaz extension "
+                 "(delegate_to_browser, check_browser_task) for logged-in sites, forms and web apps; open_url for "
+                 "a plain page.\n";
+    else if (tools.has("open_url"))
+        lines += "[YOU CAN] Open pages with open_url. The Vere Dedovaz extension is not linked right now, so "
+                 "logged-in browser work needs it connected (Settings).\n";
     if (!mcp_servers.empty())
         lines += fmt::format("[YOU CAN] Reach MCP servers ({}) - call mcp_search only when the task truly "
                              "needs one; most tasks do not.\n",
                              join(mcp_servers, ", "));
     lines += "[YOU CAN] Load a skill with use_skill when the task matches one in the catalog below, and "
              "split big independent work with spawn_agents.\n";
-    return lines + missing_tools(tools);
+    return lines;
 }
 
 std::string project_notes(const std::optional<std::string>& folder) {
@@ -129,9 +120,10 @@ void prepare_first_turn(const RunServices& services, const AgentRunRequest& requ
     const SeenScreen seen = looking.wait(patience_with_programs, run.stop).value_or(SeenScreen());
 
     const auto project = project_folder_from_task(run.task);
+    const BrowserLinkStatus link = services.browser_link();
     const std::string context = conversation + seen.context;
-    run.history.add_note(sections({context, abilities(services.tools, mcp_servers), project_notes(project),
-                                   services.memory.facts_for_run(project), connection_trouble(services),
+    run.history.add_note(sections({context, abilities(services.tools, link, mcp_servers), project_notes(project),
+                                   services.memory.facts_for_run(project), connection_trouble(services), browser_link_trouble(link, services.clock),
                                    video_hint(run.task, context), services.skills.section_for_a_run()}) +
                          fmt::format("[TASK]\n{}{}", run.task, resume_note));
 

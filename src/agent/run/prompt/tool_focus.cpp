@@ -3,6 +3,7 @@
 #include "agent/catalogue.h"
 #include "agent/run/prompt/phrases.h"
 #include "agent/state/project.h"
+#include "base/text.h"
 
 #include <algorithm>
 #include <vector>
@@ -12,6 +13,7 @@ namespace zizo {
 namespace {
 
 constexpr std::size_t few_tools = 31; // as many as every task is offered
+constexpr std::string_view browser_tools[] = {"delegate_to_browser", "check_browser_task"};
 
 std::string_view name_of(const Json& declaration) {
     const Json* name = member(declaration, "name");
@@ -20,10 +22,11 @@ std::string_view name_of(const Json& declaration) {
 
 } // namespace
 
-Json focused_tools(std::string_view task, const Json& declarations) {
+Json focused_tools(std::string_view task, const Json& declarations, bool browser_is_linked) {
     const std::string key = text_match_key(strip_project_folder_tag(task));
     Json focused = Json::array();
     for (const Json& declaration : declarations) {
+        if (!browser_is_linked && is_one_of(name_of(declaration), browser_tools)) continue;
         const auto& words = tool_record(name_of(declaration)).offered_for;
         if (words.empty() ||
             contains_any_phrase(key, std::vector<std::string_view>(words.begin(), words.end())))

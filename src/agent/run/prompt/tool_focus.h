@@ -7,6 +7,6 @@
 namespace zizo {
 
 // The tools that a task probably needs, out of all declarations: a model chooses better among fewer.
-Json focused_tools(std::string_view task, const Json& declarations);
+Json focused_tools(std::string_view task, const Json& declarations, bool browser_is_linked = false);
 
 } // namespace zizo

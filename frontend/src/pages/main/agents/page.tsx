@@ -1,4 +1,5 @@
 import { type Tab, useTabs } from "../tabs";
+import { BrowserLink, HandOffs } from "./hand-offs";
 import { Jobs } from "./jobs";
 import { Runs } from "./runs";
 
@@ -11,7 +12,9 @@ export default function AgentsPage({ tab }: { tab: Tab }) {
                 <h1>Agents</h1>
                 <p>Everything that runs for you.</p>
                 <Runs shown={shown} />
+                <HandOffs />
                 <Jobs shown={shown} />
+                <BrowserLink />
             </div>
         </div>
     );

@@ -1,6 +1,8 @@
 import {
     BookOpen,
+    Cable,
     CircleUser,
+    Globe,
     Info,
     Keyboard,
     Lightbulb,
@@ -15,7 +17,9 @@ import type { ComponentType } from "react";
 import type { SettingRow } from "../../../ui/setting";
 import { useAbout } from "./about";
 import { useAccount } from "./account";
+import { useAgentApi } from "./agent-api";
 import { useAgentSafety } from "./agent-safety";
+import { useBrowserLink } from "./browser-link";
 import { useLearned } from "./learned";
 import { useLook } from "./look";
 import { useMcpServers } from "./mcp-servers";
@@ -75,6 +79,20 @@ export const sections: readonly Section[] = [
         icon: Plug,
         about: "Tools of other programs. Zizo starts a server only when a job needs it.",
         useRows: useMcpServers,
+    },
+    {
+        id: "browser",
+        name: "Browser link",
+        icon: Globe,
+        about: "Zizo and the agent in your browser hand each other work.",
+        useRows: useBrowserLink,
+    },
+    {
+        id: "api",
+        name: "Agent API",
+        icon: Cable,
+        about: "Other agents on this computer can give Zizo tasks, over MCP.",
+        useRows: useAgentApi,
     },
     {
         id: "learned",

@@ -1,0 +1,56 @@
+#include "link/api/agent_api_config.h"
+
+#include "base/encoding.h"
+
+namespace zizo {
+
+namespace {
+
+constexpr std::size_t shortest_token = 20;
+
+std::string agent_api_generate_token() { return "zizo_" + hex_encode(random_bytes(32)); }
+
+} // namespace
+
+AgentApiSettings::AgentApiSettings(const std::optional<fs::path>& folder, Secrets& secrets)
+    : file_(folder ? *folder / "agent_api.json" : fs::path()), secrets_(secrets) {}
+
+AgentApiConfig AgentApiSettings::agent_api_config_load() {
+    const std::lock_guard held(lock_);
+    AgentApiConfig config = loaded();
+    config.revoked = revoke_.get_token();
+    return config;
+}
+
+void AgentApiSettings::allow(bool enabled, bool allow_desktop) {
+    const std::lock_guard held(lock_);
+    loaded().enabled = enabled;
+    loaded().allow_desktop = enabled && allow_desktop;
+    agent_api_config_save();
+}
+
+void AgentApiSettings::renew_token() {
+    std::unique_lock held(lock_);
+    loaded().token = agent_api_generate_token();
+    std::stop_source old = std::exchange(revoke_, {});
+    agent_api_config_save();
+    held.unlock();
+    old.request_stop();
+}
+
+AgentApiConfig& AgentApiSettings::loaded() {
+    if (config_) return *config_;
+    config_ = file_.get();
+    config_->token = secrets_.reveal(config_->token).value_or("");
+    if (config_->token.size() < shortest_token) config_ = AgentApiConfig{.token = agent_api_generate_token()};
+    return *config_;
+}
+
+void AgentApiSettings::agent_api_config_save() {
+    const auto token = secrets_.protect(config_->token);
+    if (!token) return;
+    (void)file_.change(
+        [&](AgentApiConfig& stored) { stored = {config_->enabled, config_->allow_desktop, *token}; });
+}
+
+} // namespace zizo

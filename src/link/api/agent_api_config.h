@@ -1,0 +1,48 @@
+#pragma once
+
+#include "base/files.h"
+#include "base/record.h"
+#include "platform/secrets.h"
+
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <stop_token>
+#include <string>
+
+namespace zizo {
+
+struct AgentApiConfig {
+    bool enabled = false, allow_desktop = false;
+    std::string token{};
+    std::stop_token revoked{}; // stops when there is a new token
+
+    static constexpr auto fields() {
+        using C = AgentApiConfig;
+        return record(field("enabled", &C::enabled), field("allow_desktop", &C::allow_desktop),
+                      field("token", &C::token));
+    }
+};
+
+// Kept in agent_api.json from the first change on. A change holds at once, whether or not it can be saved. The
+// first use may wait for the desktop's key ring: never from the window thread.
+class AgentApiSettings {
+public:
+    AgentApiSettings(const std::optional<fs::path>& folder, Secrets& secrets);
+
+    AgentApiConfig agent_api_config_load();
+    void allow(bool enabled, bool allow_desktop); // off is off for desktop tasks too
+    void renew_token();
+
+private:
+    AgentApiConfig& loaded();
+    void agent_api_config_save();
+
+    StateFile<AgentApiConfig> file_;
+    Secrets& secrets_;
+    std::mutex lock_;
+    std::optional<AgentApiConfig> config_; // with the token revealed
+    std::stop_source revoke_;
+};
+
+} // namespace zizo

@@ -1,0 +1,34 @@
+#include "link/auth_sync.h"
+
+#include "base/log.h"
+
+namespace zizo {
+
+void AuthSync::auth_sync_spawn_offer(ConnectionId browser) {
+    services_.workers.run([this, browser](std::stop_token stop) { auth_sync_offer(browser, std::move(stop)); });
+}
+
+void AuthSync::auth_sync_offer(ConnectionId browser, std::stop_token stop) {
+    if (!connections_.bridge_conn_linked(browser) || !services_.backend.has_account()) return;
+    const auto code = backend_create_handoff(services_.backend, std::move(stop));
+    if (!code) return log("auth-sync", "couldn't create handoff: " + code.error().sentence);
+    const std::string email = services_.backend.current_user().value_or(AuthUser()).email.value_or("");
+    connections_.bridge_send(browser, "auth_offer", {{"code", *code}, {"email", email}});
+}
+
+void AuthSync::auth_sync_request_signin(ConnectionId browser) {
+    if (!services_.backend.has_account()) connections_.bridge_send(browser, "auth_request");
+}
+
+void AuthSync::auth_sync_redeem(std::string code) {
+    if (services_.backend.has_account() || redeem_in_progress_.exchange(true)) return;
+    const bool started = services_.workers.run([this, code = std::move(code)](std::stop_token stop) {
+        const auto state = services_.session.sign_in_with_handoff(code, std::move(stop));
+        redeem_in_progress_ = false;
+        if (!state) return log("auth-sync", "redeem failed: " + state.error().sentence);
+        if (state->signed_in) services_.events.emit("auth-changed", *state);
+    });
+    if (!started) redeem_in_progress_ = false;
+}
+
+} // namespace zizo

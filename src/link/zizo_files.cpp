@@ -1,0 +1,175 @@
+#include "link/zizo_files.h"
+
+#include "base/encoding.h"
+#include "base/text.h"
+#include "platform/folders.h"
+
+#include <fmt/format.h>
+
+#include <deque>
+
+namespace zizo {
+
+namespace {
+
+constexpr std::string_view file_language = "zizo-file";
+
+// A line that begins with at least three backticks.
+struct Fence {
+    std::size_t start, end; // with its line feed
+    std::size_t backticks;
+    std::string_view language; // empty: it may close a block
+};
+
+// `from` is the start of a line.
+std::optional<Fence> next_fence(std::string_view text, std::size_t from) {
+    for (std::size_t found; (found = text.find("```", from)) != std::string_view::npos;) {
+        const std::size_t start = text.rfind('\n', found) + 1;
+        from = std::min(text.find('\n', found), text.size() - 1) + 1;
+        if (!is_blank(text.substr(start, found - start))) continue;
+        const std::size_t behind = std::min(text.find_first_not_of('`', found), text.size());
+        return Fence{start, from, behind - found, trim(text.substr(behind, from - behind))};
+    }
+    return std::nullopt;
+}
+
+// The closing lines that no later one equals in length. The first of them after a place is the longest that
+// is still to come, so an opening line that is never closed costs no search.
+std::deque<Fence> longest_closing_fences(std::string_view text) {
+    std::deque<Fence> longest;
+    for (auto fence = next_fence(text, 0); fence; fence = next_fence(text, fence->end)) {
+        if (!fence->language.empty()) continue;
+        while (!longest.empty() && longest.back().backticks <= fence->backticks)
+            longest.pop_back();
+        longest.push_back(*fence);
+    }
+    return longest;
+}
+
+std::optional<ZizoFile> read_body(std::string_view body) {
+    std::string joined; // long base64 may be wrapped
+    while (!body.empty()) {
+        const std::size_t line = std::min(body.find('\n'), body.size() - 1) + 1;
+        joined += trim(body.substr(0, line));
+        body.remove_prefix(line);
+    }
+    auto file = read_json<ZizoFile>(joined);
+    if (!file || (is_blank(file->name) && is_blank(file->path))) return std::nullopt;
+    return std::move(*file);
+}
+
+std::string with_notes(std::string_view text, const std::function<std::string(const ZizoFileBlock&)>& note) {
+    std::string noted;
+    std::size_t copied = 0;
+    for (const ZizoFileBlock& block : parse_zizo_file_blocks(text)) {
+        noted += text.substr(copied, block.start - copied);
+        noted += "[file: " + note(block) + "]\n";
+        copied = block.end;
+    }
+    return noted += text.substr(copied);
+}
+
+std::string human_file_size(std::uint64_t bytes) {
+    constexpr std::uint64_t kilobyte = 1024, megabyte = kilobyte * kilobyte;
+    if (bytes < kilobyte) return fmt::format("{} B", bytes);
+    if (bytes < megabyte) return fmt::format("{:.1f} KB", double(bytes) / kilobyte);
+    return fmt::format("{:.1f} MB", double(bytes) / megabyte);
+}
+
+std::string name_and_size(const ZizoFile& file) {
+    return sanitize_file_name(file.name, file.path) + ", " + human_file_size(file.bytes);
+}
+
+fs::path zizo_files_default_dir() {
+    return user_folder(UserFolder::documents).value_or(temporary_folder()) / "Zizo";
+}
+
+// "report-2.pdf", within the 255 bytes that a name can have.
+std::string with_suffix(std::string_view name, const std::string& suffix) {
+    const std::size_t dot = std::min(name.rfind('.'), name.size());
+    const std::string ending = suffix + std::string(first_bytes(name.substr(dot), 200));
+    return std::string(first_bytes(name.substr(0, dot), 255 - ending.size())) + ending;
+}
+
+bool is_taken(const fs::path& path) { // also by a link that leads nowhere
+    std::error_code unknown;
+    return fs::exists(fs::symlink_status(path, unknown));
+}
+
+Result<std::string> save_file_bytes(const fs::path& folder, const std::string& name, std::string_view bytes) {
+    constexpr int most_numbers = 9999;
+    std::error_code failure;
+    fs::create_directories(folder, failure);
+    if (failure)
+        return fail(fmt::format("Could not create {}: {}", folder.string(), system_error_text(failure.value())));
+    for (int number = 0;; ++number) {
+        const std::string suffix = number > most_numbers ? random_uuid() : std::to_string(number);
+        const fs::path path = folder / (number == 0 ? name : with_suffix(name, "-" + suffix));
+        if (is_taken(path)) continue;
+        const auto created = create_file(path, bytes);
+        if (created) return path.string();
+        if (!is_taken(path)) // or else somebody was faster
+            return fail(fmt::format("Could not write {}: {}", path.string(), created.error().sentence));
+    }
+}
+
+std::string save_and_tell(const ZizoFile& file, const std::optional<std::string>& folder) {
+    if (!file.b64 || is_blank(*file.b64)) return "too large to transfer; it stays in the browser's workspace";
+    const auto saved = zizo_file_save(sanitize_file_name(file.name, file.path), *file.b64, folder);
+    return saved ? "saved to " + *saved : "could not be saved: " + saved.error().sentence;
+}
+
+} // namespace
+
+std::vector<ZizoFileBlock> parse_zizo_file_blocks(std::string_view text) {
+    std::vector<ZizoFileBlock> blocks;
+    std::deque<Fence> closing = longest_closing_fences(text);
+    for (auto fence = next_fence(text, 0); fence && !closing.empty(); fence = next_fence(text, fence->end)) {
+        while (!closing.empty() && closing.front().start < fence->end)
+            closing.pop_front();
+        if (fence->language != file_language || closing.empty() || closing.front().backticks < fence->backticks)
+            continue;
+        const Fence opening = *fence;
+        while (!fence->language.empty() || fence->backticks < opening.backticks)
+            fence = next_fence(text, fence->end);
+        blocks.push_back(
+            {read_body(text.substr(opening.end, fence->start - opening.end)), opening.start, fence->end});
+    }
+    return blocks;
+}
+
+std::string save_browser_files(RunFiles& run_files, std::string_view run_id, std::string_view text) {
+    auto folder = run_files.project_folder(run_id);
+    if (std::error_code unknown; folder && !fs::is_directory(*folder, unknown)) folder.reset();
+    return with_notes(text, [&](const ZizoFileBlock& block) -> std::string {
+        if (!block.file) return "unreadable attachment from the browser - ignored";
+        run_files.add_file_line(run_id, std::string(text.substr(block.start, block.end - block.start)));
+        return name_and_size(*block.file) + " - " + save_and_tell(*block.file, folder);
+    });
+}
+
+std::string mark_browser_files(std::string_view text) {
+    return with_notes(text, [](const ZizoFileBlock& block) {
+        return block.file ? name_and_size(*block.file) : "unreadable attachment";
+    });
+}
+
+std::string sanitize_file_name(std::string_view name, std::string_view path) {
+    constexpr std::u32string_view forbidden = U"<>:\"|?*";
+    if (is_blank(name)) name = path;
+    std::string safe;
+    for (const char32_t character : to_characters(trim(name.substr(name.find_last_of("/\\") + 1))))
+        append_character(safe, forbidden.contains(character) || is_control(character) ? U'_' : character);
+    safe.erase(0, safe.find_first_not_of(". "));
+    safe.erase(safe.find_last_not_of(". ") + 1);
+    return safe.empty() ? "zizo-file.txt" : std::string(first_bytes(first_characters(safe, 150), 250));
+}
+
+Result<std::string> zizo_file_save(const std::string& name, const std::string& b64,
+                                   const std::optional<std::string>& dir) {
+    const std::string bytes = TRY(base64_decode_std(b64));
+    const fs::path folder = dir && !is_blank(*dir) ? fs::path(*dir) : zizo_files_default_dir();
+    return save_file_bytes(folder, sanitize_file_name(name), bytes);
+}
+
+} // namespace zizo
