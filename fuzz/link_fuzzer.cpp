@@ -1,4 +1,5 @@
-// For libFuzzer: every input is what a peer could send, of the kind that FUZZ_FORMAT names. fuzz/run starts it.
+// For libFuzzer: every input is what a peer could send, of the kind that FUZZ_FORMAT names. fuzz/run starts
+// it.
 
 #include "base/encoding.h"
 #include "link/api/agent_api_request.h"
@@ -20,7 +21,8 @@ void take_frames(std::string_view text) {
     Bridge& bridge = desktop().bridge;
     const ConnectionId stranger = bridge.connect({[](std::string frame) {
         const Json told = parse_json(frame).value();
-        require(told["type"] == "pong" || told.value("paired", true) == false || told.value("ok", true) == false,
+        require(told["type"] == "pong" || told.value("paired", true) == false ||
+                    told.value("ok", true) == false,
                 "a stranger is only refused");
     }});
     const ConnectionId browser =
@@ -40,7 +42,8 @@ void take_file_blocks(std::string_view bytes) {
     const std::string text = to_valid_utf8(bytes);
     std::size_t end = 0;
     for (const ZizoFileBlock& block : parse_zizo_file_blocks(text)) {
-        require(end <= block.start && block.start < block.end && block.end <= text.size(), "blocks lie in order");
+        require(end <= block.start && block.start < block.end && block.end <= text.size(),
+                "blocks lie in order");
         end = block.end;
     }
     require(is_valid_utf8(mark_browser_files(text)), "a marked text is UTF-8");

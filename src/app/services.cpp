@@ -42,7 +42,8 @@ Services::Services(Shell& shell) : shell(shell) {
     add_pause_tools(tools, confirmations);
     add_memory_tools(tools, memory, run_files);
     add_sub_agent_tool(tools, run_services);
-    add_status_tool(tools, {backend, connection, guard_settings, memory, jobs, ZIZO_VERSION, run_services.browser_link});
+    add_status_tool(
+        tools, {backend, connection, guard_settings, memory, jobs, ZIZO_VERSION, run_services.browser_link});
     add_browser_tools(tools, bridge.delegations, run_files);
 }
 

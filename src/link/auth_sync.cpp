@@ -5,7 +5,8 @@
 namespace zizo {
 
 void AuthSync::auth_sync_spawn_offer(ConnectionId browser) {
-    services_.workers.run([this, browser](std::stop_token stop) { auth_sync_offer(browser, std::move(stop)); });
+    services_.workers.run(
+        [this, browser](std::stop_token stop) { auth_sync_offer(browser, std::move(stop)); });
 }
 
 void AuthSync::auth_sync_offer(ConnectionId browser, std::stop_token stop) {

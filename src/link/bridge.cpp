@@ -29,10 +29,10 @@ Json page_context(const Json& frame) {
 } // namespace
 
 Bridge::Bridge(const LinkServices& services) : services(services) {
-    services.runs.connect({.cancel = [this](std::string_view run) { delegations.cancel_tasks_of(run); },
-                           .steer = [this](std::string_view run, std::string_view text) {
-                               return delegations.steer_tasks_of(run, text);
-                           }});
+    services.runs.connect(
+        {.cancel = [this](std::string_view run) { delegations.cancel_tasks_of(run); },
+         .steer = [this](std::string_view run,
+                         std::string_view text) { return delegations.steer_tasks_of(run, text); }});
     services.events.listen("agent-progress",
                            [this](std::string_view payload) { handoffs.link_forward_progress(payload); });
 }
@@ -60,9 +60,9 @@ void Bridge::bridge_dispatch(ConnectionId from, std::string_view text) {
     if (type == "ping") return connections.reply(from, "pong");
     if (type == "hello") return greet(from, frame);
     if (type == "link_proof")
-        return void(services.workers.run(
-            [this, from, exp = integer_member(frame, "exp").value_or(0),
-             proof = text_member(frame, "proof").value_or("")](std::stop_token stop) {
+        return void(
+            services.workers.run([this, from, exp = integer_member(frame, "exp").value_or(0),
+                                  proof = text_member(frame, "proof").value_or("")](std::stop_token stop) {
                 bridge_link_verify(from, exp, proof, std::move(stop));
             }));
     // These tell a stranger that he is one.
@@ -105,9 +105,8 @@ void Bridge::bridge_link_verify(ConnectionId from, std::int64_t exp, const std::
                                 std::stop_token stop) {
     const std::string challenge = connections.challenge(from);
     if (challenge.empty()) return; // it has left
-    const Result<bool> verified = proof.empty()
-                                      ? fail("no proof")
-                                      : backend_link_verify(services.backend, challenge, exp, proof, stop);
+    const Result<bool> verified =
+        proof.empty() ? fail("no proof") : backend_link_verify(services.backend, challenge, exp, proof, stop);
     const std::string_view reason = verified                         ? (*verified ? "" : "different_account")
                                     : services.backend.has_account() ? "unverified"
                                                                      : "desktop_signed_out";
@@ -115,8 +114,9 @@ void Bridge::bridge_link_verify(ConnectionId from, std::int64_t exp, const std::
         bridge_mark_linked(from, "account");
     else
         memory.record_link_refusal(reason);
-    connections.reply(from, "link_result",
-                      {{"ok", reason.empty()}, {"reason", reason}, {"acceptsTasks", settings.link_accepts_tasks()}});
+    connections.reply(
+        from, "link_result",
+        {{"ok", reason.empty()}, {"reason", reason}, {"acceptsTasks", settings.link_accepts_tasks()}});
 }
 
 void Bridge::bridge_mark_linked(ConnectionId id, std::string_view via) {
@@ -140,10 +140,13 @@ void Bridge::open_copilot(ConnectionId from, const Json& frame) {
         return connections.reply(from, "copilot_opened",
                                  outcome_of(frame, fail("The extension isn't paired with Zuze Vuvurar.")));
     if (bool_member(frame, "listen") == true)
-        services.workers.run([this, is_interview = bool_member(frame, "interview") == true](std::stop_token stop) {
-            const auto started = services.listen_to_call(is_interview ? "interview" : "meeting", std::move(stop));
-            if (!started) log("bridge", "Plenk hand-off could not start Pilot: " + started.error().sentence);
-        });
+        services.workers.run(
+            [this, is_interview = bool_member(frame, "interview") == true](std::stop_token stop) {
+                const auto started =
+                    services.listen_to_call(is_interview ? "interview" : "meeting", std::move(stop));
+                if (!started)
+                    log("bridge", "Plenk hand-off could not start Pilot: " + started.error().sentence);
+            });
     services.show_pilot_bar();
     services.events.emit_to("copilot", "copilot-context", page_context(frame));
     connections.reply(from, "copilot_opened", outcome_of(frame, {}));
@@ -161,7 +164,8 @@ void Bridge::reveal_path(ConnectionId from, const Json& frame) {
 LinkInfo Bridge::link_info() {
     const LinkConfig config = settings.link_config_load();
     const BridgeSnapshot now = connections.bridge_snapshot();
-    return {now.connected, now.linked, now.port, config.pair_code, config.accept_tasks, now.via, now.browsers};
+    return {now.connected,       now.linked, now.port,    config.pair_code,
+            config.accept_tasks, now.via,    now.browsers};
 }
 
 LinkInfo Bridge::link_set_accept_tasks(bool accept) {

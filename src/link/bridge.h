@@ -62,7 +62,8 @@ public:
 private:
     void dispatch_for_linked(ConnectionId from, std::string_view type, const Json& frame);
     void greet(ConnectionId from, const Json& frame);
-    void bridge_link_verify(ConnectionId from, std::int64_t exp, const std::string& proof, std::stop_token stop);
+    void bridge_link_verify(ConnectionId from, std::int64_t exp, const std::string& proof,
+                            std::stop_token stop);
     void bridge_mark_linked(ConnectionId id, std::string_view via);
     void open_copilot(ConnectionId from, const Json& frame);
     void reveal_path(ConnectionId from, const Json& frame);

@@ -35,7 +35,8 @@ struct BridgeHistory {
             field("last_link_failure", &H::last_link_failure),
             field("last_link_failure_ms", &H::last_link_failure_ms), field("tasks_ok", &H::tasks_ok),
             field("tasks_failed", &H::tasks_failed), field("tasks_timed_out", &H::tasks_timed_out),
-            field("last_task_error", &H::last_task_error), field("last_task_error_ms", &H::last_task_error_ms),
+            field("last_task_error", &H::last_task_error),
+            field("last_task_error_ms", &H::last_task_error_ms),
             field("consecutive_task_failures", &H::consecutive_task_failures),
             field("last_task_secs", &H::last_task_secs));
     }

@@ -17,21 +17,23 @@ namespace {
 // Browsers name the page behind every WebSocket, and no page can pass for an extension. Who names none is no
 // page, and has to pair like everybody.
 bool is_allowed_origin(std::string_view origin) {
-    return origin.empty() || origin.starts_with("chrome-extension://") || origin.starts_with("moz-extension://");
+    return origin.empty() || origin.starts_with("chrome-extension://") ||
+           origin.starts_with("moz-extension://");
 }
 
 std::optional<ServedResponse> admit(const ServedRequest& request) {
     if (!equal_ignoring_ascii_case(request.method, "GET")) return ServedResponse{.status = 0};
     // The extension's probe for our port: a socket that fails would leave an error in the browser's log.
     if (!equal_ignoring_ascii_case(request.header("upgrade").value_or(""), "websocket"))
-        return ServedResponse{.status = 204, .content_type = "", .headers = {{"Access-Control-Allow-Origin", "*"}}};
+        return ServedResponse{
+            .status = 204, .content_type = "", .headers = {{"Access-Control-Allow-Origin", "*"}}};
     if (!is_allowed_origin(request.header("origin").value_or("")))
         return ServedResponse{.status = 403, .body = "origin not allowed", .content_type = "text/plain"};
     return std::nullopt;
 }
 
-// Writes frames in their order, so that nobody waits for a slow browser. Instead of back-pressure, one that has
-// stopped reading is hung up on.
+// Writes frames in their order, so that nobody waits for a slow browser. Instead of back-pressure, one that
+// has stopped reading is hung up on.
 class BridgeWriter {
 public:
     BridgeWriter(WebSocket& socket, Workers& workers) : socket_(socket), queue_(workers) {}
@@ -86,7 +88,8 @@ void bridge_listen(Bridge& bridge, std::span<const std::uint16_t> ports, std::st
             bridge_connection(bridge, std::move(socket), std::move(closing));
         });
     if (!server)
-        return log("bridge", fmt::format("no free port in [{}] - browser bridge disabled", fmt::join(ports, ", ")));
+        return log("bridge",
+                   fmt::format("no free port in [{}] - browser bridge disabled", fmt::join(ports, ", ")));
     bridge.connections.set_port(server->port());
     log("bridge", fmt::format("listening on 127.0.0.1:{}", server->port()));
     bridge.settings.link_config_load(); // the first browser should not wait for the key ring

@@ -28,7 +28,8 @@ ConnectionId BridgeState::add(BridgeLine line) {
 void BridgeState::make_room() {
     std::size_t unlinked = 0;
     for (auto newer = conns_.rbegin(); newer != conns_.rend(); ++newer)
-        if (!newer->second.paired_via && ++unlinked > most_unlinked) newer->second.line.hang_up.request_stop();
+        if (!newer->second.paired_via && ++unlinked > most_unlinked)
+            newer->second.line.hang_up.request_stop();
 }
 
 bool BridgeState::remove(ConnectionId id) {
@@ -94,8 +95,10 @@ std::string BridgeState::challenge(ConnectionId id) const {
 
 BridgeSnapshot BridgeState::bridge_snapshot() const {
     const std::lock_guard held(lock_);
-    BridgeSnapshot snapshot{
-        .connected = !conns_.empty(), .linked = is_linked(current_), .browsers = conns_.size(), .port = port_};
+    BridgeSnapshot snapshot{.connected = !conns_.empty(),
+                            .linked = is_linked(current_),
+                            .browsers = conns_.size(),
+                            .port = port_};
     if (snapshot.linked) snapshot.via = conns_.at(current_).paired_via;
     for (const auto& [id, connection] : conns_)
         if (connection.paired_via) ++snapshot.linked_browsers;

@@ -63,7 +63,8 @@ public:
     BridgeSnapshot bridge_snapshot() const;
     bool bridge_wait_linked(Milliseconds limit, std::stop_token stop) const;
 
-    // Only to a connection that is linked at this moment, so that nobody else learns anything. False: it is not.
+    // Only to a connection that is linked at this moment, so that nobody else learns anything. False: it is
+    // not.
     bool bridge_send(ConnectionId id, std::string_view type, Json fields = Json::object());
     // What everybody may know, in answer to his own frame.
     void reply(ConnectionId id, std::string_view type, Json fields = Json::object());

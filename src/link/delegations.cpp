@@ -36,8 +36,9 @@ Json delegation_options(const ToolArguments& arguments) {
     return options;
 }
 
-Result<std::string> Delegations::tool_delegate_to_browser(std::string_view source, std::string_view instruction,
-                                                          const Json& options, std::stop_token stop) {
+Result<std::string> Delegations::tool_delegate_to_browser(std::string_view source,
+                                                          std::string_view instruction, const Json& options,
+                                                          std::stop_token stop) {
     const bool linked = connections_.bridge_wait_linked(10s, stop);
     if (stop.stop_requested()) return fail("cancelled", FailureKind::stopped);
     if (!linked) return fail(connections_.bridge_snapshot().connected ? browser_not_linked : no_browser);
@@ -197,7 +198,8 @@ std::optional<Delegations::PendingDelegation> Delegations::task_of_frame(Connect
 void Delegations::finish(const std::string& id, Result<std::string> outcome) {
     const Result<std::string> shown = outcome ? Result<std::string>(mark_browser_files(*outcome)) : outcome;
     const std::lock_guard held(lock_);
-    if (std::erase_if(pending_delegations_, [&](const PendingDelegation& task) { return task.id == id; }) == 0)
+    if (std::erase_if(pending_delegations_, [&](const PendingDelegation& task) { return task.id == id; }) ==
+        0)
         return;
     tasks_.link_task_finish(id, shown);
     if (const auto wanted = delegation_results_.find(id); wanted != delegation_results_.end())

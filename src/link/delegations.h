@@ -21,10 +21,12 @@ namespace zizo {
 // Each belongs to one connection: only that one is told of it, and only that one is believed.
 class Delegations {
 public:
-    Delegations(BridgeState& connections, LinkTasks& tasks, BridgeMemory& memory, Events& events, Clock& clock)
+    Delegations(BridgeState& connections, LinkTasks& tasks, BridgeMemory& memory, Events& events,
+                Clock& clock)
         : connections_(connections), tasks_(tasks), memory_(memory), events_(events), clock_(clock) {}
 
-    // Gives the task's id. Waits a moment for a browser that is not linked yet. `source` is the run that asks.
+    // Gives the task's id. Waits a moment for a browser that is not linked yet. `source` is the run that
+    // asks.
     Result<std::string> tool_delegate_to_browser(std::string_view source, std::string_view instruction,
                                                  const Json& options, std::stop_token stop);
 
@@ -39,7 +41,7 @@ public:
     // They only ask the browser. Its answer ends the task.
     void bridge_cancel_browser_task(const std::string& id);
     bool bridge_steer_browser_task(const std::string& id, std::string_view text); // false: it does not run
-    void cancel_tasks_of(std::string_view source); // and of its sub-agents
+    void cancel_tasks_of(std::string_view source);                                // and of its sub-agents
     bool steer_tasks_of(std::string_view source, std::string_view text);
 
     void bridge_fail_delegation(const std::string& id, Failure failure);

@@ -21,7 +21,8 @@ constexpr char not_paired[] = "This browser isn't paired with Zuze Vuvurar. Copy
 constexpr char not_accepting[] =
     "Zuze Vuvurar is set to not accept tasks from the browser (Settings → Browser link).";
 constexpr char preamble[] =
-    "[This task was handed to you by Vere Dedovaz, the browser agent, which is working on a larger job in the "
+    "[This task was handed to you by Vere Dedovaz, the browser agent, which is working on a larger job in "
+    "the "
     "user's browser. Do the PC-side part (terminal, files, folders, apps), then answer with a concise result "
     "the browser agent can use (paths written, command output, values found). Do not delegate back to the "
     "browser.]\n\n";
@@ -156,9 +157,8 @@ void Handoffs::start(Handoff handoff) {
     tasks_.link_task_step(id, "plan", "Starting on the desktop");
     const bool started = services_.workers.run(
         [this, handoff = std::move(handoff),
-         registration = std::make_shared<ActiveRun>(services_.runs, run_of(id))](std::stop_token stop) mutable {
-            run(handoff, std::move(registration), std::move(stop));
-        });
+         registration = std::make_shared<ActiveRun>(services_.runs, run_of(id))](
+            std::stop_token stop) mutable { run(handoff, std::move(registration), std::move(stop)); });
     if (!started) link_desktop_result(id, fail("The desktop app isn't ready yet."));
 }
 

@@ -28,7 +28,7 @@ public:
 
     void link_forward_progress(std::string_view payload); // of "agent-progress", whichever run it is of
 
-    bool cancel(const std::string& id); // true: it was running, and ends in a moment
+    bool cancel(const std::string& id);           // true: it was running, and ends in a moment
     void withdraw_tasks_of(ConnectionId browser); // those that have not started
     void give_up_all();
 

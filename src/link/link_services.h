@@ -30,7 +30,8 @@ struct LinkServices {
     RunPeerTask run_task;
     std::function<Result<>(const std::string& path)> reveal_in_explorer;
     std::function<void()> show_pilot_bar;
-    std::function<Result<>(std::string mode, std::stop_token)> listen_to_call; // unless the Pilot listens already
+    std::function<Result<>(std::string mode, std::stop_token)>
+        listen_to_call; // unless the Pilot listens already
 
     std::optional<std::filesystem::path> folder; // of the settings
     std::string version;                         // of this program

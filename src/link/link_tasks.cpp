@@ -12,7 +12,9 @@ constexpr std::ptrdiff_t most_finished = 30;
 constexpr std::size_t most_steps = 80;
 constexpr Milliseconds stalled_after = 45s, between_requests = 30s, lost_after = 5min;
 
-std::string clip_text(std::string_view text, std::size_t most) { return truncate_ellipsis_n(trim(text), most); }
+std::string clip_text(std::string_view text, std::size_t most) {
+    return truncate_ellipsis_n(trim(text), most);
+}
 
 bool is_finished(const LinkTask& task) { return !task.link_task_is_active(); }
 
@@ -20,7 +22,8 @@ bool is_finished(const LinkTask& task) { return !task.link_task_is_active(); }
 
 void LinkTasks::link_task_create(std::string id, LinkDirection direction, std::string_view title) {
     LinkTask task{std::move(id), direction, clip_text(title, 160),
-                  direction == LinkDirection::from_browser ? LinkTaskStatus::queued : LinkTaskStatus::running};
+                  direction == LinkDirection::from_browser ? LinkTaskStatus::queued
+                                                           : LinkTaskStatus::running};
     touch(task);
     task.started_ms = task.updated_ms;
 
@@ -46,7 +49,8 @@ void LinkTasks::link_task_step(std::string_view id, std::string_view kind, std::
     touch(*task);
     task->status = kind == "confirm" ? LinkTaskStatus::waiting : LinkTaskStatus::running;
     if (!is_blank(message))
-        task->steps.push_back({std::string(first_characters(kind, 40)), clip_text(message, 400), task->updated_ms});
+        task->steps.push_back(
+            {std::string(first_characters(kind, 40)), clip_text(message, 400), task->updated_ms});
     if (task->steps.size() > most_steps) task->steps.erase(task->steps.begin());
     emit_bridge_task(*task);
 }

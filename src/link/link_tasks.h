@@ -63,8 +63,9 @@ struct LinkTask {
     static constexpr auto fields() {
         using T = LinkTask;
         return record(field("id", &T::id), field("direction", &T::direction), field("title", &T::title),
-                      field("status", &T::status), field("steps", &T::steps), field("started_ms", &T::started_ms),
-                      field("updated_ms", &T::updated_ms), field("result", &T::result), field("error", &T::error),
+                      field("status", &T::status), field("steps", &T::steps),
+                      field("started_ms", &T::started_ms), field("updated_ms", &T::updated_ms),
+                      field("result", &T::result), field("error", &T::error),
                       field("queue_position", &T::queue_position));
     }
 };

@@ -101,7 +101,8 @@ Result<std::string> save_file_bytes(const fs::path& folder, const std::string& n
     std::error_code failure;
     fs::create_directories(folder, failure);
     if (failure)
-        return fail(fmt::format("Could not create {}: {}", folder.string(), system_error_text(failure.value())));
+        return fail(
+            fmt::format("Could not create {}: {}", folder.string(), system_error_text(failure.value())));
     for (int number = 0;; ++number) {
         const std::string suffix = number > most_numbers ? random_uuid() : std::to_string(number);
         const fs::path path = folder / (number == 0 ? name : with_suffix(name, "-" + suffix));
@@ -127,7 +128,8 @@ std::vector<ZizoFileBlock> parse_zizo_file_blocks(std::string_view text) {
     for (auto fence = next_fence(text, 0); fence && !closing.empty(); fence = next_fence(text, fence->end)) {
         while (!closing.empty() && closing.front().start < fence->end)
             closing.pop_front();
-        if (fence->language != file_language || closing.empty() || closing.front().backticks < fence->backticks)
+        if (fence->language != file_language || closing.empty() ||
+            closing.front().backticks < fence->backticks)
             continue;
         const Fence opening = *fence;
         while (!fence->language.empty() || fence->backticks < opening.backticks)

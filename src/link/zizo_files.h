@@ -19,8 +19,9 @@ struct ZizoFile {
     std::optional<std::string> b64; // none: it was too large to be sent
 
     static constexpr auto fields() {
-        return record(field("name", &ZizoFile::name).or_default(), field("path", &ZizoFile::path).or_default(),
-                      field("bytes", &ZizoFile::bytes).or_default(), field("b64", &ZizoFile::b64).or_default());
+        return record(
+            field("name", &ZizoFile::name).or_default(), field("path", &ZizoFile::path).or_default(),
+            field("bytes", &ZizoFile::bytes).or_default(), field("b64", &ZizoFile::b64).or_default());
     }
 };
 

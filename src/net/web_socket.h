@@ -60,9 +60,8 @@ private:
 };
 
 // Accepts on 127.0.0.1 alone. `admit` sees each request (its Origin among the headers) before anything else
-// happens and answers nothing to let it in, or the refusal; one with the status 0 closes without a word. It also
-// sees requests that ask for no WebSocket.
-// `serve` runs in a thread of the connection's own.
+// happens and answers nothing to let it in, or the refusal; one with the status 0 closes without a word. It
+// also sees requests that ask for no WebSocket. `serve` runs in a thread of the connection's own.
 class WebSocketServer {
 public:
     using Admit = std::function<std::optional<ServedResponse>(const ServedRequest&)>;

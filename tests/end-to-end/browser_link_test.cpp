@@ -28,13 +28,14 @@ struct LinkedBrowser : Test, UserWithTasks {
     }
     void start_browser(const std::string& address = "about:blank") {
         constexpr auto nothing = ChildProcess::Stream::nothing;
-        browser.emplace(ChildProcess::start({{"chromium", "--headless", "--no-sandbox", "--no-first-run",
-                                              "--disable-gpu", "--password-store=basic",
-                                              "--disable-background-networking", "--remote-debugging-port=0",
-                                              "--user-data-dir=" + (folder / std::to_string(++starts)).string(),
-                                              "--load-extension=" + (folder / "extension").string(), address}},
-                                            {nothing, nothing, nothing})
-                            .value());
+        browser.emplace(
+            ChildProcess::start(
+                {{"chromium", "--headless", "--no-sandbox", "--no-first-run", "--disable-gpu",
+                  "--password-store=basic", "--disable-background-networking", "--remote-debugging-port=0",
+                  "--user-data-dir=" + (folder / std::to_string(++starts)).string(),
+                  "--load-extension=" + (folder / "extension").string(), address}},
+                {nothing, nothing, nothing})
+                .value());
     }
     DrivenPage& page() { return program->page("main"); }
     Json invoke(std::string_view command, const Json& arguments = Json::object()) {
@@ -44,9 +45,10 @@ struct LinkedBrowser : Test, UserWithTasks {
         return eventually([&] { return invoke("link_info")["paired"] == linked; }, 90s);
     }
     void press(std::string_view selector, std::string_view text) {
-        page().wait_until(fmt::format("[...document.querySelectorAll('{}')].filter(key => key.offsetParent && "
-                                      "key.textContent.startsWith('{}')).slice(0, 1).map(key => key.click()).length",
-                                      selector, text));
+        page().wait_until(
+            fmt::format("[...document.querySelectorAll('{}')].filter(key => key.offsetParent && "
+                        "key.textContent.startsWith('{}')).slice(0, 1).map(key => key.click()).length",
+                        selector, text));
     }
     void comes_to_show(std::string_view text) {
         page().wait_until(fmt::format("document.body.innerText.includes('{}')", text));
@@ -69,7 +71,8 @@ TEST_F(LinkedBrowser, TakesATaskGivesOneAndReturnsAFile) {
         .says("Here is what the shop said.");
     give_task(page(), "Ask the shop's website");
 
-    EXPECT_THAT(page().text(".loose-questions"), AllOf(HasSubstr("from the browser"), HasSubstr("order.txt")));
+    EXPECT_THAT(page().text(".loose-questions"),
+                AllOf(HasSubstr("from the browser"), HasSubstr("order.txt")));
     EXPECT_THAT(model.requests().at(0).dump(), HasSubstr("through the linked Vere Dedovaz extension"));
     press(".item", "Agents");
     comes_to_show("To the browser: Asking the desktop");
@@ -128,20 +131,22 @@ TEST_F(LinkedBrowser, LetsNoWebPageInEvenWithCodeAndToken) {
             .then(() => "in", () => "out");
         fetch("/learned", { method: "POST", body: `${await bridge} ${await mcp}` });)";
     OneAnswer<std::string> learned;
-    const auto site = HttpServer::listen(0, [&, tell = std::make_shared<decltype(learned)::Sender>(learned.sender())](
-                                                const ServedRequest& request, std::stop_token) {
-        if (request.path == "/learned") tell->send(request.body);
-        return ServedResponse{.body = fmt::format("<script type=module>const link = {}, api = {}; {}</script>",
-                                                  link.dump(), api.dump(), script),
-                              .content_type = "text/html"};
-    });
+    const auto site =
+        HttpServer::listen(0, [&, tell = std::make_shared<decltype(learned)::Sender>(learned.sender())](
+                                  const ServedRequest& request, std::stop_token) {
+            if (request.path == "/learned") tell->send(request.body);
+            return ServedResponse{
+                .body = fmt::format("<script type=module>const link = {}, api = {}; {}</script>", link.dump(),
+                                    api.dump(), script),
+                .content_type = "text/html"};
+        });
     start_browser(fmt::format("http://127.0.0.1:{}/", site->port()));
     EXPECT_EQ(learned.wait(90s).value_or("nothing"), "out out");
     EXPECT_THAT(model.requests(), IsEmpty());
 
     model.says("There are three.");
-    const auto agent = run_process({{"node", TEST_PEERS "/mcp-client.js", api["url"], api["token"], "desktop_task",
-                                     R"({"task":"How many?"})"}},
+    const auto agent = run_process({{"node", TEST_PEERS "/mcp-client.js", api["url"], api["token"],
+                                     "desktop_task", R"({"task":"How many?"})"}},
                                    {.limit = 120s});
     EXPECT_THAT(agent->output.text(), HasSubstr("There are three.")) << agent->error.text();
 }

@@ -19,7 +19,8 @@ struct AgentApiServer : Test, DesktopWithPeers {
         return raw_exchange(port, fmt::format("{}\r\nContent-Length: {}\r\n\r\n{}", head, body.size(), body));
     }
     std::string post(std::string_view body) {
-        return exchange("POST /mcp?x=1 HTTP/1.1\r\nHost: localhost:1\r\nauthorization: Bearer " + token, body);
+        return exchange("POST /mcp?x=1 HTTP/1.1\r\nHost: localhost:1\r\nauthorization: Bearer " + token,
+                        body);
     }
     static std::string body_of(const std::string& reply) { return reply.substr(reply.find("\r\n\r\n") + 4); }
     std::string post_call(std::string_view tool, const Json& arguments) {
@@ -46,18 +47,23 @@ TEST_F(AgentApiServer, RefusesByTheFirstCheckThatFails) {
         {"POST /mcp HTTP/1.1\r\nHost: localhost", "403 Forbidden", "bad host"},
         {"GET / HTTP/1.1" + host, "401 Unauthorized", "wrong bearer token"},
         {"POST /mcp HTTP/1.1" + known + "0", "401 Unauthorized", "wrong bearer token"},
-        {"POST /mcp HTTP/1.1" + host + "\r\nAuthorization: bearer " + token, "401 Unauthorized", "wrong bearer"},
+        {"POST /mcp HTTP/1.1" + host + "\r\nAuthorization: bearer " + token, "401 Unauthorized",
+         "wrong bearer"},
         {"GET /mcp/ HTTP/1.1" + known, "404 Not Found", "use POST /mcp"},
         {"GET /mcp HTTP/1.1" + known, "405 Method Not Allowed", "POST JSON-RPC to /mcp"},
     };
-    const char* task = R"({"id":1,"method":"tools/call","params":{"name":"desktop_task","arguments":{"task":"x"}}})";
+    const char* task =
+        R"({"id":1,"method":"tools/call","params":{"name":"desktop_task","arguments":{"task":"x"}}})";
     for (const auto& [head, status, why] : cases)
-        EXPECT_THAT(exchange(head, task), AllOf(StartsWith(std::string("HTTP/1.1 ") + status), HasSubstr(why))) << head;
+        EXPECT_THAT(exchange(head, task),
+                    AllOf(StartsWith(std::string("HTTP/1.1 ") + status), HasSubstr(why)))
+            << head;
     EXPECT_EQ(post(replace_all(task, "\"id\":1,", "")),
               "HTTP/1.1 202 Accepted\r\nContent-Length: 0\r\nConnection: close\r\n\r\n");
-    EXPECT_EQ(post("{"), "HTTP/1.1 400 Bad Request\r\nContent-Type: application/json\r\nContent-Length: 75\r\n"
-                         "Cache-Control: no-store\r\nConnection: close\r\n\r\n"
-                         R"({"jsonrpc":"2.0","id":null,"error":{"code":-32700,"message":"parse error"}})");
+    EXPECT_EQ(post("{"),
+              "HTTP/1.1 400 Bad Request\r\nContent-Type: application/json\r\nContent-Length: 75\r\n"
+              "Cache-Control: no-store\r\nConnection: close\r\n\r\n"
+              R"({"jsonrpc":"2.0","id":null,"error":{"code":-32700,"message":"parse error"}})");
 
     EXPECT_FALSE(api.agent_api_set(false, true).allow_desktop);
     EXPECT_THAT(post(task), AllOf(StartsWith("HTTP/1.1 403"), HasSubstr("Agent API is off")));
@@ -97,7 +103,8 @@ TEST_F(AgentApiServer, SpeaksJsonRpcAmongIdleConnections) {
     EXPECT_EQ(body_of(post(R"({"id":null,"method":"ping"})")), R"({"id":null,"jsonrpc":"2.0","result":{}})");
     EXPECT_EQ(body_of(post(R"({"id":"a","method":"foo"})")),
               R"({"error":{"code":-32601,"message":"method not found: foo"},"id":"a","jsonrpc":"2.0"})");
-    EXPECT_THAT(post(R"({"id":1,"method":"initialize","params":7})"), HasSubstr(R"("protocolVersion":"2025-03-26")"));
+    EXPECT_THAT(post(R"({"id":1,"method":"initialize","params":7})"),
+                HasSubstr(R"("protocolVersion":"2025-03-26")"));
     EXPECT_EQ(call("nothing", 7), "! unknown tool: nothing");
 }
 
@@ -113,7 +120,8 @@ TEST_F(AgentApiServer, ServesTheClientOfTheSdk) {
     end_run("api:1");
     EXPECT_EQ(client({token, "desktop_task", R"({"task":"Tidy up","cwd":"/"})"}),
               R"({"content":[{"type":"text","text":"Answer of api:1"}],"isError":false})");
-    EXPECT_THAT(prompts()["api:1"], EndsWith("output.]\n\n[Working folder: / - use absolute paths under it.]\n\nTidy up"));
+    EXPECT_THAT(prompts()["api:1"],
+                EndsWith("output.]\n\n[Working folder: / - use absolute paths under it.]\n\nTidy up"));
 
     api.agent_api_set(true, false);
     EXPECT_EQ(client({token}), six + "]");
@@ -123,31 +131,37 @@ TEST_F(AgentApiServer, ServesTheClientOfTheSdk) {
 TEST_F(AgentApiServer, HasTheBrowserWorkInTheBackground) {
     EXPECT_THAT(call("zizo_status"), HasSubstr("Open Chrome/Edge"));
     PretendedExtension browser(*this);
-    const Json started = parse_json(call("browser_task", {{"instruction", "Get it"}, {"background", true}})).value();
+    const Json started =
+        parse_json(call("browser_task", {{"instruction", "Get it"}, {"background", true}})).value();
     const std::string id = browser.next()["id"];
     EXPECT_EQ(started["task_id"], id);
-    EXPECT_EQ(call("zizo_status"),
-              R"({"browser_extension_connected":true,"browser_extension_linked":true,"browser_tasks_running":1,)"
-              R"("desktop_task_allowed":true,"hint":"Ready.","linked_browsers":1})");
-    EXPECT_THAT(call("browser_task_result", {{"task_id", id}, {"wait_seconds", 0}}), HasSubstr("\"running\""));
+    EXPECT_EQ(
+        call("zizo_status"),
+        R"({"browser_extension_connected":true,"browser_extension_linked":true,"browser_tasks_running":1,)"
+        R"("desktop_task_allowed":true,"hint":"Ready.","linked_browsers":1})");
+    EXPECT_THAT(call("browser_task_result", {{"task_id", id}, {"wait_seconds", 0}}),
+                HasSubstr("\"running\""));
     EXPECT_THAT(call("browser_task_steer", {{"task_id", id}, {"message", "Faster"}}), StartsWith("Sent."));
     EXPECT_EQ(call("browser_task_cancel", {{"task_id", id}}), "Asked the browser to stop that task.");
     EXPECT_THAT(browser.heard(), ElementsAre("steer " + id + " Faster", "cancel " + id));
 
-    browser.send("result", {{"id", id}, {"ok", true}, {"result", "```zizo-file\n[\"a\",\"\",2,\"aGk=\"]\n```"}});
+    browser.send("result",
+                 {{"id", id}, {"ok", true}, {"result", "```zizo-file\n[\"a\",\"\",2,\"aGk=\"]\n```"}});
     EXPECT_THAT(call("browser_task_result", {{"task_id", id}}), StartsWith("[file: a, 2 B - saved to "));
     EXPECT_EQ(read_file(home / "Documents/Zizo/a").value(), "hi");
     EXPECT_THAT(call("browser_task_result", {{"task_id", id}}), StartsWith("! No pending browser task"));
-    EXPECT_THAT(call("browser_task_steer", {{"task_id", id}, {"message", "Faster"}}), StartsWith("! That task is not"));
+    EXPECT_THAT(call("browser_task_steer", {{"task_id", id}, {"message", "Faster"}}),
+                StartsWith("! That task is not"));
 }
 
 TEST_F(AgentApiServer, EndsWhatRunsForAnOldToken) {
     PretendedExtension browser(*this);
     auto reading = std::async([&] { return post_call("browser_read_page", {{"question", "prices"}}); });
     const Json task = browser.next();
-    EXPECT_THAT(task["task"].get<std::string>(),
-                AllOf(StartsWith("READ ONLY - do not click, type or submit anything. Read the page in the active"),
-                      EndsWith("form fields. Focus on: prices")));
+    EXPECT_THAT(
+        task["task"].get<std::string>(),
+        AllOf(StartsWith("READ ONLY - do not click, type or submit anything. Read the page in the active"),
+              EndsWith("form fields. Focus on: prices")));
     auto working = std::async([&] { return post_call("desktop_task", {{"task", "Tidy up"}}); });
     EXPECT_TRUE(eventually([&] { return prompts().contains("api:2"); }));
 
@@ -167,7 +181,9 @@ TEST_F(AgentApiServer, StopsADesktopTaskThatNeverEnds) {
 }
 
 TEST_F(AgentApiServer, KeepsItsTokenProtectedAndIsOffWithoutIt) {
-    const auto after_a_start = [&] { return AgentApiSettings(backend.folder(), backend.secrets).agent_api_config_load(); };
+    const auto after_a_start = [&] {
+        return AgentApiSettings(backend.folder(), backend.secrets).agent_api_config_load();
+    };
     EXPECT_THAT(read_file(backend.folder() / "agent_api.json").value(), Not(HasSubstr(token)));
     EXPECT_EQ(after_a_start().token, token);
     EXPECT_TRUE(after_a_start().enabled);

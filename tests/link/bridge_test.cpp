@@ -52,8 +52,9 @@ TEST_F(BrowserBridge, PairsWithTheCodeAlone) {
     EXPECT_EQ(write_json(greeting), R"({"acceptsTasks":true,"desktop":"vedid-av","paired":true,"protocol":3,)"
                                     R"("type":"hello_ack","v":1,"version":"0.2.26"})");
     browser.heard();
-    EXPECT_THAT(last_event("bridge-status"),
-                StartsWith(R"({"connected":true,"paired":true,"via":"code","browsers":1,"pairedBrowsers":1,)"));
+    EXPECT_THAT(
+        last_event("bridge-status"),
+        StartsWith(R"({"connected":true,"paired":true,"via":"code","browsers":1,"pairedBrowsers":1,)"));
 }
 
 TEST_F(BrowserBridge, LetsAStrangerStartNothingAndLearnNothing) {
@@ -64,7 +65,8 @@ TEST_F(BrowserBridge, LetsAStrangerStartNothingAndLearnNothing) {
 
     for (const char* text : {"", "[1]", "{\"type\":7}"})
         stranger.send_text(text);
-    for (const char* type : {"desktop_cancel", "status_request", "auth_request", "auth_offer", "result", "progress"})
+    for (const char* type :
+         {"desktop_cancel", "status_request", "auth_request", "auth_offer", "result", "progress"})
         for (const std::string& id : {std::string("a"), handed})
             stranger.send(type, {{"id", id}, {"code", "c"}, {"ok", true}, {"message", "Forged"}});
     for (const char* type : {"desktop_task", "open_copilot", "reveal_path"})
@@ -172,7 +174,8 @@ TEST_F(BrowserBridge, KeepsASignInCodeFromWhoWasLockedOutMeanwhile) {
 
 TEST_F(BrowserBridge, OpensThePilotBarWithThePage) {
     PretendedExtension browser(*this);
-    browser.send("open_copilot", {{"id", "1"}, {"listen", true}, {"title", std::string(301, 't')}, {"url", 5}});
+    browser.send("open_copilot",
+                 {{"id", "1"}, {"listen", true}, {"title", std::string(301, 't')}, {"url", 5}});
     browser.send("reveal_path", {{"id", "2"}, {"path", "~"}});
     EXPECT_THAT(browser.heard(), ElementsAre("copilot_opened 1 null", "reveal_result 2 null"));
     EXPECT_EQ(parse_json(last_event("copilot-context")).value(),
@@ -200,7 +203,8 @@ TEST_F(BrowserBridge, KeepsAnsweringAmongIdleConnections) {
 
 TEST_F(BrowserBridge, TakesTheNextFreePortOrStaysOff) {
     RunRegistries other_runs;
-    const LinkServices others{workers, events, backend.secrets, backend.client, session, usage_events, other_runs, files};
+    const LinkServices others{workers, events,       backend.secrets, backend.client,
+                              session, usage_events, other_runs,      files};
     Bridge second(others);
     AgentApi second_api(second);
     const std::uint16_t ports[] = {bridge.link_info().port, 0};

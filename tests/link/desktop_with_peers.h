@@ -102,9 +102,12 @@ public:
     }
     void send_text(std::string_view text) { socket_.send(text).value(); }
     Json next() { return parse_json(socket_.receive(60s).value().value().data).value(); }
-    Json ask(std::string_view type, Json frame = Json::object()) { return send(type, std::move(frame)), next(); }
+    Json ask(std::string_view type, Json frame = Json::object()) {
+        return send(type, std::move(frame)), next();
+    }
 
-    // "desktop_queued c 1": what came before the answer to a ping, by which time all that was sent is dealt with.
+    // "desktop_queued c 1": what came before the answer to a ping, by which time all that was sent is dealt
+    // with.
     std::vector<std::string> heard() {
         std::vector<std::string> frames;
         for (Json frame = ask("ping"); frame["type"] != "pong"; frame = next())

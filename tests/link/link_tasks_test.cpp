@@ -18,7 +18,9 @@ struct TasksFromTheBrowser : Test, DesktopWithPeers {
         for (const char* id : ids)
             browser.send("desktop_task", {{"id", id}, {"task", "Tidy up"}});
     }
-    void tell(const AgentProgress& progress) { bridge.handoffs.link_forward_progress(write_record(progress)); }
+    void tell(const AgentProgress& progress) {
+        bridge.handoffs.link_forward_progress(write_record(progress));
+    }
     std::string next() { return browser.in_short(browser.next()); }
 
     PretendedExtension browser{*this};
@@ -26,13 +28,13 @@ struct TasksFromTheBrowser : Test, DesktopWithPeers {
 
 TEST_F(TasksFromTheBrowser, RunTwoAtATimeAndWaitInTheirOrder) {
     give({" a ", "b", "c", "d", "a"});
-    EXPECT_THAT(browser.heard(),
-                ElementsAre("desktop_accepted a", "desktop_accepted b", "desktop_accepted c", "desktop_queued c 1",
-                            "desktop_accepted d", "desktop_queued d 2", "desktop_accepted a"));
+    EXPECT_THAT(browser.heard(), ElementsAre("desktop_accepted a", "desktop_accepted b", "desktop_accepted c",
+                                             "desktop_queued c 1", "desktop_accepted d", "desktop_queued d 2",
+                                             "desktop_accepted a"));
     browser.send("desktop_cancel", {{"id", "c"}});
     browser.send("status_request", {{"id", "d"}});
-    EXPECT_THAT(browser.heard(), ElementsAre("desktop_result c Cancelled before it started.", "desktop_queued d 1",
-                                             "status d queued "));
+    EXPECT_THAT(browser.heard(), ElementsAre("desktop_result c Cancelled before it started.",
+                                             "desktop_queued d 1", "status d queued "));
     EXPECT_EQ(bridge.tasks.find("d")->queue_position, 1u);
 
     end_run("browser:a");
@@ -43,7 +45,8 @@ TEST_F(TasksFromTheBrowser, RunTwoAtATimeAndWaitInTheirOrder) {
     EXPECT_EQ(bridge.tasks.find("d")->queue_position, std::nullopt);
     EXPECT_TRUE(eventually([&] {
         return std::ranges::any_of(backend.requests(), [](const ServedRequest& request) {
-            return request.body.contains("From the browser agent: Tidy up") && request.body.contains("handoff");
+            return request.body.contains("From the browser agent: Tidy up") &&
+                   request.body.contains("handoff");
         });
     }));
 }
@@ -53,10 +56,11 @@ TEST_F(TasksFromTheBrowser, BringTheirFolderAndContextOrAreRefused) {
                                  {"task", " Tidy up "},
                                  {"options", {{"cwd", " /srv "}, {"context", std::string(12'001, 'c')}}}});
     ASSERT_TRUE(eventually([&] { return prompts().size() == 1; }));
-    EXPECT_THAT(prompts()["browser:a"],
-                EndsWith("browser.]\n\n[Working folder: /srv - use absolute paths under it.]\n\n[Context from the "
-                         "browser agent - use it as the data for this task]\n" +
-                         std::string(12'000, 'c') + "\n\nTidy up"));
+    EXPECT_THAT(
+        prompts()["browser:a"],
+        EndsWith("browser.]\n\n[Working folder: /srv - use absolute paths under it.]\n\n[Context from the "
+                 "browser agent - use it as the data for this task]\n" +
+                 std::string(12'000, 'c') + "\n\nTidy up"));
 
     browser.send("desktop_task", {{"id", " "}, {"task", "Tidy up"}});
     EXPECT_EQ(browser.ask("desktop_task", {{"id", "b"}})["error"], "Empty task.");
@@ -107,7 +111,9 @@ struct TasksForTheBrowser : Test, DesktopWithPeers {
         agent.call("delegate_to_browser", {{"instruction", "Look"}, {"background", true}});
         return browser.next()["id"];
     }
-    std::string check(const std::string& id) { return agent.call("check_browser_task", {{"task_id", id}}).text; }
+    std::string check(const std::string& id) {
+        return agent.call("check_browser_task", {{"task_id", id}}).text;
+    }
 
     PretendedExtension browser{*this};
     ToolCalls agent;
@@ -116,7 +122,8 @@ struct TasksForTheBrowser : Test, DesktopWithPeers {
 TEST_F(TasksForTheBrowser, AreFollowedSteeredAndBringFiles) {
     files.begin("main", home.path());
     auto outcome = std::async([&] {
-        return agent.call("delegate_to_browser", {{"instruction", " Get it "}, {"url", " "}, {"context", "c"}});
+        return agent.call("delegate_to_browser",
+                          {{"instruction", " Get it "}, {"url", " "}, {"context", "c"}});
     });
     const Json task = browser.next();
     const std::string id = task["id"];
@@ -133,7 +140,8 @@ TEST_F(TasksForTheBrowser, AreFollowedSteeredAndBringFiles) {
     browser.send("progress", {{"id", id}, {"kind", "thinking"}, {"message", "ghp_" + std::string(36, 'x')}});
     browser.send("result", {{"id", id}, {"ok", true}, {"result", "Here:\n" + block}});
 
-    EXPECT_EQ(outcome.get().text, "Browser task result:\nHere:\n[file: x, 2 B - saved to " + (home / "x").string() + "]\n");
+    EXPECT_EQ(outcome.get().text,
+              "Browser task result:\nHere:\n[file: x, 2 B - saved to " + (home / "x").string() + "]\n");
     EXPECT_EQ(read_file(home / "x").value(), "hi");
     EXPECT_THAT(files.end("main"), ElementsAre(block));
     EXPECT_EQ(bridge.tasks.find(id)->result, "Here:\n[file: x, 2 B]");

@@ -50,7 +50,8 @@ TEST(FilesFromTheBrowser, ReplaceNothingAndFollowNoLink) {
 
     const std::string wide = replace_all(std::string(200, 'x'), "x", "😀");
     EXPECT_NE(zizo_file_save(wide, "MQ==", {}).value(), zizo_file_save(wide, "MQ==", {}).value());
-    EXPECT_THAT(zizo_file_save("b", "MQ==", folder / "a.tar.gz").error().sentence, StartsWith("Could not create "));
+    EXPECT_THAT(zizo_file_save("b", "MQ==", folder / "a.tar.gz").error().sentence,
+                StartsWith("Could not create "));
 }
 
 TEST(FilesFromTheBrowser, EachTellWhatBecameOfThem) {
@@ -60,11 +61,13 @@ TEST(FilesFromTheBrowser, EachTellWhatBecameOfThem) {
     const auto block = [](std::string record) { return "```zizo-file\n" + record + "\n```\n"; };
     EXPECT_EQ(save_browser_files(files, "main",
                                  block("?") + block(R"({"name":"a","b64":null})") +
-                                     block(R"({"name":"b","b64":"MQ"})") + block(R"({"name":"c","b64":"MQ=="})")),
+                                     block(R"({"name":"b","b64":"MQ"})") +
+                                     block(R"({"name":"c","b64":"MQ=="})")),
               "[file: unreadable attachment from the browser - ignored]\n"
               "[file: a, 0 B - too large to transfer; it stays in the browser's workspace]\n"
               "[file: b, 0 B - could not be saved: invalid base64: Invalid padding]\n"
-              "[file: c, 0 B - saved to " + (home / "Documents/Zizo/c").string() + "]\n");
+              "[file: c, 0 B - saved to " +
+                  (home / "Documents/Zizo/c").string() + "]\n");
     EXPECT_EQ(files.end("main").size(), 3u);
 }
 

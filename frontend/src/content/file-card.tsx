@@ -63,12 +63,15 @@ export function FileCard({ record }: { record: string }) {
                 {file.b64 ? file.truncated && ", only its beginning" : ", too large: it stays in the browser"}
             </span>
             <span className="spacer" />
-{file.b64 && (<>
-            <Button onClick={() => void download().catch(tellFailure)}>Save as</Button>
-            <Button onClick={() => void show().catch(tellFailure)}>Show</Button>
-            <Button kind="line" onClick={() => void open().catch(tellFailure)}>
-                Open
-            </Button></>)}
+            {file.b64 && (
+                <>
+                    <Button onClick={() => void download().catch(tellFailure)}>Save as</Button>
+                    <Button onClick={() => void show().catch(tellFailure)}>Show</Button>
+                    <Button kind="line" onClick={() => void open().catch(tellFailure)}>
+                        Open
+                    </Button>
+                </>
+            )}
         </div>
     );
 }

@@ -6,7 +6,9 @@ export interface Events {
     "ai-state": unknown;
     "ai-toast": boolean;
     "auth-changed": AuthState;
-    "bridge-status": Pick<LinkInfo, "connected" | "paired" | "via" | "browsers" | "port"> & { pairedBrowsers: number };
+    "bridge-status": Pick<LinkInfo, "connected" | "paired" | "via" | "browsers" | "port"> & {
+        pairedBrowsers: number;
+    };
     "bridge-task": LinkTask;
     "capture-analyze": null;
     "copilot-assist": "screen" | "suggest";

@@ -66,7 +66,8 @@ export const isAction = ({ kind }: Entry): boolean => kind === "action";
 export const currentStep = ({ steps }: Run): number => steps.findIndex(({ ended }) => ended === undefined);
 
 // How far the browser is with a task that it was handed. That comes at any time, also for those who are no run.
-export const isFromTheBrowser = ({ kind, remark }: AgentProgress): boolean => kind === "tool-result" && !!remark;
+export const isFromTheBrowser = ({ kind, remark }: AgentProgress): boolean =>
+    kind === "tool-result" && !!remark;
 
 // The run after one more event of it, or of a helper.
 export function after(run: Run, progress: AgentProgress, time: number): Run {

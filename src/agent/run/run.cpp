@@ -21,9 +21,9 @@ Run::Run(const RunServices& services, DriveRunInput input)
     : services(services), id(std::move(input.run_id)), task(std::move(input.task)),
       stop(std::move(input.stop)), project_folder(project_folder_from_task(task)),
       own_tools(std::move(input.own_tools)), prompt(std::move(input.prompt)),
-      offered(focused_tools(task, prompt.tools, services.browser_link().paired)), history(std::move(input.history)),
-      ledger(std::move(input.ledger)), watch(task.contains("[GOAL MODE]"), services.clock),
-      screenshot(input.capture_area) {
+      offered(focused_tools(task, prompt.tools, services.browser_link().paired)),
+      history(std::move(input.history)), ledger(std::move(input.ledger)),
+      watch(task.contains("[GOAL MODE]"), services.clock), screenshot(input.capture_area) {
     offer_gained_tools();
 }
 
@@ -63,7 +63,8 @@ void Run::offer_gained_tools() {
         if (!has_tool(declaration.at("name").get<std::string>()))
             prompt.tools.push_back(std::move(declaration));
     if (prompt.tools.size() > before)
-        offered = OfferedTools(offers_all ? prompt.tools : focused_tools(task, prompt.tools, services.browser_link().paired));
+        offered = OfferedTools(
+            offers_all ? prompt.tools : focused_tools(task, prompt.tools, services.browser_link().paired));
 }
 
 const Tool* Run::find_tool(std::string_view name) const {

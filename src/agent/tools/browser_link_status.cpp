@@ -93,10 +93,11 @@ std::string browser_link_trouble(const BrowserLinkStatus& link, const Clock& clo
                            "yourself; app_status shows the link's history.",
                            link.failure_streak, link.last_task_error.value_or(""));
     if (!link.connected && link.paired_via && within(link.last_disconnected_ms, 10min))
-        return fmt::format("[BROWSER] The browser extension disconnected {} and has not come back: "
-                           "delegate_to_browser will wait a few seconds for it, then fail. Do short web steps "
-                           "yourself (open_url + find_elements + read_app_content).",
-                           format_ago(link.last_disconnected_ms, clock));
+        return fmt::format(
+            "[BROWSER] The browser extension disconnected {} and has not come back: "
+            "delegate_to_browser will wait a few seconds for it, then fail. Do short web steps "
+            "yourself (open_url + find_elements + read_app_content).",
+            format_ago(link.last_disconnected_ms, clock));
     return {};
 }
 

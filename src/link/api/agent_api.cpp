@@ -36,11 +36,14 @@ std::optional<std::string> refusal_of(const ServedRequest& request, const AgentA
     constexpr std::string_view scheme = "Bearer ";
     const std::string_view host = request.header("host").value_or("");
     const std::string_view authorization = request.header("authorization").value_or("");
-    // The first keeps web pages out, the second those that have pointed a name of theirs here (DNS rebinding).
+    // The first keeps web pages out, the second those that have pointed a name of theirs here (DNS
+    // rebinding).
     if (request.header("origin")) return refusal_reply(403, "browser origins are not allowed");
-    if (!host.starts_with("127.0.0.1:") && !host.starts_with("localhost:")) return refusal_reply(403, "bad host");
+    if (!host.starts_with("127.0.0.1:") && !host.starts_with("localhost:"))
+        return refusal_reply(403, "bad host");
     if (!config.enabled)
-        return refusal_reply(403, "The Zizo Agent API is off. Turn it on in Zuze Vuvurar: Settings -> Agent API.");
+        return refusal_reply(403,
+                             "The Zizo Agent API is off. Turn it on in Zuze Vuvurar: Settings -> Agent API.");
     if (!authorization.starts_with(scheme) ||
         !equal_in_constant_time(authorization.substr(scheme.size()), config.token))
         return refusal_reply(401, wrong_token);

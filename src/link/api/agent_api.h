@@ -31,10 +31,11 @@ class AgentApi {
 public:
     explicit AgentApi(Bridge& bridge);
 
-    // On the first free port until the stop comes, also while it is switched off. Returns at once when no port
-    // is free.
+    // On the first free port until the stop comes, also while it is switched off. Returns at once when no
+    // port is free.
     void agent_api_listen(std::span<const std::uint16_t> ports, std::stop_token stop);
-    std::string agent_api_handle(const ServedRequest& request, std::stop_token stop); // the reply, as it is sent
+    std::string agent_api_handle(const ServedRequest& request,
+                                 std::stop_token stop); // the reply, as it is sent
 
     AgentApiInfo agent_api_info();
     AgentApiInfo agent_api_set(bool enabled, bool allow_desktop);

@@ -24,8 +24,8 @@ struct AgentApiConfig {
     }
 };
 
-// Kept in agent_api.json from the first change on. A change holds at once, whether or not it can be saved. The
-// first use may wait for the desktop's key ring: never from the window thread.
+// Kept in agent_api.json from the first change on. A change holds at once, whether or not it can be saved.
+// The first use may wait for the desktop's key ring: never from the window thread.
 class AgentApiSettings {
 public:
     AgentApiSettings(const std::optional<fs::path>& folder, Secrets& secrets);

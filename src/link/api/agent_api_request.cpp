@@ -1,5 +1,5 @@
-// HTTP/1.1, read by hand: clients rely on which check refuses a faulty request, and on no answer to an oversized
-// one. A library would answer both before we see them.
+// HTTP/1.1, read by hand: clients rely on which check refuses a faulty request, and on no answer to an
+// oversized one. A library would answer both before we see them.
 #include "link/api/agent_api_request.h"
 
 #include "base/text.h"

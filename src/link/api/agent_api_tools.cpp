@@ -15,16 +15,17 @@ namespace {
 
 constexpr std::chrono::seconds longest_task = 900s;
 
-constexpr char preamble[] = "[This task came from another AI agent through the Zizo Agent API. Do it completely "
-                            "and reply with the result: values found, paths written, command output.]\n\n";
+constexpr char preamble[] =
+    "[This task came from another AI agent through the Zizo Agent API. Do it completely "
+    "and reply with the result: values found, paths written, command output.]\n\n";
 
 std::string reading_instruction(const ToolArguments& arguments) {
     const auto question = arguments.trimmed("question");
-    return fmt::format("READ ONLY - do not click, type or submit anything. {} Return the page title, its URL, "
-                       "the main text (cleaned, no menus) and the important links and form fields.{}",
-                       arguments.trimmed("url") ? "Open the given URL and read it."
-                                                : "Read the page in the active tab.",
-                       question ? " Focus on: " + *question : "");
+    return fmt::format(
+        "READ ONLY - do not click, type or submit anything. {} Return the page title, its URL, "
+        "the main text (cleaned, no menus) and the important links and form fields.{}",
+        arguments.trimmed("url") ? "Open the given URL and read it." : "Read the page in the active tab.",
+        question ? " Focus on: " + *question : "");
 }
 
 std::string still_running(const std::string& id, std::string_view next) {
@@ -43,8 +44,8 @@ Json agent_api_tools_list(bool allow_desktop) {
 Json AgentApiTools::agent_api_tools_call(bool allow_desktop, const Json& params, std::stop_token stop) {
     const Json* given = member(params, "arguments");
     const Json arguments = given ? *given : Json::object();
-    const auto text =
-        call(text_member(params, "name").value_or(""), ToolArguments(arguments), allow_desktop, std::move(stop));
+    const auto text = call(text_member(params, "name").value_or(""), ToolArguments(arguments), allow_desktop,
+                           std::move(stop));
     const Json content = {{"type", "text"}, {"text", text ? *text : text.error().sentence}};
     return {{"content", Json::array({content})}, {"isError", !text}};
 }
@@ -63,20 +64,22 @@ Result<std::string> AgentApiTools::call(std::string_view tool, const ToolArgumen
     }
     if (tool != "desktop_task") return fail(fmt::format("unknown tool: {}", tool));
     if (!allow_desktop)
-        return fail("desktop_task is switched off. The user can allow it in Zuze Vuvurar: Settings -> Agent API.");
+        return fail(
+            "desktop_task is switched off. The user can allow it in Zuze Vuvurar: Settings -> Agent API.");
     return desktop_task(arguments, stop);
 }
 
 std::string AgentApiTools::zizo_status(bool allow_desktop) const {
     const BridgeSnapshot now = bridge_.connections.bridge_snapshot();
-    return write_json({{"browser_extension_connected", now.connected},
-                       {"browser_extension_linked", now.linked},
-                       {"linked_browsers", now.linked_browsers},
-                       {"browser_tasks_running", bridge_.delegations.tasks_running()},
-                       {"desktop_task_allowed", allow_desktop},
-                       {"hint", now.linked      ? "Ready."
-                                : now.connected ? "Sign in to the extension with the same account as Zuze Vuvurar."
-                                                : "Open Chrome/Edge with the Vere Dedovaz extension signed in."}});
+    return write_json(
+        {{"browser_extension_connected", now.connected},
+         {"browser_extension_linked", now.linked},
+         {"linked_browsers", now.linked_browsers},
+         {"browser_tasks_running", bridge_.delegations.tasks_running()},
+         {"desktop_task_allowed", allow_desktop},
+         {"hint", now.linked      ? "Ready."
+                  : now.connected ? "Sign in to the extension with the same account as Zuze Vuvurar."
+                                  : "Open Chrome/Edge with the Vere Dedovaz extension signed in."}});
 }
 
 Result<std::string> AgentApiTools::browser_task(const std::optional<std::string>& instruction,
@@ -102,7 +105,8 @@ Result<std::string> AgentApiTools::browser_task_result(const std::string& id, co
     if (collected) return save_browser_files(bridge_.services.files, "api:poll", TRY(*collected));
     if (collected.error() == Delegations::Missing::still_running)
         return still_running(id, "call browser_task_result again");
-    return fail(fmt::format("No pending browser task with id \"{}\" (already collected, or never started).", id));
+    return fail(
+        fmt::format("No pending browser task with id \"{}\" (already collected, or never started).", id));
 }
 
 Result<std::string> AgentApiTools::browser_task_steer(const std::string& id, const ToolArguments& arguments) {

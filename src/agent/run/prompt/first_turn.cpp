@@ -48,16 +48,18 @@ std::string recent_conversation(const RunServices& services, const AgentRunReque
     return section + "\n\n";
 }
 
-std::string abilities(const ToolSet& tools, const BrowserLinkStatus& link, const std::vector<std::string>& mcp_servers) {
+std::string abilities(const ToolSet& tools, const BrowserLinkStatus& link,
+                      const std::vector<std::string>& mcp_servers) {
     std::string lines;
     if (tools.has("open_app"))
         lines += "[YOU CAN] Use this computer directly: open_app launches any installed application, then "
                  "drive it with find_elements/click_element/set_value/type_text/press_key (prefer element "
                  "tools over raw coordinates; capture_screen to verify).\n";
     if (link.paired)
-        lines += "[YOU CAN] Use the user's real browser through the linked Vere Dedovaz extension "
-                 "(delegate_to_browser, check_browser_task) for logged-in sites, forms and web apps; open_url for "
-                 "a plain page.\n";
+        lines +=
+            "[YOU CAN] Use the user's real browser through the linked Vere Dedovaz extension "
+            "(delegate_to_browser, check_browser_task) for logged-in sites, forms and web apps; open_url for "
+            "a plain page.\n";
     else if (tools.has("open_url"))
         lines += "[YOU CAN] Open pages with open_url. The Vere Dedovaz extension is not linked right now, so "
                  "logged-in browser work needs it connected (Settings).\n";
@@ -122,8 +124,9 @@ void prepare_first_turn(const RunServices& services, const AgentRunRequest& requ
     const auto project = project_folder_from_task(run.task);
     const BrowserLinkStatus link = services.browser_link();
     const std::string context = conversation + seen.context;
-    run.history.add_note(sections({context, abilities(services.tools, link, mcp_servers), project_notes(project),
-                                   services.memory.facts_for_run(project), connection_trouble(services), browser_link_trouble(link, services.clock),
+    run.history.add_note(sections({context, abilities(services.tools, link, mcp_servers),
+                                   project_notes(project), services.memory.facts_for_run(project),
+                                   connection_trouble(services), browser_link_trouble(link, services.clock),
                                    video_hint(run.task, context), services.skills.section_for_a_run()}) +
                          fmt::format("[TASK]\n{}{}", run.task, resume_note));
 

@@ -71,7 +71,9 @@ function HandOff({ task }: { task: LinkTask }) {
                     {!hasEnded(task) && (
                         <Button
                             kind="line"
-                            onClick={() => void invoke("link_cancel_task", { id: task.id }).catch(tellFailure)}
+                            onClick={() =>
+                                void invoke("link_cancel_task", { id: task.id }).catch(tellFailure)
+                            }
                         >
                             Stop
                         </Button>
@@ -100,7 +102,9 @@ export function HandOffs() {
                 )}
             </h2>
             {tasks?.length === 0 && (
-                <p className="none">None. Zizo and the agent in your browser give each other what the other does better.</p>
+                <p className="none">
+                    None. Zizo and the agent in your browser give each other what the other does better.
+                </p>
             )}
             {tasks?.map((task) => <HandOff key={task.id} task={task} />).reverse()}
         </section>

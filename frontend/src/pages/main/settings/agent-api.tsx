@@ -24,7 +24,9 @@ export function useAgentApi(): readonly SettingRow[] {
         {
             name: "Allow tasks on the desktop",
             why: "They may also have Zizo use the terminal, files and programs, within your rules for the agent.",
-            control: <Switch on={api.allow_desktop} disabled={!api.enabled} onChange={(on) => allow(true, on)} />,
+            control: (
+                <Switch on={api.allow_desktop} disabled={!api.enabled} onChange={(on) => allow(true, on)} />
+            ),
         },
     ];
     if (!api.enabled) return switches; // a token lasts only once the API has been switched on
@@ -48,7 +50,8 @@ export function useAgentApi(): readonly SettingRow[] {
                 <>
                     <Credential text={api.token} shown={`••••••••${api.token.slice(-4)}`} />
                     <Renew what="token" onRenew={() => show(invoke("agent_api_new_token"))}>
-                        Agents that have the old token are locked out, and the tasks that they wait for are stopped.
+                        Agents that have the old token are locked out, and the tasks that they wait for are
+                        stopped.
                     </Renew>
                 </>
             ),

@@ -17,7 +17,15 @@ export function Credential({ text, shown = text }: { text: string; shown?: strin
 }
 
 // Replaces a credential, once the user has read who is locked out by that.
-export function Renew({ what, onRenew, children }: { what: string; onRenew: () => void; children: ReactNode }) {
+export function Renew({
+    what,
+    onRenew,
+    children,
+}: {
+    what: string;
+    onRenew: () => void;
+    children: ReactNode;
+}) {
     const [asks, setAsks] = useState(false);
     const close = () => setAsks(false);
     const renew = () => {
