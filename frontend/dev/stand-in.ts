@@ -138,6 +138,11 @@ flowchart LR
 const answers: Record<string, (args: any) => unknown> = {
     "plugin:app|version": () => "0.2.26",
     "plugin:window|is_maximized": () => false,
+    get_ai_active: () => prefs.lens_on,
+    set_ai_active: ({ active }) => {
+        announce("ai-state", active);
+        return (prefs.lens_on = active);
+    },
     window_prefs_get: () => prefs,
     window_prefs_set: (args) => {
         Object.assign(prefs, args.prefs);

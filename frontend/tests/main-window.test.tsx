@@ -115,7 +115,7 @@ test("a taken shortcut tells why it does not work", async () => {
     ];
     await openSettings();
     await user.click(screen.getByRole("button", { name: "Shortcuts" }));
-    const row = (await screen.findByText("Lens")).closest<HTMLElement>(".setting")!;
+    const row = (await screen.findByText("Lens", { selector: ".name" })).closest<HTMLElement>(".setting")!;
     expect(within(row).getByText("It is taken.")).toBeTruthy();
     expect(screen.getAllByText("Does not work")).toHaveLength(1);
 });

@@ -14,23 +14,6 @@ struct Missing {
 // The commands whose features are still to come. This list only gets shorter.
 const std::vector<Missing>& missing_commands() {
     static const std::vector<Missing> missing = {
-        // Chat, the Lens and the screen
-        {"ask_about_hover",
-         {"question?: string", "x: number", "y: number", "appName?: string", "windowTitle?: string",
-          "elementText?: string", "webSearch?: boolean", "extraContext?: string", "imageDataUrl?: string",
-          "targetHwnd?: number"}},
-        {"ask_at_cursor", {}},
-        {"collapse_overlay", {}},
-        {"copy_text", {"text: string"}},
-        {"expand_overlay", {"width?: number", "height?: number"}},
-        {"get_ai_active", {}},
-        {"hide_overlay", {}},
-        {"open_in_main", {"conversationId?: string"}},
-        {"overlay_pill_size", {"width: number", "height: number"}},
-        {"resolve_mention",
-         {"kind: string", "x?: number", "y?: number", "path?: string", "targetHwnd?: number"}},
-        {"set_ai_active", {"active: boolean"}},
-        {"toggle_ai_active", {}},
         // Pilot bar and writing
         {"copilot_agent_run", {"task: string", "project?: string"}},
         {"copilot_focus", {}},
@@ -95,6 +78,7 @@ void add_commands(CommandTable& table, Services& services) {
     add_account_commands(table, services);
     add_update_commands(table, services);
     add_chat_commands(table, services);
+    add_lens_commands(table, services);
     add_file_commands(table, services);
     add_workspace_commands(table, services);
     add_link_commands(table, services);

@@ -5,11 +5,11 @@ namespace zizo {
 
 namespace {
 
-Later<ChatReply> run_for_page(Services& services, const std::string& task, std::optional<std::int32_t> x,
-                              std::optional<std::int32_t> y, const std::optional<std::string>& source,
-                              std::optional<bool> autonomous, const std::optional<std::string>& image,
-                              std::optional<std::int64_t> window, std::optional<bool> live,
-                              std::optional<bool> voice) {
+Later<ChatReply> run_for_page(Services& services, const CallingWindow& caller, const std::string& task,
+                              std::optional<std::int32_t> x, std::optional<std::int32_t> y,
+                              const std::optional<std::string>& source, std::optional<bool> autonomous,
+                              const std::optional<std::string>& image, std::optional<std::int64_t> window,
+                              std::optional<bool> live, std::optional<bool> voice) {
     AgentRunRequest request{.source = source.value_or("main"),
                             .task = task,
                             .image_data_url = image,
@@ -17,12 +17,12 @@ Later<ChatReply> run_for_page(Services& services, const std::string& task, std::
                             .autonomous = autonomous.value_or(true)};
     request.registration = std::make_shared<ActiveRun>(services.runs, request.source);
     const bool is_live = live == true || voice == true || asks_for_live_session(task);
-    return [&, request = std::move(request), x, y, is_live, turn = services.open_conversation.begin_turn()](
-               std::stop_token stop) mutable -> Result<ChatReply> {
+    OpenConversation& open = services.conversation_of(caller.label);
+    return [&, request = std::move(request), x, y, is_live,
+            turn = open.begin_turn()](std::stop_token stop) mutable -> Result<ChatReply> {
         if (is_live) return fail("Live sessions are not available in this version yet.");
         request.point = x && y ? Point{*x, *y} : services.screen->pointer();
-        return agent_run(services.run_services, services.open_conversation, turn, std::move(request),
-                         std::move(stop));
+        return agent_run(services.run_services, open, turn, std::move(request), std::move(stop));
     };
 }
 

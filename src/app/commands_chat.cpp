@@ -9,32 +9,37 @@ namespace zizo {
 void add_chat_commands(CommandTable& table, Services& services) {
     auto& backend = services.backend;
     auto& open = services.open_conversation;
-    table.add(
-        "chat",
-        {
-            command("set_conversation_id", Runs::at_once, {"id"}, open,
-                    &OpenConversation::set_conversation_id),
-            command("new_conversation", Runs::at_once, {}, open, &OpenConversation::new_conversation),
-            command("send_chat", Runs::on_workers, {"text", "imageDataUrl", "webSearch"},
-                    [&](const std::string& text, const std::optional<std::string>& image,
-                        std::optional<bool> web_search) -> Later<ChatReply> {
-                        return [&, turn = open.begin_turn(),
-                                message = ChatMessage{text, image, web_search.value_or(false)}](
-                                   std::stop_token stop) {
-                            return send_chat(backend, open, turn, message, std::move(stop));
-                        };
-                    }),
-            command("analyze_at_cursor", Runs::on_workers, {"userQuestion", "radius"},
-                    [&](const std::optional<std::string>& question,
-                        std::optional<std::uint32_t> radius) -> Later<ChatReply> {
-                        return [&, turn = open.begin_turn(), question,
-                                radius](std::stop_token stop) -> Result<ChatReply> {
-                            auto pointed = TRY(services.screen_context.pointed_at(radius.value_or(300)));
-                            return send_chat(backend, open, turn,
-                                             screen_question(std::move(pointed), question), std::move(stop));
-                        };
-                    }),
-        });
+    table.add("chat", {
+                          command("set_conversation_id", Runs::at_once, {"id"},
+                                  [&](const CallingWindow& caller, const std::optional<std::string>& id) {
+                                      services.conversation_of(caller.label).set_conversation_id(id);
+                                  }),
+                          command("new_conversation", Runs::at_once, {},
+                                  [&](const CallingWindow& caller) {
+                                      services.conversation_of(caller.label).new_conversation();
+                                  }),
+                          command("send_chat", Runs::on_workers, {"text", "imageDataUrl", "webSearch"},
+                                  [&](const std::string& text, const std::optional<std::string>& image,
+                                      std::optional<bool> web_search) -> Later<ChatReply> {
+                                      return [&, turn = open.begin_turn(),
+                                              message = ChatMessage{text, image, web_search.value_or(false)}](
+                                                 std::stop_token stop) {
+                                          return send_chat(backend, open, turn, message, std::move(stop));
+                                      };
+                                  }),
+                          command("analyze_at_cursor", Runs::on_workers, {"userQuestion", "radius"},
+                                  [&](const std::optional<std::string>& question,
+                                      std::optional<std::uint32_t> radius) -> Later<ChatReply> {
+                                      return [&, turn = open.begin_turn(), question,
+                                              radius](std::stop_token stop) -> Result<ChatReply> {
+                                          auto pointed =
+                                              TRY(services.screen_context.pointed_at(radius.value_or(300)));
+                                          return send_chat(backend, open, turn,
+                                                           screen_question(std::move(pointed), question),
+                                                           std::move(stop));
+                                      };
+                                  }),
+                      });
     table.add(
         "conversations",
         {
@@ -47,6 +52,7 @@ void add_chat_commands(CommandTable& table, Services& services) {
                     [&](const std::string& id, std::stop_token stop) -> Result<> {
                         TRY(backend_delete_conversation(backend, id, std::move(stop)));
                         open.forget(id);
+                        services.lens_conversation.forget(id);
                         return {};
                     }),
         });

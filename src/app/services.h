@@ -21,6 +21,7 @@
 #include "link/api/agent_api.h"
 #include "link/bridge.h"
 #include "overlay/glass_regions.h"
+#include "overlay/lens.h"
 #include "overlay/working_banner.h"
 #include "platform/external_programs.h"
 #include "platform/folders.h"
@@ -67,8 +68,15 @@ struct Services {
 
     PtyState terminals{shell, workers};
 
-    OpenConversation open_conversation;
-    Session session{backend, [this] { open_conversation.new_conversation(); }};
+    // The Lens has its own, so that its turns and those of the main window never mix.
+    OpenConversation open_conversation, lens_conversation;
+    OpenConversation& conversation_of(std::string_view window) {
+        return window == "overlay" ? lens_conversation : open_conversation;
+    }
+    Session session{backend, [this] {
+                        open_conversation.new_conversation();
+                        lens_conversation.new_conversation();
+                    }};
     GoogleSignIn google_sign_in{session,
                                 {.sign_in_page = ZIZO_SIGN_IN_URL,
                                  .client_id = ZIZO_SIGN_IN_CLIENT,
@@ -110,6 +118,11 @@ struct Services {
     GlassRegions glass{shell};
     WorkingBanner working_banner{
         {shell, *screen, *global_shortcuts, *activity}, shell, preferences, runs, input_lease};
+    Lens lens{{shell, *windows, *screen, *activity, *accessibility, capture},
+              shell,
+              preferences,
+              input_lease,
+              workers};
 
     const RunServices run_services{.workers = workers,
                                    .backend = backend,

@@ -35,8 +35,26 @@ std::function<void()> not_yet(Shell& shell, std::string_view feature) {
     };
 }
 
+// Keys and the tray's items wait for nothing, and have only the main window to say why they can't.
+template<class Work>
+std::function<void()> handed_on(Services& services, Work work) {
+    return [&services, work] {
+        services.workers.run([&shell = services.shell, work](std::stop_token stop) {
+            const auto done = work(std::move(stop));
+            if (done) return;
+            shell.show("main", OwnWindows::Activate::no);
+            shell.emit_to("main", "notice", done.error().sentence);
+        });
+    };
+}
+
 // What the user can do from anywhere, by the id of its shortcut.
-std::function<void()> action(Shell& shell, std::string_view id) {
+std::function<void()> action(Services& services, std::string_view id) {
+    Shell& shell = services.shell;
+    if (id == "ask")
+        return handed_on(services, [&](std::stop_token stop) { return services.lens.ask_at_cursor(stop); });
+    if (id == "lens")
+        return handed_on(services, [&](std::stop_token) { return services.lens.flip_ai_active(); });
     if (id == "capture")
         return [&] {
             shell.emit("capture-analyze", nullptr);
@@ -47,7 +65,7 @@ std::function<void()> action(Shell& shell, std::string_view id) {
             shell.show("main", OwnWindows::Activate::no);
             shell.emit("meeting-hotkey", nullptr);
         };
-    return not_yet(shell, id == "pilot" ? "Zizo Pilot" : id == "quill" ? "Zizo Quill" : "Zizo Lens");
+    return not_yet(shell, id == "pilot" ? "Zizo Pilot" : "Zizo Quill");
 }
 
 // What would stop a run, the main window asks about first.
@@ -71,7 +89,7 @@ void show_tray(Services& services) {
     };
     const auto with_keys = [&](std::string id, std::string_view text, std::string_view shortcut) {
         const std::string keys = shortcut_display(shortcut_combo(shortcut));
-        return TrayEntry{{std::move(id), fmt::format("{} ({})", text, keys), {}}, action(shell, shortcut)};
+        return TrayEntry{{std::move(id), fmt::format("{} ({})", text, keys), {}}, action(services, shortcut)};
     };
     const TrayItem separator;
     const std::vector<TrayEntry> entries = {
@@ -125,10 +143,11 @@ Result<> set_up(Services& services) {
     services.preferences.apply_window_prefs();
     const bool in_background = services.preferences.load_window_prefs().start_in_background;
     if (!in_background) services.shell.bring_up("main");
+    services.lens.start_lens_follow_thread();
     services.usage_events.analytics_queue_event("app_open", {{"start_in_background", in_background}});
     services.workers.run([&](std::stop_token) {
         for (const char* id : {"ask", "capture", "lens", "suggest", "pilot", "quill"})
-            services.shortcuts.set_up(id, action(services.shell, id));
+            services.shortcuts.set_up(id, action(services, id));
         remember_version();
         if (const auto folder = app_data_dir()) remove_unfinished_files(*folder);
     });
@@ -153,6 +172,10 @@ ShellHooks program_hooks(Services& services, const CommandTable& table, SingleIn
     hooks.focused = [&](std::string_view window) { services.glass.apply_window_overlay_state(window); };
     hooks.moved = [&](std::string_view window, Point place) {
         if (window == "shield") services.preferences.banner_dragged(place);
+        if (window == "overlay") services.lens.dragged();
+    };
+    hooks.closing = [&](std::string_view window) {
+        if (window == "overlay") services.lens.closed_by_desktop();
     };
     hooks.end = [&](std::stop_token) {
         instance.step_down();

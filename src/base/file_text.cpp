@@ -2,6 +2,10 @@
 
 #include "base/text.h"
 
+#include <unicode/ucnv.h>
+
+#include <memory>
+
 namespace zizo {
 
 namespace {
@@ -51,6 +55,18 @@ std::string encode_file_text(std::string_view text, Kind kind) {
         bytes[2 * at + 1 - low] = static_cast<char>(units[at] >> 8);
     }
     return bytes;
+}
+
+std::string decode_character_set(std::string_view bytes, const std::string& name) {
+    UErrorCode error = U_ZERO_ERROR;
+    const std::unique_ptr<UConverter, decltype(&ucnv_close)> converter(ucnv_open(name.c_str(), &error),
+                                                                       &ucnv_close);
+    if (U_FAILURE(error)) return to_valid_utf8(bytes);
+    std::u16string units(bytes.size() * 2, u'\0');
+    const int length =
+        ucnv_toUChars(converter.get(), units.data(), units.size(), bytes.data(), bytes.size(), &error);
+    units.resize(U_SUCCESS(error) ? length : 0);
+    return from_utf16(units);
 }
 
 } // namespace zizo

@@ -18,4 +18,7 @@ FileEncoding encoding_of(std::string_view bytes);
 std::string decode_file_text(std::string_view bytes);                         // what is broken becomes U+FFFD
 std::string encode_file_text(std::string_view text, FileEncoding::Kind kind); // without a mark
 
+// From the character set of that name: "windows-1251", "Shift_JIS". One that nobody knows is taken for UTF-8.
+std::string decode_character_set(std::string_view bytes, const std::string& name);
+
 } // namespace zizo

@@ -6,8 +6,8 @@
 
 namespace zizo {
 
-// The conversation that the next turn continues; none: it begins a new one. There is one for the whole
-// program, and it does not outlast it. The pages set it before each turn.
+// The conversation that the next turn continues; none: it begins a new one. The Lens has one, and the other
+// windows share one, which they set before each turn. It does not outlast the program.
 class OpenConversation {
 public:
     std::optional<std::string> current_conversation() const {
@@ -30,7 +30,7 @@ public:
         std::optional<std::string> conversation;
     };
     Turn begin_turn() const { return {current_conversation()}; }
-    // An agent's run was filed there. The next turn continues it, unless the user has gone to another
+    // It was filed there. The next turn continues it, unless the user has gone to another
     // conversation.
     void end_turn(const Turn& turn, const std::string& filed_in) {
         const std::lock_guard held(lock_);

@@ -39,11 +39,16 @@ WindowId external_window_at(DesktopWindows& windows, Point point) {
 }
 
 AccessibleElement accessible_element_at(Accessibility& accessibility, Point point, std::stop_token stop) {
-    return with_shorter_texts(accessibility.element_at(point, 500ms, std::move(stop)));
+    return accessible_element_in(accessibility, 0, point, std::move(stop));
+}
+
+AccessibleElement accessible_element_in(Accessibility& accessibility, WindowId window, Point point,
+                                        std::stop_token stop) {
+    return with_shorter_texts(accessibility.elements_in(window, {&point, 1}, 500ms, std::move(stop)).front());
 }
 
 std::vector<AccessibleElement> window_accessible_text(Accessibility& accessibility, Rect area,
-                                                      std::stop_token stop) {
+                                                      std::stop_token stop, WindowId window) {
     constexpr std::int32_t rows = 10, columns = 12;
     constexpr std::size_t most_items = 80;
     if (area.empty()) return {};
@@ -57,7 +62,7 @@ std::vector<AccessibleElement> window_accessible_text(Accessibility& accessibili
 
     std::vector<AccessibleElement> items;
     std::set<std::tuple<std::string, std::string, std::string>> seen;
-    for (auto& found : accessibility.elements_at(points, 2s, std::move(stop))) {
+    for (auto& found : accessibility.elements_in(window, points, 2s, std::move(stop))) {
         if (items.size() == most_items) break;
         auto item = with_shorter_texts(std::move(found));
         if (is_blank(item.name) && is_blank(item.value)) continue;

@@ -30,9 +30,12 @@ WindowId external_window_at(DesktopWindows& windows, Point point);     // none w
 
 // What is under a point, with texts of 900 characters at most and "…".
 AccessibleElement accessible_element_at(Accessibility& accessibility, Point point, std::stop_token stop = {});
+AccessibleElement accessible_element_in(Accessibility& accessibility, WindowId window, Point point,
+                                        std::stop_token stop = {}); // whatever covers it
 
-// The different texts that are to be seen in an area, found at the points of a grid, 80 at most.
+// The different texts that are to be seen in an area, found at the points of a grid, 80 at most. With a
+// window, its own, whatever covers it.
 std::vector<AccessibleElement> window_accessible_text(Accessibility& accessibility, Rect area,
-                                                      std::stop_token stop = {});
+                                                      std::stop_token stop = {}, WindowId window = 0);
 
 } // namespace zizo

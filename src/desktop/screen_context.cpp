@@ -54,8 +54,12 @@ WindowId window_meant(DesktopWindows& windows, Point point) {
 } // namespace
 
 std::string app_content_text(const AppContent& content) {
-    auto text =
-        fmt::format("[APP CONTENT - {} ({})]\n", content.window.window_title, content.window.process_name);
+    return fmt::format("[APP CONTENT - {} ({})]\n{}", content.window.window_title,
+                       content.window.process_name, app_content_lines(content));
+}
+
+std::string app_content_lines(const AppContent& content) {
+    std::string text;
     for (const auto& item : content.items)
         if (const auto line = texts_of(item, ": "); !line.empty()) text += fmt::format("- {}\n", line);
     return text;
@@ -178,6 +182,29 @@ Result<PointedAt> ScreenContext::pointed_at(std::uint32_t radius) {
     if (!on_own_window) pointed.element = texts_of(accessible_element_at(accessibility_, point), " · ");
     pointed.folder = explorer_folder_at(windows_, file_managers_, point);
     return pointed;
+}
+
+Result<WindowInSight> ScreenContext::window_in_sight(WindowId window, Point point, std::stop_token stop) {
+    auto picture = TRY(picture_in_sight(window, point));
+    if (window == 0) window = window_meant(windows_, point);
+    WindowInSight seen{{window_context(windows_, window, point), {}}, std::move(picture)};
+    if (const auto rect = windows_.rect(window))
+        seen.content.items = window_accessible_text(accessibility_, *rect, std::move(stop), window);
+    return seen;
+}
+
+Result<std::optional<std::string>> ScreenContext::picture_in_sight(WindowId window, Point point) {
+    constexpr std::uint32_t surroundings = 280;
+    if (window != 0 && !windows_.rect(window)) return fail("The window you pointed at has closed.");
+    auto picture = capture_.capture_target_png(window, point, surroundings);
+    return picture ? std::optional(std::move(*picture)) : std::nullopt;
+}
+
+std::optional<FolderContext> ScreenContext::folder_in_sight(WindowId window, Point point,
+                                                            std::stop_token stop) {
+    if (window == 0) return explorer_folder_at(windows_, file_managers_, point, std::move(stop));
+    const auto folder = file_managers_.folder_in(window, std::move(stop));
+    return folder ? std::optional(read_folder_context(*folder)) : std::nullopt;
 }
 
 std::string ScreenContext::browser_address(WindowId window) {

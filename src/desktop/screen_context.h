@@ -17,7 +17,13 @@ struct AppContent {
     CursorContext window;
     std::vector<AccessibleElement> items;
 };
-std::string app_content_text(const AppContent& content); // for the model, a line an item
+std::string app_content_text(const AppContent& content);  // for the model, a line an item
+std::string app_content_lines(const AppContent& content); // the same without its heading
+
+struct WindowInSight {
+    AppContent content;
+    std::optional<std::string> image_data_url;
+};
 
 // Where the user is: the window and the element under the mouse pointer, the window in front, and the folder
 // when the pointer is on a file manager.
@@ -79,6 +85,12 @@ public:
     // One of our windows at that place is looked through. Where no window is, the picture reaches `radius`
     // far.
     Result<PointedAt> pointed_at(std::uint32_t radius);
+
+    // For the Lens, which may cover the window that it asks about (0: the one at the point). They fail when
+    // that window has closed: whatever lies there now was not meant.
+    Result<WindowInSight> window_in_sight(WindowId window, Point point, std::stop_token stop = {});
+    Result<std::optional<std::string>> picture_in_sight(WindowId window, Point point); // a data URL, if any
+    std::optional<FolderContext> folder_in_sight(WindowId window, Point point, std::stop_token stop = {});
 
 private:
     std::vector<AccessibleElement> texts_shown_in(WindowId window, std::stop_token stop);

@@ -1,5 +1,7 @@
 #include "net/readable_page.h"
 
+#include "base/file_text.h"
+#include "base/regular_expression.h"
 #include "base/text.h"
 
 #include <algorithm>
@@ -98,6 +100,28 @@ std::string title_of(std::string_view html, std::string_view lower) {
     return words;
 }
 
+std::string character_set_in(const RegularExpression& pattern, std::string_view text) {
+    const auto found = pattern.find(text);
+    return found ? lower_case_ascii(*found->groups[1]) : "";
+}
+
+// As browsers tell it (WHATWG): by a byte-order mark, the header, or what the page says at its beginning.
+std::string decoded(std::string_view body, std::string_view content_type) {
+    static const RegularExpression in_header(R"(charset\s*=\s*["']?([a-z0-9_-]+))");
+    static const RegularExpression in_page(
+        R"(<(?:meta|\?xml)\s[^>]*?(?:charset|encoding)\s*=\s*["']?([a-z0-9_-]+))",
+        RegularExpression::Case::ignored);
+    static constexpr std::string_view meant_as_windows[] = {"iso-8859-1", "latin1", "us-ascii"};
+    if (encoding_of(body).mark_bytes > 0) return decode_file_text(body);
+    std::string name = character_set_in(in_header, content_type);
+    if (name.empty() && !content_type.contains("json")) {
+        name = character_set_in(in_page, to_valid_utf8(body.substr(0, 2048)));
+        if (name.starts_with("utf-16")) name.clear(); // or that could not have been read
+    }
+    if (name.empty() || name == "utf-8") return to_valid_utf8(body);
+    return decode_character_set(body, is_one_of(name, meant_as_windows) ? "windows-1252" : name);
+}
+
 } // namespace
 
 std::string decode_html_entities(std::string text) {
@@ -129,7 +153,7 @@ Result<PageText> fetch_page_text(HttpClient& http, const std::string& url, std::
     if (!type.empty() && std::ranges::none_of(readable, is_named))
         return fail("not a text page (" + type + ")");
 
-    std::string body = to_valid_utf8(response.body);
+    std::string body = decoded(response.body, type);
     const bool is_html = type.contains("html") || trim_start(body).starts_with('<');
     PageText page = is_html ? readable_text(body) : PageText{"", std::move(body)};
     if (is_blank(page.text)) return fail("Nothing readable on that page");

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/clock.h"
+#include "base/record.h"
 #include "base/result.h"
 #include "platform/desktop_windows.h"
 #include "platform/geometry.h"
@@ -83,6 +84,12 @@ struct AccessibleElement {
     std::string name, value;
     std::string role;      // in words, as the desktop calls it: "push button"
     std::string container; // the name of what holds it
+
+    static constexpr auto fields() {
+        return record(field("name", &AccessibleElement::name), field("value", &AccessibleElement::value),
+                      field("role", &AccessibleElement::role),
+                      field("container", &AccessibleElement::container));
+    }
 };
 
 // What the programs on this desktop tell about their controls, as screen readers get it. From any thread. A
@@ -93,9 +100,14 @@ class Accessibility {
 public:
     virtual ~Accessibility() = default;
 
-    // One for each point, in their order; empty texts where there is nothing.
-    virtual std::vector<AccessibleElement> elements_at(std::span<const Point> points, Milliseconds limit = 2s,
-                                                       std::stop_token stop = {}) = 0;
+    // The innermost one for each point, in their order; empty texts where there is nothing. They are those of
+    // that window, whatever covers it; with 0, of the window that is to be seen there.
+    virtual std::vector<AccessibleElement> elements_in(WindowId window, std::span<const Point> points,
+                                                       Milliseconds limit, std::stop_token stop) = 0;
+    std::vector<AccessibleElement> elements_at(std::span<const Point> points, Milliseconds limit = 2s,
+                                               std::stop_token stop = {}) {
+        return elements_in(0, points, limit, std::move(stop));
+    }
     AccessibleElement element_at(Point point, Milliseconds limit = 500ms, std::stop_token stop = {}) {
         return elements_at({&point, 1}, limit, std::move(stop)).front();
     }

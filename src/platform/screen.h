@@ -31,6 +31,8 @@ public:
 
     virtual std::vector<Monitor> monitors() = 0;
     virtual Point pointer() = 0; // (0, 0) when it cannot be read
+    // A compositor is at work. Without one, what a window leaves clear is black.
+    virtual bool blends_windows() { return false; }
 
     // What lies beyond the screen is cut off.
     virtual Result<ScreenPicture> picture_of(Rect area, OurWindows ours = OurWindows::left_out) = 0;

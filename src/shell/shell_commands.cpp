@@ -49,6 +49,13 @@ Result<Json> start_resize_dragging(const ShellReach&, ShellCall& call) {
     return Json();
 }
 
+// The user has clicked into a field of a window that otherwise leaves the keyboard where it is.
+Result<Json> set_focus(const ShellReach&, ShellCall& call) {
+    call.window.set_accepts_focus(true);
+    call.window.focus();
+    return Json();
+}
+
 Result<Json> toggle_maximize(const ShellReach&, ShellCall& call) {
     call.window.toggle_maximized();
     return Json();
@@ -75,6 +82,7 @@ const std::map<std::string_view, Function>& commands() {
          [](const ShellReach&, ShellCall& call) -> Result<Json> { return call.window.isMaximized(); }},
         {"plugin:window|minimize",
          [](const ShellReach&, ShellCall& call) -> Result<Json> { return call.window.minimize(), Json(); }},
+        {"plugin:window|set_focus", set_focus},
         {"plugin:window|start_dragging",
          [](const ShellReach&, ShellCall& call) -> Result<Json> { return call.window.drag(), Json(); }},
         {"plugin:window|start_resize_dragging", start_resize_dragging},

@@ -90,6 +90,8 @@ void Window::focus() {
 
 void Window::place(Point physical) {
     placed_by_us_ = std::chrono::steady_clock::now();
+    if (!windowHandle() || !windowHandle()->isExposed() || !isVisible() || place_when_it_appears_)
+        place_when_it_appears_ = physical;
     move(to_logical(physical));
 }
 
@@ -150,6 +152,8 @@ void Window::begin_own_drag(Qt::Edges edges) {
 bool Window::eventFilter(QObject* target, QEvent* event) {
     if (target == windowHandle() && event->type() == QEvent::Expose && windowHandle()->isExposed()) {
         if (std::exchange(refuses_focus_until_it_appears_, false)) set_accepts_focus(true);
+        if (const auto wanted = std::exchange(place_when_it_appears_, std::nullopt))
+            windowHandle()->setPosition(to_logical(*wanted));
         if (std::exchange(activate_when_it_appears_, false)) hints_.activate(winId());
     }
     if (!drag_) return QWebEngineView::eventFilter(target, event);
@@ -214,7 +218,7 @@ void Window::note_move() {
 
 void Window::publish() {
     const double scale = devicePixelRatioF();
-    const Point corner = to_physical(geometry().topLeft(), *screen());
+    const Point corner = place_when_it_appears_.value_or(to_physical(geometry().topLeft(), *screen()));
     told_.changed(
         {.visible = isVisible(),
          .focused = isActiveWindow(),

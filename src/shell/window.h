@@ -54,6 +54,9 @@ private:
     bool activate_when_it_appears_ = false;
     bool refuses_focus_until_it_appears_ = false;
 
+    // While a window manager puts it into its frame, the toolkit may take the corner of the screen for its
+    // place, and would send it there with its next size.
+    std::optional<Point> place_when_it_appears_;
     Point place_; // the last known one
     std::chrono::steady_clock::time_point
         placed_by_us_{}; // or shown: the desktop reports it late, maybe corrected

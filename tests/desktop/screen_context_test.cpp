@@ -15,7 +15,7 @@ using testing::HasSubstr;
 class OneElement : public PretendedControls {
 public:
     AccessibleElement element;
-    std::vector<AccessibleElement> elements_at(std::span<const Point> points, Milliseconds,
+    std::vector<AccessibleElement> elements_in(WindowId, std::span<const Point> points, Milliseconds,
                                                std::stop_token) override {
         return std::vector(points.size(), element);
     }

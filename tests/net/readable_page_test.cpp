@@ -40,6 +40,12 @@ TEST(ReadablePage, IsFetchedWhenItIsText) {
     EXPECT_EQ(serve("Application/PDF", "x").error().sentence, "not a text page (application/pdf)");
     EXPECT_EQ(serve("text/html", "<script>x").error().sentence, "Nothing readable on that page");
     EXPECT_EQ(serve("text/html", "gone", 404).error().sentence, "HTTP 404");
+
+    EXPECT_EQ(serve("text/plain; charset=ISO-8859-1", "Gr\xf6\xdf 5 \x80")->text, "Größ 5 €");
+    EXPECT_EQ(serve("text/html", "<meta charset='Windows-1251'><title>\xc4\xe0</title>")->title, "Да");
+    EXPECT_EQ(serve("text/html; charset=utf-8", "<meta charset=koi8-r>Да")->text, "Да");
+    EXPECT_EQ(serve("text/html; charset=latin1", "\xef\xbb\xbfДа")->text, "Да");
+    EXPECT_EQ(serve("text/html; charset=unheard-of", "Да\xff")->text, "Да\ufffd");
 }
 
 } // namespace

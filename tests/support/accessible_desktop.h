@@ -95,6 +95,25 @@ inline std::vector<std::string> browser_with(const TestFolder& folder, const std
             "--app=" + address};
 }
 
+// Likewise, without a welcome and without a way to the network.
+inline std::vector<std::string> firefox_with(const TestFolder& folder,
+                                             const std::vector<std::string>& pages) {
+    EXPECT_TRUE(create_file(folder / "profile/user.js", R"(
+        user_pref("browser.aboutwelcome.enabled", false);
+        user_pref("browser.preonboarding.enabled", false);
+        user_pref("browser.shell.checkDefaultBrowser", false);
+        user_pref("browser.startup.homepage_override.mstone", "ignore");
+        user_pref("datareporting.policy.dataSubmissionEnabled", false);
+        user_pref("network.connectivity-service.enabled", false);
+        user_pref("network.dns.disabled", true);
+        user_pref("termsofuse.bypassNotification", true);)"));
+    std::vector<std::string> start = {"env",         "HOME=" + folder.path().string(),
+                                      "firefox-esr", "--no-remote",
+                                      "--profile",   folder / "profile"};
+    start.insert(start.end(), pages.begin(), pages.end());
+    return start;
+}
+
 // The program of tests/support/programs/form.cpp.
 class OrderForm : public OpenProgram {
 public:

@@ -99,7 +99,7 @@ public:
     std::vector<AccessibleNode> nodes;
     std::vector<std::string> done; // "invoke" and the element's path
 
-    std::vector<AccessibleElement> elements_at(std::span<const Point> points, Milliseconds,
+    std::vector<AccessibleElement> elements_in(WindowId, std::span<const Point> points, Milliseconds,
                                                std::stop_token) override {
         return std::vector<AccessibleElement>(points.size());
     }

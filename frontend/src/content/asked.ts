@@ -14,12 +14,14 @@ export function withFile(name: string, content: string, message: string): string
 
 const surroundings = /^(?:\[[A-Z][A-Z ]*\]|(?:Application|Window|Cursor position|URL|Page|Selected text):)/;
 const sentWithSurroundings = /^\[(?:DESKTOP (?:HOVER )?CONTEXT|TASK|CURRENT PAGE)\]/m;
+export const mentionsBegin = "\n\n[ATTACHED BY THE USER]\n"; // after a task from the Lens
 // A title is only a piece of it.
 const scaffolding =
     /hovering over this|\[DESKTOP HOVER CONTEXT\]|\[TASK\]|\[CURRENT PAGE\]|^(?:application|cursor position):/im;
 
 // What a picture of the screen is sent with when the user has typed nothing, and how that reads here.
 const unaskedPicture = /(?:^|\n\n)Analyze what is shown in this screenshot\./;
+const unaskedHover = /\n\nBriefly explain what the user is hovering over in this screenshot\.[^\n]*$/;
 export const explainRequest = "Explain what is under the cursor";
 
 // Questions from the Lens and the browser are sent with everything that lay around them.
@@ -30,8 +32,9 @@ function withoutSurroundings(text: string): string {
 }
 
 function ownWords(sent: string): string {
+    if (unaskedHover.test(sent)) return "What is this?";
     if (unaskedPicture.test(sent)) return explainRequest;
-    return sentWithSurroundings.test(sent) ? withoutSurroundings(sent) : sent;
+    return sentWithSurroundings.test(sent) ? withoutSurroundings(sent) : sent.split(mentionsBegin)[0]!;
 }
 
 // A title may end in the middle of it.

@@ -19,6 +19,7 @@ import type {
     LinkTask,
     MeetingProfile,
     MemoryEntry,
+    MentionResult,
     PtyInfo,
     SheetWindow,
     ShellInfo,
@@ -64,17 +65,17 @@ export interface Commands {
         extraContext?: string;
         imageDataUrl?: string;
         targetHwnd?: number;
-    }): unknown;
-    ask_at_cursor(): unknown;
+    }): ChatReply;
+    ask_at_cursor(): void;
     cancel_google_signin(): void;
     capture_at_cursor(args: { radius?: number }): unknown;
     capture_region(args: { x: number; y: number; width: number; height: number }): unknown;
     capture_screen(): unknown;
-    collapse_overlay(): unknown;
-    copy_text(args: { text: string }): unknown;
+    collapse_overlay(): void;
+    copy_text(args: { text: string }): void;
     delete_conversation(args: { id: string }): void;
-    expand_overlay(args: { width?: number; height?: number }): unknown;
-    get_ai_active(): unknown;
+    expand_overlay(args: { width?: number; height?: number }): void;
+    get_ai_active(): boolean;
     get_backend_url(): string;
     get_conversation_messages(args: { id: string; limit?: number }): HistoryMessage[];
     get_conversations(args: { limit?: number }): HistoryConversation[];
@@ -82,11 +83,11 @@ export interface Commands {
     get_history_changes(args: { since?: string }): HistoryChanges;
     get_history_stats(): unknown;
     get_mcp_servers(): string;
-    hide_overlay(): unknown;
+    hide_overlay(): void;
     install_kind(): string;
     new_conversation(): void;
-    open_in_main(args: { conversationId?: string }): unknown;
-    overlay_pill_size(args: { width: number; height: number }): unknown;
+    open_in_main(args: { conversationId?: string }): void;
+    overlay_pill_size(args: { width: number; height: number }): void;
     project_notes_append(args: { project: string; title: string; text: string }): unknown;
     project_notes_read(args: { project: string }): unknown;
     quit_app(): void;
@@ -96,9 +97,9 @@ export interface Commands {
         y?: number;
         path?: string;
         targetHwnd?: number;
-    }): unknown;
+    }): MentionResult;
     send_chat(args: { text: string; imageDataUrl?: string; webSearch?: boolean }): ChatReply;
-    set_ai_active(args: { active: boolean }): unknown;
+    set_ai_active(args: { active: boolean }): boolean;
     set_backend_url(args: { url: string }): unknown;
     set_conversation_id(args: { id?: string }): void;
     set_mcp_servers(args: { json: string }): string;
@@ -106,7 +107,7 @@ export interface Commands {
     sign_in_with_token(args: { accessToken: string }): AuthState;
     start_google_signin(): AuthState;
     test_backend(): unknown;
-    toggle_ai_active(): unknown;
+    toggle_ai_active(): boolean;
     update_download_page(): string;
     update_feed_version(): string;
     verify_session(): AuthState;
@@ -266,6 +267,7 @@ export interface ShellCommands {
     "plugin:window|internal_toggle_maximize"(): void;
     "plugin:window|is_maximized"(): boolean;
     "plugin:window|minimize"(): void;
+    "plugin:window|set_focus"(): void;
     "plugin:window|start_dragging"(): void;
     "plugin:window|start_resize_dragging"(args: { value: Direction }): void;
     "plugin:window|toggle_maximize"(): void;

@@ -1,9 +1,9 @@
-import type { AgentProgress, AuthState, LinkInfo, LinkTask, WindowPrefs } from "./records";
+import type { AgentProgress, AuthState, HoverPayload, LinkInfo, LinkTask, WindowPrefs } from "./records";
 
 // What the program and the other pages announce, with what comes along.
 export interface Events {
     "agent-progress": AgentProgress;
-    "ai-state": unknown;
+    "ai-state": boolean;
     "ai-toast": boolean;
     "auth-changed": AuthState;
     "bridge-status": Pick<LinkInfo, "connected" | "paired" | "via" | "browsers" | "port"> & {
@@ -13,9 +13,11 @@ export interface Events {
     "capture-analyze": null;
     "copilot-assist": "screen" | "suggest";
     "copilot-context": unknown;
+    "desktop-blends": boolean; // what a window leaves clear shows what is below it
     "desktop-dark": boolean; // what the user prefers there
     "files-dropped": string[]; // paths
-    "hover-dwell": unknown;
+    "hover-dwell": HoverPayload;
+    "hover-element": HoverPayload; // the last one again, with the element that a slow program has told since
     "meeting-answer-delta": unknown;
     "meeting-hotkey": null;
     "meeting-level": unknown;
@@ -28,6 +30,7 @@ export interface Events {
     notice: string; // a sentence for the user
     "open-conversation": string;
     "open-meeting-view": unknown;
+    "overlay-closed": null; // by the desktop, or with the Lens
     "pty-exit": { id: string; code: number | null };
     "pty-output": { id: string; data: string };
     "question-answered": string; // its id
@@ -42,7 +45,7 @@ export interface Events {
     "show-question": string; // its id
     "stealth-changed": boolean;
     "surface-theme": boolean;
-    "trigger-ask": unknown;
+    "trigger-ask": HoverPayload;
     "update-progress": {
         event: "Started" | "Progress" | "Finished";
         contentLength?: number;

@@ -10,6 +10,21 @@ export interface WindowPrefs {
     lens_on: boolean;
 }
 
+export interface HoverPayload {
+    x: number;
+    y: number;
+    context: { x: number; y: number; window_title: string; process_name: string; class_name: string };
+    element: { name: string; value: string; role: string; container: string }; // empty where nothing is told
+    hwnd: number; // 0: no window of another program
+}
+
+export interface MentionResult {
+    kind: string;
+    label: string;
+    text: string | null;
+    image_data_url: string | null;
+}
+
 export interface ShortcutInfo {
     id: string;
     label: string;

@@ -74,10 +74,14 @@ export function accept(progress: AgentProgress) {
 // From now on this page knows what all runs do. Resolves with the function that ends it.
 export const followRuns = (): Promise<() => void> => listen("agent-progress", accept);
 
+// What the user has last decided on this page.
+export const lastAnswer = new Store<{ approved: boolean } | null>(null);
+
 export async function answer({ id }: Question, approved: boolean) {
     try {
         if (!(await invoke("agent_confirm", { requestId: id, approved })))
             tell("This question had ended already.");
+        else lastAnswer.set({ approved });
         closeQuestion((question) => question.id === id);
         await emitTo("shield", "question-answered", id); // the run says nothing until its action has ended
     } catch (failure) {

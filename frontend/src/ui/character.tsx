@@ -1,5 +1,7 @@
 import "./character.css";
 
+import { useBeat } from "./beat";
+
 // The sign of the program, for title bars.
 export function Mark() {
     return (
@@ -14,8 +16,9 @@ export function Mark() {
 export type ZizoState = "rests" | "listens" | "works" | "asks";
 
 export function Zizo({ state }: { state: ZizoState }) {
+    const dial = useBeat<HTMLSpanElement>(24, 125, state === "works");
     return (
-        <span className="zizo" data-state={state}>
+        <span ref={dial} className="zizo" data-state={state}>
             <svg viewBox="0 0 54 54" aria-hidden="true">
                 <circle className="dial" cx="27" cy="27" r="23.5" />
                 <circle className="ring" cx="27" cy="27" r="20" pathLength="120" />

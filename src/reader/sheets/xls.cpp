@@ -1,4 +1,5 @@
 // BIFF workbooks (.xls); ICU converts their code pages.
+#include "base/file_text.h"
 #include "base/files.h"
 #include "reader/sheets/byte_reader.h"
 #include "reader/sheets/cell_text.h"
@@ -6,7 +7,6 @@
 #include "reader/sheets/spreadsheet.h"
 
 #include <fmt/format.h>
-#include <unicode/ucnv.h>
 
 #include <optional>
 
@@ -125,15 +125,7 @@ std::string from_code_page(std::string_view text, std::uint16_t page) {
     const std::string name = page == apple_roman               ? "macintosh"
                              : page == of_excel_5 || page == 0 ? "windows-1252"
                                                                : fmt::format("cp{}", page);
-    UErrorCode error = U_ZERO_ERROR;
-    const std::unique_ptr<UConverter, decltype(&ucnv_close)> converter(ucnv_open(name.c_str(), &error),
-                                                                       &ucnv_close);
-    if (U_FAILURE(error)) return to_valid_utf8(text);
-    std::u16string units(text.size() * 2, u'\0');
-    const int length =
-        ucnv_toUChars(converter.get(), units.data(), units.size(), text.data(), text.size(), &error);
-    units.resize(U_SUCCESS(error) ? length : 0);
-    return from_utf16(units);
+    return decode_character_set(text, name);
 }
 
 // A file may hold the same workbook for Excel 97 and, with less in it, for Excel 5.

@@ -17,6 +17,7 @@ import { LeaveTabDialog, leaveTab } from "./run/leave-tab";
 import { LooseQuestions } from "./run/questions";
 import { quit, QuitDialog } from "./run/quit";
 import { newChat, openView } from "./open";
+import { LensKey } from "./settings/lens";
 import { stepTab, type Tab, useTabs } from "./tabs";
 import { TabBar } from "./tab-bar";
 import { UpdateBanner } from "./updates/banner";
@@ -116,6 +117,7 @@ export function Frame() {
             <header className="bar bench">
                 <TabBar open={open} shown={shown} />
                 <div className="drag" data-drag="maximize" />
+                <LensKey />
                 <DockKey />
                 <WindowKeys maximized={maximized} />
             </header>

@@ -1,4 +1,4 @@
-import { Zizo } from "../../ui/character";
 import { showPage } from "../../ui/page";
+import { Lens } from "./lens";
 
-showPage(<Zizo state="listens" />);
+showPage(<Lens />);

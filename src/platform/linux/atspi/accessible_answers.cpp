@@ -52,6 +52,18 @@ void ask_text(BusConversation& bus, const ElementReference& element, Told<std::s
         first, longest);
 }
 
+void ask_text_unless_masked(BusConversation& bus, const ElementReference& element, Told<std::string> told) {
+    static constexpr std::int32_t first = 0;
+    static constexpr std::uint32_t one_character = 0;
+    const auto compare = [&bus, element, told](DBusMessage* answer) {
+        if (!answer) return told("");
+        ask_text(bus, element, [told, drawn = readable(BusAnswer(answer).text())](std::string text) {
+            told(text.starts_with(drawn) ? std::move(text) : "");
+        });
+    };
+    bus.ask(element, bus_interface::text, "GetTextAtOffset", compare, first, one_character);
+}
+
 void ask_number(BusConversation& bus, const ElementReference& element, Told<std::string> told) {
     bus.ask_property(element, bus_interface::value, "CurrentValue", [told](DBusMessage* answer) {
         told(answer ? fmt::format("{:.15g}", BusAnswer(answer).inside().fraction()) : "");

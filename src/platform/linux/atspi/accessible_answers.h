@@ -27,6 +27,7 @@ constexpr const char* value = "org.a11y.atspi.Value";
 } // namespace bus_interface
 
 constexpr std::uint32_t on_screen = 0; // coordinates of the screen, not of the window
+constexpr std::uint32_t in_window = 1;
 
 std::string property_text(DBusMessage* answer);
 std::vector<std::string> texts_in(DBusMessage* answer);
@@ -39,6 +40,8 @@ std::uint64_t states_in(DBusMessage* answer); // a bit for each ElementState
 template<class T>
 using Told = std::function<void(T)>;
 void ask_text(BusConversation& bus, const ElementReference& element, Told<std::string> told); // its beginning
+// GTK 4 calls a field that shows only dots an ordinary one, and tells the password in it.
+void ask_text_unless_masked(BusConversation& bus, const ElementReference& element, Told<std::string> told);
 void ask_number(BusConversation& bus, const ElementReference& element, Told<std::string> told); // of a slider
 void ask_child_at(BusConversation& bus, const ElementReference& element, Point point,
                   Told<std::optional<ElementReference>> told);

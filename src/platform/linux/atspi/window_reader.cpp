@@ -287,7 +287,9 @@ private:
             element.node.value = std::move(value);
             ask_rest_if_wanted(element);
         };
-        if (holds_text(element))
+        if (holds_text(element) && !window_.tells_what_is_showing)
+            ask_text_unless_masked(way_to(reference), reference, take);
+        else if (holds_text(element))
             ask_text(way_to(reference), reference, take);
         else if (has_number(element.node.type))
             ask_number(way_to(reference), reference, take);

@@ -70,6 +70,13 @@ public:
         return pointer ? Point{pointer->root_x, pointer->root_y} : Point{};
     }
 
+    bool blends_windows() override {
+        const auto asked = xcb_get_selection_owner(x_, x_.atom("_NET_WM_CM_S0"));
+        const Reply<xcb_get_selection_owner_reply_t> compositor(
+            xcb_get_selection_owner_reply(x_, asked, nullptr));
+        return compositor && compositor->owner != XCB_NONE;
+    }
+
     Result<ScreenPicture> picture_of(Rect area, OurWindows ours) override {
         x_.discard_events();
         if (!x_.works()) return fail("There is no screen");

@@ -9,6 +9,7 @@ import {
     type LucideIcon,
     PanelsTopLeft,
     Plug,
+    Scan,
     ShieldCheck,
     SunMoon,
 } from "lucide-react";
@@ -21,6 +22,7 @@ import { useAgentApi } from "./agent-api";
 import { useAgentSafety } from "./agent-safety";
 import { useBrowserLink } from "./browser-link";
 import { useLearned } from "./learned";
+import { useLens } from "./lens";
 import { useLook } from "./look";
 import { useMcpServers } from "./mcp-servers";
 import { useShortcuts } from "./shortcuts";
@@ -51,6 +53,13 @@ export const sections: readonly Section[] = [
         icon: PanelsTopLeft,
         about: "Where Zizo shows itself, and what others get to see.",
         useRows: useWindowAndPrivacy,
+    },
+    {
+        id: "lens",
+        name: "Lens",
+        icon: Scan,
+        about: "The small character next to your cursor, and the box it opens.",
+        useRows: useLens,
     },
     {
         id: "shortcuts",

@@ -1,0 +1,38 @@
+import { Ban, Check } from "lucide-react";
+import { useEffect, useRef } from "react";
+
+import { focusQuestion, QuestionCard } from "../../run/question";
+import { lastAnswer, type Question } from "../../run/runs";
+import { useForAMoment } from "./moment";
+import { draft } from "./thread";
+
+// Pinned above the field, so that no answer can scroll a question out of sight.
+export function Approvals({ waiting, onTyping }: { waiting: readonly Question[]; onTyping: () => void }) {
+    const pinned = useRef<HTMLDivElement>(null);
+    const [decided, showDecided] = useForAMoment<"allowed" | "denied">(900);
+    useEffect(
+        () => lastAnswer.watch(() => showDecided(lastAnswer.get()!.approved ? "allowed" : "denied")),
+        [],
+    );
+    useEffect(() => {
+        if (waiting.length > 0 && !draft.get()) focusQuestion(pinned.current!);
+    }, [waiting[0]?.id]);
+    return (
+        <div
+            ref={pinned}
+            className="approvals"
+            // Whoever begins to write means the field: the blank after the first word must not allow anything.
+            onKeyDown={({ key, ctrlKey, altKey }) => /^\S$/u.test(key) && !ctrlKey && !altKey && onTyping()}
+        >
+            {waiting.map((question, index) => (
+                <QuestionCard key={question.id} question={question} first={index === 0} />
+            ))}
+            {waiting.length === 0 && decided && (
+                <p className="note decided" role="status">
+                    {decided === "allowed" ? <Check className="small" /> : <Ban className="small" />}
+                    {decided === "allowed" ? "Allowed - continuing…" : "Denied - stopping that action."}
+                </p>
+            )}
+        </div>
+    );
+}

@@ -1,0 +1,244 @@
+// @vitest-environment jsdom
+import { act, cleanup, render, screen, waitFor } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+
+import type { ChatReply, HoverPayload } from "../src/native/records";
+import { isTask, wantsTheWeb } from "../src/pages/overlay/routing";
+import { applicationSummary, elementText } from "../src/pages/overlay/summaries";
+import { prepareWindow, Program } from "./program";
+
+prepareWindow();
+
+const invoice: HoverPayload = {
+    x: 40,
+    y: 50,
+    context: { x: 40, y: 50, window_title: "Invoice - Mail", process_name: "mail", class_name: "Mail" },
+    element: { name: "Total", value: "12 €", role: "text", container: "Sums" },
+    hwnd: 7,
+};
+
+test.each([
+    ["Open the calculator", "task"],
+    ["how do I open the calculator", "question"],
+    ["Do the expenses", "task"],
+    ["Do I need to answer this?", "question"],
+    ["do these match?", "question"],
+    ["do you know him", "question"],
+    ["Settings for the printer", "task"],
+    ["the weather in Oslo", "web"],
+    ["best laptop for travel", "web"],
+    ["What is the current version of this error?", "question"],
+    ["What is the latest on this?", "web"],
+    ["Buy the stock", "task"],
+])("%s is a %s", (text, road) => {
+    expect(isTask(text) ? "task" : wantsTheWeb(text) ? "web" : "question").toBe(road);
+});
+
+test("only a live session is a task when nothing is to be done", () => {
+    expect(isTask("open it", { agentMode: false })).toBe(false);
+    expect(isTask("open it", { webChip: true })).toBe(false);
+    expect(isTask("/live open it", { agentMode: false })).toBe(true);
+});
+
+test("what is pointed at is named without repetitions", () => {
+    expect(applicationSummary(invoice)).toBe("Mail · Invoice");
+    expect(elementText(invoice)).toBe("text · Total · 12 € (in: Sums)");
+    const element = { name: "Sums", value: "Sums", role: "panel", container: "Sums" };
+    expect(elementText({ ...invoice, element })).toBe("Sums");
+});
+
+describe("the Lens", () => {
+    let program: Program;
+    const user = userEvent.setup({ delay: null });
+    const field = () => screen.getByLabelText<HTMLTextAreaElement>("Question");
+    const later = (milliseconds: number) => act(() => vi.advanceTimersByTimeAsync(milliseconds));
+    const tasks = () => program.called("agent_run").map((args) => (args as { task: string }).task);
+
+    // A run that ends when the test says so.
+    function runs() {
+        let finish = (_: ChatReply) => {};
+        program.answers.agent_run = () => new Promise((resolve) => (finish = resolve));
+        return () => act(async () => finish({ text: "", conversation_id: "c1" }));
+    }
+
+    beforeEach(async () => {
+        vi.useFakeTimers({ shouldAdvanceTime: true });
+        program = new Program();
+        program.answers = {
+            agent_active_runs: () => [],
+            ask_about_hover: () => ({ text: "An invoice", conversation_id: "c1" }),
+            resolve_mention: ({ kind }) => ({ kind, label: kind, text: `<${kind}>`, image_data_url: null }),
+        };
+        const { Lens } = await import("../src/pages/overlay/lens");
+        render(<Lens />);
+        program.emit("trigger-ask", invoice);
+        program.calls.length = 0;
+    }, 60_000);
+    afterEach(() => {
+        cleanup();
+        vi.clearAllTimers();
+        vi.useRealTimers();
+    });
+
+    test("asks with what is pointed at, mentioned and linked", async () => {
+        program.emit("hover-dwell", { ...invoice, x: 1 });
+        program.answers.resolve_mention = ({ kind }) =>
+            kind === "link"
+                ? Promise.reject("HTTP 404")
+                : { kind, label: "", text: "<it>", image_data_url: "data:" };
+        await user.keyboard(
+            "@w{Enter}@win{Tab}@{ArrowUp}{Enter}{Backspace}Is it as on https://a.example/b.{Enter}",
+        );
+        await screen.findByText("An invoice");
+        expect(program.called("ask_about_hover")).toEqual([
+            {
+                question: "Is it as on https://a.example/b.",
+                x: 40,
+                y: 50,
+                appName: "mail",
+                windowTitle: "Invoice - Mail",
+                elementText: "text · Total · 12 € (in: Sums)",
+                webSearch: false,
+                extraContext: "<it>\n\n[link could not be attached: HTTP 404]",
+                imageDataUrl: "data:",
+                targetHwnd: 7,
+            },
+        ]);
+        expect(program.called("resolve_mention")).toMatchObject([
+            { kind: "window" },
+            { path: "https://a.example/b" },
+        ]);
+        screen.getByText("link could not be attached: HTTP 404");
+    });
+
+    test("keeps the typed text when a file is refused or the backend is slow", async () => {
+        program.answers["plugin:dialog|open"] = () => ["/tmp/pipe"];
+        program.answers.resolve_mention = () => Promise.reject("Could not read pipe");
+        program.answers.ask_about_hover = () => new Promise(() => {});
+        await user.keyboard("Why? @f{Enter}");
+        await waitFor(() => expect(field().placeholder).toBe("Could not read pipe"));
+        expect(document.querySelector(".chip")).toBeNull();
+
+        await user.keyboard("{Enter}{Escape}");
+        await later(55_000);
+        screen.getByText("Request timed out - the backend didn't respond.");
+        expect(field().value).toBe("Why?");
+        expect(program.called("collapse_overlay")).toEqual([]);
+    });
+
+    test("takes no quick action for a task", async () => {
+        await user.click(screen.getByText("Make a checklist"));
+        await screen.findByText("An invoice");
+        expect(program.called("ask_about_hover")).toMatchObject([{ extraContext: "<window>" }]);
+        expect(tasks()).toEqual([]);
+    });
+
+    test("goes on with its thread for five minutes after it was closed", async () => {
+        await user.keyboard("Why?{Enter}");
+        await screen.findByText("An invoice");
+        for (const minutes of [4, 6]) {
+            await user.keyboard("{Escape}");
+            await later(minutes * 60_000);
+            program.emit("trigger-ask", invoice);
+            expect(screen.queryAllByText("An invoice")).toHaveLength(minutes < 5 ? 1 : 0);
+            expect(program.called("new_conversation")).toHaveLength(minutes < 5 ? 0 : 1);
+        }
+    });
+
+    test("starts what a run could not take as the next task, unless it was stopped", async () => {
+        const finish = runs();
+        program.answers.agent_steer = () => false;
+        await user.keyboard("Sort them{Enter}by date{Enter}newest first{Enter}");
+        await finish();
+        await waitFor(() => expect(tasks()).toEqual(["Sort them", "by date\nnewest first"]));
+
+        await user.keyboard("and print{Enter}{Escape}");
+        expect(program.called("agent_cancel")).toEqual([{ source: "overlay:2" }]);
+        await finish();
+        await later(1000);
+        expect(tasks()).toHaveLength(2);
+        expect(field().value).toBe("and print");
+    });
+
+    test("shows only its own run's approval, which Escape denies", async () => {
+        runs();
+        program.answers.agent_confirm = () => true;
+        await user.keyboard("Clean up{Enter}but");
+        for (const source of ["main:1", "overlay:1"])
+            program.emit("agent-progress", { source, kind: "confirm", message: "", request_id: source });
+        expect(screen.getAllByRole("alertdialog")).toHaveLength(1);
+        await user.keyboard(" not{Escape}");
+        await screen.findByText("Denied - stopping that action.");
+        expect(program.called("agent_confirm")).toEqual([{ requestId: "overlay:1", approved: false }]);
+        expect(program.called("agent_cancel")).toEqual([]);
+        expect(field().value).toBe("but not");
+
+        program.emit("overlay-closed", null);
+        expect(program.called("agent_cancel")).toEqual([{ source: "overlay:1" }]);
+    });
+
+    test("takes a text that is begun at an approval for no answer to it", async () => {
+        runs();
+        vi.spyOn(document, "hasFocus").mockReturnValueOnce(true);
+        await user.keyboard("Clean up{Enter}");
+        program.emit("agent-progress", {
+            source: "overlay:1",
+            kind: "confirm",
+            message: "",
+            request_id: "q",
+        });
+        expect(document.activeElement).toBe(screen.getByText("Allow"));
+        await later(1000);
+        await user.keyboard("no wait");
+        expect(field().value).toBe("no wait");
+        expect(program.called("agent_confirm")).toEqual([]);
+    });
+
+    test("continues a saved chat, and hands it to the main window", async () => {
+        const sent = `[DESKTOP HOVER CONTEXT]\nApplication: mail\n\nThe user is hovering over this on their screen and asks: ${"x".repeat(50)}`;
+        const now = new Date().toISOString();
+        program.answers.get_conversations = () => [
+            {
+                id: "c9",
+                title: sent,
+                created_at: now,
+                updated_at: now,
+                message_count: 2,
+                app: null,
+                kind: null,
+            },
+        ];
+        program.answers.get_conversation_messages = () => [
+            { id: "1", role: "user", content: sent, created_at: now },
+            { id: "2", role: "assistant", content: "Because", created_at: now },
+        ];
+        await user.click(screen.getByLabelText("Recent chats"));
+        await user.click(await screen.findByText(`${"x".repeat(46)}…`));
+        await screen.findByText("x".repeat(50));
+        expect(program.called("set_conversation_id")).toEqual([{ id: "c9" }]);
+        expect(screen.queryByText(/^Save to/)).toBeNull();
+
+        await user.click(screen.getByText("Continue in Zuze Vuvurar"));
+        expect(program.called("open_in_main")).toEqual([{ conversationId: "c9" }]);
+        await waitFor(() => expect(program.called("new_conversation")).toHaveLength(1));
+    });
+
+    test("follows what the settings store, and stays solid where nothing can show through", () => {
+        const store = (key: string, value: object) =>
+            act(() => {
+                localStorage.setItem(key, JSON.stringify(value));
+                dispatchEvent(new StorageEvent("storage", { key }));
+            });
+        const alpha = () =>
+            document.querySelector<HTMLElement>(".lens-window")!.style.getPropertyValue("--alpha");
+        store("vedid-av-lens-look", { alpha: 40 });
+        expect(alpha()).toBe("1");
+        program.emit("desktop-blends", true);
+        expect(alpha()).toBe("0.4");
+        store("vedid-av-lens-look", { alpha: 0 });
+        expect(alpha()).toBe("0.72");
+        store("vedid-av-lens-bot", { size: "l", bubble: false });
+        expect(program.called("overlay_pill_size")).toEqual([{ width: 50, height: 50 }]);
+    });
+});
