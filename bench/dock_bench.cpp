@@ -19,6 +19,12 @@ constexpr std::string_view helpers = R"js(
 
 std::string in_milliseconds(double time) { return fmt::format("{:.0f} ms", time); }
 
+// The peaks of the program's and its pages' processes.
+double most_megabytes(RunningProgram& program) {
+    const auto sum = run_process({{"sh", "-c", "for id in $(pgrep -s $0); do grep VmHWM /proc/$id/status; done | awk '{ sum += $2 } END { print sum }'", std::to_string(program.process().id())}});
+    return std::stod(sum.value().output.text()) / 1024;
+}
+
 void measure_terminal(OpenDock& dock) {
     DrivenPage& page = dock.page;
     dock.open_terminal();
@@ -34,18 +40,17 @@ void measure_terminal(OpenDock& dock) {
     print_row("a key's echo on the terminal's screen", in_milliseconds(echo), "40 ms");
 
     dock.sh("head -c 37500000 /dev/urandom | base64 > ../long.txt");
-    page.run("window.stall = 0, window.last = performance.now(), window.heap = 0, window.watch = "
-             "setInterval(() => {"
-             " stall = Math.max(stall, performance.now() - last); last = performance.now();"
-             " heap = Math.max(heap, performance.memory.usedJSHeapSize); }, 10)");
+    const double memory_before = most_megabytes(dock.program);
+    page.run("window.stall = 0, window.last = performance.now(), window.watch = setInterval(() => {"
+             " stall = Math.max(stall, performance.now() - last); last = performance.now(); }, 10)");
     dock.enter("clear; cat ../long.txt; echo all $((6 * 7))");
     const double ours = page.run("until(performance.now(), () => shows('all 42'))");
-    const double stall = page.run("clearInterval(watch), stall"), heap = page.run("heap / 1e6");
+    const double stall = page.run("clearInterval(watch), stall");
     const double theirs = milliseconds([&] { dock.sh("xterm -e cat ../long.txt"); });
     print_row("cat of 50 MB in the terminal", in_milliseconds(ours), "half of xterm's",
               "xterm " + in_milliseconds(theirs));
     print_row("the window's longest stall meanwhile", in_milliseconds(stall), "500 ms");
-    print_row("the page's heap meanwhile, at most", fmt::format("{:.0f} MB", heap), "bounded");
+    print_row("more memory meanwhile, at most", fmt::format("{:.0f} MB", most_megabytes(dock.program) - memory_before), "bounded");
 
     std::vector<double> interrupts;
     for (int round = 0; round < 5; ++round) {

@@ -16,6 +16,8 @@ void add_workspace_commands(CommandTable& table, Services& services) {
                   command("fs_reveal", Runs::on_workers, {"path"}, &reveal_in_explorer),
                   command("fs_open_default", Runs::on_workers, {"path"}, &fs_open_default),
               });
+    table.add("editor", {command("editor_unsaved", Runs::at_once, {"unsaved"},
+                                 [&](bool unsaved) { services.has_unsaved_text = unsaved; })});
     table.add("git", {
                          command("git_status", Runs::on_workers, {"repoPath"}, &git_status),
                          command("git_diff_file", Runs::on_workers, {"repoPath", "filePath"}, &git_diff_file),

@@ -67,6 +67,7 @@ struct Services {
     Shortcuts shortcuts{*global_shortcuts, shell};
 
     PtyState terminals{shell, workers};
+    bool has_unsaved_text = false; // in the dock's editor; for the window thread
 
     // The Lens has its own, so that its turns and those of the main window never mix.
     OpenConversation open_conversation, lens_conversation;

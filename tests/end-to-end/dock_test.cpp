@@ -1,3 +1,4 @@
+#include "end-to-end/barriers.h"
 #include "end-to-end/open_dock.h"
 
 #include <gtest/gtest.h>
@@ -6,6 +7,10 @@ namespace zizo {
 namespace {
 
 struct TheDock : testing::Test, OpenDock {
+    void look_at(const std::string& name) {
+        EXPECT_EQ(barriers_in(page), "") << name;
+        page.picture("dock-" + name);
+    }
     bool comes_to_hold(std::string_view name, std::string_view bytes) {
         return eventually([&] { return read_file(project / name).value_or("(none)") == bytes; });
     }
@@ -29,12 +34,12 @@ TEST_F(TheDock, ShowsChangesAndSavesAFileAsItWas) {
     wait_for(".tree", "é b.py\nchanged");
     click(".changed-files .item", "letters/é b.py");
     wait_for(".diff [data-sign='+']", "return 2");
-    page.picture("dock-changes");
+    look_at("changes");
 
     click(".diff-head button", "Side by side");
     wait_for(".cm-merge-a .cm-changedLine", "return 1");
     type_at_the_end(".cm-merge-b", "pay()");
-    page.picture("dock-comparison");
+    look_at("comparison");
     keys("ctrl+s");
     EXPECT_TRUE(comes_to_hold("letters/é b.py", "\uFEFFdef pay():\r\n    return 2\r\npay()"));
     EXPECT_EQ(fs::status(project / "letters/é b.py").permissions(), fs::perms(0750));
@@ -50,7 +55,7 @@ TEST_F(TheDock, CreatesRenamesAndTrashesAndAsksBeforeATextIsLost) {
     type_at_the_end(".editor", "mine");
     click(".tree .item", "other.txt");
     wait_for("dialog[open]", "Save the changes to notes.txt?");
-    page.picture("dock-unsaved");
+    look_at("unsaved");
     click("dialog[open] button", "Save");
     wait_for(".cm-content", "other");
     EXPECT_TRUE(comes_to_hold("notes.txt", "mine"));
@@ -64,6 +69,19 @@ TEST_F(TheDock, CreatesRenamesAndTrashesAndAsksBeforeATextIsLost) {
     keys("Delete");
     click("dialog[open] button", "Move to trash");
     EXPECT_TRUE(comes_to_hold("../.local/share/Trash/files/old notes.txt", "mine"));
+}
+
+TEST_F(TheDock, AsksAboutAnUnsavedTextBeforeTheEndAlsoWhileItIsClosed) {
+    sh("echo one > a.txt");
+    open();
+    click(".tree .item", "a.txt");
+    type_at_the_end(".editor", "two");
+    page.click(".dock-key");
+    page.wait_until("document.querySelector('.dock').hidden");
+    keys("ctrl+q");
+    page.click("dialog[open] .answers button:last-child");
+    EXPECT_EQ(program.process().wait(30s), 0);
+    EXPECT_TRUE(comes_to_hold("a.txt", "one\ntwo"));
 }
 
 TEST_F(TheDock, PreviewsFilesAndRunsNoneOfTheirScripts) {
@@ -90,7 +108,7 @@ TEST_F(TheDock, PreviewsFilesAndRunsNoneOfTheirScripts) {
     for (const auto& [name, shown] : previews) {
         click(".tree .item", name);
         page.wait_until(shown);
-        page.picture(fmt::format("dock-{}", name));
+        look_at(name);
     }
     EXPECT_FALSE(is_there(project / "ran"));
 }
@@ -111,7 +129,7 @@ TEST_F(TheDock, HasATerminalThatGetsEveryKeyAndRunsVim) {
 
     enter("clear; printf '\\e[31mcopy%s\\e[0m\\n' me");
     wait_for(".xterm-rows .xterm-fg-1", "copyme");
-    page.picture("dock-terminal");
+    look_at("terminal");
     page.run("(word => ['mousedown', 'mouseup'].forEach(type => "
              "document.querySelector('.xterm-screen').dispatchEvent("
              "new MouseEvent(type, { bubbles: true, detail: 2, clientX: word.x + 9, clientY: word.y + 5 }))))"

@@ -1,3 +1,4 @@
+#include "end-to-end/barriers.h"
 #include "end-to-end/user_with_tasks.h"
 #include "platform/desktop_windows.h"
 
@@ -5,18 +6,6 @@
 
 namespace zizo {
 namespace {
-
-// What axe-core holds for critical or serious in a page as it stands.
-std::string barriers_in(DrivenPage& page) {
-    if (page.run("typeof axe") == "undefined")
-        page.run("(() => {" + read_file(TEST_PEERS "/node_modules/axe-core/axe.min.js").value() + "\n})()");
-    page.run("Promise.allSettled(document.getAnimations().filter(one => one.effect.getTiming().iterations "
-             "=== 1).map(one => one.finished))");
-    return page.run(
-        "axe.run({ resultTypes: ['violations'], preload: false }).then(({ violations }) => violations"
-        "  .filter(({ impact }) => impact === 'critical' || impact === 'serious')"
-        "  .map(({ id, nodes }) => id + ': ' + nodes.map(({ html }) => html.slice(0, 120))).join('\\n'))");
-}
 
 class AWholeDay : public testing::Test, protected UserWithTasks {
 protected:

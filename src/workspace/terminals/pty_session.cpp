@@ -63,6 +63,11 @@ std::size_t unfinished_bytes(std::string_view bytes) {
     return 0;
 }
 
+bool can_be_read(int descriptor) {
+    pollfd wait{descriptor, POLLIN, 0};
+    return ::poll(&wait, 1, 0) > 0;
+}
+
 bool interrupts(std::string_view input, int master) {
     termios modes;
     return input.size() == 1 && ::tcgetattr(master, &modes) == 0 && (modes.c_lflag & ISIG) &&
@@ -92,54 +97,70 @@ Result<std::shared_ptr<PtySession>> PtySession::start(const ShellInfo& shell, co
 PtySession::PtySession(Descriptor master, ChildProcess shell)
     : shell_(std::move(shell)), shell_ended_(::pidfd_open(shell_.id(), 0)), master_(std::move(master)) {}
 
-std::optional<std::uint32_t> PtySession::carry_output(const std::function<void(std::string)>& show,
-                                                      std::stop_token stop) {
+void PtySession::pty_reader_thread(std::stop_token stop) {
     const AnyStop closing(closing_.get_token(), std::move(stop));
     const StopDescriptor stopped(closing.token());
+    // What the shell left behind may go on for ever. Its own last words are no more than a terminal holds.
+    for (std::size_t after_the_shell = 0; after_the_shell < full_batch;) {
+        const std::string piece = read_piece(stopped.get());
+        if (piece.empty()) break;
+        if (can_be_read(shell_ended_.get())) after_the_shell += piece.size();
+        std::unique_lock held(lock_);
+        const bool is_first = output_.empty();
+        output_ += piece;
+        if (is_first || output_.size() >= full_batch) changed_.notify_all();
+        changed_.wait(held, closing.token(), [this] { return output_.size() < full_batch; });
+    }
+    const std::lock_guard held(lock_);
+    output_ended_ = true;
+    changed_.notify_all();
+}
+
+// Empty at the end of the output.
+std::string PtySession::read_piece(int stopped) {
+    std::array<char, longest_read> piece;
+    std::unique_lock held(lock_);
+    while (master_) {
+        std::array<pollfd, 3> waits{
+            {{master_.get(), POLLIN, 0}, {shell_ended_.get(), POLLIN, 0}, {stopped, POLLIN, 0}}};
+        held.unlock();
+        ::poll(waits.data(), waits.size(), -1);
+        held.lock();
+        if (waits[2].revents || !master_) break;
+        const auto count = ::read(master_.get(), piece.data(), piece.size());
+        if (count > 0) return std::string(piece.data(), count);
+        if (waits[1].revents || count == 0 || (errno != EAGAIN && errno != EINTR)) break;
+    }
+    return {};
+}
+
+std::optional<std::uint32_t> PtySession::pty_emitter_thread(const std::function<void(std::string)>& show,
+                                                            std::stop_token stop) {
+    const AnyStop closing(closing_.get_token(), std::move(stop));
     std::string batch;
-    for (Output output = Output::goes_on; output == Output::goes_on;) {
-        {
-            std::unique_lock held(lock_);
-            changed_.wait(held, closing.token(), [this] { return !paused_; });
-        }
-        output = collect_batch(batch, stopped.get());
+    for (bool more_comes = true; more_comes;) {
+        more_comes = take_batch(batch, closing.token());
         if (closing.token().stop_requested()) return finish(true);
-        const std::size_t whole = batch.size() - (output == Output::ended ? 0 : unfinished_bytes(batch));
+        const std::size_t whole = batch.size() - (more_comes ? unfinished_bytes(batch) : 0);
         if (whole > 0) show(to_valid_utf8(std::string_view(batch).substr(0, whole)));
         batch.erase(0, whole);
     }
     // A program may close its terminal and go on.
+    const StopDescriptor stopped(closing.token());
     std::array<pollfd, 2> waits{{{shell_ended_.get(), POLLIN, 0}, {stopped.get(), POLLIN, 0}}};
     while (::poll(waits.data(), waits.size(), -1) < 0 && errno == EINTR) {
     }
     return finish(!waits[0].revents);
 }
 
-PtySession::Output PtySession::collect_batch(std::string& batch, int stopped) {
-    using Time = std::chrono::steady_clock;
-    std::optional<Time::time_point> deadline; // from the first byte on
-    std::array<char, longest_read> piece;
-    while (batch.size() < full_batch) {
-        const int left = deadline ? std::chrono::ceil<Milliseconds>(*deadline - Time::now()).count() : -1;
-        if (deadline && left <= 0) break;
-        std::array<pollfd, 3> waits{
-            {{master_.get(), POLLIN, 0}, {shell_ended_.get(), POLLIN, 0}, {stopped, POLLIN, 0}}};
-        if (::poll(waits.data(), waits.size(), left) <= 0) continue;
-        if (waits[2].revents) return Output::ended;
-
-        // What the shell left behind may hold the terminal open, so its end counts once all is read.
-        const bool shell_has_ended = waits[1].revents;
-        const auto count = ::read(master_.get(), piece.data(), piece.size());
-        if (count > 0) {
-            batch.append(piece.data(), count);
-            if (!deadline && !shell_has_ended) deadline = Time::now() + batch_window;
-        } else if (shell_has_ended || count == 0 || (errno != EAGAIN && errno != EINTR)) {
-            return Output::ended;
-        }
-    }
-    // More than a terminal holds has come since the shell ended: it is somebody else's.
-    const bool outlived = !deadline;
-    return outlived ? Output::ended : Output::goes_on;
+// False when it is the last.
+bool PtySession::take_batch(std::string& batch, std::stop_token stop) {
+    std::unique_lock held(lock_);
+    changed_.wait(held, stop, [this] { return !paused_ && (output_ended_ || !output_.empty()); });
+    changed_.wait_for(held, stop, batch_window, [this] { return output_ended_ || output_.size() >= full_batch; });
+    batch += std::exchange(output_, {});
+    changed_.notify_all();
+    return !output_ended_;
 }
 
 // As with any terminal, closing it sends a hang-up, and what the user started with nohup lives on.
@@ -163,7 +184,9 @@ std::optional<std::uint32_t> PtySession::finish(bool hung_up) {
     return end.si_code == CLD_EXITED ? end.si_status : killed;
 }
 
-void PtySession::carry_input(std::stop_token stop) {
+void PtySession::pty_writer_thread(const std::function<void()>& not_read, std::stop_token stop) {
+    constexpr int patience = 2000; // milliseconds
+    bool has_told = false;
     const AnyStop closing(closing_.get_token(), std::move(stop));
     const StopDescriptor stopped(closing.token());
     std::unique_lock held(lock_);
@@ -175,12 +198,16 @@ void PtySession::carry_input(std::stop_token stop) {
         } else if (errno == EAGAIN) {
             std::array<pollfd, 2> waits{{{master_.get(), POLLOUT, 0}, {stopped.get(), POLLIN, 0}}};
             held.unlock();
-            ::poll(waits.data(), waits.size(), -1);
+            if (::poll(waits.data(), waits.size(), has_told ? -1 : patience) == 0) {
+                has_told = true;
+                not_read();
+            }
             held.lock();
             if (waits[0].revents & POLLHUP) input_.clear(); // nobody is left who could read it
         } else if (errno != EINTR) {
             input_.clear();
         }
+        if (input_.empty()) has_told = false;
     }
 }
 

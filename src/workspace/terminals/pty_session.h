@@ -15,19 +15,21 @@ struct TerminalSize {
     std::uint16_t columns, rows;
 };
 
-// A shell in a pseudo-terminal. Two threads serve it, one for each direction, so that Ctrl+C gets through
-// however much it says. Nothing else here waits.
+// A shell in a pseudo-terminal. Three threads serve it, so that it is read while the page takes the last batch,
+// and Ctrl+C gets through however much it says. Nothing else here waits.
 class PtySession {
 public:
     static Result<std::shared_ptr<PtySession>> start(const ShellInfo& shell,
                                                      const std::filesystem::path& folder, TerminalSize size);
     PtySession(Descriptor master, ChildProcess shell);
 
-    // Hands on the output in batches of whole characters, until the shell has ended or is hung up on. Nothing
-    // is read while `show` runs, so a slow reader slows the program down. Returns the exit code.
-    std::optional<std::uint32_t> carry_output(const std::function<void(std::string)>& show,
-                                              std::stop_token stop);
-    void carry_input(std::stop_token stop); // returns with the other
+    // The three return when the shell has ended or is hung up on. At most one batch waits between reader and
+    // emitter, so a slow `show` slows the program down.
+    void pty_reader_thread(std::stop_token stop);
+    // `not_read` is called once for input that has waited for a while.
+    void pty_writer_thread(const std::function<void()>& not_read, std::stop_token stop);
+    // Hands on the output in batches of whole characters. Returns the exit code.
+    std::optional<std::uint32_t> pty_emitter_thread(const std::function<void(std::string)>& show, std::stop_token stop);
 
     Result<> write(std::string_view input); // all of it is queued, or none
     Result<> resize(TerminalSize size);
@@ -36,8 +38,8 @@ public:
     std::optional<pid_t> running_shell() const;
 
 private:
-    enum class Output { goes_on, ended };
-    Output collect_batch(std::string& batch, int stopped);
+    std::string read_piece(int stopped);
+    bool take_batch(std::string& batch, std::stop_token stop);
     void drop_unread_input();
     std::optional<std::uint32_t> finish(bool hung_up);
 
@@ -47,9 +49,10 @@ private:
 
     mutable std::mutex lock_;
     std::condition_variable_any changed_;
-    Descriptor master_; // only carry_output() closes it, and so needs no lock to read
-    std::string input_; // not yet taken by the terminal
-    bool paused_ = false;
+    Descriptor master_;
+    std::string input_;  // not yet taken by the terminal
+    std::string output_; // not yet taken by the emitter
+    bool output_ended_ = false, paused_ = false;
 };
 
 } // namespace zizo

@@ -48,7 +48,11 @@ Result<ShellInfo> PtyState::pty_spawn(const std::string& id, const std::optional
     const ShellInfo& chosen = named == shells.end() ? shells.front() : *named;
 
     const auto session = TRY(PtySession::start(chosen, starting_folder(cwd), {cols, rows}));
-    if (!workers_.run([session](std::stop_token stop) { session->carry_input(stop); }) ||
+    const auto not_read = [this] {
+        events_.emit("notice", std::string("The program in the terminal isn't reading what was pasted. Ctrl+C drops it."));
+    };
+    if (!workers_.run([session, not_read](std::stop_token stop) { session->pty_writer_thread(not_read, stop); }) ||
+!workers_.run([session](std::stop_token stop) { session->pty_reader_thread(stop); }) ||
         !workers_.run([this, id, session](std::stop_token stop) { serve(id, *session, stop); })) {
         session->hang_up();
         return fail("Could not attach to the terminal: " + system_error_text(EAGAIN));
@@ -59,7 +63,7 @@ Result<ShellInfo> PtyState::pty_spawn(const std::string& id, const std::optional
 }
 
 void PtyState::serve(const std::string& id, PtySession& session, std::stop_token stop) {
-    const auto code = session.carry_output(
+    const auto code = session.pty_emitter_thread(
         [&](std::string text) {
             events_.emit_json_and_wait("pty-output", write_record(PtyOutput{id, std::move(text)}));
         },

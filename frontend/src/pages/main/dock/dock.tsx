@@ -16,17 +16,21 @@ import { enlarged } from "./section";
 import { Terminals } from "./terminals/terminals";
 import { Viewer } from "./viewer/viewer";
 
+const narrowest = 320;
 const width = remembered<number | null>("width", null); // none: it goes with the window's
 
 function Edge() {
     const resize = (edge: Element, by: number) =>
-        width.set(Math.max(320, Math.round(edge.parentElement!.clientWidth + 1 + by)));
+        width.set(Math.max(narrowest, Math.round(edge.parentElement!.clientWidth + 1 + by)));
     return (
         <div
             className="dock-edge"
             role="separator"
             aria-orientation="vertical"
             aria-label="Width of the dock"
+            aria-valuenow={width.use() ?? 384}
+            aria-valuemin={narrowest}
+            aria-valuemax={innerWidth}
             tabIndex={0}
             onPointerDown={(event) => event.currentTarget.setPointerCapture(event.pointerId)}
             onPointerMove={({ currentTarget: edge, pointerId, clientX }) => {

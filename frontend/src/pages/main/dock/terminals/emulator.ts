@@ -11,8 +11,9 @@ import { invoke } from "../../../../native/shell";
 import { tellFailure } from "../../../../ui/notices";
 import { followTheme } from "../../../../ui/theme";
 
-// Back-pressure, in characters that wait to be drawn. What waits is still drawn after a Ctrl+C, so it is little.
-const [pauseAbove, goOnBelow] = [256 * 1024, 128 * 1024];
+// Back-pressure, in characters that wait to be drawn. With two full batches the next one is under way while one is
+// drawn. More would only delay a Ctrl+C, after which they are still drawn.
+const mostWaiting = 400 * 1024;
 const fontSize = 12;
 
 const token = (name: string) => getComputedStyle(document.documentElement).getPropertyValue(name).trim();
@@ -111,7 +112,7 @@ export class Emulator {
 
     private noteWaiting(more: number) {
         this.waiting += more;
-        const paused = this.waiting > (this.paused ? goOnBelow : pauseAbove);
+        const paused = this.waiting > mostWaiting;
         if (paused !== this.paused) invoke("pty_pause", { id: this.id, paused }).catch(tellFailure);
         this.paused = paused;
     }

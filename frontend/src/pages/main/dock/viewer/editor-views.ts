@@ -45,7 +45,7 @@ export function showEditor(parent: HTMLElement, edited: EditedText, head?: strin
         basicSetup,
         syntaxHighlighting(colours),
         head === undefined ? [] : EditorView.lineWrapping, // a scroll bar would lie below the last line
-        EditorView.contentAttributes.of({ "aria-label": label }),
+        EditorView.contentAttributes.of({ "aria-label": label, tabindex: "0" }),
     ];
     const extensions = [
         shared(edited.name),

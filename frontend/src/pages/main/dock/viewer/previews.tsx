@@ -104,12 +104,18 @@ function Player({ path, kind: Kind, shown }: { path: string; kind: "audio" | "vi
     );
 }
 
+// The reader writes an inner list beside its item, where a screen reader doesn't expect it.
+function nestLists(article: HTMLElement | null) {
+    for (const list of article?.querySelectorAll(":is(ul, ol) > :is(ul, ol)") ?? [])
+        list.previousElementSibling?.append(list);
+}
+
 function Word({ path }: { path: string }) {
     return (
         <Read path={path} read={() => invoke("doc_read_docx", { path })}>
             {({ html, words, truncated }) => (
                 <div className="preview-pages" tabIndex={0}>
-                    <article className="docx" dangerouslySetInnerHTML={{ __html: html }} />
+                    <article className="docx" ref={nestLists} dangerouslySetInnerHTML={{ __html: html }} />
                     <p className="note">
                         {words === 1 ? "1 word" : `${words.toLocaleString("en")} words`}
                         {truncated && ". Only the beginning is shown."}

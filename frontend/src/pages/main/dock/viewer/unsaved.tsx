@@ -1,3 +1,4 @@
+import { invoke } from "../../../../native/shell";
 import { Button } from "../../../../ui/button";
 import { Dialog } from "../../../../ui/dialog";
 import { Store } from "../../../../ui/store";
@@ -10,6 +11,8 @@ export interface Unsaved {
 
 // The text in the editor, while it differs from its file.
 export const unsaved = new Store<Unsaved | null>(null);
+// So that quitting from the tray asks too.
+unsaved.watch(() => void invoke("editor_unsaved", { unsaved: unsaved.get() !== null }).catch(() => {}));
 const waitsForSaving = new Store<(() => void) | null>(null);
 
 // At once, or when the user has saved or given up his changes.

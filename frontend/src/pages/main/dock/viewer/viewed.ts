@@ -1,6 +1,6 @@
 import { Store } from "../../../../ui/store";
 import { remembered } from "../remembered";
-import { shrink, unfold } from "../section";
+import { enlarged, shrink, unfold } from "../section";
 import { afterSaving } from "./unsaved";
 
 export interface Viewed {
@@ -25,6 +25,7 @@ export function view(file: Viewed, then?: () => void) {
     const show = () => {
         viewed.set(file);
         unfold("viewer");
+        if (enlarged.get()) enlarged.set("viewer");
         then?.();
     };
     if (file.path === viewed.get()?.path) show();
