@@ -21,7 +21,10 @@ std::string in_milliseconds(double time) { return fmt::format("{:.0f} ms", time)
 
 // The peaks of the program's and its pages' processes.
 double most_megabytes(RunningProgram& program) {
-    const auto sum = run_process({{"sh", "-c", "for id in $(pgrep -s $0); do grep VmHWM /proc/$id/status; done | awk '{ sum += $2 } END { print sum }'", std::to_string(program.process().id())}});
+    const auto sum = run_process({{"sh", "-c",
+                                   "for id in $(pgrep -s $0); do grep VmHWM /proc/$id/status; done | awk '{ "
+                                   "sum += $2 } END { print sum }'",
+                                   std::to_string(program.process().id())}});
     return std::stod(sum.value().output.text()) / 1024;
 }
 
@@ -50,7 +53,8 @@ void measure_terminal(OpenDock& dock) {
     print_row("cat of 50 MB in the terminal", in_milliseconds(ours), "half of xterm's",
               "xterm " + in_milliseconds(theirs));
     print_row("the window's longest stall meanwhile", in_milliseconds(stall), "500 ms");
-    print_row("more memory meanwhile, at most", fmt::format("{:.0f} MB", most_megabytes(dock.program) - memory_before), "bounded");
+    print_row("more memory meanwhile, at most",
+              fmt::format("{:.0f} MB", most_megabytes(dock.program) - memory_before), "bounded");
 
     std::vector<double> interrupts;
     for (int round = 0; round < 5; ++round) {

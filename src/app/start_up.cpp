@@ -70,7 +70,8 @@ std::function<void()> action(Services& services, std::string_view id) {
 
 // What would stop a run or lose an unsaved text, the main window asks about first.
 void quit_unless_at_work(Services& services) {
-    if (services.runs.agent_active_runs().empty() && !services.has_unsaved_text) return services.shell.quit(0);
+    if (services.runs.agent_active_runs().empty() && !services.has_unsaved_text)
+        return services.shell.quit(0);
     services.shell.bring_up("main");
     services.shell.emit_to("main", "quit-requested", nullptr);
 }

@@ -119,13 +119,14 @@ TEST_F(TheDock, HasATerminalThatGetsEveryKeyAndRunsVim) {
     wait_for_focus(".xterm-helper-textarea");
     page.type("echo kept wrong");
     keys("ctrl+w ctrl+n"); // neither closes the chat nor opens one
-    enter("€ > out; vim -u NONE note");
+    enter("€ > out; vim -u NONE note; echo left $((6 * 7))");
     EXPECT_TRUE(comes_to_hold("out", "kept €\n"));
     EXPECT_EQ(page.run("document.querySelectorAll('.tab').length"), 1);
     wait_for(".xterm-rows", "[New");
     keys("i h i Escape Z Z");
     EXPECT_TRUE(comes_to_hold("note", "hi\n"));
-    wait_for(".tree", "note");
+    wait_for(".xterm-rows", "left 42");
+    wait_for(".tree", "note\nout");
 
     enter("clear; printf '\\e[31mcopy%s\\e[0m\\n' me");
     wait_for(".xterm-rows .xterm-fg-1", "copyme");
@@ -138,7 +139,7 @@ TEST_F(TheDock, HasATerminalThatGetsEveryKeyAndRunsVim) {
     wait_for(".xterm-rows", "touch copyme");
 
     enter("; yes");
-    wait_for(".xterm-rows", "y\ny\ny");
+    page.wait_until("/^(y\\s*)+$/.test(document.querySelector('.xterm-rows').innerText)");
     keys("ctrl+c");
     wait_for(".xterm-rows", "project");
     enter("exit 3");

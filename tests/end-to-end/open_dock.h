@@ -34,8 +34,13 @@ struct OpenDock {
         if (!finished || !finished->succeeded()) throw std::runtime_error(line + " failed");
     }
 
-    // Real keys, as xdotool names them.
-    void keys(const std::string& names) const { sh("xdotool key --delay 20 " + names); }
+    // Real keys, as xdotool names them. A last one that means nothing tells that the page has had them all.
+    void keys(const std::string& names) {
+        page.run("window.hadKeys = false,"
+                 "addEventListener('keyup', ({ key }) => (hadKeys ||= key === 'Pause'), true)");
+        sh("xdotool key --delay 20 " + names + " Pause");
+        page.wait_until("hadKeys");
+    }
 
     void click(std::string_view selector, std::string_view beginning, std::string_view how = "click") {
         page.wait_until(

@@ -114,7 +114,9 @@ TEST_F(ATerminal, TakesAPasteThatNobodyReadsAndCanStillBeInterrupted) {
     while (paste.size() < 1'000'000)
         paste += "# a line of the paste\n";
     type(paste);
-    EXPECT_TRUE(eventually([&] { return std::ranges::count(events.told(), "notice", &std::pair<std::string, std::string>::first) == 1; }));
+    EXPECT_TRUE(eventually([&] {
+        return std::ranges::count(events.told(), "notice", &std::pair<std::string, std::string>::first) == 1;
+    }));
     EXPECT_THAT(terminals.pty_write("t", std::string(16 << 20, 'x')).error().sentence,
                 HasSubstr("Nothing of it"));
     type("\x03");

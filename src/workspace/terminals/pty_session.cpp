@@ -157,7 +157,8 @@ std::optional<std::uint32_t> PtySession::pty_emitter_thread(const std::function<
 bool PtySession::take_batch(std::string& batch, std::stop_token stop) {
     std::unique_lock held(lock_);
     changed_.wait(held, stop, [this] { return !paused_ && (output_ended_ || !output_.empty()); });
-    changed_.wait_for(held, stop, batch_window, [this] { return output_ended_ || output_.size() >= full_batch; });
+    changed_.wait_for(held, stop, batch_window,
+                      [this] { return output_ended_ || output_.size() >= full_batch; });
     batch += std::exchange(output_, {});
     changed_.notify_all();
     return !output_ended_;

@@ -15,8 +15,8 @@ struct TerminalSize {
     std::uint16_t columns, rows;
 };
 
-// A shell in a pseudo-terminal. Three threads serve it, so that it is read while the page takes the last batch,
-// and Ctrl+C gets through however much it says. Nothing else here waits.
+// A shell in a pseudo-terminal. Three threads serve it, so that it is read while the page takes the last
+// batch, and Ctrl+C gets through however much it says. Nothing else here waits.
 class PtySession {
 public:
     static Result<std::shared_ptr<PtySession>> start(const ShellInfo& shell,
@@ -29,7 +29,8 @@ public:
     // `not_read` is called once for input that has waited for a while.
     void pty_writer_thread(const std::function<void()>& not_read, std::stop_token stop);
     // Hands on the output in batches of whole characters. Returns the exit code.
-    std::optional<std::uint32_t> pty_emitter_thread(const std::function<void(std::string)>& show, std::stop_token stop);
+    std::optional<std::uint32_t> pty_emitter_thread(const std::function<void(std::string)>& show,
+                                                    std::stop_token stop);
 
     Result<> write(std::string_view input); // all of it is queued, or none
     Result<> resize(TerminalSize size);

@@ -49,10 +49,13 @@ Result<ShellInfo> PtyState::pty_spawn(const std::string& id, const std::optional
 
     const auto session = TRY(PtySession::start(chosen, starting_folder(cwd), {cols, rows}));
     const auto not_read = [this] {
-        events_.emit("notice", std::string("The program in the terminal isn't reading what was pasted. Ctrl+C drops it."));
+        events_.emit(
+            "notice",
+            std::string("The program in the terminal isn't reading what was pasted. Ctrl+C drops it."));
     };
-    if (!workers_.run([session, not_read](std::stop_token stop) { session->pty_writer_thread(not_read, stop); }) ||
-!workers_.run([session](std::stop_token stop) { session->pty_reader_thread(stop); }) ||
+    if (!workers_.run(
+            [session, not_read](std::stop_token stop) { session->pty_writer_thread(not_read, stop); }) ||
+        !workers_.run([session](std::stop_token stop) { session->pty_reader_thread(stop); }) ||
         !workers_.run([this, id, session](std::stop_token stop) { serve(id, *session, stop); })) {
         session->hang_up();
         return fail("Could not attach to the terminal: " + system_error_text(EAGAIN));

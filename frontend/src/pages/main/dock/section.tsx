@@ -79,6 +79,7 @@ export function Section({ id, title, tip, tools, grows, children }: SectionProps
                 {open && (grows || large) && (
                     <IconButton
                         label={large ? "Back beside the chat" : "Enlarge"}
+                        onMouseDown={(event) => event.preventDefault()} // the keyboard stays where it was
                         onClick={() => enlarged.set(large ? null : id)}
                     >
                         {large ? <Minimize2 className="small" /> : <Maximize2 className="small" />}
