@@ -19,6 +19,8 @@ DesktopWithPeers& desktop() {
 // A frame a line, first from a stranger and then from a linked browser, which has the task "ID" of ours.
 void take_frames(std::string_view text) {
     Bridge& bridge = desktop().bridge;
+    if (desktop().backend.client.is_signed_in())
+        desktop().backend.client.clear_session(); // requests take long
     const ConnectionId stranger = bridge.connect({[](std::string frame) {
         const Json told = parse_json(frame).value();
         require(told["type"] == "pong" || told.value("paired", true) == false ||

@@ -164,6 +164,14 @@ const answers: Record<string, (args: any) => unknown> = {
         void Object.assign(jobs.find((each) => each.job_id === jobId)!, { running: false, exit_code: -1 }),
     guard_get: () => guard,
     guard_set: ({ config }) => (guard = config),
+    link_tasks: () => [],
+    link_info: () => ({ connected: false, port: 47821, pair_code: "1A2B-3C4D-5E6F", accept_tasks: true }),
+    agent_api_info: () => ({
+        enabled: true,
+        running: true,
+        url: "http://127.0.0.1:47830/mcp",
+        token: "zizo_1a2b",
+    }),
     agent_memory_list: () => learned,
     agent_memory_forget: ({ id }) => {
         learned = learned.filter((entry) => entry.id !== id);

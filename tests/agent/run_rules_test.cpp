@@ -254,6 +254,10 @@ TEST(TheToolsOfATask, AreThoseThatItProbablyNeeds) {
     };
     EXPECT_FALSE(offers_videos("[Project folder: /video] Fix the build"));
     EXPECT_TRUE(offers_videos("What does it say in https://youtu.be/x?"));
+    all.push_back({{"name", "delegate_to_browser"}});
+    for (const bool linked : {false, true})
+        EXPECT_EQ(write_json(focused_tools("Book a table", all, linked)).contains("delegate_to_browser"),
+                  linked);
     all.erase(all.begin(), all.begin() + 30);
     EXPECT_TRUE(offers_videos("Fix the build")) << "so few that all fit";
 }
