@@ -35,9 +35,10 @@ function(room name)
     list(FILTER sources EXCLUDE REGEX "/main\\.cpp$")
     # Data that the program carries belongs to the source file of its name (base/embedded_file.h).
     file(GLOB_RECURSE embedded CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/${name}/*.json
-                                                ${CMAKE_SOURCE_DIR}/src/${name}/*.txt)
+                                                ${CMAKE_SOURCE_DIR}/src/${name}/*.txt
+                                                ${CMAKE_SOURCE_DIR}/src/${name}/*.py)
     foreach(file IN LISTS embedded)
-        string(REGEX REPLACE "(json|txt)$" "cpp" source ${file})
+        string(REGEX REPLACE "\\.[^/]+$" ".cpp" source ${file})
         set_source_files_properties(${source} PROPERTIES OBJECT_DEPENDS ${file})
     endforeach()
     if(sources)

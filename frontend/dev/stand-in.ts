@@ -203,6 +203,7 @@ const answers: Record<string, (args: any) => unknown> = {
         if (text === "fail") throw "Can't reach the server. Check your internet connection.";
         return { text: answer, conversation_id: "c0" };
     },
+    research_config_get: () => null,
     window_frame: () => false,
     ...pretendedRuns((progress) => announce("agent-progress", progress)),
 };

@@ -103,6 +103,11 @@ void ToolSet::add(Tool tool) {
     tools_.push_back(std::move(tool));
 }
 
+void ToolSet::offer_only_while(std::string_view name, std::function<bool()> holds) {
+    for (Tool& tool : tools_)
+        if (tool.record.declaration.name == name) tool.is_offered = holds;
+}
+
 const Tool* ToolSet::find(std::string_view name) const {
     const auto found =
         std::ranges::find_if(tools_, [&](const Tool& tool) { return tool.record.declaration.name == name; });
@@ -116,12 +121,13 @@ ToolOutcome ToolSet::execute_tool(const ToolCallContext& context, const ToolCall
 
 Json ToolSet::declarations() const {
     Json all = Json::array();
+    const auto offer = [&](const Tool& tool) {
+        if (!tool.is_offered || tool.is_offered()) all.push_back(to_json_value(tool.record.declaration));
+    };
     for (const ToolRecord& built_in : built_in_tools())
-        if (const Tool* tool = find(built_in.declaration.name))
-            all.push_back(to_json_value(tool->record.declaration));
+        if (const Tool* tool = find(built_in.declaration.name)) offer(*tool);
     for (const Tool& tool : tools_)
-        if (!is_built_in_tool(tool.record.declaration.name))
-            all.push_back(to_json_value(tool.record.declaration));
+        if (!is_built_in_tool(tool.record.declaration.name)) offer(tool);
     return all;
 }
 

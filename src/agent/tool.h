@@ -65,6 +65,7 @@ using ToolExecutor = std::function<ToolOutcome(const ToolCallContext&, const Too
 struct Tool {
     ToolRecord record;
     ToolExecutor executor;
+    std::function<bool()> is_offered{}; // none: always
 
     ToolOutcome execute(const ToolCallContext& context, const Json& args) const; // never throws
 };
@@ -76,6 +77,7 @@ public:
     void add(std::string_view name, ToolExecutor executor); // one of the catalogue
     void add(ToolDeclaration declaration, Effect effect, ToolExecutor executor);
     void add(Tool tool);
+    void offer_only_while(std::string_view name, std::function<bool()> holds); // asked when a run begins
 
     const Tool* find(std::string_view name) const;
     bool has(std::string_view name) const { return find(name) != nullptr; }

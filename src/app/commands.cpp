@@ -46,15 +46,6 @@ const std::vector<Missing>& missing_commands() {
         {"session_get", {"id: string"}},
         {"session_list", {}},
         {"session_save", {"id: string", "session: unknown"}},
-        // The user's own model
-        {"research_cancel", {"id: string"}},
-        {"research_chat", {"id: string", "messages: ChatMsg[]", "system?: string", "thinking?: boolean"}},
-        {"research_config_get", {}},
-        {"research_config_set", {"update: ConfigUpdate"}},
-        {"research_start", {}},
-        {"research_status", {}},
-        {"research_stop", {}},
-        {"research_test", {}},
     };
     return missing;
 }
@@ -79,6 +70,7 @@ void add_commands(CommandTable& table, Services& services) {
     add_update_commands(table, services);
     add_chat_commands(table, services);
     add_lens_commands(table, services);
+    add_own_model_commands(table, services);
     add_file_commands(table, services);
     add_workspace_commands(table, services);
     add_link_commands(table, services);

@@ -16,11 +16,15 @@ Later<ChatReply> run_for_page(Services& services, const CallingWindow& caller, c
                             .target_window = WindowId(window.value_or(0)),
                             .autonomous = autonomous.value_or(true)};
     request.registration = std::make_shared<ActiveRun>(services.runs, request.source);
-    const bool is_live = live == true || voice == true || asks_for_live_session(task);
+    std::optional<LiveTask> live_task = live_task_in(task);
+    if (!live_task && (live == true || voice == true)) live_task = LiveTask{task};
+    if (voice == true) live_task->voice = true;
     OpenConversation& open = services.conversation_of(caller.label);
-    return [&, request = std::move(request), x, y, is_live,
+    return [&, request = std::move(request), x, y, live_task,
             turn = open.begin_turn()](std::stop_token stop) mutable -> Result<ChatReply> {
-        if (is_live) return fail("Live sessions are not available in this version yet.");
+        if (live_task)
+            return agent_run_live(services.live_services, open, turn, std::move(request), *live_task,
+                                  std::move(stop));
         request.point = x && y ? Point{*x, *y} : services.screen->pointer();
         return agent_run(services.run_services, open, turn, std::move(request), std::move(stop));
     };

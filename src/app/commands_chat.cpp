@@ -1,5 +1,6 @@
 #include "app/commands.h"
 #include "backend/history.h"
+#include "chat/own_model_turn.h"
 #include "chat/project_notes.h"
 #include "chat/screen_question.h"
 #include "chat/turn.h"
@@ -24,6 +25,10 @@ void add_chat_commands(CommandTable& table, Services& services) {
                                       return [&, turn = open.begin_turn(),
                                               message = ChatMessage{text, image, web_search.value_or(false)}](
                                                  std::stop_token stop) {
+                                          if (services.own_model.config().chat_uses_own_model())
+                                              return send_chat_to_own_model(services.own_model,
+                                                                            services.shell, backend, open,
+                                                                            turn, message, std::move(stop));
                                           return send_chat(backend, open, turn, message, std::move(stop));
                                       };
                                   }),

@@ -13,6 +13,7 @@
 #include "agent/tools/files/undo.h"
 #include "agent/tools/memory_tools.h"
 #include "agent/tools/pause.h"
+#include "agent/tools/research_model.h"
 #include "agent/tools/skill_tools.h"
 #include "agent/tools/web/download.h"
 #include "agent/tools/web/web.h"
@@ -41,6 +42,7 @@ Services::Services(Shell& shell) : shell(shell) {
     add_input_tools(tools, desktop);
     add_pause_tools(tools, confirmations);
     add_memory_tools(tools, memory, run_files);
+    add_research_model_tool(tools, own_model, shell);
     add_sub_agent_tool(tools, run_services);
     add_status_tool(
         tools, {backend, connection, guard_settings, memory, jobs, ZIZO_VERSION, run_services.browser_link});

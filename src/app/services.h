@@ -1,7 +1,9 @@
 #pragma once
 
+#include "agent/live/live_mode.h"
 #include "agent/mcp/registry.h"
 #include "agent/run/model/backend_model.h"
+#include "agent/run/model/own_agent_model.h"
 #include "agent/run/run_services.h"
 #include "agent/safety/guard.h"
 #include "agent/skills/skills.h"
@@ -20,6 +22,7 @@
 #include "desktop/screen_capture.h"
 #include "link/api/agent_api.h"
 #include "link/bridge.h"
+#include "models/own/direct_chats.h"
 #include "overlay/glass_regions.h"
 #include "overlay/lens.h"
 #include "overlay/working_banner.h"
@@ -60,6 +63,7 @@ struct Services {
     std::unique_ptr<Clipboard> clipboard = desktop_clipboard();
     std::unique_ptr<GlobalShortcuts> global_shortcuts = desktop_shortcuts();
     std::unique_ptr<Notifications> notifications = desktop_notifications();
+    std::unique_ptr<Audio> audio = desktop_audio();
     std::unique_ptr<Accessibility> accessibility = desktop_accessibility(*windows);
     std::unique_ptr<FileManagers> file_managers = desktop_file_managers(*windows, *accessibility);
 
@@ -92,6 +96,10 @@ struct Services {
                                  .browser_done = [this] { shell.close_web_page(); }}};
     UsageEvents usage_events{backend, preferences, workers, ZIZO_VERSION, app_data_dir()};
 
+    ResearchSettings research_settings{*secrets, app_data_dir()};
+    OwnModel own_model{http, research_settings, shell, workers};
+    DirectChats direct_chats{own_model, shell};
+
     ScreenCapture capture{*screen, *windows};
     ScreenContext screen_context{*screen, *windows, *accessibility, *file_managers, capture};
     AgentWindow agent_window{*windows};
@@ -114,6 +122,7 @@ struct Services {
     BackendModel backend_model{backend, connection, ZIZO_VERSION};
     Skills skills{app_data_dir()};
     McpRegistry mcp_servers{workers, http, ZIZO_VERSION};
+    OwnAgentModel agent_model{own_model, backend_model, shell};
     ToolSet tools;
 
     GlassRegions glass{shell};
@@ -127,7 +136,7 @@ struct Services {
 
     const RunServices run_services{.workers = workers,
                                    .backend = backend,
-                                   .model = backend_model,
+                                   .model = agent_model,
                                    .usage_events = usage_events,
                                    .events = shell,
                                    .own_windows = shell,
@@ -149,6 +158,7 @@ struct Services {
                                    .agent_window = agent_window,
                                    .browser_link = [this] { return bridge.status(); },
                                    .version = ZIZO_VERSION};
+    const LiveServices live_services{run_services, *audio};
 
     const LinkServices link_services = services_for_the_link(*this);
     Bridge bridge{link_services};

@@ -153,7 +153,9 @@ HttpRequest to_http(const CompletionServer& server, Json request, Milliseconds l
     if (!message.url.ends_with(endpoint)) message.url += endpoint;
     message.headers = {{"Content-Type", "application/json"}};
     if (!server.key.empty()) message.headers.push_back({"Authorization", "Bearer " + server.key});
+    if (!server.user_agent.empty()) message.headers.push_back({"User-Agent", std::string(server.user_agent)});
     message.body = write_json(request);
+    message.connect_limit = server.connect_limit;
     message.total_limit = limit;
     return message;
 }

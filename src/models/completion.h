@@ -18,6 +18,8 @@ namespace zizo {
 struct CompletionServer {
     std::string url; // the last "/chat/completions" may be left out
     std::string key; // may be empty
+    std::string_view user_agent{};
+    Milliseconds connect_limit = 15s;
 };
 
 struct Completion {

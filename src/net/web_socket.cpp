@@ -49,7 +49,7 @@ Tcp::socket adopt(asio::io_context& context, Descriptor connection) {
 // What both kinds of connection share: the messages that wait for whoever receives.
 struct WebSocket::Connection {
     virtual ~Connection() = default;
-    virtual Result<> send(std::string_view data, bool binary, Milliseconds limit) = 0;
+    virtual Result<> send(std::string_view data, bool binary, Milliseconds limit, std::stop_token stop) = 0;
     virtual void read_on() = 0;
     virtual void close() = 0;
 
@@ -111,14 +111,14 @@ public:
         return {};
     }
 
-    Result<> send(std::string_view data, bool binary, Milliseconds limit) override {
+    Result<> send(std::string_view data, bool binary, Milliseconds limit, std::stop_token stop) override {
         const std::lock_guard one_at_a_time(sending_);
         return carry_out(
             [&](auto ended) {
                 stream_.binary(binary);
                 stream_.async_write(asio::buffer(data.data(), data.size()), ended);
             },
-            limit);
+            limit, std::move(stop));
     }
 
     void read_on() override {
@@ -258,8 +258,8 @@ Result<WebSocket> WebSocket::connect(const std::string& address, const Options& 
     return WebSocket(std::move(connection));
 }
 
-Result<> WebSocket::send(std::string_view data, bool binary, Milliseconds limit) {
-    return connection_->send(data, binary, limit);
+Result<> WebSocket::send(std::string_view data, bool binary, Milliseconds limit, std::stop_token stop) {
+    return connection_->send(data, binary, limit, std::move(stop));
 }
 
 Result<std::optional<WebSocketMessage>> WebSocket::receive(Milliseconds limit, std::stop_token stop) {

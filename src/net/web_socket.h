@@ -43,8 +43,10 @@ public:
     WebSocket& operator=(WebSocket&&) noexcept;
     ~WebSocket();
 
-    // Returns when the message is on its way. One that is not taken within the limit breaks the connection.
-    Result<> send(std::string_view data, bool binary = false, Milliseconds limit = 30s);
+    // Returns when the message is on its way. One that is not taken within the limit breaks the connection,
+    // and so does a stop.
+    Result<> send(std::string_view data, bool binary = false, Milliseconds limit = 30s,
+                  std::stop_token stop = {});
     // None: the other side has closed. Fails on time-out and stop, and can then go on; also when the
     // connection broke.
     Result<std::optional<WebSocketMessage>> receive(Milliseconds limit, std::stop_token stop = {});

@@ -49,7 +49,25 @@ void WorkingBanner::shield_show(std::string_view run_id) {
     Run& run = runs_[std::string(run_id)];
     if (std::exchange(run.shown, true)) return;
     follow_runs();
-    if (normalize_working_banner(preferences_.load_window_prefs().working_banner) == "never") return;
+    if (normalize_working_banner(preferences_.load_window_prefs().working_banner) != "never")
+        show_banner(run_id, run);
+}
+
+void WorkingBanner::shield_show_microphone(std::string_view run_id) {
+    const std::lock_guard held(lock_);
+    Run& run = runs_[std::string(run_id)];
+    run.shown = run.listens = true;
+    follow_runs();
+    show_banner(run_id, run);
+    tell_of_microphone();
+}
+
+void WorkingBanner::tell_of_microphone() {
+    events_.emit_to(banner, "shield-microphone",
+                    std::ranges::any_of(runs_, [](const auto& run) { return run.second.listens; }));
+}
+
+void WorkingBanner::show_banner(std::string_view run_id, const Run& run) {
     place_banner();
     cut_out_bar();
     desktop_.windows.set_accepts_focus(banner, false); // the program that the run types into has it
@@ -63,7 +81,9 @@ void WorkingBanner::shield_end_run(std::string_view run_id) {
         const std::lock_guard held(lock_);
         const auto run = runs_.find(run_id);
         if (run == runs_.end()) return;
+        const bool listened = run->second.listens;
         runs_.erase(run);
+        if (listened) tell_of_microphone();
         follow_runs();
     }
     preferences_.save_banner_position();

@@ -15,7 +15,7 @@
 namespace zizo {
 
 // While runs use mouse and keyboard, a banner says so, and Escape stops them. The banner is the user's
-// choice, Escape is not. From any thread.
+// choice; Escape is not, nor is the banner of an open microphone. From any thread.
 class WorkingBanner : public DrivingNotice {
 public:
     struct Desktop {
@@ -29,6 +29,7 @@ public:
 
     void shield_begin_run(std::string_view run_id, std::string_view task) override;
     void shield_show(std::string_view run_id) override;
+    void shield_show_microphone(std::string_view run_id) override;
     void shield_end_run(std::string_view run_id) override;
     bool wait_for_user_idle(std::string_view run_id, Milliseconds quiet, Milliseconds limit,
                             std::stop_token stop) override;
@@ -36,10 +37,12 @@ public:
 private:
     struct Run {
         std::string task;
-        bool shown = false;
+        bool shown = false, listens = false;
     };
     bool is_any_shown() const;
     void follow_runs(); // with the lock held
+    void show_banner(std::string_view run_id, const Run& run);
+    void tell_of_microphone();
     void place_banner();
     void cut_out_bar();
     void stop_runs();

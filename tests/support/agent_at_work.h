@@ -11,6 +11,7 @@
 #include "support/pretended_screen.h"
 #include "support/recorded_shell.h"
 #include "support/scripted_backend.h"
+#include "support/test_clock.h"
 #include "support/test_home.h"
 
 #include <atomic>
@@ -22,25 +23,6 @@
 #include <vector>
 
 namespace zizo {
-
-// Whoever sleeps wakes at once, and the time has passed.
-class HurriedClock final : public Clock {
-public:
-    std::chrono::system_clock::time_point now() const override {
-        return std::chrono::sys_days(std::chrono::year(2026) / 1 / 31) + passed_.load();
-    }
-    std::chrono::steady_clock::time_point steady_now() const override {
-        return std::chrono::steady_clock::time_point(1h) + passed_.load();
-    }
-    bool sleep(Milliseconds duration, std::stop_token stop = {}) override {
-        advance(duration);
-        return !stop.stop_requested();
-    }
-    void advance(Milliseconds duration) { passed_ = passed_.load() + duration; }
-
-private:
-    std::atomic<Milliseconds> passed_{Milliseconds(0)};
-};
 
 // The backend's model, which says what a test has written down for it, one thing a step.
 class ScriptedModel {
@@ -117,6 +99,7 @@ public:
 
     void shield_begin_run(std::string_view, std::string_view) override {}
     void shield_show(std::string_view) override { ++shown; }
+    void shield_show_microphone(std::string_view) override {}
     void shield_end_run(std::string_view) override {}
     bool wait_for_user_idle(std::string_view, Milliseconds, Milliseconds, std::stop_token) override {
         return user_is_idle;
@@ -126,10 +109,14 @@ public:
 
 // Everything that runs need, without a desktop: the real loop, tools, guard and checkpoints.
 struct AgentAtWork {
-    explicit AgentAtWork(Clock& clock) : clock(clock) { backend.sign_in(); }
+    explicit AgentAtWork(Clock& clock, AgentModel* other_model = nullptr)
+        : clock(clock), other_model(other_model) {
+        backend.sign_in();
+    }
     ~AgentAtWork() { workers.finish(2s); }
 
     Clock& clock;
+    AgentModel* other_model; // that answers in place of the backend's
     TestHome home;
     ScriptedBackend backend;
     ScriptedModel model{backend};
@@ -167,7 +154,7 @@ struct AgentAtWork {
 
     RunServices services{.workers = workers,
                          .backend = backend.client,
-                         .model = backend_model,
+                         .model = other_model ? *other_model : backend_model,
                          .usage_events = usage_events,
                          .events = events,
                          .own_windows = own_windows,

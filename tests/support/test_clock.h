@@ -3,6 +3,7 @@
 #include "base/clock.h"
 
 #include <algorithm>
+#include <atomic>
 #include <condition_variable>
 #include <mutex>
 #include <set>
@@ -53,6 +54,25 @@ private:
     std::condition_variable_any moved_;
     Milliseconds passed_{0};
     std::multiset<Milliseconds> wake_times_;
+};
+
+// Whoever sleeps wakes at once, and the time has passed.
+class HurriedClock final : public Clock {
+public:
+    std::chrono::system_clock::time_point now() const override {
+        return std::chrono::sys_days(std::chrono::year(2026) / 1 / 31) + passed_.load();
+    }
+    std::chrono::steady_clock::time_point steady_now() const override {
+        return std::chrono::steady_clock::time_point(1h) + passed_.load();
+    }
+    bool sleep(Milliseconds duration, std::stop_token stop = {}) override {
+        advance(duration);
+        return !stop.stop_requested();
+    }
+    void advance(Milliseconds duration) { passed_ = passed_.load() + duration; }
+
+private:
+    std::atomic<Milliseconds> passed_{Milliseconds(0)};
 };
 
 } // namespace zizo

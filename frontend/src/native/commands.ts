@@ -1,9 +1,15 @@
 import type {
+    ChatMsg,
+    ConfigUpdate,
+    ResearchConfigView,
+    ResearchProgress,
+    ResearchSummary,
+    ResearchTestResult,
+} from "./own-model";
+import type {
     AgentApiInfo,
     AuthState,
-    ChatMsg,
     ChatReply,
-    ConfigUpdate,
     DirEntryInfo,
     DocxPreview,
     FileInfo,
@@ -204,14 +210,19 @@ export interface Commands {
     zizo_file_save(args: { name: string; b64: string; dir?: string }): string;
 
     // My AI model
-    research_cancel(args: { id: string }): unknown;
-    research_chat(args: { id: string; messages: ChatMsg[]; system?: string; thinking?: boolean }): unknown;
-    research_config_get(): unknown;
-    research_config_set(args: { update: ConfigUpdate }): unknown;
-    research_start(): unknown;
-    research_status(): unknown;
-    research_stop(): unknown;
-    research_test(): unknown;
+    research_cancel(args: { id: string }): void;
+    research_chat(args: {
+        id: string;
+        messages: ChatMsg[];
+        system?: string;
+        thinking?: boolean;
+    }): ResearchSummary;
+    research_config_get(): ResearchConfigView;
+    research_config_set(args: { update: ConfigUpdate }): ResearchConfigView;
+    research_start(): ResearchProgress;
+    research_status(): ResearchProgress;
+    research_stop(): ResearchProgress;
+    research_test(): ResearchTestResult;
 
     // Workspace
     doc_read_docx(args: { path: string }): DocxPreview;

@@ -1,3 +1,4 @@
+import type { ResearchConfigView, ResearchDelta, ResearchProgress } from "./own-model";
 import type { AgentProgress, AuthState, HoverPayload, LinkInfo, LinkTask, WindowPrefs } from "./records";
 
 // What the program and the other pages announce, with what comes along.
@@ -36,9 +37,10 @@ export interface Events {
     "question-answered": string; // its id
     "quill-capture": unknown;
     "quit-requested": null; // from the tray, while runs are at work
-    "research-config": unknown;
-    "research-delta": unknown;
-    "research-progress": unknown;
+    "research-config": ResearchConfigView;
+    "research-delta": ResearchDelta;
+    "research-progress": ResearchProgress;
+    "shield-microphone": boolean; // a live session has it open
     "shield-show": { source?: string; task?: string } | null;
     "shield-stopping": unknown;
     "shortcut-unavailable": { id: string; shortcut: string; error: string };

@@ -253,7 +253,5 @@ export interface ChatReply {
 }
 
 // Said in full by the views that come to use them.
-export type ChatMsg = object;
-export type ConfigUpdate = object;
 export type GlassRect = object;
 export type MeetingProfile = object;

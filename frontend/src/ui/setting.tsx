@@ -7,6 +7,7 @@ import { RowLabelContext } from "./label";
 import { Badge } from "./marks";
 
 export interface SettingRow {
+    group?: string; // the heading of the rows from this one on
     name: string;
     why?: string; // one line that explains, or says why it cannot be had
     control?: ReactNode;

@@ -31,9 +31,29 @@ std::optional<std::string> file_run(const RunServices& services, OpenConversatio
 
 } // namespace
 
-bool asks_for_live_session(std::string_view task) {
-    const std::string start = lower_case(first_characters(trim_start(task), 6));
-    return start == "/live" || start == "/live " || start == "/live\n";
+Result<ChatReply> answer_of_run(const RunServices& services, OpenConversation& open,
+                                const OpenConversation::Turn& turn, const std::string& task, RunEnd end) {
+    auto conversation = file_run(services, open, turn,
+                                 {.conversation_id = turn.conversation,
+                                  .task = task,
+                                  .result = end.text,
+                                  .status = status_in_history(end.kind)});
+    return ChatReply{std::move(end.text), std::move(conversation)};
+}
+
+std::unexpected<Failure> failure_of_run(const RunServices& services, const OpenConversation::Turn& turn,
+                                        const std::string& source, const std::string& task, RunEnd end) {
+    emit_progress_event(services.events,
+                        {.source = source,
+                         .kind = "error",
+                         .message = end.text,
+                         .end = end.kind == RunEnd::Kind::cancelled ? Ending::stopped : Ending::failed});
+    log_act_run_task(services.backend, services.workers,
+                     {.conversation_id = turn.conversation,
+                      .task = task,
+                      .result = "⚠️ " + std::string(first_characters(end.text, 600)),
+                      .status = status_in_history(end.kind)});
+    return fail(std::move(end.text));
 }
 
 Result<ChatReply> agent_run(const RunServices& services, OpenConversation& open,
@@ -43,18 +63,8 @@ Result<ChatReply> agent_run(const RunServices& services, OpenConversation& open,
     request.conversation_id = turn.conversation;
     const std::string source = request.source, task = request.task;
     RunEnd end = run_agent_task(services, std::move(request), std::move(stop));
-
-    AgentLogRequest log{turn.conversation, task, end.text};
-    log.status = status_in_history(end.kind);
-    if (end.kind == RunEnd::Kind::failed) {
-        emit_progress_event(services.events,
-                            {.source = source, .kind = "error", .message = end.text, .end = Ending::failed});
-        log.result = "⚠️ " + std::string(first_characters(end.text, 600));
-        log_act_run_task(services.backend, services.workers, std::move(log));
-        return fail(std::move(end.text));
-    }
-    auto conversation = file_run(services, open, turn, std::move(log));
-    return ChatReply{std::move(end.text), std::move(conversation)};
+    if (end.kind == RunEnd::Kind::failed) return failure_of_run(services, turn, source, task, std::move(end));
+    return answer_of_run(services, open, turn, task, std::move(end));
 }
 
 } // namespace zizo

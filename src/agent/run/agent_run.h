@@ -7,12 +7,15 @@
 
 namespace zizo {
 
-// "/live open my inbox"
-bool asks_for_live_session(std::string_view task);
-
 // A run that a page asks for: the answer goes into the user's history and into the open conversation.
 Result<ChatReply> agent_run(const RunServices& services, OpenConversation& open,
                             const OpenConversation::Turn& turn, AgentRunRequest request,
                             std::stop_token stop);
+
+// How such a run is filed and answered, whoever has carried it out.
+Result<ChatReply> answer_of_run(const RunServices& services, OpenConversation& open,
+                                const OpenConversation::Turn& turn, const std::string& task, RunEnd end);
+std::unexpected<Failure> failure_of_run(const RunServices& services, const OpenConversation::Turn& turn,
+                                        const std::string& source, const std::string& task, RunEnd end);
 
 } // namespace zizo

@@ -31,7 +31,8 @@ public:
     virtual ~DrivingNotice() = default;
 
     virtual void shield_begin_run(std::string_view run_id, std::string_view task) = 0;
-    virtual void shield_show(std::string_view run_id) = 0; // before each action on the desktop
+    virtual void shield_show(std::string_view run_id) = 0;            // before each action on the desktop
+    virtual void shield_show_microphone(std::string_view run_id) = 0; // it is open until the run ends
     virtual void shield_end_run(std::string_view run_id) = 0;
 
     // Returns when nobody has used mouse and keyboard for so long. False: the user did until the limit, or

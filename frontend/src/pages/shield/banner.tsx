@@ -1,6 +1,6 @@
 import "./banner.css";
 
-import { X } from "lucide-react";
+import { Mic, X } from "lucide-react";
 import { useState } from "react";
 
 import { emitTo, invoke } from "../../native/shell";
@@ -14,6 +14,7 @@ import { showing, type Shown, shownAfter, step } from "./step";
 // The banner that stands on the desktop while Zizo uses mouse and keyboard. All of it moves its window.
 export function Banner() {
     const [shown, setShown] = useState<Shown>({ step: step("plan", "Starting…"), plans: {}, source: "" });
+    const [listening, setListening] = useState(false);
     const say = (kind: string, text: string) => setShown((shown) => showing(shown, step(kind, text)));
     const { step: now, question } = shown;
     const plan = shown.plans[shown.source];
@@ -21,6 +22,7 @@ export function Banner() {
 
     useEvent("agent-progress", (progress) => setShown((shown) => shownAfter(shown, progress)));
     useEvent("shield-show", (run) => say("plan", run?.task ? `Task: ${run.task}` : "Starting…"));
+    useEvent("shield-microphone", setListening);
     useEvent("shield-stopping", () => say("done", "Stopping… (Esc)"));
     useEvent("question-answered", (id) =>
         setShown((shown) => (shown.question?.id === id ? showing(shown, shown.question.before) : shown)),
@@ -42,14 +44,26 @@ export function Banner() {
             </svg>
             {question ? <Lamp state="asks" label="" /> : <Mark />}
             <div className="now" role="status">
-                <strong>{question ? "Zizo asks" : "Zizo is working"}</strong>
+                <strong>
+                    {question ? "Zizo asks" : listening ? "Zizo is listening" : "Zizo is working"}
+                </strong>
                 {now.paused && <span className="pause">Waiting for you to finish…</span>}
                 <span className="clip">{now.text}</span>
             </div>
             {plan && !now.paused && !question && <Scale done={plan.done} of={plan.titles.length} />}
-            <IconButton label="Hide this banner (Esc still stops Zizo)" onClick={hide}>
-                <X className="small" />
-            </IconButton>
+            {/* An open microphone stays in sight. */}
+            {listening ? (
+                <Mic
+                    className="microphone"
+                    role="img"
+                    aria-label="The microphone is open"
+                    aria-hidden={false}
+                />
+            ) : (
+                <IconButton label="Hide this banner (Esc still stops Zizo)" onClick={hide}>
+                    <X className="small" />
+                </IconButton>
+            )}
             {question && (
                 <Button kind="lit" onClick={() => void emitTo("main", "show-question", question.id)}>
                     Answer

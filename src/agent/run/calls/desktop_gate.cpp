@@ -30,15 +30,13 @@ Result<InputLease::Hold> wait_for_other_runs(const RunServices& services, std::s
 } // namespace
 
 Result<InputLease::Hold> wait_for_input(const RunServices& services, std::string_view run_id,
-                                        Milliseconds patience_with_user, std::stop_token stop) {
+                                        Milliseconds patience_with_user, std::string_view when_user_is_busy,
+                                        std::stop_token stop) {
     services.notice.shield_show(run_id);
     InputLease::Hold hold = TRY(wait_for_other_runs(services, run_id, stop));
     if (services.notice.wait_for_user_idle(run_id, quiet, patience_with_user, stop)) return hold;
     if (stop.stop_requested()) return fail("Stopped.", FailureKind::stopped);
-    return fail("The user is actively using the mouse and keyboard right now, so this GUI action was NOT "
-                "performed. Do the parts of the task that need no mouse or keyboard (files, commands, "
-                "reading, web), then try this step again later - it goes through as soon as they pause. If "
-                "nothing else can be done without the GUI, say what you did and what remains, and stop.");
+    return fail(std::string(when_user_is_busy));
 }
 
 } // namespace zizo

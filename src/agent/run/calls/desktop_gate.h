@@ -10,6 +10,7 @@ namespace zizo {
 // Before an action on the desktop: waits until no other run uses mouse and keyboard, and then until the user
 // has let go of them. Fails with the sentence for the model when either takes too long.
 Result<InputLease::Hold> wait_for_input(const RunServices& services, std::string_view run_id,
-                                        Milliseconds patience_with_user, std::stop_token stop);
+                                        Milliseconds patience_with_user, std::string_view when_user_is_busy,
+                                        std::stop_token stop);
 
 } // namespace zizo

@@ -22,7 +22,8 @@ ToolOutcome execute(const RunServices& services, const ToolCallContext& context,
         return outcome;
     };
     if (tool.record.effect != Effect::desktop) return looked_at(tool.execute(context, args));
-    const auto input = wait_for_input(services, context.run_id, how.patience_with_user, context.stop);
+    const auto input =
+        wait_for_input(services, context.run_id, how.patience_with_user, how.when_user_is_busy, context.stop);
     return looked_at(input ? tool.execute(context, args) : tool_error(input.error()));
 }
 

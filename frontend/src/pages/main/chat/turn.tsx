@@ -7,6 +7,7 @@ import { classes } from "../../../ui/classes";
 import { Chip } from "../../../ui/controls";
 import { CopyButton } from "../../../ui/copy";
 import { Lamp } from "../../../ui/marks";
+import { WakeUp } from "../own-model/wake-up";
 import { TurnRun } from "../run/turn-run";
 import { isUnderWay, type Turn } from "./conversation";
 import { timeText } from "./days";
@@ -59,6 +60,7 @@ function Working() {
                         {Math.floor(seconds / 60)}:{String(seconds % 60).padStart(2, "0")}
                     </span>
                 )}
+                <WakeUp />
             </span>
         </p>
     );

@@ -5,6 +5,7 @@ import type { Store } from "../../../ui/store";
 import { messageWith } from "../chat/attachments";
 import { Composer } from "../chat/composer";
 import type { Conversation } from "../chat/conversation";
+import { ModelChoice } from "../own-model/model-choice";
 import { ProjectChoice } from "../projects/choice";
 import type { Mode, Tab } from "../tabs";
 import { chooseMode, giveTask, modeOf } from "./tasks";
@@ -63,6 +64,7 @@ export function TaskComposer({
                         value={mode}
                         onChange={(wanted) => chooseMode(tab.id, wanted)}
                     />
+                    <ModelChoice />
                 </>
             }
             {...rest}

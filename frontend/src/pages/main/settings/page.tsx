@@ -1,3 +1,5 @@
+import { Fragment } from "react";
+
 import { Setting } from "../../../ui/setting";
 import { search, section } from "./place";
 import { SearchSettings } from "./search";
@@ -12,7 +14,10 @@ function Rows({ of, searched }: { of: Section; searched?: string }) {
                 <p>{of.about}</p>
                 <div className="settings">
                     {rows.map((row) => (
-                        <Setting key={row.name} {...row} />
+                        <Fragment key={row.name}>
+                            {row.group && <h2>{row.group}</h2>}
+                            <Setting {...row} />
+                        </Fragment>
                     ))}
                 </div>
                 {of.More && <of.More />}

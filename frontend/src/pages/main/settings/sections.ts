@@ -3,6 +3,7 @@ import {
     Cable,
     CircleUser,
     Globe,
+    Cpu,
     Info,
     Keyboard,
     Lightbulb,
@@ -16,6 +17,8 @@ import {
 import type { ComponentType } from "react";
 
 import type { SettingRow } from "../../../ui/setting";
+import { useOwnModelRows } from "../own-model/rows";
+import { DirectChat } from "../own-model/direct-chat-view";
 import { useAbout } from "./about";
 import { useAccount } from "./account";
 import { useAgentApi } from "./agent-api";
@@ -67,6 +70,14 @@ export const sections: readonly Section[] = [
         icon: Keyboard,
         about: "They work in every program.",
         useRows: useShortcuts,
+    },
+    {
+        id: "own-model",
+        name: "My AI model",
+        icon: Cpu,
+        about: "An open model of your own, on a free Kaggle GPU. It can answer your chats and drive the agent.",
+        useRows: useOwnModelRows,
+        More: DirectChat,
     },
     {
         id: "safety",

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "agent/live/voice.h"
+#include "agent/run/run_services.h"
+#include "desktop/screenshots.h"
+
+#include <set>
+
+namespace zizo {
+
+// A live run at work: what outlasts its connections.
+struct LiveRun {
+    const RunServices& services;
+    const std::string id, task;
+    const bool with_voice;
+    const std::stop_token stop;
+    const std::chrono::steady_clock::time_point started = services.clock.steady_now();
+    LiveVoice voice{};
+
+    std::optional<std::string> handle{}; // with which the server takes the conversation up again
+    bool task_sent = false;              // on any connection
+    std::string last_said{};             // by the model
+
+    struct Done {
+        std::string summary;
+        bool success;
+    };
+    std::optional<Done> done{}; // the model has called task_done
+
+    LastScreenshotRect frame{};
+    std::set<std::string> consent{};    // programs that the user lets this run control
+    std::vector<std::string> actions{}; // "✓ Opening mousepad"
+    std::uint32_t action_count = 0;     // also those beyond the limit
+    std::string failed_call{};          // the last one, if it failed
+    std::uint32_t failures_of_that = 0; // in a row
+
+    bool is_out_of_time() const { return services.clock.steady_now() - started > 28min; }
+};
+
+} // namespace zizo

@@ -1,0 +1,134 @@
+#include "agent/live/live_tools.h"
+
+#include "agent/run/calls/perform_call.h"
+#include "agent/run/calls/tool_arguments.h"
+#include "base/text.h"
+
+#include <fmt/format.h>
+
+namespace zizo {
+
+namespace {
+
+constexpr std::string_view own_tools[] = {
+    "click",         "double_click", "scroll",       "type_text",        "press_key",
+    "open_url",      "open_app",     "focus_window", "list_windows",     "find_elements",
+    "click_element", "set_value",    "wait",         "read_app_content", "get_clipboard",
+    "set_clipboard", "web_search",   "web_fetch",    "notify",           "request_confirmation"};
+constexpr std::string_view browser_tools[] = {"delegate_to_browser", "check_browser_task"};
+constexpr std::uint32_t most_actions = 300;
+
+Json task_done_declaration() {
+    const Json summary = {
+        {"type", "string"},
+        {"description", "One or two sentences: what was done, and anything the user should know."}};
+    const Json success = {{"type", "boolean"},
+                          {"description", "false when the task could not be completed."}};
+    return {{"name", "task_done"},
+            {"description",
+             "End the live session. Call when the task is finished (after checking the latest "
+             "frame), or when it cannot be finished (success=false, say why and what is left)."},
+            {"parameters",
+             {{"type", "object"},
+              {"properties", {{"summary", summary}, {"success", success}}},
+              {"required", Json::array({"summary"})}}}};
+}
+
+std::string worded_for_video(std::string description) {
+    description = replace_all(std::move(description), "relative to the most recent screenshot's",
+                              "relative to the latest video frame's");
+    return replace_all(std::move(description),
+                       "The result automatically includes a fresh after-screenshot: inspect it to verify the "
+                       "click did what you intended.",
+                       "A fresh frame is sent right before the result: check it.");
+}
+
+class LiveBatch {
+public:
+    explicit LiveBatch(LiveRun& run) : run_(run) {}
+
+    Json answer(const LiveCall& call) {
+        if (call.name == "task_done") return finish(call.args);
+        if (run_.stop.stop_requested()) return {{"error", "Stopped by the user."}};
+        const bool is_live_tool = is_one_of(call.name, own_tools) || is_one_of(call.name, browser_tools);
+        const Tool* tool = is_live_tool ? run_.services.tools.find(call.name) : nullptr;
+        if (!tool) return {{"error", call.name + " is not available in live mode."}};
+        if (failed_on_desktop_)
+            return {{"error", "Not performed: an earlier action in this same call failed. Look at the latest "
+                              "frame and send it again if still needed."},
+                    {"skipped", true}};
+        if (++run_.action_count > most_actions)
+            return {{"error", "The live session's action limit was reached. Call task_done now: say what was "
+                              "done and what is left."}};
+        return carry_out(*tool, {call.name, check_tool_args(call.name, call.args)});
+    }
+
+private:
+    Json finish(const Json& args) {
+        run_.done = {text_member(args, "summary").value_or(""), bool_member(args, "success") != false};
+        return {{"result", "Session ending."}};
+    }
+
+    Json carry_out(const Tool& tool, const ToolCall& call) {
+        const Performing how{.patience_with_user = 20s,
+                             .when_user_is_busy =
+                                 "The user is using the mouse or keyboard right now, so this "
+                                 "action was NOT performed. Wait a few seconds (wait tool) and "
+                                 "try again."};
+        emit_agent_progress(run_.services.events, call_begins(context_, call));
+        ToolOutcome outcome = perform_call(run_.services, context_, tool, call.args, how);
+        emit_agent_progress(run_.services.events, call_ended(context_, call, outcome));
+
+        run_.actions.push_back(fmt::format("{} {}", outcome.failed() ? "✗" : "✓", call.label()));
+        if (outcome.failed())
+            note_failure(call, outcome.data);
+        else
+            run_.failed_call.clear();
+        return std::move(outcome.data);
+    }
+
+    void note_failure(const ToolCall& call, Json& result) {
+        const std::string signature = call.name + ":" + write_json(call.args);
+        if (std::exchange(run_.failed_call, signature) != signature) run_.failures_of_that = 0;
+        if (++run_.failures_of_that >= 3)
+            result["hint"] =
+                "This exact action failed several times. Do something different, or call task_done "
+                "with success=false.";
+        if (call.tool->effect == Effect::desktop) failed_on_desktop_ = true;
+    }
+
+    LiveRun& run_;
+    const ToolCallContext context_{run_.id, run_.stop, run_.frame, run_.consent};
+    bool failed_on_desktop_ = false;
+};
+
+} // namespace
+
+Json live_tool_declarations(const ToolSet& tools, LiveDialect dialect, bool browser_linked) {
+    Json declarations = Json::array();
+    for (Json& declaration : tools.declarations()) {
+        const std::string name = declaration["name"];
+        if (!is_one_of(name, own_tools) && !(browser_linked && is_one_of(name, browser_tools))) continue;
+        declaration["description"] = worded_for_video(declaration["description"]);
+        declarations.push_back(std::move(declaration));
+    }
+    declarations.push_back(task_done_declaration());
+    if (dialect == LiveDialect::blocking)
+        for (Json& declaration : declarations)
+            declaration["behavior"] = "BLOCKING";
+    return declarations;
+}
+
+LiveAnswers live_tool_batch(LiveRun& run, std::span<const LiveCall> calls) {
+    constexpr Milliseconds longest_settle = 2500ms;
+    LiveBatch batch(run);
+    LiveAnswers answers;
+    for (const LiveCall& call : calls) {
+        answers.responses.push_back(live_tool_response(call, batch.answer(call)));
+        if (const auto settle = tool_record(call.name).settle_ms)
+            answers.settle = std::clamp(Milliseconds(*settle), answers.settle.value_or(0ms), longest_settle);
+    }
+    return answers;
+}
+
+} // namespace zizo

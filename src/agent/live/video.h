@@ -1,0 +1,24 @@
+#pragma once
+
+#include "agent/live/live_run.h"
+
+namespace zizo {
+
+// The frames of one connection: JPEGs of the monitor under the mouse pointer. Each that is given becomes what
+// the model's coordinates mean. None also when the screen cannot be pictured.
+class LiveVideo {
+public:
+    explicit LiveVideo(LiveRun& run) : run_(run) {}
+
+    std::optional<std::string> frame_if_due(); // the screen has changed, or the last one has grown old
+    std::optional<std::string> frame_after_settle(Milliseconds settle);
+
+private:
+    std::optional<std::string> frame_of(const Pixels& pixels, LastScreenshotRect shown);
+
+    LiveRun& run_;
+    std::optional<PixelSignature> last_;
+    std::chrono::steady_clock::time_point last_time_;
+};
+
+} // namespace zizo

@@ -1,0 +1,51 @@
+#include "chat/own_model_turn.h"
+
+#include "models/own/direct_chats.h"
+
+namespace zizo {
+
+namespace {
+
+std::vector<ChatMsg> said_before(BackendClient& client, const OpenConversation::Turn& turn,
+                                 std::stop_token stop) {
+    std::vector<ChatMsg> said;
+    if (!turn.conversation) return said;
+    if (const auto saved = backend_conversation_messages(client, *turn.conversation, 20, std::move(stop)))
+        for (const HistoryMessage& message : *saved)
+            said.push_back({message.role, message.content});
+    return said;
+}
+
+std::string as_text(const ChatMessage& message) {
+    std::string text = message.text;
+    if (message.image_data_url)
+        text += "\n\n[An image was attached, but this model is text-only and cannot see it.]";
+    if (message.web_search)
+        text +=
+            "\n\n[A web search was requested, but this model has no web access in Chat mode - Agent mode can "
+            "search the web.]";
+    return text;
+}
+
+} // namespace
+
+Result<ChatReply> send_chat_to_own_model(OwnModel& model, Events& events, BackendClient& client,
+                                         OpenConversation& open, const OpenConversation::Turn& turn,
+                                         const ChatMessage& message, std::stop_token stop) {
+    std::vector<ChatMsg> conversation = said_before(client, turn, stop);
+    conversation.push_back({"user", as_text(message)});
+
+    const auto tell = [&](std::string line) {
+        events.emit("research-delta", ResearchDelta{"main-chat", "status", std::move(line)});
+    };
+    const ResearchConfig config = TRY(model.my_ai_ensure_running(tell, stop));
+    MyAiRequest request{research_chat_messages(conversation, config.system_prompt), config.thinking};
+    const std::string answer = strip_think_tags(TRY(model.ask(config, std::move(request), stop)).text);
+
+    const auto filed_in = backend_log_agent_run(client, {turn.conversation, message.text, answer}, stop);
+    if (!filed_in) return ChatReply{answer, turn.conversation};
+    open.set_conversation_id(*filed_in);
+    return ChatReply{answer, *filed_in};
+}
+
+} // namespace zizo

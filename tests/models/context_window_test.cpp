@@ -1,0 +1,48 @@
+#include "models/context_window.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+namespace zizo {
+namespace {
+
+using testing::ElementsAre;
+using Shape = std::vector<std::pair<std::string, std::size_t>>; // role and length of each message
+
+Shape fitted(const Shape& shape, std::size_t budget, bool fits) {
+    std::vector<Json> messages;
+    for (const auto& [role, length] : shape)
+        messages.push_back({{"role", role}, {"content", std::string(length, 'x')}});
+    EXPECT_EQ(trim_to_context_window(messages, 100, budget + 100), fits);
+    Shape left;
+    for (const Json& message : messages)
+        left.emplace_back(message["role"], message["content"].get<std::string>().size());
+    return left;
+}
+
+TEST(AFullContextWindow, LosesFirstLongResultsThenOldStepsThenTheMiddleOfTheRest) {
+    const Shape run = {{"system", 9000},  {"user", 9000}, {"assistant", 10}, {"tool", 1100},
+                       {"tool", 5000},    {"user", 20},   {"assistant", 11}, {"tool", 600},
+                       {"assistant", 12}, {"tool", 1101}};
+    constexpr std::size_t note = 136;
+    EXPECT_EQ(fitted(run, 9000, true), run);
+    EXPECT_EQ(fitted(run, 7400, true)[4].second, 1051u);
+    EXPECT_EQ(fitted(run, 7400, true).back().second, 1101u) << "no more than is needed";
+    EXPECT_EQ(fitted(run, 6500, true), (Shape{{"system", 9000},
+                                              {"user", 9000},
+                                              {"user", note},
+                                              {"user", 20},
+                                              {"assistant", 12},
+                                              {"tool", 1051}}));
+    EXPECT_EQ(fitted(run, 5200, true)[1].second, 5051u);
+    EXPECT_EQ(fitted(run, 3000, false), (Shape{{"system", 9000},
+                                               {"user", 2451},
+                                               {"user", note},
+                                               {"user", 20},
+                                               {"assistant", 12},
+                                               {"tool", 1051}}));
+    EXPECT_THAT(fitted({}, 0, true), ElementsAre());
+}
+
+} // namespace
+} // namespace zizo
