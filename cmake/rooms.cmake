@@ -15,7 +15,7 @@ pkg_check_modules(jpeg REQUIRED IMPORTED_TARGET libturbojpeg)
 pkg_check_modules(png REQUIRED IMPORTED_TARGET libpng)
 pkg_check_modules(pulse REQUIRED IMPORTED_TARGET libpulse)
 pkg_check_modules(zip REQUIRED IMPORTED_TARGET libzip libisal)
-pkg_check_modules(poppler REQUIRED IMPORTED_TARGET poppler-cpp)
+pkg_check_modules(poppler REQUIRED IMPORTED_TARGET poppler)
 pkg_check_modules(seccomp REQUIRED IMPORTED_TARGET libseccomp)
 
 # All that the program is made of: the reader of documents is a program of its own.

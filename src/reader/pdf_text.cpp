@@ -1,58 +1,68 @@
-// The text of a PDF, by Poppler.
+// The text of a PDF, by Poppler's core library. Its C++ and GLib interfaces hand a page on as a C string,
+// which ends at the first glyph that is mapped to NUL.
 #include "reader/pdf_text.h"
 
 #include "base/text.h"
 #include "reader/document_text.h"
 #include "reader/office/office_package.h"
 
+#include <ErrorCodes.h>
+#include <GlobalParams.h>
+#include <PDFDoc.h>
+#include <TextOutputDev.h>
 #include <memory>
-#include <poppler-document.h>
-#include <poppler-global.h>
-#include <poppler-page.h>
 
 namespace zizo {
 
 namespace {
 
-// Keeps what the library says first, without its "error: " before it. What follows is mostly a consequence.
-void keep_first_message(const std::string& message, void* kept) {
-    auto& first = *static_cast<std::string*>(kept);
-    if (first.empty())
-        first = to_valid_utf8(message.contains(": ") ? message.substr(message.find(": ") + 2) : message);
+// What the library says first; what follows is mostly a consequence. It takes no pointer to keep that in.
+thread_local std::string first_message;
+
+void keep_first_message(ErrorCategory, Goffset, const char* message) {
+    if (first_message.empty()) first_message = to_valid_utf8(message);
 }
 
 std::unexpected<Failure> could_not_read(const std::string& why) {
     return fail("Could not read this PDF: " + (why.empty() ? "it is damaged" : why));
 }
 
-std::optional<std::string> page_text(const poppler::document& document, int number) {
-    const std::unique_ptr<poppler::page> page(document.create_page(number));
-    if (!page) return std::nullopt;
-    const auto text = page->text(poppler::rectf(), poppler::page::non_raw_non_physical_layout).to_utf8();
-    return std::string(text.data(), text.size());
+std::optional<std::string> page_text(PDFDoc& document, int number) {
+    if (!document.getPage(number)) return std::nullopt;
+    std::string text;
+    const auto append = [](void* text, const char* piece, int size) {
+        static_cast<std::string*>(text)->append(piece, size);
+    };
+    constexpr bool keeps_layout = false, in_order_of_drawing = false, by_media_box = false, crops = true,
+                   prints = false;
+    constexpr double points_an_inch = 72;
+    TextOutputDev output(append, &text, keeps_layout, 0, in_order_of_drawing);
+    document.displayPage(&output, number, points_an_inch, points_an_inch, 0, by_media_box, crops, prints);
+    std::erase(text, '\0');
+    return to_valid_utf8(text);
 }
 
 } // namespace
 
 Result<std::string> pdf_text(const std::string& path) {
     TRY(preview_size_guard(path));
-    std::string message;
-    poppler::set_debug_error_function(keep_first_message, &message);
-    const std::unique_ptr<poppler::document> document(poppler::document::load_from_file(path));
-    if (!document) return could_not_read(message);
-    if (document->is_locked()) return could_not_read("it is protected by a password");
+    const GlobalParamsIniter library(keep_first_message);
+    first_message.clear();
+    PDFDoc document(std::make_unique<GooString>(path));
+    if (document.getErrorCode() == errEncrypted) return could_not_read("it is protected by a password");
+    if (!document.isOk()) return could_not_read(first_message);
 
     std::string text;
     bool has_a_page = false, says_something = false;
-    for (int number = 0; number < document->pages(); ++number) {
-        const auto page = page_text(*document, number);
+    for (int number = 1; number <= document.getNumPages(); ++number) {
+        const auto page = page_text(document, number);
         if (!page) continue;
         has_a_page = true;
         says_something = says_something || !is_blank(*page);
         if (text.size() <= longest_document_text) text += *page;
         if (says_something && text.size() > longest_document_text) break;
     }
-    if (!has_a_page) return could_not_read(message);
+    if (!has_a_page) return could_not_read(first_message);
     if (!says_something)
         return fail("This PDF has no text layer (it is probably scanned images). Open it and use "
                     "capture_screen, or ask Zizo to look at it on screen.");

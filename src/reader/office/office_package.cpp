@@ -1,6 +1,7 @@
 // The Open Packaging Conventions (OPC) of Office Open XML.
 #include "reader/office/office_package.h"
 
+#include "base/file_text.h"
 #include "base/files.h"
 #include "base/text.h"
 #include "reader/office/xml_reader.h"
@@ -53,6 +54,7 @@ std::optional<std::string> zip_read_entry_capped(const OfficePackage& package, c
 
 std::optional<std::string> zip_read_text_entry(const OfficePackage& package, const std::string& name) {
     std::optional<std::string> text = zip_read_entry_capped(package, name, largest_text_part);
+    if (text && encoding_of(*text).kind != FileEncoding::Kind::utf8) return decode_file_text(*text);
     if (text && !is_valid_utf8(*text)) text = to_valid_utf8(*text);
     return text;
 }
@@ -75,9 +77,22 @@ Relationships docx_read_rels(std::string_view xml) {
 
 Relationships read_relationships(const OfficePackage& package, std::string_view part) {
     const std::string_view name = part.substr(part.rfind('/') + 1);
-    const auto xml =
-        zip_read_text_entry(package, fmt::format("{}/_rels/{}.rels", folder_of_part(part), name));
+    const auto xml = zip_read_text_entry(
+        package, package_resolve_target(folder_of_part(part), fmt::format("_rels/{}.rels", name)));
     return xml ? docx_read_rels(*xml) : Relationships();
+}
+
+std::string main_part(const OfficePackage& package, std::string_view usual) {
+    if (package.has(std::string(usual))) return std::string(usual);
+    // That of another kind of document has a name of another kind: "document2.xml" is no workbook.
+    const fs::path usual_name = fs::path(usual).filename();
+    for (const auto& [id, relationship] : read_relationships(package, "")) {
+        const fs::path part = package_resolve_target("", relationship.target);
+        if (relationship.type.ends_with("/officeDocument") && part.extension() == usual_name.extension() &&
+            lower_case_ascii(part.stem().native()).starts_with(usual_name.stem().native()))
+            return part;
+    }
+    return std::string(usual);
 }
 
 std::string_view folder_of_part(std::string_view part) {

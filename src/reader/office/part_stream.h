@@ -20,9 +20,7 @@ public:
     // 0 at the end, and where it cannot go on: then finish() tells why.
     std::size_t read(char* buffer, std::size_t size);
     Result<> finish(); // reads what is left, since only the end shows whether all of it was sound
-    XmlReader xml() {  // the stream must stay where it is meanwhile
-        return XmlReader([this](char* buffer, std::size_t size) { return read(buffer, size); });
-    }
+    XmlReader xml();   // in UTF-8 or UTF-16; the stream must stay where it is meanwhile
 
 private:
     PartStream(ZipEntry entry, std::uint64_t most_bytes)

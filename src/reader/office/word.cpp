@@ -381,12 +381,12 @@ std::vector<DocxBlock> docx_body_to_blocks(std::string_view xml, const Numbering
 } // namespace
 
 Result<std::vector<DocxBlock>> docx_parse(const OfficePackage& package, Pictures pictures) {
-    const auto document = zip_read_text_entry(package, "word/document.xml");
+    const std::string part = main_part(package, "word/document.xml");
+    const auto document = zip_read_text_entry(package, part);
     if (!document) return fail("This doesn't look like a Word document (word/document.xml is missing).");
     const NumberingInfo numbering =
         read_numbering(zip_read_text_entry(package, "word/numbering.xml").value_or(""));
-    ImageContext images{package, pictures == Pictures::embedded,
-                        read_relationships(package, "word/document.xml")};
+    ImageContext images{package, pictures == Pictures::embedded, read_relationships(package, part)};
     return docx_body_to_blocks(*document, numbering, images);
 }
 

@@ -55,6 +55,11 @@ std::string number_text(std::string_view text) {
     return read.ec == std::errc() ? sheet_cell_to_text(number) : std::string(text);
 }
 
+// "#DIV/0!" in any language, but not the "###" of a narrow column or the "#0" of a format.
+bool is_error_text(std::string_view text) {
+    return text.size() > 2 && text[0] == '#' && !std::string_view("# .,0").contains(text[1]);
+}
+
 // Rows or columns that are all alike.
 struct Stretch {
     std::uint32_t first, count;
@@ -154,6 +159,10 @@ private:
         std::optional<std::string> text;
         if (start.value) text = start.is_number ? number_text(*start.value) : xml_resolved(*start.value);
         if (cell.kind == XmlEvent::Kind::empty) return text;
+        if (start.is_number && text == "0") { // which Excel also says of an error
+            const std::string shown = read_paragraphs();
+            return is_error_text(shown) ? shown : text;
+        }
         if (text) {
             reader_.skip_element_unchecked();
             return text;

@@ -27,11 +27,10 @@ Result<WorkbookParts> WorkbookParts::open(const std::string& path, std::string_v
 
 WorkbookParts::WorkbookParts(ZipArchive archive, std::string_view extension)
     : archive_(std::move(archive)), extension_(extension),
-      relationships_(read_relationships(archive_, "xl/workbook" + extension_)) {}
+      workbook_(main_part(archive_, "xl/workbook" + extension_)),
+      relationships_(read_relationships(archive_, workbook_)) {}
 
-Result<> WorkbookParts::read_workbook(const Reading& reading) const {
-    return read("xl/workbook" + extension_, reading);
-}
+Result<> WorkbookParts::read_workbook(const Reading& reading) const { return read(workbook_, reading); }
 
 Result<> WorkbookParts::read_styles(const Reading& reading) const {
     const std::string part = part_of_type("styles");
@@ -43,7 +42,9 @@ Result<> WorkbookParts::read_sheet(const std::string& id, const Reading& reading
     if (id.empty()) return {}; // macros of an old workbook are listed as a sheet without a part
     const auto found = relationships_.find(id);
     if (found == relationships_.end()) return fail("The workbook does not say where it is");
-    return read(spelled_as_in_the_file(package_resolve_target("xl", found->second.target)), reading);
+    return read(
+        spelled_as_in_the_file(package_resolve_target(folder_of_part(workbook_), found->second.target)),
+        reading);
 }
 
 // Every sheet needs them anew, but once is enough to read on to their checksum.
@@ -70,7 +71,7 @@ std::string WorkbookParts::part_of_type(std::string_view type) const {
     std::string target = fmt::format("{}{}", type, extension_);
     for (const auto& [id, relationship] : relationships_)
         if (relationship.type.ends_with(fmt::format("/{}", type))) target = relationship.target;
-    return spelled_as_in_the_file(package_resolve_target("xl", target));
+    return spelled_as_in_the_file(package_resolve_target(folder_of_part(workbook_), target));
 }
 
 // Damage of the file comes first: it is the cause of whatever the reading found.

@@ -30,7 +30,7 @@ private:
     Result<> read(const std::string& part, const Reading& reading) const;
 
     ZipArchive archive_;
-    std::string extension_;
+    std::string extension_, workbook_; // the name of its part
     Relationships relationships_;
     bool shared_texts_are_sound_ = false;
 };

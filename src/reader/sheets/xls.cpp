@@ -9,6 +9,7 @@
 #include <fmt/format.h>
 
 #include <optional>
+#include <utility>
 
 namespace zizo {
 
@@ -18,6 +19,11 @@ constexpr std::uint16_t excel_97 = 0x0600; // before it, texts are in the code p
 
 // The kinds of records that we read, by their published numbers.
 enum Record : std::uint16_t {
+    early_integer = 0x02, // these are of Excel 2 (BIFF2), and other programs still write them
+    early_number = 0x03,
+    early_text = 0x04,
+    early_boolean_or_error = 0x05,
+    early_formula_text = 0x07,
     formula = 0x06,
     end_of_part = 0x0A,
     begin_1904 = 0x22,
@@ -33,8 +39,10 @@ enum Record : std::uint16_t {
     number_cell = 0x203,
     text_cell = 0x204,
     boolean_or_error = 0x205,
+    formula_of_excel_3 = 0x206,
     formula_text = 0x207,
     short_number_cell = 0x27E,
+    formula_of_excel_4 = 0x406,
     number_format = 0x41E,
     begin_of_part = 0x809,
 };
@@ -213,8 +221,14 @@ private:
             if (cell && version_ != excel_97) cell->text = text(bytes, bytes.u16());
             text_follows_ = false;
         }
-        const bool is_cell = record.kind == formula || record.kind == short_numbers ||
-                             record.kind == formatted_text || record.kind == shared_text_cell ||
+        if (record.kind == early_formula_text && std::exchange(text_follows_, false))
+            if (SheetCell* cell = cells.add(row_, column_)) cell->text = text(bytes, bytes.u8());
+        if (record.kind >= early_integer && record.kind <= early_boolean_or_error)
+            return read_early_cell(record.kind, bytes, cells);
+        const bool is_formula =
+            record.kind == formula || record.kind == formula_of_excel_3 || record.kind == formula_of_excel_4;
+        const bool is_cell = is_formula || record.kind == short_numbers || record.kind == formatted_text ||
+                             record.kind == shared_text_cell ||
                              (record.kind >= number_cell && record.kind <= boolean_or_error) ||
                              record.kind == short_number_cell;
         if (!is_cell) return;
@@ -223,7 +237,7 @@ private:
         column_ = bytes.u16();
         if (record.kind == short_numbers) return read_short_numbers(bytes, cells);
         const std::uint16_t style = bytes.u16();
-        if (record.kind == formula) return read_formula(bytes, style, cells);
+        if (is_formula) return read_formula(bytes, style, cells);
         SheetCell* cell = cells.add(row_, column_);
         if (!cell) return;
         switch (record.kind) {
@@ -236,15 +250,34 @@ private:
         case short_number_cell:
             cell->text = sheet_cell_to_text(styles_.number(short_number(bytes.u32()), style));
             break;
-        case boolean_or_error: {
-            const std::uint8_t value = bytes.u8();
-            const bool is_error = bytes.u8() != 0;
-            cell->text = sheet_cell_to_text(is_error ? error_value(value) : CellValue(value != 0));
+        case boolean_or_error:
+            cell->text = boolean_or_error_text(bytes);
             break;
-        }
         default:
             cell->text = text(bytes, bytes.u16());
         }
+    }
+
+    static std::string boolean_or_error_text(ByteReader& bytes) {
+        const std::uint8_t value = bytes.u8();
+        const bool is_error = bytes.u8() != 0;
+        return sheet_cell_to_text(is_error ? error_value(value) : CellValue(value != 0));
+    }
+
+    void read_early_cell(std::uint16_t kind, ByteReader& bytes, SheetCells& cells) {
+        row_ = bytes.u16();
+        column_ = bytes.u16();
+        const std::uint16_t style = bytes.u8() & 0x3F;
+        bytes.skip(2); // the font and the borders
+        SheetCell* cell = cells.add(row_, column_);
+        if (!cell) return;
+        if (kind == early_text)
+            cell->text = text(bytes, bytes.u8());
+        else if (kind == early_boolean_or_error)
+            cell->text = boolean_or_error_text(bytes);
+        else
+            cell->text =
+                sheet_cell_to_text(styles_.number(kind == early_integer ? bytes.u16() : bytes.f64(), style));
     }
 
     void read_short_numbers(ByteReader& bytes, SheetCells& cells) {

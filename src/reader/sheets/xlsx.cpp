@@ -60,6 +60,15 @@ std::string without_escapes(std::string text) {
     return from_utf16(plain);
 }
 
+std::string with_line_feeds(std::string text) {
+    return text.contains('\r') ? replace_all(replace_all(std::move(text), "\r\n", "\n"), "\r", "\n") : text;
+}
+
+// A line may end in CR LF in the XML, behind an escaped CR, or both.
+std::string cell_text_from(std::string written) {
+    return with_line_feeds(without_escapes(with_line_feeds(std::move(written))));
+}
+
 // A text may be in pieces, each with a format of its own; what stands in <rPh> tells how to pronounce it.
 class TextCollector {
 public:
@@ -138,7 +147,7 @@ void set_value(SheetCell& cell, const CellStart& start, std::string& value, cons
         cell.text = value == "#GETTING_DATA" ? "#DATA!" : value;
         break;
     case CellType::text:
-        cell.text = without_escapes(value);
+        cell.text = cell_text_from(value);
         break;
     }
 }
@@ -235,7 +244,7 @@ bool read_shared_text(XmlReader& reader, std::string* text) {
         if (event.kind != XmlEvent::Kind::start && xml_local_name(event.name) == "si") break;
         if (text) collector.take(event, *text);
     }
-    if (text) *text = without_escapes(std::move(*text));
+    if (text) *text = cell_text_from(std::move(*text));
     return true;
 }
 

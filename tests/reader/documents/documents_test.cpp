@@ -18,20 +18,23 @@ using testing::StartsWith;
 
 const fs::path files = fs::path(TEST_FILES) / "documents" / "files";
 
-// A PDF of one page with this text.
+// A PDF of one page with this text. Its font says that "~" is NUL.
 std::string pdf(std::string_view text) {
     const std::string drawn = text.empty() ? "" : fmt::format("BT /F1 12 Tf 72 720 Td ({}) Tj ET", text);
+    const std::string mapping = "1 beginbfchar <7E> <0000> endbfchar";
     const std::vector<std::string> objects = {
-        "<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+        "<</Type/Catalog/Pages 2 0 R>>",
+        "<</Type/Pages/Kids[3 0 R]/Count 1>>",
         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Contents 4 0 R/Resources<</Font<</F1 5 0 R>>>>>>",
         fmt::format("<</Length {}>>stream\n{}\nendstream", drawn.size(), drawn),
-        "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"};
+        "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/ToUnicode 6 0 R>>",
+        fmt::format("<</Length {}>>stream\n{}\nendstream", mapping.size(), mapping)};
     std::string file = "%PDF-1.4\n", places = "0000000000 65535 f \n";
     for (std::size_t number = 1; number <= objects.size(); ++number) {
         places += fmt::format("{:010} 00000 n \n", file.size());
         file += fmt::format("{} 0 obj\n{}\nendobj\n", number, objects[number - 1]);
     }
-    return file + fmt::format("xref\n0 6\n{}trailer\n<</Size 6/Root 1 0 R>>\nstartxref\n{}\n%%EOF\n", places,
+    return file + fmt::format("xref\n0 7\n{}trailer\n<</Size 7/Root 1 0 R>>\nstartxref\n{}\n%%EOF\n", places,
                               file.size());
 }
 
@@ -86,6 +89,7 @@ TEST_F(AnAttachedFile, MayBeADocument) {
 
 TEST_F(AnAttachedFile, MayBeAPdf) {
     EXPECT_EQ(trim(text("a.pdf", pdf("Dear Sir"))), "Dear Sir");
+    EXPECT_EQ(trim(text("a.pdf", pdf("Dear Sir~or Madam"))), "Dear Sir or Madam");
     EXPECT_THAT(text("a.pdf", pdf("")), StartsWith("This PDF has no text layer"));
     EXPECT_THAT(text("a.pdf", "%PDF-1.4 and then nothing"), StartsWith("Could not read this PDF: "));
     EXPECT_THAT(text("a.pdf", replace_all(pdf("a"), "Kids[3", "Kids[9")),

@@ -1,3 +1,4 @@
+#include "base/file_text.h"
 #include "base/text.h"
 #include "reader/document_text.h"
 #include "reader/documents/office_files.h"
@@ -159,6 +160,68 @@ TEST_F(ASpreadsheet, MayComeFromAProgramWithHabitsOfItsOwn) {
          {"xl/SharedStrings.xml", "<sst><si><t>_xD83D__xDE00__x005F_x0041_</t></si></sst>"}});
     EXPECT_EQ(spreadsheet_text(path).value(), "## Sheet: a\uFFFD (1 rows x 2 columns)\n😀_x0041_\ta<b\n\n"
                                               "## Sheet: Module (0 rows x 0 columns)\n\n");
+}
+
+TEST_F(ASpreadsheet, EndsTheLinesInACellWithLineFeeds) {
+    EXPECT_EQ(window("<row><c t='s'><v>0</v></c><c t='str'><v>d\r\ne</v></c></row>",
+                     {{"xl/sharedStrings.xml", "<sst><si><t>a\r\nb_x000D_\nc</t></si></sst>"}})
+                  .rows,
+              (std::vector<Row>{{"a\nb\nc", "d\ne"}}));
+}
+
+TEST_F(ASpreadsheet, MayBeWrittenInUtf16AndLieInAnyFolder) {
+    std::string long_text; // the pieces in which it is read end within characters
+    for (int i = 0; i < 3000; ++i)
+        long_text += "😀ü";
+    for (const auto kind : {FileEncoding::Kind::utf16_little, FileEncoding::Kind::utf16_big}) {
+        std::vector<ZipContent> parts;
+        const auto add = [&](std::string name, const std::string& xml) {
+            parts.push_back({std::move(name), encode_file_text("\uFEFF" + xml, kind)});
+        };
+        add("_rels/.rels",
+            relationships("<Relationship Id='a' Type='x/officeDocument' Target='/b/workbook.xml'/>"));
+        add("b/workbook.xml", "<workbook><sheet name='Größe' r:id='r'/></workbook>");
+        add("b/_rels/workbook.xml.rels", relationships("<Relationship Id='r' Target='1.xml'/>"));
+        add("b/1.xml", "<row><c t='str'><v>" + long_text + "</v></c></row>");
+        const auto shown = doc_read_sheet_worker(write_package(folder / "a.xlsx", parts), std::nullopt);
+        ASSERT_TRUE(shown) << shown.error().sentence;
+        EXPECT_EQ(shown->sheet, "Größe");
+        EXPECT_EQ(shown->rows, std::vector<Row>{{long_text}});
+    }
+}
+
+TEST_F(ASpreadsheet, InOpenDocumentFromExcelHasErrorsThatCallThemselvesZero) {
+    std::string cells;
+    for (const char* shown : {"#DIV/0!", "#NV", "0,00 €", "###"})
+        cells +=
+            fmt::format("<table:table-cell office:value='0'><text:p>{}</text:p></table:table-cell>", shown);
+    EXPECT_THAT(open_document("<table:table-row>" + cells + "</table:table-row>").rows,
+                ElementsAre(Row{"#DIV/0!", "#NV", "0", "0"}));
+}
+
+TEST_F(ASpreadsheet, MayHaveCellsInTheRecordsOfEarlierVersions) {
+    using namespace std::string_literals;
+    const std::string written = read_file(files / "mixed-excel-5.xls").value();
+    const auto rows_of = [&](const std::string& file) {
+        EXPECT_TRUE(replace_file(folder / "a.xls", file));
+        return doc_read_sheet_worker(folder / "a.xls", std::nullopt).value().rows;
+    };
+    // The record of a text: kind, length, row, column, style, and two bytes for the text's length.
+    const std::size_t text = written.find("Gr__e & Ma_");
+    ASSERT_EQ(written.substr(text - 12, 2), "\x04\x02");
+    const std::pair<std::string, const char*> records[] = {{"\x04\0\0\0\0\x04"
+                                                            "Dawn"s,
+                                                            "Dawn"},
+                                                           {"\x02\0\0\0\0\x39\x30"s, "12345"},
+                                                           {"\x03\0\0\0\0\0\0\0\0\0\0\xE0\x3F"s, "0.5"},
+                                                           {"\x05\0\0\0\0\x07\x01"s, "#DIV/0!"},
+                                                           {"\x06\x04\0\0\0\0\0\0\0\0\x08\x40"s, "3"}};
+    for (const auto& [record, shown] : records) {
+        std::string file = written;
+        file.replace(text - 12, 2, record.substr(0, 2))
+            .replace(text - 4, record.size() - 2, record.substr(2));
+        EXPECT_EQ(rows_of(file).at(0).at(0), shown);
+    }
 }
 
 TEST_F(ASpreadsheet, IsNotShownWithoutItsTexts) {
