@@ -12,6 +12,19 @@ namespace {
 constexpr std::string_view header = "# Zizo notes\n\nThings saved with the Ask Zizo button for this project. "
                                     "The agent reads this file.\n";
 
+// A project may come from a stranger, with a link to the user's key in the place of its notes.
+bool leads_astray(const fs::path& notes) {
+    const fs::path folder = notes.parent_path();
+    std::error_code unknown;
+    const fs::path project = fs::canonical(folder.parent_path(), unknown) / "";
+    const auto leads_out = [&](const fs::path& path) {
+        return fs::is_symlink(path, unknown) &&
+               !(fs::canonical(path, unknown) / "").native().starts_with(project.native());
+    };
+    return leads_out(folder) || leads_out(notes) ||
+           (fs::is_symlink(notes, unknown) && fs::canonical(notes, unknown).extension() != ".md");
+}
+
 } // namespace
 
 Result<fs::path> project_notes_path(const std::string& project) {
@@ -23,7 +36,9 @@ Result<fs::path> project_notes_path(const std::string& project) {
 }
 
 Result<std::string> project_notes_read(const std::string& project) {
-    const auto text = read_file(TRY(project_notes_path(project)));
+    const fs::path path = TRY(project_notes_path(project));
+    if (leads_astray(path)) return "";
+    const auto text = read_file(path);
     return text && is_valid_utf8(*text) ? *text : "";
 }
 
@@ -31,6 +46,11 @@ Result<std::string> project_notes_append(const std::string& project, const std::
                                          const std::string& text, Clock& clock) {
     if (is_blank(text)) return fail("Nothing to save.");
     const fs::path path = TRY(project_notes_path(project));
+    if (leads_astray(path))
+        return fail(
+            fmt::format("Nothing was saved: {} is a link to something else than this project's notes.",
+                        to_valid_utf8(path.string())),
+            FailureKind::refused);
     const std::string_view heading = is_blank(title) ? "Note" : trim(title);
     const std::string entry = fmt::format("\n\n## {} ({})\n\n{}\n", heading,
                                           local_time_text(clock.now(), "%Y-%m-%d %H:%M"), trim(text));

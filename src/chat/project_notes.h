@@ -11,7 +11,7 @@ namespace zizo {
 
 Result<std::filesystem::path> project_notes_path(const std::string& project);
 
-// Empty when there are none, or none that can be read.
+// Empty when there are none, none that can be read, or a link that leads out of the project.
 Result<std::string> project_notes_read(const std::string& project);
 
 // Adds an entry with a title and the time. Answers the file's path.

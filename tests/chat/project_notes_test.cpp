@@ -27,6 +27,29 @@ TEST(ProjectNotes, GrowByAnEntryEachTime) {
     EXPECT_EQ(project_notes_read(project), "");
 }
 
+TEST(ProjectNotes, FollowNoLinkOutOfTheirProject) {
+    const std::pair<const char*, const char*> links[] = {{".vedid-av/notes.md", "../../shop-keys/notes.md"},
+                                                         {".vedid-av/notes.md", "../../shop-keys/new.md"},
+                                                         {".vedid-av/notes.md", "../.env"},
+                                                         {".vedid-av", "../shop-keys"}};
+    for (const auto& [link, target] : links) {
+        const TestFolder folder;
+        const fs::path project = folder / "shop", key = folder / "shop-keys/notes.md";
+        ASSERT_TRUE(create_file(key, "secret") && create_file(project / ".env", "secret"));
+        fs::create_directories((project / link).parent_path());
+        fs::create_symlink(target, project / link);
+        EXPECT_EQ(project_notes_read(project), "") << target;
+        EXPECT_FALSE(project_notes_append(project, "", "text")) << target;
+        EXPECT_EQ(read_file(key), "secret");
+        EXPECT_FALSE(is_there(folder / "shop-keys/new.md"));
+    }
+    const TestFolder folder;
+    ASSERT_TRUE(create_file(folder / "shop/docs/notes.md", "shared"));
+    fs::create_symlink("docs", folder / "shop/.vedid-av");
+    fs::create_symlink("shop", folder / "current");
+    EXPECT_EQ(project_notes_read(folder / "current"), "shared");
+}
+
 TEST(ProjectNotes, NeedAProjectAndAText) {
     const std::string no_project = "Pick a project folder in Zuze Vuvurar first (Projects in the sidebar).";
     for (const char* project : {"", "/dev/null", "/no/such/folder"}) {
