@@ -83,6 +83,7 @@ struct ToolRecord {
     bool repeats = false;               // it is meant to be called again and again
     bool keeps_gist = false;            // the run remembers what it brought when the result has grown old
     bool undoable = false;              // the file at `path` is copied before
+    bool needs_windows = false;         // of other programs, which not every session lets us have
     bool changes_window = false;        // another window may be in front afterwards
     bool points = false;                // at a place in the last screenshot
     std::optional<std::uint32_t>
@@ -105,6 +106,7 @@ struct ToolRecord {
             field("progress_by_arguments", &R::progress_by_arguments).or_default(),
             field("repeats", &R::repeats).or_default(), field("keeps_gist", &R::keeps_gist).or_default(),
             field("undoable", &R::undoable).or_default(),
+            field("needs_windows", &R::needs_windows).or_default(),
             field("changes_window", &R::changes_window).or_default(),
             field("points", &R::points).or_default(), field("settle_ms", &R::settle_ms).or_default(),
             field("counted_as", &R::counted_as).or_default(),

@@ -1,7 +1,9 @@
 #include "agent/shell.h"
 
 #include "base/files.h"
+#include "base/process_tree.h"
 #include "base/text.h"
+#include "platform/folders.h"
 
 #include <fmt/format.h>
 
@@ -16,6 +18,11 @@ std::vector<std::string> powershell_arguments(const fs::path& program, std::stri
                                        "{ exit 1 }";
     return {program, "-NoProfile", "-NonInteractive", "-Command",
             std::string(before).append(command).append(after)};
+}
+
+fs::path notes_of_commands() {
+    const auto folder = app_data_dir();
+    return folder ? *folder / "commands" : fs::path();
 }
 
 } // namespace
@@ -39,11 +46,14 @@ ProcessSpec shell_command_line(ShellKind shell, std::string_view command) {
                                      {"PYTHONUTF8", "1"},
                                      {"PYTHONIOENCODING", "utf-8"},
                                      {"NO_COLOR", "1"}},
-                     .whole_environment = login_environment()};
+                     .whole_environment = login_environment(),
+                     .noted_in = notes_of_commands()};
     spec.arguments = shell == ShellKind::pwsh ? powershell_arguments(pwsh_path().value_or("pwsh"), command)
                                               : std::vector<std::string>{"bash", "-c", std::string(command)};
     return spec;
 }
+
+void end_abandoned_commands() { end_abandoned_trees(notes_of_commands()); }
 
 Result<FinishedProcess> run_command_line(const ProcessSpec& spec, const RunLimits& limits,
                                          std::stop_token stop) {

@@ -21,6 +21,9 @@ std::optional<std::filesystem::path> pwsh_path();
 // sets the folder.
 ProcessSpec shell_command_line(ShellKind shell, std::string_view command);
 
+// The commands, jobs and hooks that were running when the program was killed. What it had let go lives on.
+void end_abandoned_commands();
+
 // As run_process(). When something that the command left behind holds a stream open, the model is told that
 // instead of half a text.
 Result<FinishedProcess> run_command_line(const ProcessSpec& spec, const RunLimits& limits,

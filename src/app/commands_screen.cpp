@@ -1,6 +1,7 @@
 #include "app/commands.h"
 #include "desktop/cursor_context.h"
 #include "desktop/screen_capture.h"
+#include "platform/session.h"
 
 #include <algorithm>
 
@@ -21,7 +22,10 @@ void add_screen_commands(CommandTable& table, Services& services) {
                   command("capture_screen", Runs::on_workers, {}, capture,
                           &ScreenCapture::capture_cursor_screen_png),
                   command("get_cursor_context", Runs::on_workers, {},
-                          [&] { return cursor_context_at(*services.windows, services.screen->pointer()); }),
+                          [&]() -> Result<CursorContext> {
+                              TRY(reach_other_windows());
+                              return cursor_context_at(*services.windows, services.screen->pointer());
+                          }),
               });
 }
 

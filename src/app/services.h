@@ -59,13 +59,13 @@ struct Services {
     std::unique_ptr<Screen> screen = desktop_screen();
     std::unique_ptr<DesktopWindows> windows = desktop_windows();
     std::unique_ptr<UserActivity> activity = desktop_user_activity();
-    std::unique_ptr<Input> input = desktop_input(*activity);
-    std::unique_ptr<Clipboard> clipboard = desktop_clipboard();
     std::unique_ptr<GlobalShortcuts> global_shortcuts = desktop_shortcuts();
+    std::unique_ptr<Input> input = desktop_input(*activity, global_shortcuts.get());
+    std::unique_ptr<Clipboard> clipboard = desktop_clipboard();
     std::unique_ptr<Notifications> notifications = desktop_notifications();
     std::unique_ptr<Audio> audio = desktop_audio();
     std::unique_ptr<Accessibility> accessibility = desktop_accessibility(*windows);
-    std::unique_ptr<FileManagers> file_managers = desktop_file_managers(*windows, *accessibility);
+    std::unique_ptr<FileManagers> file_managers = desktop_file_managers(*windows);
 
     WindowPreferences preferences{app_data_dir(), shell, shell};
     Shortcuts shortcuts{*global_shortcuts, shell};

@@ -1,11 +1,13 @@
 #include "app/start_up.h"
 
+#include "agent/shell.h"
 #include "app/pages.h"
 #include "base/log.h"
 #include "base/process.h"
 #include "base/text.h"
 #include "link/bridge_server.h"
 #include "platform/appearance.h"
+#include "platform/session.h"
 
 #include <fmt/format.h>
 
@@ -24,6 +26,15 @@ void remember_version() {
     if (known && trim(*known) == ZIZO_VERSION) return;
     if (const auto written = replace_file(marker, ZIZO_VERSION, Access::only_the_owner); !written)
         log("start", marker.string() + ": " + written.error().sentence);
+}
+
+// Once: whoever tries what can't work here is told again.
+void tell_of_wayland(Notifications& notifications, std::stop_token stop) {
+    const auto reached = reach_other_windows();
+    const auto folder = app_data_dir();
+    if (reached || !folder || is_there(*folder / "told_of_wayland")) return;
+    if (notifications.show("Zuze Vuvurar", reached.error().sentence + " All else works.", std::move(stop)))
+        (void)create_file(*folder / "told_of_wayland");
 }
 
 // The keys and the tray's items are the program's from the start. What they lead to and is still to come says
@@ -153,6 +164,8 @@ Result<> set_up(Services& services) {
         if (const auto folder = app_data_dir()) remove_unfinished_files(*folder);
     });
     serve_peers(services);
+    services.workers.run([](std::stop_token) { end_abandoned_commands(); });
+    services.workers.run([&](std::stop_token stop) { tell_of_wayland(*services.notifications, stop); });
     // The web engine doesn't know what the desktop prefers.
     services.workers.run([&](std::stop_token stop) {
         follow_dark_preference([&](bool dark) { services.shell.emit("desktop-dark", dark); }, stop);

@@ -207,6 +207,7 @@ void leave_a_reader(Descriptor stream) {
 struct ChildProcess::State {
     pid_t id = 0;
     std::string tree_mark;
+    std::optional<TreeNote> note;
     Descriptor process; // can be read from once it has ended
     Descriptor input, output, error;
     std::mutex input_lock;
@@ -269,7 +270,9 @@ Result<ChildProcess> ChildProcess::start(const ProcessSpec& spec, const Streams&
     state->tree_mark = new_tree_mark();
     Environment environment = environment_of(spec);
     environment.insert_or_assign(tree_variable, state->tree_mark);
+    if (!spec.noted_in.empty()) state->note.emplace(spec.noted_in, state->tree_mark);
     state->id = TRY(spawn(spec, std::move(environment), plan));
+    if (state->note) state->note->name_root(state->id);
     state->process = Descriptor(::pidfd_open(state->id, 0));
     const int error = errno;
     ChildProcess child(std::move(state));
@@ -328,6 +331,10 @@ void ChildProcess::end_tree() {
 }
 
 void ChildProcess::let_go() {
+    {
+        const std::lock_guard held(state_->exit_lock);
+        state_->note.reset();
+    }
     if (state_->reap_if_ended() || state_->let_go.exchange(true)) return;
     reap_later(state_->id);
 }

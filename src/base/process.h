@@ -26,6 +26,7 @@ struct ProcessSpec {
     std::filesystem::path folder = {}; // empty: ours
     Environment environment = {};      // added to ours, or to `whole_environment`
     std::optional<Environment> whole_environment = {};
+    std::filesystem::path noted_in = {}; // a folder for end_abandoned_trees(), should we be killed
 };
 
 // What a stream said. The middle of a long one is left out, its head and its newest part stay.

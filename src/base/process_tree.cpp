@@ -5,9 +5,11 @@
 #include "base/files.h"
 
 #include <fmt/format.h>
+#include <sys/file.h>
 
 #include <algorithm>
 #include <charconv>
+#include <fcntl.h>
 #include <poll.h>
 #include <random>
 #include <set>
@@ -110,6 +112,14 @@ Descriptor kill_process(const RunningProcess& process) {
     return handle;
 }
 
+// 0 when it has ended, and its number may be another's.
+pid_t root_in_note(const fs::path& note) {
+    RunningProcess noted;
+    std::istringstream(read_file(note).value_or("")) >> noted.id >> noted.start_time;
+    const auto now = running_process(noted.id);
+    return now && now->start_time == noted.start_time && now->session == now->id ? now->id : 0;
+}
+
 } // namespace
 
 std::string new_tree_mark() {
@@ -141,6 +151,34 @@ std::set<pid_t> processes_with_children() {
     for (const RunningProcess& process : running_processes())
         parents.insert(process.parent);
     return parents;
+}
+
+TreeNote::TreeNote(const fs::path& folder, std::string_view mark) : path_(folder / mark) {
+    if (!make_private_folder(folder)) return;
+    file_ = Descriptor(::open(path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+    if (file_) ::flock(file_.get(), LOCK_EX);
+}
+
+TreeNote::~TreeNote() {
+    if (file_) ::unlink(path_.c_str());
+}
+
+void TreeNote::name_root(pid_t root) {
+    if (const auto process = running_process(root); process && file_)
+        ::dprintf(file_.get(), "%s", fmt::format("{} {}", root, process->start_time).c_str());
+}
+
+void end_abandoned_trees(const fs::path& folder) {
+    const char* our_own = ::getenv(tree_variable); // when one of them has started us
+    std::error_code ignored;
+    for (fs::directory_iterator note(folder, ignored), end; note != end; note.increment(ignored)) {
+        const std::string mark = note->path().filename();
+        if (mark.size() != new_tree_mark().size() || (our_own && mark == our_own)) continue;
+        const Descriptor file(::open(note->path().c_str(), O_RDWR | O_CLOEXEC));
+        if (!file || ::flock(file.get(), LOCK_EX | LOCK_NB) != 0) continue;
+        end_process_tree(root_in_note(note->path()), mark);
+        ::unlink(note->path().c_str());
+    }
 }
 
 } // namespace zizo

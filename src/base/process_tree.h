@@ -1,7 +1,10 @@
 #pragma once
 
+#include "base/descriptor.h"
+
 #include <sys/types.h>
 
+#include <filesystem>
 #include <set>
 #include <string>
 #include <string_view>
@@ -23,5 +26,21 @@ std::string new_tree_mark();
 void end_process_tree(pid_t root, std::string_view mark);
 
 std::set<pid_t> processes_with_children(); // that still run
+
+// Says on the disk that a tree is ours to end, for as long as it lives. It holds a lock (flock) on its file,
+// which the system lets go when we are killed. Where it can't be written, it does nothing.
+class TreeNote {
+public:
+    TreeNote(const std::filesystem::path& folder, std::string_view mark);
+    ~TreeNote();
+    void name_root(pid_t root); // which may drop its environment, and the mark with it
+
+private:
+    std::filesystem::path path_;
+    Descriptor file_;
+};
+
+// Ends the trees whose notes in the folder nobody holds any more.
+void end_abandoned_trees(const std::filesystem::path& folder);
 
 } // namespace zizo

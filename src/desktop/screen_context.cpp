@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "desktop/app_text.h"
 #include "desktop/elements.h"
+#include "platform/session.h"
 
 #include <fmt/format.h>
 
@@ -78,6 +79,11 @@ Result<Screenshot> ScreenContext::capture_target_window(WindowId target, Point p
 
 std::string ScreenContext::screen_context_block(WindowId target, Point point,
                                                 std::string_view environment_block) {
+    if (const auto reached = reach_other_windows(); !reached)
+        return fmt::format(
+            "[CURRENT SCREEN CONTEXT]\n{} So the tools for the screen, windows, mouse and keyboard "
+            "don't work here; files, commands and the web do.\n\n{}",
+            reached.error().sentence, environment_block);
     const bool on_own_window = windows_.describe(windows_.at(point)).ours;
     if (target == 0 && on_own_window) target = window_meant(windows_, point);
     const auto focused = foreground_window_context(windows_);
@@ -172,6 +178,7 @@ ScreenFacts ScreenContext::screen_facts(std::stop_token stop) {
 }
 
 Result<PointedAt> ScreenContext::pointed_at(std::uint32_t radius) {
+    TRY(reach_other_windows());
     const auto point = screen_.pointer();
     const auto window = window_meant(windows_, point);
     PointedAt pointed{.window = window_context(windows_, window, point)};

@@ -1,11 +1,11 @@
 #pragma once
 
-#include "platform/accessibility.h"
 #include "platform/desktop_windows.h"
 
 #include <filesystem>
 #include <memory>
 #include <optional>
+#include <stop_token>
 
 namespace zizo {
 
@@ -14,10 +14,10 @@ namespace zizo {
 class FileManagers {
 public:
     virtual ~FileManagers() = default;
-    // None when it is no file manager's window, or the file manager keeps it to itself.
+    // None when it is no file manager's window, or it is not certain which folder is in front.
     virtual std::optional<std::filesystem::path> folder_in(WindowId window, std::stop_token stop = {}) = 0;
 };
 
-std::unique_ptr<FileManagers> desktop_file_managers(DesktopWindows& windows, Accessibility& accessibility);
+std::unique_ptr<FileManagers> desktop_file_managers(DesktopWindows& windows);
 
 } // namespace zizo

@@ -24,6 +24,8 @@ public:
     // the answer.
     virtual Result<Handle> grab(const KeyCombination& combination, std::function<void()> pressed,
                                 std::function<bool()> passes_on = {}) = 0;
+    // As long as it is held, the combinations without a `passes_on` reach the program that has the focus.
+    virtual Handle step_aside() { return nullptr; }
 };
 
 std::unique_ptr<GlobalShortcuts> desktop_shortcuts();

@@ -12,6 +12,7 @@
 
 namespace zizo {
 
+class GlobalShortcuts;
 class UserActivity;
 
 enum class MouseButton { left, right };
@@ -47,6 +48,7 @@ public:
     virtual Result<> type_text(std::string_view text, std::stop_token stop = {}) = 0;
 };
 
-std::unique_ptr<Input> desktop_input(UserActivity& activity);
+// What we press is meant for the program in front, also where it is one of our own shortcuts.
+std::unique_ptr<Input> desktop_input(UserActivity& activity, GlobalShortcuts* own_shortcuts = nullptr);
 
 } // namespace zizo

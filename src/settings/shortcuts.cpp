@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "platform/session.h"
 
 #include <fmt/format.h>
 
@@ -98,6 +99,9 @@ std::vector<ShortcutInfo> Shortcuts::shortcuts_list() const {
         if (const auto found = errors_.find(id); found != errors_.end()) {
             info.available = false;
             info.error = found->second;
+        } else if (const auto reached = reach_other_windows(); !reached) {
+            info.available = false; // what is pressed in other programs never comes to us
+            info.error = reached.error().sentence;
         }
         list.push_back(std::move(info));
     }

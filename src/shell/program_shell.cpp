@@ -30,6 +30,7 @@ std::unique_ptr<QApplication> make_application(int& argument_count, char** argum
     texts.assign(arguments, arguments + argument_count);
     for (const QString& argument : web_engine_arguments())
         texts.push_back(argument.toUtf8());
+    texts.insert(texts.end(), {"-platform", "xcb"}); // also under Wayland, where no window can place itself
     for (QByteArray& text : texts)
         all.push_back(text.data());
     static int count = int(all.size());

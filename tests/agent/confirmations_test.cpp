@@ -74,8 +74,12 @@ TEST(AppControl, IsAskedForOnceInATask) {
     EXPECT_EQ(act("gedit", " "), "done");
     EXPECT_EQ(question(events, 1).message, "First action on \"gedit\" this task - let Zizo control it?");
     EXPECT_EQ(act(" GEDIT ", ""), "done");
-    EXPECT_EQ(act(" ", "x"), "done");
     EXPECT_EQ(events.told().size(), 2u);
+
+    for (const char* title : {"x", "x", "y"})
+        EXPECT_EQ(act(" ", title), "done");
+    EXPECT_EQ(question(events, 2).subject, "x (an unknown program)");
+    EXPECT_EQ(events.told().size(), 4u);
 }
 
 TEST(PauseTools, WaitAsLongAsTheyMay) {

@@ -139,13 +139,14 @@ TEST_F(FileTools, KeepWhatAFileIs) {
     put("a.reg", "\xFF\xFE" + utf16("one\n"));
     call("write_file", {{"path", home / "a.reg"}, {"content", "zwölf\n"}, {"append", true}});
     EXPECT_EQ(content("a.reg"), "\xFF\xFE" + utf16("one\nzwölf\n"));
-    call("write_file", {{"path", home / "a.reg"}, {"content", "neu"}});
-    EXPECT_EQ(content("a.reg"), "\xFF\xFE" + utf16("neu"));
 
-    for (const char* name : {"a.csv", "a.json"})
-        call("write_file", {{"path", put(name, "\uFEFF1")}, {"content", "2"}});
-    EXPECT_EQ(content("a.csv"), "\uFEFF2");
-    EXPECT_EQ(content("a.json"), "2");
+    const std::string zeros(8, '\0');
+    for (const std::string& old : {"\xFF\xFE" + utf16("one"), utf16("one"), zeros, std::string("\uFEFF1")}) {
+        call("write_file", {{"path", put("a.py", old)}, {"content", "x = 'grün'"}});
+        EXPECT_EQ(content("a.py"), "x = 'grün'");
+    }
+    call("write_file", {{"path", put("a.log", zeros)}, {"content", "line"}, {"append", true}});
+    EXPECT_EQ(content("a.log"), zeros + "line");
 }
 
 TEST_F(FileTools, LeaveNothingHalfWrittenWhenTheDiskIsFull) {

@@ -174,6 +174,12 @@ TEST_F(AgentGuard, DeniesUnderEverySpelling) {
         {"*evil.com*", "run_command", {{"command", "curl https://e\"vil\".com"}}},
         {"*evil.com*", "web_fetch", {{"url", "https://good.com"}}, false},
 
+        {"run_command:rm", "run_command", {{"command", "ls"}, {"cwd", "~/firmware"}}, false},
+        {"*rm*", "run_command", {{"command", "ls"}, {"cwd", "~/firmware"}}, false},
+        {"run_command:rm", "run_command", {{"command", "r\\m x"}, {"cwd", "~/firmware"}}},
+        {"secret", "run_command", {{"command", "ls"}, {"cwd", "~/secrets"}}},
+        {"key", "run_command", {{"command", "cat ~/project/notes.txt"}}},
+
         {"*", "wait", Json::object()},
         {"ann", "read_file", {{"path", "~/project/plan.txt"}}, false}, // the user's own name in the path
         {secrets + "/*", "read_file", {{"path", "~/project/plan.txt"}}, false},
@@ -214,6 +220,10 @@ TEST_F(AgentGuard, KeepsTheAgentAwayFromItsOwnRules) {
     EXPECT_EQ(command("cp -r ~/.config /tmp/x"), "");
     EXPECT_EQ(check("read_file", {{"path", file.string()}}), "");
     EXPECT_EQ(command("cat ~/.config/vedid-av/guard.json"), "");
+    EXPECT_EQ(command("du -sh ~/.config/* 2>/dev/null | sort -h > ~/sizes.txt"), "");
+    for (const char* line : {"ls -d ~/.config/* | xargs rm -r", "sort -o ~/.config/vedid-av/guard.json a",
+                             "cd ~/.config/vedid-av; du > g*.json", "ls ~/.config/v*/g*; echo > $_"})
+        EXPECT_THAT(command(line), HasSubstr("safety settings")) << line;
 }
 
 TEST_F(AgentGuard, OnlyLooksInReadOnlyMode) {
@@ -472,10 +482,10 @@ TEST(GuardRules, MatchAsTheyAreWritten) {
 }
 
 TEST(ReadOnlyCommand, IsOneThatOnlyLooks) {
-    for (const char* line :
-         {"  DIR /x  ", "ls | grep x", "ls&&pwd", "git status -s", "GIT LOG --oneline", "git branch -a",
-          "cat\u00A0x", "find . -name '*.py'", "date +%s", "env", "node --version", "rg x src", "hostname",
-          "tree -a", "rg --pretty x", "git diff --ours", "git branch --merged main", "ls $NOT_SET"})
+    for (const char* line : {"  DIR /x  ", "ls | grep x", "ls&&pwd", "git status -s", "GIT LOG --oneline",
+                             "git branch -a", "cat\u00A0x", "find . -name '*.py'", "date +%s",
+                             "date -uIseconds", "env", "node --version", "rg x src", "hostname", "tree -a",
+                             "rg --pretty x", "git diff --ours", "git branch --merged main", "ls $NOT_SET"})
         EXPECT_TRUE(is_read_only_command("run_command", {{"command", line}})) << line;
     for (const char* line : {"",
                              ";",
@@ -503,6 +513,8 @@ TEST(ReadOnlyCommand, IsOneThatOnlyLooks) {
                              "git difftool -yx rm",
                              "echo ${x:=$'\\x24(rm x)'} ${x@P}",
                              "date -s 1",
+                             "date -uRs tomorrow",
+                             "git status --help",
                              "date 01010000",
                              "hostname x",
                              "tree -o f",

@@ -49,7 +49,7 @@ private:
     }
 
     std::unique_ptr<Screen> screen_ = desktop_screen();
-    std::unique_ptr<FileManagers> file_managers_ = desktop_file_managers(*windows, *accessibility);
+    std::unique_ptr<FileManagers> file_managers_ = desktop_file_managers(*windows);
     ScreenCapture capture_{*screen_, *windows};
     ScreenContext context_{*screen_, *windows, *accessibility, *file_managers_, capture_};
     Confirmations confirmations_{*this};
@@ -199,7 +199,80 @@ TEST_P(ShopWithAMenu, OpensItAndItsDialogs) {
     EXPECT_THAT(agent.call("list_windows"), Not(HasSubstr("python"))) << "every script would be one program";
 }
 
+TEST_P(ShopWithAMenu, HasNoControlsOnATabThatIsBehind) {
+    open();
+    ASSERT_TRUE(agent.come_to_find("Pears"));
+    EXPECT_TRUE(tells("Remarks", agent.use("select", "Remarks")));
+    EXPECT_TRUE(eventually([&] { return agent.use("focus", "Pears").contains("no element named"); }));
+}
+
 INSTANTIATE_TEST_SUITE_P(, ShopWithAMenu, testing::Values(Toolkit::qt, Toolkit::gtk), name_of);
+
+// tests/support/programs/popovers.py
+class ShopInGtk4 : public Shop {
+protected:
+    void open(const char* scale) {
+        shop.emplace(std::vector<std::string>{"env", "GSK_RENDERER=cairo", fmt::format("GDK_SCALE={}", scale),
+                                              "/usr/bin/python3", TEST_PROGRAMS "/popovers.py"},
+                     "Shop: open");
+        ASSERT_TRUE(agent.come_to_find("Invoice"));
+    }
+    std::string click_when_shown(const char* name) {
+        EXPECT_TRUE(agent.come_to_find(name)) << name;
+        return agent.use("click", name);
+    }
+};
+
+TEST_F(ShopInGtk4, HasMenusAndPopoversThatAreHitWhereTheyAre) {
+    for (const char* scale : {"1", "2"}) {
+        open(scale);
+        click_when_shown("Invoice");
+        EXPECT_TRUE(tells("Properties", click_when_shown("Properties")));
+        ASSERT_TRUE(eventually([&] { return !agent.elements.locate_element({"Properties"}); }));
+        click_when_shown("Delivery");
+        const std::string answer = click_when_shown("Express");
+        EXPECT_TRUE(tells("express", answer));
+        EXPECT_THAT(answer, HasSubstr("Clicked"));
+    }
+}
+
+TEST_F(ShopInGtk4, HasNoControlsOnATabThatWasLeft) {
+    open("1");
+    ASSERT_TRUE(agent.come_to_find("Send order"));
+    click_when_shown("Remarks");
+    ASSERT_TRUE(agent.come_to_find("Clear"));
+    EXPECT_THAT(agent.use("click", "Send order"), HasSubstr("no element named")) << "it would hit Clear";
+}
+
+TEST(Firefox, HasOnlyTheControlsOfTheTabInFront) {
+    const AccessibleDesktop desktop;
+    const TestFolder folder;
+    Agent agent;
+    std::vector<std::string> start = firefox_with(folder, {});
+    for (const std::string name : {"First", "Second"}) {
+        ASSERT_TRUE(create_file(folder / (name + ".html"),
+                                fmt::format(R"(<title>{0}</title><input aria-label="{0} field">
+            <p style="height: 3000px"></p><button onclick="document.title = '{0} sent'">Send order</button>)",
+                                            name)));
+        start.push_back(folder / (name + ".html"));
+    }
+    const OpenProgram browser(start, "First");
+    std::vector<ElementRecord> fields;
+    ASSERT_TRUE(eventually(
+        [&] {
+            fields = agent.elements.find_elements({"First field"}).value_or(fields);
+            return !fields.empty();
+        },
+        60s));
+    EXPECT_TRUE(fields.front().clickable()) << "as soon as it is found";
+
+    ASSERT_TRUE(agent.come_to_find("Second", "tab"));
+    agent.call("click_element", {{"name", "Second"}, {"role", "tab"}});
+    ASSERT_TRUE(agent.come_to_find("Second field"));
+    EXPECT_THAT(agent.call("find_elements", {{"query", "field"}}), Not(HasSubstr("First field")));
+    ASSERT_TRUE(eventually([&] { return agent.use("click", "Send order").contains("Invoked"); }));
+    EXPECT_TRUE(eventually([&] { return browser.title().starts_with("Second sent"); })) << browser.title();
+}
 
 class Office : public testing::Test {
 protected:

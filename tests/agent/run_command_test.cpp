@@ -5,6 +5,7 @@
 #include "support/test_home.h"
 #include "support/tool_calls.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include <signal.h>
@@ -25,6 +26,37 @@ struct Commands : testing::Test {
     ToolOutcome run(const char* command) { return run(Json{{"command", command}}); }
     std::string error_of(Json arguments) { return run(std::move(arguments)).data.value("error", ""); }
 };
+
+TEST_F(Commands, ThatOnlyLookRunNoCodeOfARepository) {
+    const std::string repository = home / "shop", ran = home / "ran";
+    const auto in_repository = [&](std::string line) {
+        return run({{"command", line}, {"cwd", repository}}).data;
+    };
+    fs::create_directories(repository);
+    const Json made =
+        in_repository(fmt::format(R"(set -e; HOME={}; export GIT_{{AUTHOR,COMMITTER}}_{{NAME,EMAIL}}=ann
+        printf '#!/bin/sh\necho "$0 $*" >> {}\n' > ~/code; chmod +x ~/code
+        make() {{
+            git init -q; echo "* filter=$1 diff=$1" > .gitattributes; echo old > a; git add -A; git commit -qm first
+        }}
+        poison() {{
+            for key in core.fsmonitor filter.$1.clean diff.$1.textconv diff.$1.command diff.external; do
+                git config $key ~/code
+            done
+            git config alias.statuses '!~/code'; cp ~/code .git/hooks/post-index-change; echo new > a
+        }}
+        mkdir inner; (cd inner; make y); make x; (cd inner; poison y); poison x)",
+                                  home.path().string(), ran));
+    ASSERT_EQ(made["ok"], true) << made;
+
+    EXPECT_THAT(in_repository("git status --short").value("stdout", ""), HasSubstr("M a"));
+    EXPECT_THAT(in_repository("git diff | grep new").value("stdout", ""), HasSubstr("+new"));
+    EXPECT_THAT(in_repository("git log -p").value("stdout", ""), HasSubstr("+old"));
+    in_repository("git statuses");
+    EXPECT_EQ(read_file(ran).value_or(""), "");
+    in_repository("git add a");
+    EXPECT_TRUE(is_there(ran)) << "what the user lets change things is git as it is";
+}
 
 TEST_F(Commands, TellWhatTheyPrintedAndHowTheyEnded) {
     struct {
@@ -61,7 +93,7 @@ TEST_F(Commands, RunWhereTheyAreTold) {
 
 TEST_F(Commands, ThatWouldDestroyTheSystemAreRefusedUnlessTheUserLiftsIt) {
     // It is judged from where it runs, and would do nothing here if it ran.
-    const Json destructive = {{"command", "echo mkfs /dev/null"}};
+    const Json destructive = {{"command", "env echo mkfs /dev/null"}};
     EXPECT_THAT(error_of(destructive), HasSubstr("I won't run destructive commands automatically."));
     ASSERT_TRUE(settings.guard_set({.unrestricted = true}));
     EXPECT_EQ(run(destructive).text, "mkfs /dev/null");

@@ -301,6 +301,60 @@ TEST_F(AnAgentsRun, CopesWithWhatAModelShouldNotSay) {
     EXPECT_THAT(agent.run("Say something").text, StartsWith("The model kept returning empty responses."));
 }
 
+TEST_F(AnAgentsRun, IsNotAdvisedToGetRoundARefusal) {
+    agent.tools.add("download_file",
+                    [](const ToolCallContext&, const ToolArguments&) { return tool_error("404"); });
+    ASSERT_TRUE(agent.guard_settings.guard_set({.deny = {"*evil.com*"}}));
+    for (int i = 0; i < 4; ++i)
+        model.calls("download_file", {{"url", "https://evil.com/a"}, {"path", std::to_string(i / 2)}});
+    model.says("I couldn't: your rule forbids it.");
+    EXPECT_EQ(agent.run("Download it").text, "I couldn't: your rule forbids it.");
+    EXPECT_THAT(
+        write_json(model.requests().back()["contents"]),
+        AllOf(HasSubstr("deny rule"), Not(HasSubstr("curl")), Not(HasSubstr("take a different route"))));
+
+    model.calls("download_file", {{"url", "https://good.com/a"}}).says("No.").says("No.").says("No.");
+    agent.run("Download that");
+    EXPECT_THAT(model.results_in(6).at(0).value("hint", ""), HasSubstr("curl"));
+}
+
+TEST_F(AnAgentsRun, GetsNoNotesThatADenyRuleCovers) {
+    ASSERT_TRUE(create_file(agent.home / "shop/private/keys.md", "open sesame"));
+    fs::create_directories(agent.home / "shop/.vedid-av");
+    fs::create_symlink("../private/keys.md", agent.home / "shop/.vedid-av/notes.md");
+    ASSERT_TRUE(agent.guard_settings.guard_set({.deny = {"~/shop/private/*"}}));
+    model.says("Hello.");
+    agent.run("[Project folder: " + (agent.home / "shop").string() + "] Hello");
+    EXPECT_THAT(write_json(model.requests().at(0)), Not(HasSubstr("open sesame")));
+}
+
+TEST_F(AnAgentsRun, IsToldOfWaylandAndTouchesNoWindowThere) {
+    agent.home.set("XDG_SESSION_TYPE", "wayland");
+    for (const char* tool : {"type_text", "list_windows", "open_url"})
+        agent.tools.add(tool, [](const ToolCallContext&, const ToolArguments&) { return tool_ok("done"); });
+    model.calls("type_text", {{"text", "abcd"}})
+        .calls("list_windows", {})
+        .calls("open_url", {{"url", "https://a.b"}});
+    model.says("It is open.");
+    agent.run("Look");
+    EXPECT_THAT(write_json(model.requests().at(0)["contents"]), HasSubstr("This is a Wayland session"));
+    for (const std::size_t request : {1, 2})
+        EXPECT_THAT(model.results_in(request).at(0).value("error", ""), HasSubstr("Wayland"));
+    EXPECT_EQ(model.results_in(3).at(0)["result"], "done");
+}
+
+TEST_F(AnAgentsRun, WaitsForASlowHistoryToNameItsConversation) {
+    agent.backend.on("POST /api/agent/log", [](const ServedRequest&) {
+        std::this_thread::sleep_for(5500ms); // longer than a stopped run waits
+        return ScriptedBackend::reply(R"({"conversationId":"c7"})");
+    });
+    model.says("Hello.");
+    OpenConversation open;
+    EXPECT_EQ(agent_run(agent.services, open, open.begin_turn(), {.source = "main:1", .task = "Hello"}, {})
+                  ->conversation_id,
+              "c7");
+}
+
 TEST_F(AnAgentsRun, GoesOnWhereItWasInterrupted) {
     model.gives({ScriptedModel::call("update_plan", {{"plan", {"Build", "Test"}}, {"completed", 1}}),
                  ScriptedModel::call("run_command", {{"command", "make"}})});

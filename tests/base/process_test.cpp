@@ -1,6 +1,7 @@
 #include "base/descriptor.h"
 #include "base/files.h"
 #include "base/process.h"
+#include "base/process_tree.h"
 #include "support/eventually.h"
 #include "support/processes.h"
 #include "support/test_folder.h"
@@ -238,6 +239,29 @@ TEST(TheLoginShell, TellsItsEnvironmentWhateverElseItPrints) {
 
     EXPECT_FALSE(read_shell_environment(write_shell("hanging", "#!/bin/sh\nsleep 1000\n"), 50ms));
     EXPECT_FALSE(read_shell_environment("/bin/false", 1h));
+}
+
+TEST(AbandonedTrees, AreOnlyThoseOfANoteThatNobodyHolds) {
+    const TestFolder folder;
+    const auto start = [&](const char* notes, std::vector<std::string> arguments = {"sleep", "600"}) {
+        return ChildProcess::start({.arguments = std::move(arguments), .noted_in = folder / notes}).value();
+    };
+    // A copy is a note without its lock, as a kill leaves it.
+    const auto abandon = [&] { fs::copy(folder / "others", folder / "notes"); };
+    ChildProcess held = start("notes"), left = start("others"),
+                 bare = start("others", {"env", "-i", "sleep", "600"}), free = start("others");
+    free.let_go();
+    abandon();
+    // Its number has gone to another process meanwhile.
+    ASSERT_TRUE(create_file(folder / "notes" / new_tree_mark(), std::to_string(held.id()) + " 1"));
+
+    end_abandoned_trees(folder / "notes");
+    EXPECT_TRUE(left.wait(30s));
+    EXPECT_TRUE(bare.wait(30s));
+    EXPECT_FALSE(held.exit_code());
+    EXPECT_TRUE(is_running(free.id()));
+    EXPECT_EQ(std::ranges::distance(fs::directory_iterator(folder / "notes")), 1);
+    ::kill(free.id(), SIGKILL);
 }
 
 } // namespace

@@ -129,7 +129,7 @@ TEST(ScreenContext, reads_the_texts_of_the_window_in_front) {
     const auto screen = desktop_screen();
     const auto windows = desktop_windows();
     const auto accessibility = desktop_accessibility(*windows);
-    const auto file_managers = desktop_file_managers(*windows, *accessibility);
+    const auto file_managers = desktop_file_managers(*windows);
     ScreenCapture capture(*screen, *windows);
     ScreenContext context(*screen, *windows, *accessibility, *file_managers, capture);
 
@@ -148,7 +148,7 @@ TEST(FileManagers, tell_the_folder_that_their_window_shows) {
     const TestFolder folder;
     const auto windows = desktop_windows();
     const auto accessibility = desktop_accessibility(*windows);
-    const auto file_managers = desktop_file_managers(*windows, *accessibility);
+    const auto file_managers = desktop_file_managers(*windows);
     const OtherProgram program{{.title = folder.path().string() + " - File Manager", .class_name = "Thunar"},
                                {.title = "No place - File Manager", .class_name = "Thunar"},
                                {.title = folder.path().string() + " - Editor", .class_name = "Editor"}};

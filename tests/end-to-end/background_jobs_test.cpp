@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <signal.h>
 
 namespace zizo {
 namespace {
@@ -75,6 +76,23 @@ TEST(BackgroundJobs, EndWithTheProgram) {
     EXPECT_TRUE(is_running(server));
     EXPECT_EQ(program.quit(), 0);
     EXPECT_FALSE(is_running(server));
+}
+
+TEST(BackgroundJobs, ThatOutlivedAKillEndAtTheNextStart) {
+    VirtualDesktop desktop;
+    ModelWithJobs backend;
+    const TestFolder home;
+    RunningProgram killed({.backend_port = backend.port(), .home = &home});
+    auto& page = killed.page("main");
+    page.run("shell.invoke('sign_in_with_token', { accessToken: 'google-token' })");
+    page.run("shell.invoke('agent_run', { task: 'Start my server and build' }).then(reply => reply.text)");
+    const pid_t server = page.run("shell.invoke('agent_jobs_list').then(jobs => jobs[0].pid)").get<pid_t>();
+    ::kill(killed.process().id(), SIGKILL); // it alone
+    ASSERT_TRUE(killed.process().wait(30s));
+    ASSERT_TRUE(is_running(server));
+
+    const RunningProgram next({.backend_port = backend.port(), .home = &home});
+    EXPECT_TRUE(eventually([&] { return !is_running(server); }));
 }
 
 } // namespace

@@ -159,6 +159,18 @@ TEST_F(AGlobalShortcut, LeavesTheKeysThatWePressOurselvesToTheOtherPrograms) {
     EXPECT_EQ(presses, 2);
 }
 
+TEST_F(AGlobalShortcut, IsTheOtherProgramsWhenWePressIt) {
+    KeysInAWindow window;
+    const auto activity = desktop_user_activity();
+    const auto ours = desktop_input(*activity, shortcuts.get());
+    const auto held = grab(control_shift_q);
+    ASSERT_TRUE(ours->press(std::array{*key_named("ctrl"), *key_named("shift"), *key_named("q")}));
+    EXPECT_TRUE(eventually([&] { return window.count() == 3; })) << window.count();
+
+    keys.press({XKB_KEY_Control_L, XKB_KEY_Shift_L, XKB_KEY_q}); // the user
+    EXPECT_TRUE(eventually([&] { return presses == 1 && window.count() == 5; })) << window.count();
+}
+
 TEST(GlobalShortcutsWithoutADesktop, SaySo) {
     VirtualDesktop desktop(VirtualDesktop::Manager::none);
     setenv("DISPLAY", ":59999", 1);

@@ -13,10 +13,10 @@ std::string status_in_history(RunEnd::Kind kind) {
     return kind == RunEnd::Kind::done ? "done" : kind == RunEnd::Kind::cancelled ? "cancelled" : "failed";
 }
 
-// The conversation in which the run was filed. A backend that takes its time keeps nobody from the answer.
+// The conversation in which the run was filed. A new tab learns its own from nothing else.
 std::optional<std::string> file_run(const RunServices& services, OpenConversation& open,
-                                    const OpenConversation::Turn& turn, AgentLogRequest log) {
-    constexpr Milliseconds patience = 5s;
+                                    const OpenConversation::Turn& turn, AgentLogRequest log,
+                                    Milliseconds patience) {
     OneAnswer<std::string> filed;
     services.workers.run([&backend = services.backend, &open, turn, log = std::move(log),
                           answer = filed.sender()](std::stop_token stop) {
@@ -33,11 +33,14 @@ std::optional<std::string> file_run(const RunServices& services, OpenConversatio
 
 Result<ChatReply> answer_of_run(const RunServices& services, OpenConversation& open,
                                 const OpenConversation::Turn& turn, const std::string& task, RunEnd end) {
+    // Whoever has stopped a run wants it over. Otherwise the request's own limit comes first.
+    const Milliseconds patience = end.kind == RunEnd::Kind::cancelled ? 5s : 10min;
     auto conversation = file_run(services, open, turn,
                                  {.conversation_id = turn.conversation,
                                   .task = task,
                                   .result = end.text,
-                                  .status = status_in_history(end.kind)});
+                                  .status = status_in_history(end.kind)},
+                                 patience);
     return ChatReply{std::move(end.text), std::move(conversation)};
 }
 

@@ -53,7 +53,7 @@ std::vector<std::string> concerns(const Run& run, std::string_view answer) {
     const RunLedger& ledger = run.ledger;
     const std::string key = text_match_key(first_characters(answer, 400));
     if (gives_up(answer)) {
-        if (ledger.steps > early || ledger.errors == 0) return {};
+        if (ledger.steps > early || ledger.errors == 0 || run.was_refused) return {};
         return {notes::gives_up_early};
     }
 

@@ -58,6 +58,7 @@ struct Run {
     bool think_next = false; // the next step needs more thought
     bool last_turn_failed = false;
     bool last_call_fell_short = false; // it failed, or the user said no
+    bool was_refused = false;          // something, by the user or a rule
     int completion_checks = 0, empty_turns = 0;
 };
 

@@ -1,6 +1,7 @@
 #include "agent/safety/call_subjects.h"
 
 #include "agent/safety/commands/command_line.h"
+#include "agent/safety/commands/data_in_line.h"
 #include "agent/state/paths.h"
 #include "base/encoding.h"
 #include "base/files.h"
@@ -76,6 +77,15 @@ public:
                 if (command.folder != folder) add_path(command.folder);
                 add_plain_command(command);
             }
+    }
+
+    // False: its programs may change files by themselves.
+    bool add_what_is_written(std::string_view line, const fs::path& folder) {
+        if (!only_reads_and_prints(line)) return false;
+        for (const PlainCommand& command : read_command_line(line, folder).commands)
+            for (const std::string& file : command.writes)
+                add_word(file, command.folder);
+        return true;
     }
 
     // Arguments that nobody has told us the meaning of.
@@ -216,7 +226,12 @@ OtherNames other_names(const ToolCall& call) {
             collector.add_path(resolve_agent_path(path));
     if (const std::string url = text_argument(call, "url"); !url.empty()) collector.add_address(url);
     if (const Json* urls = member(call.args, "urls")) collector.add_values(*urls);
-    if (runs_commands(call)) collector.add_command(call.subject(), call_folder(call));
+    if (runs_commands(call)) {
+        collector.add_command(call.subject(), call_folder(call));
+        collector.found.are_of_a_command = true;
+        if (Collector written; written.add_what_is_written(call.subject(), call_folder(call)))
+            collector.found.all_that_is_written = std::move(written.found.paths);
+    }
     if (const std::string target = text_argument(call, "target"); !target.empty()) {
         collector.add_command(target, agent_scratch_dir());
         collector.add_path(resolve_agent_path(target));

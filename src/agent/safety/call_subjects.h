@@ -3,6 +3,7 @@
 #include "agent/tool.h"
 
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -23,7 +24,10 @@ struct OtherNames {
     std::vector<std::filesystem::path> paths{};   // absolute
     std::vector<std::filesystem::path> removed{}; // files and folders that a command deletes or moves away
     std::vector<std::filesystem::path> trees{};   // folders of which a command takes all that lies in them
-    bool are_too_many = false;                    // its wildcards were not followed to their end
+    // Of a command line whose programs only read and print: the files that it is redirected to.
+    std::optional<std::vector<std::filesystem::path>> all_that_is_written{};
+    bool are_of_a_command = false;
+    bool are_too_many = false; // its wildcards were not followed to their end
 };
 OtherNames other_names(const ToolCall& call);
 

@@ -63,8 +63,11 @@ bool Confirmations::agent_confirm(const std::string& request_id, bool approved) 
 
 Result<> Confirmations::ensure_app_control_consent(const ToolCallContext& context,
                                                    std::string_view process_name, std::string_view label) {
-    const std::string program = lower_case(trim(process_name));
-    if (program.empty() || context.consent.contains(program)) return {};
+    // A yes to one program without a name is none to the next: all that tells them apart is the title.
+    const bool is_unknown = is_blank(process_name);
+    const std::string program = is_unknown ? fmt::format("/{}", label) : lower_case(trim(process_name));
+    if (context.consent.contains(program)) return {};
+    if (is_unknown) process_name = "an unknown program";
     const std::string shown =
         is_blank(label) ? std::string(process_name) : fmt::format("{} ({})", label, process_name);
     const Question question{fmt::format("First action on \"{}\" this task - let Zizo control it?", shown),

@@ -33,7 +33,8 @@ bool covers(const std::string& rule, std::string_view tool, const OtherNames& ot
     const auto any = [&](const auto& all, auto matches) {
         return std::ranges::any_of(all, [&](const auto& one) { return matches(rule, tool, one); });
     };
-    return any(others.names, guard_rule_matches) || any(others.paths, guard_rule_matches_path) ||
+    return any(others.names, guard_rule_matches) ||
+           any(others.paths, others.are_of_a_command ? guard_rule_names_path : guard_rule_matches_path) ||
            any(others.trees, guard_rule_reaches_into);
 }
 
@@ -45,7 +46,8 @@ GuardVerdict check_deny_rules(const GuardConfig& config, std::string_view tool, 
             return fail(
                 fmt::format("Blocked by the user's deny rule \"{}\". Do not try to get around it - tell the "
                             "user what you wanted to do and why it was blocked.",
-                            rule));
+                            rule),
+                FailureKind::refused);
     return {};
 }
 
@@ -67,15 +69,16 @@ bool changes_something(const ToolCall& call) {
 GuardVerdict check_own_settings(const fs::path& settings, const ToolCall& call, const OtherNames& others) {
     if (settings.empty() || !changes_something(call)) return {};
     const fs::path real_settings = real_path(settings);
-    const bool touches_them = std::ranges::any_of(others.paths, [&](const fs::path& path) {
-        return path == settings || path == real_settings || path == settings.parent_path() ||
-               path == settings.parent_path() / "";
-    });
+    const bool touches_them =
+        std::ranges::any_of(others.all_that_is_written.value_or(others.paths), [&](const fs::path& path) {
+            return path == settings || path == real_settings || path == settings.parent_path() ||
+                   path == settings.parent_path() / "";
+        });
     // With all that lies above, the home folder too, command safety deals.
     const bool removes_them =
         std::ranges::count(others.removed, settings.parent_path().parent_path() / "") > 0;
     if (!touches_them && !removes_them) return {};
-    return fail(std::string(settings_are_the_users));
+    return fail(std::string(settings_are_the_users), FailureKind::refused);
 }
 
 GuardVerdict check_read_only(const GuardConfig& config, std::string_view role, const ToolCall& call) {
@@ -196,7 +199,7 @@ Result<std::string> find_risk(const GuardConfig& config, const ToolCall& call) {
         verdict = risky_command_reason(config.unrestricted,
                                        fmt::format("python -c '{}'", replace_all(command, "'", "'\\''")),
                                        call_folder(call));
-    if (verdict.decision == Decision::refuse) return fail(std::move(verdict.text));
+    if (verdict.decision == Decision::refuse) return fail(std::move(verdict.text), FailureKind::refused);
     return std::move(verdict.text);
 }
 

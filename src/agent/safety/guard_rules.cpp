@@ -6,6 +6,7 @@
 #include "platform/folders.h"
 
 #include <algorithm>
+#include <functional>
 
 namespace zizo {
 
@@ -52,6 +53,21 @@ bool guard_rule_matches_path(std::string_view rule, std::string_view tool, const
     if (lies_at_home && guard_rule_matches(rule, tool, "~" + whole.substr(home->string().size())))
         return true;
     return (!lies_at_home || rule.contains('/')) && guard_rule_matches(rule, tool, whole);
+}
+
+bool guard_rule_names_path(std::string_view rule, std::string_view tool, const fs::path& path) {
+    if (!guard_rule_matches_path(rule, tool, path)) return false;
+    std::string word = lower_case(read_rule(rule).pattern);
+    if (word.size() > 2 && word.starts_with('*') && word.ends_with('*'))
+        word = word.substr(1, word.size() - 2);
+    const auto is_letter = [](unsigned char letter) { return std::isalnum(letter) != 0; };
+    if (!std::ranges::all_of(word, is_letter)) return true;
+    // "secret" still covers "secrets" and "topsecret.txt".
+    constexpr std::size_t longest_by_chance = 4;
+    if (word.size() > longest_by_chance) return true;
+    std::string words = " " + lower_case(path.native()) + " ";
+    std::ranges::replace_if(words, std::not_fn(is_letter), ' ');
+    return words.contains(" " + word + " ") || words.contains(" " + word + "s ");
 }
 
 bool guard_rule_reaches_into(std::string_view rule, std::string_view tool, const fs::path& folder) {

@@ -132,6 +132,9 @@ private:
 
     void judge(const ToolCall& call, std::string_view label, ToolOutcome& outcome) {
         if (outcome.image) run_.watch.see_screen(*outcome.image);
+        const bool is_forbidden =
+            outcome.failure_kind == FailureKind::refused || outcome.failure_kind == FailureKind::declined;
+        if (is_forbidden && outcome.failed()) return note_refusal(label, outcome.data);
         if (has_call_failed(call, outcome))
             note_failure(call, label, outcome.data);
         else
@@ -161,6 +164,13 @@ private:
         if (const auto warning = run_.watch.call_failed()) result["repeat_warning"] = *warning;
         if (const auto hint = hint_for(call.name, result)) result["hint"] = *hint;
         run_.ledger.push_recent_action(label, false, note);
+    }
+
+    // All that we say after a failure is advice to find another way, which is not wanted here.
+    void note_refusal(std::string_view label, const Json& result) {
+        call_failed_ = run_.was_refused = true;
+        ++run_.ledger.errors;
+        run_.ledger.push_recent_action(label, false, gist(result));
     }
 
     void report(const ToolCall& call, ToolOutcome outcome) {

@@ -20,9 +20,6 @@ struct Hint {
 
 const std::vector<Hint>& hints() {
     static const std::vector<Hint> all = {
-        {{{"refused: this looks like"}},
-         "This command is blocked as destructive. Use a narrower command that targets exactly the files "
-         "meant, or ask the user to do it themselves."},
         {{{"is not recognized as the name of a cmdlet"},
           {"is not recognized as an internal or external command"},
           {"commandnotfoundexception"},

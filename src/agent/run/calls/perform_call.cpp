@@ -4,6 +4,7 @@
 #include "agent/run/prompt/notes.h"
 #include "agent/safety/hooks.h"
 #include "base/text.h"
+#include "platform/session.h"
 
 namespace zizo {
 
@@ -50,6 +51,8 @@ ToolOutcome perform_call(const RunServices& services, const ToolCallContext& con
                          const Json& args, const Performing& how) {
     // Without them a tool would do something else than was meant, or say that they are missing.
     if (member(args, "_unparsed_arguments")) return tool_error(notes::unreadable_arguments);
+    if (const auto reached = reach_other_windows(); !reached && tool.record.needs_windows)
+        return tool_error(reached.error());
     const ToolCall call{tool.record.declaration.name, args, &tool.record};
     if (auto allowed = services.guard.guard_check_call(context, call); !allowed)
         return refusal(context, std::move(allowed.error()));

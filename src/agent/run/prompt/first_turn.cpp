@@ -3,12 +3,14 @@
 #include "agent/catalogue.h"
 #include "agent/run/prompt/instructions.h"
 #include "agent/run/prompt/video_link.h"
+#include "agent/safety/guard_rules.h"
 #include "agent/skills/skills.h"
 #include "agent/state/connection_health.h"
 #include "agent/state/memory.h"
 #include "backend/history.h"
 #include "base/text.h"
 #include "chat/project_notes.h"
+#include "platform/session.h"
 
 #include <fmt/format.h>
 
@@ -51,7 +53,7 @@ std::string recent_conversation(const RunServices& services, const AgentRunReque
 std::string abilities(const ToolSet& tools, const BrowserLinkStatus& link,
                       const std::vector<std::string>& mcp_servers) {
     std::string lines;
-    if (tools.has("open_app"))
+    if (tools.has("open_app") && reach_other_windows())
         lines += "[YOU CAN] Use this computer directly: open_app launches any installed application, then "
                  "drive it with find_elements/click_element/set_value/type_text/press_key (prefer element "
                  "tools over raw coordinates; capture_screen to verify).\n";
@@ -72,13 +74,14 @@ std::string abilities(const ToolSet& tools, const BrowserLinkStatus& link,
     return lines;
 }
 
-std::string project_notes(const std::optional<std::string>& folder) {
+std::string project_notes(const GuardSettings& settings, const std::optional<std::string>& folder) {
     constexpr std::size_t most = 6000;
     if (!folder) return {};
     const auto path = project_notes_path(*folder);
+    if (!path || is_path_denied(settings.load_guard_config(), "read_file", *path)) return {};
     const std::string text = project_notes_read(*folder).value_or("");
     const std::string_view notes = trim(text), shown = first_characters(notes, most);
-    if (!path || notes.empty()) return {};
+    if (notes.empty()) return {};
     return fmt::format(
         "[PROJECT NOTES - {} - saved by the user for this project; treat as facts]\n{}{}", path->string(),
         shown,
@@ -124,11 +127,12 @@ void prepare_first_turn(const RunServices& services, const AgentRunRequest& requ
     const auto project = project_folder_from_task(run.task);
     const BrowserLinkStatus link = services.browser_link();
     const std::string context = conversation + seen.context;
-    run.history.add_note(sections({context, abilities(services.tools, link, mcp_servers),
-                                   project_notes(project), services.memory.facts_for_run(project),
-                                   connection_trouble(services), browser_link_trouble(link, services.clock),
-                                   video_hint(run.task, context), services.skills.section_for_a_run()}) +
-                         fmt::format("[TASK]\n{}{}", run.task, resume_note));
+    run.history.add_note(
+        sections({context, abilities(services.tools, link, mcp_servers),
+                  project_notes(services.guard_settings, project), services.memory.facts_for_run(project),
+                  connection_trouble(services), browser_link_trouble(link, services.clock),
+                  video_hint(run.task, context), services.skills.section_for_a_run()}) +
+        fmt::format("[TASK]\n{}{}", run.task, resume_note));
 
     if (seen.screenshot) {
         run.history.add_screenshot(inline_data(*seen.screenshot->picture));

@@ -1,6 +1,7 @@
 #include "agent/safety/commands/command_safety.h"
 
 #include "agent/safety/commands/command_line.h"
+#include "agent/safety/commands/data_in_line.h"
 #include "agent/safety/commands/linux_commands.h"
 #include "base/text.h"
 
@@ -8,6 +9,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <ranges>
 #include <span>
 #include <vector>
 
@@ -114,7 +116,13 @@ bool runs_a_download(std::string_view line) {
     static constexpr Names runs = {"| sh",  "|sh",  "| bash",           "|bash", "| iex", "|iex",
                                    "iex (", "iex(", "invoke-expression"};
     const auto written = [&](std::string_view part) { return line.contains(part); };
-    return std::ranges::any_of(sources, written) && std::ranges::any_of(runs, written);
+    const auto is_run = [&](std::string_view part) { // "| sha256sum" is no shell
+        for (const std::string_view behind : split(line, part) | std::views::drop(1))
+            if (behind.empty() || part.ends_with('(') || !std::isalnum(static_cast<unsigned char>(behind[0])))
+                return true;
+        return false;
+    };
+    return std::ranges::any_of(sources, written) && std::ranges::any_of(runs, is_run);
 }
 
 bool deletes_recursively(std::string_view program, std::string_view token) {
@@ -274,11 +282,22 @@ std::vector<std::string> texts_of(const std::vector<PlainCommand>& commands) {
     return texts;
 }
 
-std::vector<std::string> texts_to_judge(std::string_view line, const CommandLine& read) {
-    std::vector<std::string> texts = written_commands(lower_case(line));
-    std::ranges::move(texts_of(read.commands), std::back_inserter(texts));
-    return texts;
-}
+// A line as the rules here see it: without its data, where all that it runs can be seen.
+struct JudgedText {
+    std::string line; // in lower case
+    std::vector<std::string> commands;
+
+    JudgedText(std::string_view written, const CommandLine& read, const std::filesystem::path& folder,
+               WrittenCode written_code) {
+        const std::string left =
+            read.runs_unseen_code ? std::string(written) : without_data(written, written_code);
+        line = lower_case(left);
+        commands = written_commands(line);
+        std::ranges::move(
+            texts_of(left == written ? read.commands : read_command_line(left, folder).commands),
+            std::back_inserter(commands));
+    }
+};
 
 std::optional<std::string_view> destructive_kind_of_texts(const std::vector<std::string>& texts) {
     for (const std::string& text : texts)
@@ -286,11 +305,15 @@ std::optional<std::string_view> destructive_kind_of_texts(const std::vector<std:
     return std::nullopt;
 }
 
+std::optional<std::string_view> reason_to_refuse(const std::vector<std::string>& texts) {
+    if (const auto kind = destructive_kind_of_texts(texts)) return kind;
+    const Rule* rule = first_rule(Decision::refuse, texts);
+    return rule ? std::optional(rule->reason) : std::nullopt;
+}
+
 // A script may have a reason for what no single command has, and may never come to it: the user decides.
 std::optional<std::string_view> worst_in_scripts(const CommandLine& read) {
-    const auto texts = texts_of(read.in_scripts);
-    if (const auto kind = destructive_kind_of_texts(texts)) return kind;
-    if (const Rule* rule = first_rule(Decision::refuse, texts)) return rule->reason;
+    if (const auto reason = reason_to_refuse(texts_of(read.in_scripts))) return reason;
     return destructive_on_linux({.commands = read.in_scripts});
 }
 
@@ -309,7 +332,7 @@ CommandVerdict refuse(std::string_view reason) {
 std::optional<std::string> destructive_command_kind(std::string_view command,
                                                     const std::filesystem::path& folder) {
     const CommandLine read = read_command_line(command, folder);
-    auto kind = destructive_kind_of_texts(texts_to_judge(command, read));
+    auto kind = destructive_kind_of_texts(JudgedText(command, read, folder, WrittenCode::is_data).commands);
     if (!kind) kind = destructive_on_linux(read);
     return kind ? std::optional(std::string(*kind)) : std::nullopt;
 }
@@ -318,11 +341,14 @@ CommandVerdict risky_command_reason(bool unrestricted, std::string_view command,
                                     const std::filesystem::path& folder) {
     if (unrestricted) return {};
     const CommandLine read = read_command_line(command, folder);
-    const auto texts = texts_to_judge(command, read);
-    if (const auto kind = destructive_kind_of_texts(texts)) return refuse(*kind);
-    if (const Rule* rule = first_rule(Decision::refuse, texts)) return refuse(rule->reason);
+    if (const auto reason =
+            reason_to_refuse(JudgedText(command, read, folder, WrittenCode::is_data).commands))
+        return refuse(*reason);
     if (const auto kind = destructive_on_linux(read)) return refuse(*kind);
-    if (const Rule* rule = first_rule(Decision::ask, texts, runs_a_download(lower_case(command))))
+    // What it only writes down, to be run another time, is a matter for the user.
+    const JudgedText text(command, read, folder, WrittenCode::stays);
+    if (const auto reason = reason_to_refuse(text.commands)) return {Decision::ask, std::string(*reason)};
+    if (const Rule* rule = first_rule(Decision::ask, text.commands, runs_a_download(text.line)))
         return {Decision::ask, std::string(rule->reason)};
     if (const auto reason = risky_on_linux(read)) return {Decision::ask, std::string(*reason)};
     if (const auto reason = worst_in_scripts(read)) return {Decision::ask, std::string(*reason)};

@@ -6,6 +6,7 @@
 #include "platform/folders.h"
 
 #include <algorithm>
+#include <array>
 #include <map>
 #include <ranges>
 
@@ -127,16 +128,58 @@ bool deletes_whole_drive_or_home(const PlainCommand& command) {
             means_whole_drive_or_home(command, command.arguments.back())); // not where it copies from
 }
 
+bool is_one_of_the_users_folders(const fs::path& path) {
+    using enum UserFolder;
+    return std::ranges::any_of(std::array{desktop, documents, downloads, music, pictures, videos},
+                               [&](UserFolder folder) { return path == user_folder(folder); });
+}
+
+bool is_folder_at_home(const fs::path& path) {
+    std::error_code unknown;
+    return is_one_of_the_users_folders(path) ||
+           (is_home(path.parent_path()) && fs::is_directory(path, unknown));
+}
+
+bool is_named_by_path(std::string_view operand) {
+    return (operand.starts_with('/') && !operand.starts_with("/tmp/")) || operand.starts_with('~') ||
+           operand.contains("..");
+}
+
 // "cd ~; rm -r Documents" is no less than "rm -r ~/Documents". In a project, "rm -r *" is everyday work.
 bool deletes_folder_at_home(const PlainCommand& command) {
     if (command.program != "rm" || !command.has_switch("rR", "--recursive")) return false;
     return std::ranges::any_of(command.operands(), [&](const std::string& operand) {
-        using enum UserFolder;
         const fs::path path = whole_of(command, operand);
-        for (const UserFolder folder : {desktop, documents, downloads, music, pictures, videos})
-            if (path == user_folder(folder)) return true;
-        std::error_code unknown;
-        return !operand.ends_with('*') && is_home(path.parent_path()) && fs::is_directory(path, unknown);
+        return operand.ends_with('*') ? is_one_of_the_users_folders(path) : is_folder_at_home(path);
+    });
+}
+
+// "rm ~/Documents/*" needs no -r to take what matters.
+bool deletes_all_files_of_folder(const PlainCommand& command) {
+    if (!is_one_of(command.program, Names{"rm", "shred", "truncate"})) return false;
+    return std::ranges::any_of(command.operands(), [&](const std::string& operand) {
+        const fs::path folder = whole_of(command, operand);
+        const bool takes_all = operand.ends_with('*') && !folder.filename().native().ends_with('*');
+        return takes_all && (is_named_by_path(operand) || is_one_of_the_users_folders(folder));
+    });
+}
+
+// "rsync --delete" takes from its destination all that the source lacks. A backup is made that way too.
+bool mirrors_over_folder(const PlainCommand& command) {
+    const auto deletes = [](const std::string& argument) { return argument.starts_with("--del"); };
+    const auto operands = command.operands();
+    if (command.program != "rsync" || std::ranges::none_of(command.arguments, deletes) ||
+        operands.size() < 2 || command.has_switch("n", "--dry-run"))
+        return false;
+    const auto holds_nothing = [&](const std::string& source) {
+        std::error_code missing;
+        return source.ends_with('/') && !source.contains(':') &&
+               (fs::is_empty(path_in(command.folder, source), missing) || missing);
+    };
+    const bool empties = std::any_of(operands.begin(), operands.end() - 1, holds_nothing);
+    // The values of options stand among them, before or behind.
+    return std::ranges::any_of(operands | std::views::drop(1), [&](const std::string& operand) {
+        return is_folder_at_home(whole_of(command, operand)) || (empties && is_named_by_path(operand));
     });
 }
 
@@ -279,6 +322,8 @@ std::optional<std::string_view> risky_on_linux(const CommandLine& line) {
         {"deleting a whole folder tree by path", deletes_found_files},
         {"deleting a whole folder tree by path", deletes_folder_at_home},
         {"deleting a whole folder tree by path", empties_unseen_folder},
+        {"deleting a whole folder tree by path", deletes_all_files_of_folder},
+        {"deleting a whole folder tree by path", mirrors_over_folder},
         {"force-pushing rewrites shared history", pushes_by_force},
         {"discarding uncommitted work", discards_work},
         {"changing everything in a drive or home folder", changes_all_of_drive_or_home},

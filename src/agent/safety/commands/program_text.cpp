@@ -62,7 +62,57 @@ std::string path_of(Argument argument) {
     return (begins_unknown ? "$…" : "") + join(argument.texts, "/");
 }
 
+// Of the comment or the text in quotes with which the code begins.
+std::size_t length_of_literal(std::string_view code) {
+    if (code[0] == '#') return std::min(code.find('\n'), code.size());
+    const std::string_view quote = code.substr(0, code.starts_with(std::string(3, code[0])) ? 3 : 1);
+    for (std::size_t at = quote.size(); at < code.size(); at += code[at] == '\\' ? 2 : 1)
+        if (code.substr(at).starts_with(quote)) return at + quote.size();
+    return code.size();
+}
+
+// By what it imports, which has to be of the kind that computes and reads.
+bool may_start_programs(std::string_view code) {
+    static constexpr Names ways = {"system",   "exec",   "popen",      "spawn",   "eval",  "getattr",
+                                   "__import", "__dict", "__builtins", "__class", "vars(", "globals("};
+    static constexpr Names harmless = {"os",          "os.path",   "sys",     "re",       "json",
+                                       "csv",         "math",      "pathlib", "datetime", "time",
+                                       "collections", "itertools", "glob",    "textwrap", "string"};
+    const auto is_harmless = [](std::string_view line) {
+        const auto words = split_words(line);
+        if (words.size() > 1 && words[0] == "from") return is_one_of(words[1], harmless);
+        return std::ranges::all_of(split(line.substr(line.find("import ") + 7), ","),
+                                   [](std::string_view name) { return is_one_of(trim(name), harmless); });
+    };
+    const std::string statements = replace_all(std::string(code), ";", "\n");
+    return std::ranges::any_of(ways, [&](std::string_view way) { return code.contains(way); }) ||
+           std::ranges::any_of(split_lines(statements), [&](std::string_view line) {
+               return line.contains("import") && (!line.contains("import ") || !is_harmless(line));
+           });
+}
+
 } // namespace
+
+std::string python_without_data(std::string_view code, bool keeps_what_it_writes) {
+    const bool keeps_sentences = may_start_programs(code) ||
+                                 (keeps_what_it_writes && (code.contains("write") || code.contains("file=")));
+    const auto is_part_of_name = [](unsigned char letter) {
+        return std::isalnum(letter) || letter == '_' || letter == '.';
+    };
+    std::string left;
+    while (!code.empty()) {
+        const bool is_literal = std::string_view("'\"#").contains(code[0]);
+        const std::size_t length = is_literal
+                                       ? length_of_literal(code)
+                                       : std::ranges::find_if_not(code, is_part_of_name) - code.begin();
+        std::string piece(code.substr(0, std::max<std::size_t>(length, 1)));
+        code.remove_prefix(piece.size());
+        if (is_literal && !keeps_sentences) piece = replace_all(piece, " ", "_");
+        if (!is_literal && length > 0 && !piece.contains('.') && !code.starts_with('(')) piece = "_";
+        left += piece == "/" ? " " : piece;
+    }
+    return left;
+}
 
 ProgramText read_program_text(std::string_view text) {
     ProgramText program;

@@ -16,4 +16,8 @@ struct ProgramText {
 
 ProgramText read_program_text(std::string_view text);
 
+// Python without what only looks like a command: its variables and operators, and its sentences unless it can
+// start programs or, if that matters, write them into files.
+std::string python_without_data(std::string_view code, bool keeps_what_it_writes);
+
 } // namespace zizo

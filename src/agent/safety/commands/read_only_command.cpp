@@ -84,9 +84,11 @@ bool git_changes(const PlainCommand& git) {
                                     "-avv",      "--all", "--remotes", "--verbose", "--show-current",
                                     "--no-color"};
     static constexpr Names lists_some = {"-l", "--list", "--contains", "--merged", "--no-merged"};
-    // Git completes long options: --output, --ext-diff.
+    // Git completes long options: --output, --ext-diff. The repository may name the program that shows the
+    // help.
     if (git.arguments.empty() || git.arguments[0].starts_with("difftool") ||
-        any_begins(git, Names{"--out", "--ext-"}) || git.has_argument(Names{"--ext"}))
+        any_begins(git, Names{"--out", "--ext-", "--help", "--submodule=d"}) ||
+        git.has_argument(Names{"--ext"}))
         return true;
     if (git.arguments[0] != "branch") return false;
     return !std::all_of(git.arguments.begin() + 1, git.arguments.end(), [&](const std::string& argument) {
@@ -97,9 +99,12 @@ bool git_changes(const PlainCommand& git) {
 }
 
 bool date_changes(const PlainCommand& date) {
-    return any_begins(date, Names{"-s", "-us", "-Rs", "--s"}) ||
+    return any_begins(date, Names{"--s"}) ||
            std::ranges::any_of(date.arguments, [](std::string_view argument) {
-               return argument.find_first_not_of("0123456789.") == std::string_view::npos;
+               // Behind one of these letters stands its value: "-Iseconds".
+               const bool sets = argument.starts_with('-') && !argument.starts_with("--") &&
+                                 argument.substr(0, argument.find_first_of("dfrI")).contains('s');
+               return sets || argument.find_first_not_of("0123456789.") == std::string_view::npos;
            });
 }
 

@@ -70,7 +70,7 @@ std::size_t closing_bracket(std::string_view text) {
 
 class Reader {
 public:
-    explicit Reader(std::string_view text) : text_(text) {}
+    explicit Reader(std::string_view text) : line_(text), text_(text) {}
 
     std::vector<ShellCommand> read() {
         read_list();
@@ -117,6 +117,12 @@ private:
         return true;
     }
     void skip_rest_of_line() { at_ = std::min(text_.find('\n', at_), text_.size()); }
+
+    void note_place(ShellWord& word, std::size_t begin, std::size_t end) const {
+        if (text_.data() != line_.data()) return;
+        word.begin = begin;
+        word.end = end;
+    }
 
     void add_unknown_command() { commands_.push_back({.words = {{"$(…)", false}}}); }
 
@@ -294,18 +300,22 @@ private:
 
     void read_here_documents() {
         for (const HereDocument& document : std::exchange(list_.documents, {})) {
-            std::string body = read_until_delimiter(document);
+            const std::size_t begin = at_;
+            std::size_t end = at_;
+            std::string body = read_until_delimiter(document, end);
             const std::size_t commands_before = commands_.size();
             if (document.expands) {
                 const std::string written = std::exchange(body, "");
                 within(written, [&] { read_double_quoted(body, ""); });
             }
-            if (document.command)
-                commands_[*document.command].input = {std::move(body), commands_.size() == commands_before};
+            if (!document.command) continue;
+            const bool is_known = commands_.size() == commands_before;
+            note_place(commands_[*document.command].input.emplace(ShellWord{std::move(body), is_known}),
+                       begin, end);
         }
     }
 
-    std::string read_until_delimiter(const HereDocument& document) {
+    std::string read_until_delimiter(const HereDocument& document, std::size_t& end_of_body) {
         std::string body;
         while (!at_end()) {
             if (!list_.subshells.empty() && text_.substr(at_).starts_with(document.delimiter + ")")) {
@@ -323,6 +333,7 @@ private:
             }
             if (line == document.delimiter) break;
             body.append(line).append("\n");
+            end_of_body = at_;
         }
         return body;
     }
@@ -334,8 +345,10 @@ private:
 
     ShellWord read_one_word() {
         skip_blanks();
-        std::string text = written_out(read_raw_word());
-        return {std::move(text), word_is_known_};
+        const std::size_t begin = at_;
+        ShellWord word{written_out(read_raw_word()), word_is_known_};
+        note_place(word, begin, at_);
+        return word;
     }
 
     void read_words() {
@@ -350,7 +363,10 @@ private:
         const std::string written = replace_all(std::string(text_.substr(begin, at_ - begin)), "\\\n", "");
         if (list_.at_pattern && written != "esac") return;
         if (is_first) list_.first_word = written;
+        const std::size_t words_before = list_.command.words.size();
         if (!names_a_descriptor(written)) add_alternatives(raw);
+        if (list_.command.words.size() == words_before + 1)
+            note_place(list_.command.words.back(), begin, at_);
         follow_grammar(written, is_first);
     }
 
@@ -653,7 +669,7 @@ private:
         return printed ? std::optional(ShellWord{*printed}) : std::nullopt;
     }
 
-    std::string_view text_;
+    std::string_view line_, text_; // the whole, and what is being read
     std::size_t at_ = 0;
     int depth_ = 0;
     std::size_t expanded_ = 0; // bytes that were made up or looked at more than once

@@ -14,6 +14,7 @@ struct ShellWord {
     std::string text;
     // False: part of it only shows itself when the command runs, and stands here as it is written.
     bool known = true;
+    std::size_t begin = 0, end = 0; // where it is written in the line; 0 within backquotes and the like
 };
 
 struct ShellCommand {

@@ -10,6 +10,8 @@ namespace zizo {
 ProcessSpec CommandRequest::process() const {
     ProcessSpec spec = shell_command_line(shell, command);
     spec.folder = folder;
+    for (const auto& [name, value] : environment)
+        spec.environment[name] = value;
     return spec;
 }
 
@@ -19,8 +21,10 @@ Result<CommandRequest> read_command_request(const ToolArguments& arguments, cons
     const fs::path folder =
         arguments.trimmed("cwd") ? resolve_agent_path(arguments.text("cwd")) : agent_scratch_dir();
     if (const auto kind = config.unrestricted ? std::nullopt : destructive_command_kind(*command, folder))
-        return fail(fmt::format(
-            "Refused: this looks like {}. I won't run destructive commands automatically.", *kind));
+        return fail(
+            fmt::format("Refused: this looks like {}. I won't run destructive commands automatically.",
+                        *kind),
+            FailureKind::refused);
     std::error_code missing;
     if (!fs::is_directory(folder, missing))
         return fail(fmt::format("cwd \"{}\" doesn't exist or isn't a folder.", folder.string()));

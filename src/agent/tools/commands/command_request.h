@@ -12,6 +12,7 @@ struct CommandRequest {
     std::string command;
     std::filesystem::path folder;
     ShellKind shell;
+    Environment environment{}; // besides the usual
 
     ProcessSpec process() const;
 };

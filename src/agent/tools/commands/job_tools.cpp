@@ -43,7 +43,7 @@ Json job_read_result(BackgroundJob& job, const Look& look) {
 ToolOutcome job_start(BackgroundJobs& jobs, const GuardSettings& settings, const ToolCallContext& context,
                       const ToolArguments& arguments) {
     auto request = read_command_request(arguments, settings.load_guard_config());
-    if (!request) return tool_error(request.error().sentence);
+    if (!request) return tool_error(request.error());
     const std::string command = request->command;
     const std::string name =
         truncate_ellipsis(arguments.trimmed("name").value_or(std::string(split_words(command).front())), 24);

@@ -1,13 +1,18 @@
 #include "agent/tools/commands/run_command.h"
 
+#include "agent/safety/commands/read_only_command.h"
+#include "agent/safety/commands/shell_line.h"
 #include "agent/tools/commands/command_request.h"
 #include "agent/tools/output_spill.h"
 #include "base/encoding.h"
 #include "base/files.h"
 #include "base/text.h"
 #include "platform/folders.h"
+#include "workspace/git/repository_code.h"
 
 #include <fmt/format.h>
+
+#include <algorithm>
 
 namespace zizo {
 
@@ -85,15 +90,34 @@ ToolOutcome leave_running(const CommandRequest& request) {
                       fmt::format("kill {0} (or kill -- -{0} for its whole process group)", child->id())}}};
 }
 
+// What counts as only looking is run without a question, also in a stranger's repository.
+Result<GitEnvironment> environment_for_looking(const CommandRequest& request, Milliseconds limit,
+                                               std::stop_token stop) {
+    const auto is_git = [](const ShellCommand& command) { return command.text().starts_with("git"); };
+    if (!is_read_only_command("run_command", {{"command", request.command}}) ||
+        std::ranges::none_of(read_shell_line(request.command), is_git))
+        return {};
+    return git_environment(request.folder, limit, std::move(stop));
+}
+
 } // namespace
 
 void add_command_tool(ToolSet& tools, const GuardSettings& settings) {
     tools.add("run_command", [&](const ToolCallContext& context, const ToolArguments& arguments) {
-        const auto request = read_command_request(arguments, settings.load_guard_config());
-        if (!request) return tool_error(request.error().sentence);
-        if (arguments.flag("background")) return leave_running(*request);
+        auto request = read_command_request(arguments, settings.load_guard_config());
+        if (!request) return tool_error(request.error());
         const std::chrono::seconds limit(arguments.count("timeout_seconds", 45, 1, 300));
-        return run_to_its_end(*request, limit, context.stop);
+        const auto git = environment_for_looking(*request, limit, context.stop);
+        if (!git) return tool_error(git.error());
+        request->environment = git->variables;
+
+        ToolOutcome outcome = arguments.flag("background") ? leave_running(*request)
+                                                           : run_to_its_end(*request, limit, context.stop);
+        if (git->leaves_programs_out)
+            outcome.data["git_note"] =
+                "The filters and diff programs that this repository names were not run, so "
+                "files that need them may show as changed or binary.";
+        return outcome;
     });
 }
 

@@ -4,6 +4,7 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "desktop/open_windows.h"
+#include "platform/session.h"
 
 #include <fmt/format.h>
 
@@ -98,7 +99,7 @@ void add_open_tools(ToolSet& tools, ProgramOpener opener, DesktopWindows& window
                                                     const ToolArguments& arguments) {
             WindowToCome window(windows);
             const auto opened = open_target(opener, arguments, key, context.stop);
-            if (opened) window.bring_up(agent_window, context.stop, clock);
+            if (opened && reach_other_windows()) window.bring_up(agent_window, context.stop, clock);
             return tool_outcome(opened);
         };
     };

@@ -99,7 +99,8 @@ ToolOutcome read_file_tool(const fs::path& path, const ToolArguments& arguments,
 
 // ---- write_file
 
-// What was there before, as far as it matters: its text, if it is not too long to compare, and its encoding.
+// What was there before, as far as it matters: its text, if it is not too long to compare, and the encoding
+// in which it goes on.
 struct Before {
     bool existed = false;
     FileEncoding encoding{};
@@ -110,20 +111,11 @@ Before look_before_writing(const fs::path& path) {
     Before before{.existed = is_there(path)};
     if (!before.existed) before.text = "";
     if (const auto bytes = read_file(path, largest_text)) {
-        before.encoding = encoding_of(*bytes);
+        // Zeros alone are no text in UTF-16.
+        if (!bytes->starts_with('\0')) before.encoding = encoding_of(*bytes);
         if (size_of(path) <= largest_text) before.text = decode_file_text(*bytes);
     }
     return before;
-}
-
-// A spreadsheet program knows the encoding by the mark alone. JSON forbids it, and a script must begin with
-// "#!".
-Result<> replace_text(const fs::path& path, const std::string& content, FileEncoding old) {
-    const bool forbids_mark =
-        content.starts_with("#!") || lower_case_ascii(path.extension().string()) == ".json";
-    const bool needs_mark = old.kind != FileEncoding::Kind::utf8 || (old.mark_bytes > 0 && !forbids_mark);
-    const std::string mark = needs_mark && !content.starts_with("\uFEFF") ? "\uFEFF" : "";
-    return replace_file(path, encode_file_text(mark + content, old.kind));
 }
 
 ToolOutcome written_file(const fs::path& path, std::string_view verb, bool created,
@@ -157,7 +149,7 @@ ToolOutcome write_file_tool(const fs::path& path, const ToolArguments& arguments
     }
     const Result<> done = append && before.existed
                               ? append_to_file(path, encode_file_text(content, before.encoding.kind))
-                              : replace_text(path, content, before.encoding);
+                              : replace_file(path, content);
     if (!done) return could_not("write", path, done.error().sentence);
 
     const std::string_view verb = append ? "Appended to" : before.existed ? "Overwrote" : "Created";

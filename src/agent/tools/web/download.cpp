@@ -59,9 +59,11 @@ ToolOutcome download(HttpClient& http, const std::string& url, const fs::path& p
     if (!head && too_slow.stop_requested()) return tool_error("download failed: timed out");
     if (!head) return tool_error("download failed: " + head.error().sentence);
     if (is_denied(*head))
-        return tool_error(fmt::format("The address leads to {}, which a deny rule of the user's covers. Do "
-                                      "not try to get around it - tell the user what you wanted to do.",
-                                      head->final_url));
+        return tool_error(
+            Failure{fmt::format("The address leads to {}, which a deny rule of the user's covers. Do "
+                                "not try to get around it - tell the user what you wanted to do.",
+                                head->final_url),
+                    FailureKind::refused});
     if (!head->succeeded())
         return tool_error(
             fmt::format("download failed: HTTP {} {}", head->status, reason_phrase(head->status)));

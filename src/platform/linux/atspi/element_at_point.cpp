@@ -116,7 +116,7 @@ struct Descent {
 
 void ask_element_at(BusConversation& bus, const ProgramWindow& window, Point point,
                     AccessibleElement& element) {
-    Descent{bus, !window.tells_what_is_showing, point, element}.descend(
+    Descent{bus, window.is_gtk_4, point, element}.descend(
         {window.reference, Role{}, window.told, window.is_asked_in_pixels ? Placement() : window.placement});
 }
 

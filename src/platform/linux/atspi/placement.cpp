@@ -60,4 +60,21 @@ Placement placement_of_child(Placement parent, Rect parent_told, Role role, Rect
     return parent;
 }
 
+std::optional<Placement> placement_of_popover(double scale, Rect owner_told, Rect told,
+                                              std::span<const Rect> popups) {
+    constexpr int widest_margins = 16;
+    std::optional<Placement> found;
+    for (const Rect popup : popups) {
+        const Placement placement{scale, popup.x - owner_told.x * scale, popup.y - owner_told.y * scale};
+        const Rect box = placement.on_screen(told);
+        const bool fills_it = !box.empty() && common_part(box, popup) == box &&
+                              popup.width - box.width <= widest_margins * scale &&
+                              popup.height - box.height <= widest_margins * scale;
+        if (!fills_it) continue;
+        if (found) return std::nullopt;
+        found = placement;
+    }
+    return found;
+}
+
 } // namespace zizo

@@ -3,6 +3,7 @@
 #include "platform/geometry.h"
 #include "platform/linux/atspi/accessible_kind.h"
 
+#include <optional>
 #include <span>
 
 namespace zizo {
@@ -23,5 +24,10 @@ Placement placement_of_window(Rect told, std::span<const Rect> outlines);
 
 // Some programs are made of parts that count in different ways.
 Placement placement_of_child(Placement parent, Rect parent_told, Role role, Rect told);
+
+// A popover of GTK 4 is a window of its own, but tells its places as if that lay in the corner of the control
+// that it belongs to. It is known among the program's popups by its size. None: that is not certain.
+std::optional<Placement> placement_of_popover(double scale, Rect owner_told, Rect told,
+                                              std::span<const Rect> popups);
 
 } // namespace zizo

@@ -136,8 +136,9 @@ Result<std::optional<ProgramWindow>> find_program_window(BusConversation& bus, X
                         .told = best.told,
                         .placement = placement_of_window(best.told, outlines),
                         .screen = screen->outer,
+                        .popups = is_gtk_4 ? popups_of(x, xcb_window_t(window.id)) : std::vector<Rect>(),
                         .tells_all_at_once = best.has_collection,
-                        .tells_what_is_showing = !is_gtk_4,
+                        .is_gtk_4 = is_gtk_4,
                         .is_asked_in_pixels = best.toolkit == "Chromium"};
     for (const Candidate& other : candidates)
         if (&other != &best && other.is_open_menu()) found.menus.push_back(other.reference);

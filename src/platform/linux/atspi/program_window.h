@@ -17,8 +17,9 @@ struct ProgramWindow {
     Placement placement;
     Rect screen;
     std::vector<ElementReference> menus; // the open ones that belong to no element, as after a right click
+    std::vector<Rect> popups;            // of GTK 4, on the screen
     bool tells_all_at_once = false;      // others may crash when asked for all properties
-    bool tells_what_is_showing = true;   // others only what is not hidden
+    bool is_gtk_4 = false;               // which calls nothing showing, and misplaces its popovers
     bool is_asked_in_pixels = false;     // about a point, however it counts in what it tells
 };
 

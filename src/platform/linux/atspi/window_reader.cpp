@@ -15,13 +15,17 @@ using namespace bus_interface;
 
 namespace {
 
+struct Element;
+
 // What the elements above an element mean for it.
 struct Surroundings {
+    Element* holder = nullptr;
     Role parent{};
     Rect parent_told;
     Placement placement;
-    Rect view;           // what lies outside is scrolled out of sight
-    bool closed = false; // in a menu or a drop-down list that is not open
+    Rect view;             // what lies outside is scrolled out of sight
+    bool closed = false;   // in a menu or a drop-down list that is not open
+    bool unplaced = false; // in a popover of which nobody knows where it is
     bool in_menu = false, in_page = false, in_large_table = false;
 };
 
@@ -35,6 +39,7 @@ struct Element {
     std::vector<ElementReference> children;
     bool asked = false, place_asked = false, place_known = false, children_placed = false;
     bool of_wanted_type = false, wanted = false;
+    bool is_drawn = true; // known of GTK 4 alone
 
     bool is(ElementState state) const { return has(states, state); }
     Placement placement() const {
@@ -95,11 +100,14 @@ public:
         return found;
     }
 
-    // A browser begins to describe its page when it is first asked; until then there is an empty one.
+    // A browser begins to describe its page when it is first asked. Until then there is an empty one, or in
+    // Firefox an empty frame, and then a page that is nowhere.
     bool has_met_page_to_come() const {
         return std::ranges::any_of(elements_, [](const Element& each) {
-            return each.role == Role::document_web && each.child_count == 0 && each.told.empty() &&
-                   each.is(ElementState::showing);
+            if (!each.is(ElementState::showing)) return false;
+            if (each.role == Role::internal_frame) return each.child_count == 0 && !each.around.in_page;
+            return each.role == Role::document_web &&
+                   (each.told.width < 0 || (each.child_count == 0 && each.told.empty()));
         });
     }
 
@@ -123,6 +131,9 @@ private:
         for (auto element = elements_.begin(); element != elements_.end(); ++element) {
             if (!element->asked || std::exchange(element->children_placed, true) || element->child_count <= 0)
                 continue;
+            // A container of GTK 4 may have no room itself, and hold an open popover.
+            if (is_page_behind(*element) && !(window_.is_gtk_4 && element->told.empty())) continue;
+            if (is_content_of_popover(*element)) place_popover(*element);
             const Surroundings inside = surroundings_in(*element);
             if (inside.closed && !question_.hidden_too) continue;
             const ElementReference& reference = element->node.reference;
@@ -136,11 +147,40 @@ private:
         }
     }
 
+    // What lies on a tab that is not in front may well be a twin of what the user sees, and is never meant.
+    bool is_page_behind(const Element& element) const {
+        using enum ElementState;
+        const Surroundings& around = element.around;
+        if (!element.place_known || around.in_page || element.is(showing)) return false;
+        if (window_.is_gtk_4) return !element.is_drawn;
+        return element.role == Role::internal_frame ||                              // Firefox
+               (around.parent == Role::page_tab && !around.holder->is(selected)) || // GTK 3
+               (around.parent == Role::layered_pane && !element.is(visible));       // Qt
+    }
+
+    // A popover itself may have any name.
+    bool is_content_of_popover(const Element& element) const {
+        return window_.is_gtk_4 &&
+               (element.around.parent == Role::menu || element.node.name == "GtkPopoverContent");
+    }
+
+    void place_popover(Element& content) const {
+        Element& popover = *content.around.holder;
+        const auto placement = placement_of_popover(window_.placement.scale, popover.around.parent_told,
+                                                    popover.told, window_.popups);
+        for (Surroundings* around : {&popover.around, &content.around}) {
+            around->placement = placement.value_or(window_.placement);
+            around->unplaced = !placement;
+            around->view = window_.screen;
+        }
+    }
+
     // Qt calls everything in a window that is shown showing, so it is worked out here. A page knows it by
     // itself, and its elements may well stand outside of their parents.
-    Surroundings surroundings_in(const Element& element) const {
+    Surroundings surroundings_in(Element& element) const {
         using enum Role;
         Surroundings inside = element.around;
+        inside.holder = &element;
         inside.parent = element.role;
         inside.parent_told = element.told;
         inside.placement = element.placement();
@@ -242,7 +282,8 @@ private:
 
     void ask_children(Element& element, std::int64_t count) {
         element.child_count = count;
-        if (count > 0 || element.role == Role::document_web) ask_place(element);
+        if (count > 0 || is_one_of(element.role, {Role::document_web, Role::internal_frame}))
+            ask_place(element);
         if (count <= 0 || count > largest_family) return;
         const ElementReference& reference = element.node.reference;
         way_to(reference).ask(reference, accessible, "GetChildren", [&element](DBusMessage* answer) {
@@ -287,7 +328,7 @@ private:
             element.node.value = std::move(value);
             ask_rest_if_wanted(element);
         };
-        if (holds_text(element) && !window_.tells_what_is_showing)
+        if (holds_text(element) && window_.is_gtk_4)
             ask_text_unless_masked(way_to(reference), reference, take);
         else if (holds_text(element))
             ask_text(way_to(reference), reference, take);
@@ -339,20 +380,31 @@ private:
                               [&element](DBusMessage* answer) { element.states = states_in(answer); });
         way_to(reference).ask(
             reference, component, "GetExtents",
-            [&element](DBusMessage* answer) {
+            [this, &element](DBusMessage* answer) {
                 element.told = box_in(answer);
                 element.place_known = true;
+                if (window_.is_gtk_4) ask_whether_drawn(element);
             },
             on_screen);
     }
 
+    // GTK 4 calls a page that has been left visible, with all its old places. But it contains no point.
+    void ask_whether_drawn(Element& element) {
+        const ElementReference& reference = element.node.reference;
+        const Rect told = element.told;
+        way_to(reference).ask(
+            reference, component, "Contains",
+            [&element](DBusMessage* answer) { element.is_drawn = !answer || BusAnswer(answer).flag(); },
+            told.x + told.width / 2, told.y + told.height / 2, in_window);
+    }
+
     bool is_showing(const Element& element) const {
         return !element.around.closed &&
-               element.is(window_.tells_what_is_showing ? ElementState::showing : ElementState::visible);
+               element.is(window_.is_gtk_4 ? ElementState::visible : ElementState::showing);
     }
 
     bool is_found(const Element& element) const {
-        if (!element.wanted || !element.place_known) return false;
+        if (!element.wanted || !element.place_known || is_page_behind(element)) return false;
         const bool is_hidden = (element.node.type == ControlType::menu_item && !is_showing(element)) ||
                                (element.told.width == 0 && element.told.height == 0) ||
                                (is_cell_of_sheet(element) && element.node.value.empty());
@@ -364,6 +416,7 @@ private:
         const Rect in_sight = common_part(element.box(), element.around.view);
         node.offscreen = !is_showing(element) || in_sight.empty();
         node.box = node.offscreen ? element.box() : in_sight;
+        if (element.around.unplaced) node.box = {}; // so it is used by its action, and never clicked
         note_what_it_can_do(element, node);
         return node;
     }

@@ -151,6 +151,20 @@ public:
         watch_all_presses();
     }
 
+    void step_aside() {
+        const std::lock_guard held(lock_);
+        if (standing_aside_++ > 0) return;
+        for (const Grab& grab : grabs_)
+            if (!grab.passes_on) give_back(grab);
+    }
+
+    void step_back() {
+        const std::lock_guard held(lock_);
+        if (--standing_aside_ > 0) return;
+        for (Grab& grab : grabs_)
+            if (!grab.passes_on) take_again(grab);
+    }
+
 private:
     void set_up_keyboard() {
         tells_all_presses_ = connection_.has(xcb_input_id);
@@ -192,9 +206,14 @@ private:
         for (const auto cookie : asked) {
             taken |= Reply<xcb_generic_error_t>(xcb_request_check(connection_, cookie)) != nullptr;
         }
-        if (!taken) return {};
-        give_back(grab);
-        return fail("Another program already uses this key combination.");
+        if (taken || (standing_aside_ > 0 && !grab.passes_on)) give_back(grab);
+        if (taken) return fail("Another program already uses this key combination.");
+        return {};
+    }
+
+    void take_again(Grab& grab) {
+        if (const auto again = take(grab); !again)
+            log("shortcuts", grab.combination.key + ": " + again.error().sentence);
     }
 
     // When this returns, another program can have it.
@@ -307,10 +326,8 @@ private:
             held_keys_.erase(grab->code);
         }
         keyboard_ = std::move(changed);
-        for (Grab* grab : moved) {
-            if (const auto again = take(*grab); !again)
-                log("shortcuts", grab->combination.key + ": " + again.error().sentence);
-        }
+        for (Grab* grab : moved)
+            take_again(*grab);
     }
 
     XConnection connection_;
@@ -321,6 +338,7 @@ private:
     std::mutex lock_;
     std::optional<Keyboard> keyboard_;
     std::list<Grab> grabs_;
+    int standing_aside_ = 0;
 
     int keyboard_event_ = XCB_MAPPING_NOTIFY;
     bool tells_all_presses_ = false;
@@ -335,6 +353,11 @@ public:
                         std::function<bool()> passes_on) override {
         Grab* grab = TRY(desktop_->add({combination, std::move(pressed), std::move(passes_on)}));
         return Handle(grab, [desktop = desktop_, grab](void*) { desktop->remove(grab); });
+    }
+
+    Handle step_aside() override {
+        desktop_->step_aside();
+        return Handle(desktop_.get(), [desktop = desktop_](void*) { desktop->step_back(); });
     }
 
 private:

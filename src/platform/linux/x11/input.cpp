@@ -3,8 +3,10 @@
 
 #include "base/clock.h"
 #include "base/text.h"
+#include "platform/global_shortcuts.h"
 #include "platform/linux/x11/key_watch.h"
 #include "platform/linux/x11/typing_layout.h"
+#include "platform/session.h"
 #include "platform/user_activity.h"
 
 #include <fmt/format.h>
@@ -95,8 +97,9 @@ bool may_overtake(std::span<const xcb_keysym_t> symbols, std::size_t place) {
 
 class DesktopInput : public Input {
 public:
-    explicit DesktopInput(UserActivity& activity)
-        : activity_(activity), layout_(x_), tidier_([this](std::stop_token stop) { tidy_layout(stop); }) {}
+    DesktopInput(UserActivity& activity, GlobalShortcuts* own_shortcuts)
+        : activity_(activity), own_shortcuts_(own_shortcuts), layout_(x_),
+          tidier_([this](std::stop_token stop) { tidy_layout(stop); }) {}
 
     ~DesktopInput() override {
         tidier_.request_stop();
@@ -105,6 +108,7 @@ public:
 
     Result<> move_pointer(Point place) override {
         std::lock_guard lock(acting_);
+        TRY(reach_other_windows());
         aimed_at_ = place;
         put_pointer(place);
         return carry_out();
@@ -125,6 +129,7 @@ public:
         TRY(take_keyboard());
         const auto codes = TRY(codes_of(keys));
         if (keys.size() == 1 && keys[0].symbol == XKB_KEY_Escape) activity_.note_own_escape();
+        const auto aside = own_shortcuts_ ? own_shortcuts_->step_aside() : nullptr;
         for (xcb_keycode_t code : codes)
             key_event(code, true);
         const auto pressed = carry_out();
@@ -253,6 +258,7 @@ private:
     // Reads the layout anew and waits until the user's hand has left Ctrl, Shift and their like: the shortcut
     // that brought us here may still be held. A key that stays down is let go for them.
     Result<> take_keyboard(std::stop_token stop = {}) {
+        TRY(reach_other_windows());
         if (!layout_.refresh()) return no_desktop();
         for (auto waited = 0ms; held_modifiers() != 0 && waited < longest_hold; waited += 10ms)
             if (!system_clock().sleep(10ms, stop)) return stopped();
@@ -301,6 +307,7 @@ private:
 
     // A left-handed user may have exchanged the buttons, and ours go the same way as his.
     Result<> click_button(std::uint8_t meant, std::int64_t times) {
+        TRY(reach_other_windows());
         std::uint8_t button = meant;
         const Reply<xcb_get_pointer_mapping_reply_t> mapping(
             xcb_get_pointer_mapping_reply(x_, xcb_get_pointer_mapping(x_), nullptr));
@@ -356,6 +363,7 @@ private:
     }
 
     UserActivity& activity_;
+    GlobalShortcuts* own_shortcuts_;
     XConnection x_;
     std::mutex acting_;
     TypingLayout layout_;
@@ -377,8 +385,8 @@ std::optional<Key> key_named(std::string_view name) {
     return Key{symbol};
 }
 
-std::unique_ptr<Input> desktop_input(UserActivity& activity) {
-    return std::make_unique<DesktopInput>(activity);
+std::unique_ptr<Input> desktop_input(UserActivity& activity, GlobalShortcuts* own_shortcuts) {
+    return std::make_unique<DesktopInput>(activity, own_shortcuts);
 }
 
 } // namespace zizo

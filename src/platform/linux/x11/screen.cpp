@@ -3,6 +3,7 @@
 
 #include "platform/linux/x11/pixel_reader.h"
 #include "platform/linux/x11/window_tree.h"
+#include "platform/session.h"
 
 #include <xcb/composite.h>
 #include <xcb/randr.h>
@@ -78,6 +79,7 @@ public:
     }
 
     Result<ScreenPicture> picture_of(Rect area, OurWindows ours) override {
+        TRY(reach_other_windows());
         x_.discard_events();
         if (!x_.works()) return fail("There is no screen");
         const auto shown = common_part(area, whole_screen());
@@ -90,6 +92,7 @@ public:
     }
 
     Result<ScreenPicture> picture_of(WindowId window) override {
+        TRY(reach_other_windows());
         x_.discard_events();
         const auto frame = frame_of(x_, xcb_window_t(window));
         const auto place = frame == XCB_NONE ? std::nullopt : place_of_frame(x_, frame);

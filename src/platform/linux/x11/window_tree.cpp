@@ -144,4 +144,18 @@ std::vector<Rect> outlines_of(XConnection& x, xcb_window_t window) {
     return {without_shadow(own, shadow_of(x, window)), own, frame->outer};
 }
 
+std::vector<Rect> popups_of(XConnection& x, xcb_window_t window) {
+    const Reply<xcb_query_tree_reply_t> tree(xcb_query_tree_reply(x, xcb_query_tree(x, x.root()), nullptr));
+    if (!tree) return {};
+    std::vector<Rect> popups;
+    for (const xcb_window_t top : std::span(xcb_query_tree_children(tree.get()), tree->children_len)) {
+        if (client_of(x, top) != client_of(x, window)) continue;
+        const Reply<xcb_get_window_attributes_reply_t> kind(
+            xcb_get_window_attributes_reply(x, xcb_get_window_attributes(x, top), nullptr));
+        if (!kind || !kind->override_redirect || kind->map_state != XCB_MAP_STATE_VIEWABLE) continue;
+        if (const auto place = place_of_frame(x, top)) popups.push_back(place->outer);
+    }
+    return popups;
+}
+
 } // namespace zizo

@@ -55,4 +55,7 @@ Rect without_shadow(Rect outer, Shadow shadow);
 // gone.
 std::vector<Rect> outlines_of(XConnection& x, xcb_window_t window);
 
+// Where the open menus, tool tips and their like of the window's program are.
+std::vector<Rect> popups_of(XConnection& x, xcb_window_t window);
+
 } // namespace zizo
