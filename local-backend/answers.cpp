@@ -74,6 +74,14 @@ bool shows_pictures(const std::vector<Json>& messages) {
     return std::ranges::any_of(messages, [](const Json& message) { return message["content"].is_array(); });
 }
 
+bool holds_sound(const Json& contents) {
+    const auto is_sound = [](const Json& part) {
+        const Json* data = member(part, "inlineData");
+        return data && text_member(*data, "mimeType").value_or("").starts_with("audio/");
+    };
+    return !contents.empty() && std::ranges::any_of(list_member(contents.back(), "parts"), is_sound);
+}
+
 // Some servers take no id of a call but one of nine letters and digits.
 void give_calls_plain_ids(std::vector<Json>& messages) {
     const auto make_plain = [](Json& id) {
@@ -199,6 +207,7 @@ Result<std::string> Answers::chat(const Json& conversation, std::string_view kno
 Result<Json> Answers::agent_step(const Json& request, std::stop_token stop) {
     const Json& contents = list_member(request, "contents");
     const Json& tools = list_member(request, "tools");
+    if (holds_sound(contents)) return listen(request, stop);
     if (!model_)
         return Json{{"parts", agent_turn_by_rules(contents, tools)},
                     {"promptVersion", prompt_version},
@@ -218,6 +227,16 @@ Result<Json> Answers::agent_step(const Json& request, std::stop_token stop) {
     return Json{{"parts", parts},
                 {"promptVersion", prompt_version},
                 {"modelUsed", completion.model.empty() ? model_->name : completion.model}};
+}
+
+// Never without the sound: the model would make up what was said.
+Result<Json> Answers::listen(const Json& request, std::stop_token stop) {
+    if (!model_) return std::unexpected(Failure{"No model is connected.", FailureKind::http_status, 501});
+    auto messages = gemini_to_openai_messages(agent_instruction(request), list_member(request, "contents"),
+                                              Sight::pictures);
+    const auto heard = ask_once(std::move(messages), Json::array(), Sight::pictures, ignore, stop);
+    if (!heard) return std::unexpected(for_the_program(heard.error(), model_->server));
+    return Json{{"parts", agent_parts(without_thoughts(heard->text), {})}};
 }
 
 Result<std::string> Answers::agent_answer(const Json& request, const OnPiece& on_piece,

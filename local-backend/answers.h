@@ -38,6 +38,7 @@ private:
     using OnPiece = std::function<void(std::string_view)>;
     using Messages = std::function<std::vector<Json>(Sight)>; // for a model with or without it
 
+    Result<Json> listen(const Json& request, std::stop_token stop);
     // Shows the model the pictures, unless it refuses them.
     Result<Completion> ask(const Messages& messages, const Json& tools, const OnPiece& on_piece,
                            std::stop_token stop);

@@ -237,6 +237,9 @@ std::string task_in(const Json& contents) {
     std::string_view task =
         begin == std::string::npos ? "" : trim(std::string_view(text).substr(begin + mark.size()));
     task = task.substr(0, std::min(task.find("\n\n[RESUMING]"), task.find("\n\n[Added when resuming]")));
+    if (constexpr std::string_view wish = "\n[REQUEST]\n";
+        task.starts_with("[LIVE SESSION]") && task.contains(wish))
+        task = task.substr(task.rfind(wish) + wish.size());
     return std::string(without_project_tag(task));
 }
 

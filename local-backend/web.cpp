@@ -69,9 +69,15 @@ Result<Json> watch_video(const Call& call) {
     return read_answer("The video service", call.services.http.send(request, call.stop));
 }
 
+std::unexpected<Failure> no_transcription() {
+    return refuse(
+        501, "To transcribe calls, start the program with ZIZO_TRANSCRIPTION_URL set to the address of a "
+             "speech-to-text server.");
+}
+
 Result<Json> transcribe(const Call& call) {
     const OutsideService& service = call.services.outside.transcription;
-    if (service.url.empty()) return not_connected("Transcription", "ZIZO_TRANSCRIPTION_URL");
+    if (service.url.empty()) return no_transcription();
     const auto audio = base64_decode(text_member(call.body, "audio").value_or(""));
     if (!audio || audio->empty()) return refuse(400, "The recording is missing.");
     HttpRequest request = to(service, "/audio/transcriptions");
@@ -83,8 +89,12 @@ Result<Json> transcribe(const Call& call) {
     return Json{{"text", text_member(answer, "text").value_or("")}};
 }
 
-// Clips are transcribed instead.
-Result<Json> live_transcription(const Call&) { return refuse(503, "There is no live transcription here."); }
+// Clips are transcribed instead. This is asked first, so the user learns what is missing before anybody
+// speaks.
+Result<Json> live_transcription(const Call& call) {
+    if (call.services.outside.transcription.url.empty()) return no_transcription();
+    return refuse(503, "There is no live transcription here.");
+}
 
 Result<Json> live_session(const Call& call) {
     const OutsideService& service = call.services.outside.live;

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, vi } from "vitest";
 
 import type { Commands, ShellCommands } from "../src/native/commands";
 import type { Events } from "../src/native/events";
+import type { MeetingStatus } from "../src/native/meeting-records";
 
 configure({ asyncUtilTimeout: 20_000 }); // nothing waits so long unless something is wrong
 
@@ -45,6 +46,17 @@ export class Program {
     }
 }
 
+export const noCall: MeetingStatus = {
+    live: false,
+    mode: "",
+    mic: false,
+    system: false,
+    started_at_ms: null,
+    warning: null,
+    streaming: false,
+    resumable: false,
+};
+
 // For a user who is signed in and has no conversations yet.
 export function signedIn(): Answers {
     const state = {
@@ -58,6 +70,8 @@ export function signedIn(): Answers {
         get_auth_state: () => state,
         get_conversations: () => [],
         skills_list: () => [],
+        meeting_status: () => noCall,
+        meeting_transcript: () => [],
         get_history_changes: () => ({ now: "now", conversations: [], deleted: [] }),
     };
 }

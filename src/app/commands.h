@@ -17,6 +17,7 @@ void add_link_commands(CommandTable& table, Services& services);
 void add_chat_commands(CommandTable& table, Services& services);
 void add_lens_commands(CommandTable& table, Services& services);
 void add_own_model_commands(CommandTable& table, Services& services);
+void add_meeting_commands(CommandTable& table, Services& services);
 void add_file_commands(CommandTable& table, Services& services);
 void add_workspace_commands(CommandTable& table, Services& services);
 

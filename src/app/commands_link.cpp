@@ -9,8 +9,9 @@ LinkServices services_for_the_link(Services& services) {
         return run_peer_task(services.run_services, std::move(task), services.screen->pointer(),
                              std::move(stop));
     };
-    const auto listen_to_call = [](std::string, std::stop_token) -> Result<> {
-        return fail("Zizo Pilot is not available in this version yet.");
+    const auto listen_to_call = [&](std::string mode, std::stop_token stop) -> Result<> {
+        TRY(services.meetings.meeting_start_session({.mode = std::move(mode)}, std::move(stop)));
+        return {};
     };
     return {.workers = services.workers,
             .events = services.shell,
@@ -22,7 +23,7 @@ LinkServices services_for_the_link(Services& services) {
             .files = services.run_files,
             .run_task = run_task,
             .reveal_in_explorer = [](const std::string& path) { return reveal_in_explorer(path); },
-            .show_pilot_bar = [&] { services.shell.show("copilot", OwnWindows::Activate::no); },
+            .show_pilot_bar = [&] { services.pilot_bar.copilot_show_at_cursor(); },
             .listen_to_call = listen_to_call,
             .folder = app_data_dir(),
             .version = ZIZO_VERSION};

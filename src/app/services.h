@@ -22,9 +22,12 @@
 #include "desktop/screen_capture.h"
 #include "link/api/agent_api.h"
 #include "link/bridge.h"
+#include "meeting/meetings.h"
 #include "models/own/direct_chats.h"
 #include "overlay/glass_regions.h"
 #include "overlay/lens.h"
+#include "overlay/pilot_bar.h"
+#include "overlay/pilot_insertion.h"
 #include "overlay/working_banner.h"
 #include "platform/external_programs.h"
 #include "platform/folders.h"
@@ -133,6 +136,22 @@ struct Services {
               preferences,
               input_lease,
               workers};
+
+    ApplicationWindow application_window{*windows};
+    PilotBar pilot_bar{{shell, *screen, *global_shortcuts}, shell, glass, application_window};
+    PilotInsertion pilot_insertion{application_window, *windows, keyboard};
+    MeetingProfileFile meeting_profile{app_data_dir(), shell};
+    Meetings meetings{{.events = shell,
+                       .workers = workers,
+                       .audio = *audio,
+                       .http = http,
+                       .backend = backend,
+                       .profile = meeting_profile,
+                       .data_folder = app_data_dir(),
+                       .groq_url = ZIZO_GROQ_URL,
+                       .live_transcription_url = ZIZO_LIVE_TRANSCRIPTION_URL,
+                       .show_bar = [this] { pilot_bar.copilot_show_at_cursor(); },
+                       .while_microphone_is_open = [this] { pilot_bar.keep_in_sight(); }}};
 
     const RunServices run_services{.workers = workers,
                                    .backend = backend,

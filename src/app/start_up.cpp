@@ -59,6 +59,14 @@ std::function<void()> handed_on(Services& services, Work work) {
     };
 }
 
+// During a call the Pilot bar answers, and the user's program keeps the keyboard. False: there is no call.
+bool assist_in_call(Services& services, std::string_view action) {
+    return services.meetings.meeting_is_live() && services.workers.run([&, action](std::stop_token) {
+        services.pilot_bar.copilot_show_at_cursor();
+        services.shell.emit_to("copilot", "copilot-assist", std::string(action));
+    });
+}
+
 // What the user can do from anywhere, by the id of its shortcut.
 std::function<void()> action(Services& services, std::string_view id) {
     Shell& shell = services.shell;
@@ -66,17 +74,21 @@ std::function<void()> action(Services& services, std::string_view id) {
         return handed_on(services, [&](std::stop_token stop) { return services.lens.ask_at_cursor(stop); });
     if (id == "lens")
         return handed_on(services, [&](std::stop_token) { return services.lens.flip_ai_active(); });
+    if (id == "pilot")
+        return [&] { services.workers.run([&](std::stop_token) { services.pilot_bar.copilot_toggle(); }); };
     if (id == "capture")
         return [&] {
+            if (assist_in_call(services, "screen")) return;
             shell.emit("capture-analyze", nullptr);
             shell.bring_up("main");
         };
     if (id == "suggest")
         return [&] {
+            if (assist_in_call(services, "suggest")) return;
             shell.show("main", OwnWindows::Activate::no);
             shell.emit("meeting-hotkey", nullptr);
         };
-    return not_yet(shell, id == "pilot" ? "Zizo Pilot" : "Zizo Quill");
+    return not_yet(shell, "Zizo Quill");
 }
 
 // What would stop a run or lose an unsaved text, the main window asks about first.
@@ -166,6 +178,7 @@ Result<> set_up(Services& services) {
     serve_peers(services);
     services.workers.run([](std::stop_token) { end_abandoned_commands(); });
     services.workers.run([&](std::stop_token stop) { tell_of_wayland(*services.notifications, stop); });
+    services.workers.run([&](std::stop_token stop) { services.application_window.keep_remembering(stop); });
     // The web engine doesn't know what the desktop prefers.
     services.workers.run([&](std::stop_token stop) {
         follow_dark_preference([&](bool dark) { services.shell.emit("desktop-dark", dark); }, stop);
@@ -190,6 +203,8 @@ ShellHooks program_hooks(Services& services, const CommandTable& table, SingleIn
     };
     hooks.closing = [&](std::string_view window) {
         if (window == "overlay") services.lens.closed_by_desktop();
+        if (window == "copilot")
+            services.workers.run([&](std::stop_token) { services.pilot_bar.copilot_hide_window(); });
     };
     hooks.end = [&](std::stop_token) {
         instance.step_down();

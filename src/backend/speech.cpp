@@ -13,6 +13,7 @@ Result<std::optional<std::string>> backend_transcribe(BackendClient& client, std
     const Json body = {{"audio", base64_encode(wav)}, {"mimeType", "audio/wav"}, {"prompt", prompt}};
     const HttpResponse response = TRY(client.send({.path = "/api/meeting/transcribe", .body = body}, stop));
     if (response.status == 404 || response.status == 503) return std::nullopt;
+    if (response.status == 501) return refusal(response, backend_error_text(response.status, response.body));
     if (!response.succeeded()) {
         return refusal(response, fmt::format("Transcription failed ({}): {}", response.status,
                                              backend_error_text(response.status, response.body)));
@@ -25,6 +26,7 @@ Result<std::optional<SttToken>> backend_stt_token(BackendClient& client, std::st
     const HttpResponse response =
         TRY(client.send({.path = "/api/meeting/stt-token", .body = Json::object()}, stop));
     if (response.status == 404 || response.status == 503) return std::nullopt;
+    if (response.status == 501) return refusal(response, backend_error_text(response.status, response.body));
     if (!response.succeeded()) {
         return refusal(response, fmt::format("Live transcription token failed ({}): {}", response.status,
                                              backend_error_text(response.status, response.body)));

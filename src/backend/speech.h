@@ -7,7 +7,8 @@
 #include <string>
 #include <string_view>
 
-// Speech to text. None: this backend has no such service.
+// Speech to text. None: this backend has no such service. Status 501: it could have one, and the
+// failure says how.
 namespace zizo {
 
 // A WAV clip; `prompt` names words to expect.

@@ -7,9 +7,10 @@
 
 namespace zizo {
 
-Result<Json> backend_search(BackendClient& client, const std::string& query, std::stop_token stop) {
+Result<Json> backend_search(BackendClient& client, const std::string& query, std::stop_token stop,
+                            Milliseconds limit) {
     const HttpResponse response =
-        TRY(client.send({.path = "/api/agent/search", .body = Json{{"query", query}}}, stop));
+        TRY(client.send({.path = "/api/agent/search", .body = Json{{"query", query}}, .limit = limit}, stop));
     if (!response.succeeded()) return refusal(response, fmt::format("Search failed ({})", response.status));
     return read_reply(response, "Failed to parse search: ");
 }

@@ -11,7 +11,8 @@
 namespace zizo {
 
 // An object whose `results` have a title, a url and a snippet.
-Result<Json> backend_search(BackendClient& client, const std::string& query, std::stop_token stop);
+Result<Json> backend_search(BackendClient& client, const std::string& query, std::stop_token stop,
+                            Milliseconds limit = 65s);
 
 struct FetchedPage {
     std::string title; // may be empty

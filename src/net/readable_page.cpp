@@ -122,6 +122,20 @@ std::string decoded(std::string_view body, std::string_view content_type) {
     return decode_character_set(body, is_one_of(name, meant_as_windows) ? "windows-1252" : name);
 }
 
+// A page may be endless, and nobody reads more than its beginning.
+Result<HttpResponse> beginning_of(HttpClient& http, const HttpRequest& request, const std::stop_token& stop) {
+    constexpr std::size_t enough = 4 * 1024 * 1024;
+    const auto deadline = system_clock().steady_now() + request.total_limit;
+    std::string body;
+    const auto keep = [&](std::string_view piece) {
+        body += piece;
+        return body.size() < enough && system_clock().steady_now() < deadline;
+    };
+    HttpResponse response = TRY(http.stream(request, &HttpResponse::succeeded, keep, stop));
+    response.body = std::move(body);
+    return response;
+}
+
 } // namespace
 
 std::string decode_html_entities(std::string text) {
@@ -144,7 +158,7 @@ Result<PageText> fetch_page_text(HttpClient& http, const std::string& url, std::
     request.url = url;
     request.headers = {{"User-Agent", std::string(user_agent)}};
     request.total_limit = 15s;
-    const HttpResponse response = TRY(http.send(request, stop));
+    const HttpResponse response = TRY(beginning_of(http, request, stop));
     if (!response.succeeded()) return fail("HTTP " + std::to_string(response.status));
 
     const std::string type = lower_case_ascii(response.header("content-type").value_or(""));

@@ -169,6 +169,9 @@ private:
     // Whatever is under way ends at once.
     void break_off() {
         asio::post(context_, [this] {
+            using Limits = websocket::stream_base;
+            stream_.set_option(
+                Limits::timeout{Limits::none(), Limits::none(), false}); // ends the pings' timer
             beast::error_code ignored;
             beast::get_lowest_layer(stream_).shutdown(Tcp::socket::shutdown_both, ignored);
             beast::get_lowest_layer(stream_).close(ignored);
@@ -195,6 +198,9 @@ Result<> shake_hands(Connection& connection, const Url& url, const WebSocket::Op
             for (const HttpHeader& header : headers)
                 request.set(header.name, header.value);
         }));
+    if (options.silence_limit)
+        connection.stream().set_option(
+            websocket::stream_base::timeout{websocket::stream_base::none(), *options.silence_limit, true});
     websocket::response_type answer;
     Result<> done = connection.carry_out(
         [&](auto ended) {

@@ -28,6 +28,9 @@ public:
         std::vector<HttpHeader> headers; // control characters refuse the connection
         Milliseconds connect_limit = 15s;
         std::size_t largest_message = 64 * 1024 * 1024;
+        // A lost network looks alive for minutes. With this a quiet peer is pinged, and the connection breaks
+        // when nothing comes for so long.
+        std::optional<Milliseconds> silence_limit{};
     };
     struct CloseReason {
         int code = 0;

@@ -21,13 +21,6 @@ struct ShieldShow {
     }
 };
 
-std::optional<Monitor> monitor_at(const std::vector<Monitor>& monitors, Point point) {
-    auto found =
-        std::ranges::find_if(monitors, [&](const Monitor& each) { return each.bounds.contains(point); });
-    if (found == monitors.end()) found = std::ranges::find(monitors, true, &Monitor::primary);
-    return found == monitors.end() ? std::nullopt : std::optional(*found);
-}
-
 } // namespace
 
 WorkingBanner::WorkingBanner(Desktop desktop, Events& events, WindowPreferences& preferences,

@@ -6,6 +6,7 @@
 #include "platform/pixels.h"
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -16,6 +17,9 @@ struct Monitor {
     Rect bounds; // all of it, also what panels cover
     bool primary = false;
 };
+
+// The one that holds the point, else the primary one.
+std::optional<Monitor> monitor_at(const std::vector<Monitor>& monitors, Point point);
 
 struct ScreenPicture {
     Pixels pixels;

@@ -32,7 +32,6 @@ TEST_F(StartUp, SaysSoWhenAShortcutLeadsToWhatIsStillToCome) {
     auto& page = program.page("main");
     TestKeyboard keys;
     const std::tuple<xcb_keysym_t, xcb_keysym_t, std::string> shortcuts[] = {
-        {XKB_KEY_Shift_L, XKB_KEY_backslash, "Zizo Pilot"},
         {XKB_KEY_Alt_L, XKB_KEY_g, "Zizo Quill"},
     };
     for (const auto& [modifier, key, feature] : shortcuts)

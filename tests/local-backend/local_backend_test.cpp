@@ -337,7 +337,7 @@ TEST_F(OutOfTheBox, ReadsWebPagesAndSaysWhatIsNotConnected) {
     EXPECT_THAT(backend_transcribe(*client, "RIFF", "", {}).error().sentence,
                 HasSubstr("ZIZO_TRANSCRIPTION_URL"));
     EXPECT_THAT(backend_live_token(*client, Json::object(), {}).error().sentence, HasSubstr("ZIZO_LIVE_URL"));
-    EXPECT_EQ(backend_stt_token(*client, {}).value(), std::nullopt);
+    EXPECT_THAT(backend_stt_token(*client, {}).error().sentence, HasSubstr("ZIZO_TRANSCRIPTION_URL"));
 
     site.on("GET /search",
             R"({"results":[{"title":"Boats","url":"https://boats.example","content":"All of them"}]})");
@@ -349,6 +349,7 @@ TEST_F(OutOfTheBox, ReadsWebPagesAndSaysWhatIsNotConnected) {
     const std::string with_a_file = "[Attached file: a]\nPrivate\n[End of a]\n\nAny news?";
     ASSERT_TRUE(backend_chat(*client, {.user_text = with_a_file, .web_search_needed = true}, {}));
     EXPECT_EQ(site.last_request().query("q"), "Any news?");
+    EXPECT_EQ(backend_stt_token(*client, {}).value(), std::nullopt);
     EXPECT_EQ(backend_transcribe(*client, "RIFF", "", {}).value(), "hello");
     EXPECT_EQ(site.last_request().header("authorization"), "Bearer key");
 }

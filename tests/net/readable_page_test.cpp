@@ -48,5 +48,20 @@ TEST(ReadablePage, IsFetchedWhenItIsText) {
     EXPECT_EQ(serve("text/html; charset=unheard-of", "Да\xff")->text, "Да\ufffd");
 }
 
+TEST(ReadablePage, OfAnEndlessOneIsItsBeginning) {
+    const auto endless = [](const auto& send, std::stop_token) {
+        for (int piece = 0; piece < 100 && send("<p>Prices " + std::string(1024 * 1024, 'x')); ++piece)
+            continue;
+    };
+    const auto site = HttpServer::listen(0, [&](auto&, auto) {
+                          return ServedResponse{.content_type = "text/html", .stream = endless};
+                      }).value();
+    HttpClient http;
+    const auto page = fetch_page_text(http, "http://127.0.0.1:" + std::to_string(site.port()), {});
+    ASSERT_TRUE(page) << page.error().sentence;
+    EXPECT_TRUE(page->text.starts_with("Prices xx"));
+    EXPECT_LT(page->text.size(), 20u * 1024 * 1024);
+}
+
 } // namespace
 } // namespace zizo

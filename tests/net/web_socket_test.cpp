@@ -1,9 +1,11 @@
+#include "net/connect.h"
 #include "net/web_socket.h"
 #include "raw_server.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <fcntl.h>
 #include <future>
 
 using namespace zizo;
@@ -41,6 +43,24 @@ TEST(WebSocket, CarriesTextAndBytesBothWays) {
     EXPECT_EQ(message.data, std::string("\0\xff", 2));
     EXPECT_TRUE(message.binary);
     EXPECT_EQ(socket->receive(10s).value().value().data, large);
+}
+
+TEST(WebSocket, BreaksWhenNotEvenAPingIsAnswered) {
+    const auto server = WebSocketServer::listen(any_port, let_in, echo);
+    // A network that is lost right after the handshake.
+    const RawServer relay([&](RawServer::Peer& client) {
+        const auto url = parse_url(url_of(*server)).value();
+        const Descriptor onward = connect_to(url, 20s, {}).value();
+        fcntl(onward.get(), F_SETFL, 0);
+        RawServer::Peer behind(dup(onward.get()));
+        behind.write(client.read_head());
+        client.write(behind.read_head());
+        client.wait_until_gone();
+    });
+    auto socket =
+        WebSocket::connect("ws://127.0.0.1:" + std::to_string(relay.port()), {.silence_limit = 200ms});
+    ASSERT_TRUE(socket) << socket.error().sentence;
+    EXPECT_EQ(socket->receive(60s).error().kind, FailureKind::other);
 }
 
 TEST(WebSocket, GoesOnAfterATimeOutAndAStop) {

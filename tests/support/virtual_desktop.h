@@ -3,6 +3,7 @@
 #include "base/process.h"
 #include "platform/linux/x11/x_connection.h"
 #include "support/eventually.h"
+#include "support/test_folder.h"
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
@@ -22,14 +23,20 @@ namespace zizo {
 // with it, and when the test program dies.
 class VirtualDesktop {
 public:
-    enum class Manager { openbox, none };
+    // Openbox has Ctrl+Alt with the arrows for itself, unless it is without keys.
+    enum class Manager { openbox, openbox_without_keys, none };
 
     explicit VirtualDesktop(Manager manager = Manager::openbox, std::string_view screen = "1920x1080x24") {
         if (const char* display = getenv("DISPLAY")) display_before_ = display;
         note_the_test();
         start_server(screen);
         setenv("DISPLAY", display_.c_str(), 1);
-        if (manager == Manager::openbox) start_manager();
+        if (manager == Manager::openbox) start_manager("/etc/xdg/openbox/rc.xml");
+        if (manager == Manager::openbox_without_keys) {
+            const TestFolder folder;
+            std::ofstream(folder / "rc.xml") << "<openbox_config><keyboard/></openbox_config>";
+            start_manager(folder / "rc.xml");
+        }
     }
 
     ~VirtualDesktop() {
@@ -79,11 +86,11 @@ private:
         ADD_FAILURE() << "No virtual X server can be started";
     }
 
-    void start_manager() {
+    void start_manager(const std::string& settings) {
         const ChildProcess::Streams silent{ChildProcess::Stream::nothing, ChildProcess::Stream::nothing,
                                            ChildProcess::Stream::nothing};
-        auto started = ChildProcess::start(
-            dies_with_us({"openbox", "--sm-disable", "--config-file", "/etc/xdg/openbox/rc.xml"}), silent);
+        auto started =
+            ChildProcess::start(dies_with_us({"openbox", "--sm-disable", "--config-file", settings}), silent);
         ASSERT_TRUE(started) << "openbox can't be started";
         manager_.emplace(std::move(*started));
         XConnection& x = asking_.emplace();

@@ -1,8 +1,11 @@
-import { Fragment, type ReactNode, type SyntheticEvent, useMemo } from "react";
+import { createContext, Fragment, type ReactNode, type SyntheticEvent, useContext, useMemo } from "react";
 
 import { CopyButton } from "../ui/copy";
 import { partedByComments } from "./comments";
 import { useDiagram } from "./diagram";
+
+// What else a window can do with a block of code.
+export const CodeKeys = createContext<((code: string) => ReactNode) | undefined>(undefined);
 
 interface CodeProps {
     language: string; // as it was written; empty: not said
@@ -38,11 +41,14 @@ function Source({ language, text }: CodeProps) {
 
 export function Code({ language, text }: CodeProps) {
     const name = language || "code";
+    const keys = useContext(CodeKeys);
     return (
         <div className="code">
             <header>
                 {name[0]!.toUpperCase() + name.slice(1)}
+                <span className="spacer" />
                 <CopyButton text={text} />
+                {keys?.(text)}
             </header>
             <Source language={language} text={text} />
         </div>

@@ -1,4 +1,11 @@
 import type {
+    MeetingProfile,
+    MeetingStatus,
+    SavedSession,
+    SessionSummary,
+    TranscriptEntry,
+} from "./meeting-records";
+import type {
     ChatMsg,
     ConfigUpdate,
     ResearchConfigView,
@@ -23,7 +30,6 @@ import type {
     JobSummary,
     LinkInfo,
     LinkTask,
-    MeetingProfile,
     MemoryEntry,
     MentionResult,
     PtyInfo,
@@ -151,13 +157,13 @@ export interface Commands {
     agent_memory_list(): MemoryEntry[];
 
     // Floating windows and writing
-    copilot_agent_run(args: { task: string; project?: string }): unknown;
-    copilot_focus(): unknown;
-    copilot_hide(): unknown;
-    copilot_insert(args: { text: string; mode: string }): unknown;
-    copilot_insert_cancel(): unknown;
-    copilot_resize(args: { width: number; height: number }): unknown;
-    copilot_show(): unknown;
+    copilot_agent_run(args: { task: string; project?: string }): { text: string };
+    copilot_focus(): void;
+    copilot_hide(): void;
+    copilot_insert(args: { text: string; mode: string }): { completed: boolean };
+    copilot_insert_cancel(): void;
+    copilot_resize(args: { width: number; height: number }): void;
+    copilot_show(): void;
     glass_set(args: { blur: boolean; rects: GlassRect[] }): unknown;
     memory_api(args: { method: string; path: string; body?: unknown }): unknown;
     quill_apply(args: { text: string }): unknown;
@@ -167,34 +173,34 @@ export interface Commands {
     writing_api(args: { method: string; path: string; body?: unknown }): unknown;
 
     // Meetings
-    meeting_add_entry(args: { speaker: string; text: string }): unknown;
+    meeting_add_entry(args: { speaker: string; text: string }): TranscriptEntry;
     meeting_assist(args: {
         action: string;
         question?: string;
         includeScreen?: boolean;
         requestId?: string;
-    }): unknown;
-    meeting_clear(): unknown;
-    meeting_context_append(args: { field: string; text: string }): unknown;
-    meeting_get_profile(): unknown;
-    meeting_research(args: { urls: string[] }): unknown;
-    meeting_restore(args: { id: string }): unknown;
-    meeting_save_notes(args: { notes: string; includeTranscript: boolean }): unknown;
-    meeting_set_profile(args: { profile: MeetingProfile }): unknown;
+    }): { text: string; screen: string | null };
+    meeting_clear(): void;
+    meeting_context_append(args: { field: string; text: string }): MeetingProfile;
+    meeting_get_profile(): MeetingProfile;
+    meeting_research(args: { urls: string[] }): MeetingProfile;
+    meeting_restore(args: { id: string }): { status: MeetingStatus; session: SavedSession };
+    meeting_save_notes(args: { notes: string; includeTranscript: boolean }): string;
+    meeting_set_profile(args: { profile: MeetingProfile }): void;
     meeting_start(args: {
         mode: string;
         captureMic: boolean;
         captureSystem: boolean;
         showBar?: boolean;
         resume?: boolean;
-    }): unknown;
-    meeting_status(): unknown;
-    meeting_stop(): unknown;
-    meeting_transcript(): unknown;
-    session_delete(args: { id: string }): unknown;
-    session_get(args: { id: string }): unknown;
-    session_list(): unknown;
-    session_save(args: { id: string; session: unknown }): unknown;
+    }): MeetingStatus;
+    meeting_status(): MeetingStatus;
+    meeting_stop(): MeetingStatus;
+    meeting_transcript(): TranscriptEntry[];
+    session_delete(args: { id: string }): void;
+    session_get(args: { id: string }): SavedSession;
+    session_list(): SessionSummary[];
+    session_save(args: { id: string; session: unknown }): void;
 
     // Browser link and agent API
     agent_api_info(): AgentApiInfo;

@@ -1,3 +1,10 @@
+import type {
+    AnswerCard,
+    BrowserPage,
+    MeetingProfile,
+    MeetingStatus,
+    TranscriptEntry,
+} from "./meeting-records";
 import type { ResearchConfigView, ResearchDelta, ResearchProgress } from "./own-model";
 import type { AgentProgress, AuthState, HoverPayload, LinkInfo, LinkTask, WindowPrefs } from "./records";
 
@@ -13,24 +20,27 @@ export interface Events {
     "bridge-task": LinkTask;
     "capture-analyze": null;
     "copilot-assist": "screen" | "suggest";
-    "copilot-context": unknown;
+    "copilot-context": BrowserPage;
+    "copilot-folded": boolean;
     "desktop-blends": boolean; // what a window leaves clear shows what is below it
     "desktop-dark": boolean; // what the user prefers there
     "files-dropped": string[]; // paths
     "hover-dwell": HoverPayload;
     "hover-element": HoverPayload; // the last one again, with the element that a slow program has told since
-    "meeting-answer-delta": unknown;
+    "meeting-answer-delta": { id: string; delta: string };
+    "meeting-card": AnswerCard;
     "meeting-hotkey": null;
-    "meeting-level": unknown;
-    "meeting-profile": unknown;
-    "meeting-research-progress": unknown;
-    "meeting-status": unknown;
-    "meeting-transcribing": unknown;
-    "meeting-transcript": unknown;
-    "meeting-transcript-partial": unknown;
+    "meeting-level": { mic: number | null; system: number | null };
+    "meeting-profile": MeetingProfile;
+    "meeting-replaced": { cards: unknown }; // by another call, or by none
+    "meeting-research-progress": string;
+    "meeting-status": MeetingStatus;
+    "meeting-transcribing": boolean;
+    "meeting-transcript": TranscriptEntry;
+    "meeting-transcript-partial": { speaker: "them" | "me"; text: string }; // no text: the line is over
     notice: string; // a sentence for the user
     "open-conversation": string;
-    "open-meeting-view": unknown;
+    "open-meeting-view": null;
     "overlay-closed": null; // by the desktop, or with the Lens
     "pty-exit": { id: string; code: number | null };
     "pty-output": { id: string; data: string };

@@ -254,4 +254,3 @@ export interface ChatReply {
 
 // Said in full by the views that come to use them.
 export type GlassRect = object;
-export type MeetingProfile = object;

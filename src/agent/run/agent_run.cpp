@@ -8,11 +8,6 @@ namespace zizo {
 
 namespace {
 
-// The backend knows no word for a run that got only half the way.
-std::string status_in_history(RunEnd::Kind kind) {
-    return kind == RunEnd::Kind::done ? "done" : kind == RunEnd::Kind::cancelled ? "cancelled" : "failed";
-}
-
 // The conversation in which the run was filed. A new tab learns its own from nothing else.
 std::optional<std::string> file_run(const RunServices& services, OpenConversation& open,
                                     const OpenConversation::Turn& turn, AgentLogRequest log,
@@ -30,6 +25,11 @@ std::optional<std::string> file_run(const RunServices& services, OpenConversatio
 }
 
 } // namespace
+
+// The backend knows no word for a run that got only half the way.
+std::string status_in_history(RunEnd::Kind kind) {
+    return kind == RunEnd::Kind::done ? "done" : kind == RunEnd::Kind::cancelled ? "cancelled" : "failed";
+}
 
 Result<ChatReply> answer_of_run(const RunServices& services, OpenConversation& open,
                                 const OpenConversation::Turn& turn, const std::string& task, RunEnd end) {

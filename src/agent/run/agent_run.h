@@ -7,6 +7,8 @@
 
 namespace zizo {
 
+std::string status_in_history(RunEnd::Kind kind);
+
 // A run that a page asks for: the answer goes into the user's history and into the open conversation.
 Result<ChatReply> agent_run(const RunServices& services, OpenConversation& open,
                             const OpenConversation::Turn& turn, AgentRunRequest request,

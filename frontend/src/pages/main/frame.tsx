@@ -13,6 +13,7 @@ import { explainScreen } from "./chat/explain";
 import { openSaved, useFollowedConversations } from "./chat/saved";
 import { SearchChats } from "./chat/search";
 import { DockKey, dockOpen, DockPlace } from "./dock/place";
+import { Listening } from "./meetings/listening";
 import { LeaveTabDialog, leaveTab } from "./run/leave-tab";
 import { LooseQuestions } from "./run/questions";
 import { quit, QuitDialog } from "./run/quit";
@@ -104,7 +105,6 @@ export function Frame() {
     useEvent("auth-changed", accept);
     useEvent("open-conversation", openSaved);
     useEvent("capture-analyze", explainScreen);
-    useEvent("meeting-hotkey", () => tell("Zizo Pilot is not available in this version yet."));
     useEvent("notice", tell);
     useEvent("desktop-dark", noteDesktopTheme);
 
@@ -117,6 +117,7 @@ export function Frame() {
             <header className="bar bench">
                 <TabBar open={open} shown={shown} />
                 <div className="drag" data-drag="maximize" />
+                <Listening />
                 <LensKey />
                 <DockKey />
                 <WindowKeys maximized={maximized} />

@@ -1,4 +1,4 @@
-import { Bot, Folder, type LucideIcon, MessageSquare, SlidersHorizontal } from "lucide-react";
+import { AudioLines, Bot, Folder, type LucideIcon, MessageSquare, SlidersHorizontal } from "lucide-react";
 import { type ComponentType, lazy } from "react";
 
 import { ChatPage } from "./chat/page";
@@ -28,6 +28,7 @@ export const chat: View = {
 
 export const views: readonly View[] = [
     { id: "projects", name: "Projects", icon: Folder, Page: lazy(() => import("./projects/page")) },
+    { id: "meetings", name: "Meetings", icon: AudioLines, Page: lazy(() => import("./meetings/page")) },
     {
         id: "agents",
         name: "Agents",

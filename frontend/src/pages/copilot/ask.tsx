@@ -1,0 +1,64 @@
+import { Globe, Wrench } from "lucide-react";
+import { type FormEvent, useEffect, useRef, useState } from "react";
+
+import { assist } from "../../meeting/answers";
+import type { BrowserPage } from "../../native/meeting-records";
+import { Button } from "../../ui/button";
+import { Chip, Field } from "../../ui/controls";
+import { giveTask } from "./task";
+
+const mostOfPage = 8000;
+
+function about({ url, title, text, selection }: BrowserPage): string {
+    const selected = selection ? `\n[Selected there]\n${selection.slice(0, mostOfPage)}` : "";
+    return `\n\n[The page in my browser: ${title ?? ""} (${url ?? ""})]\n${text?.slice(0, mostOfPage) ?? ""}${selected}`;
+}
+
+interface AskProps {
+    page: BrowserPage | null; // goes with the next question
+    onPageUsed: () => void;
+}
+
+// One field for a question and for a task.
+export function Ask({ page, onPageUsed }: AskProps) {
+    const [text, setText] = useState("");
+    const field = useRef<HTMLInputElement>(null);
+    useEffect(() => field.current!.focus(), [page]);
+    const wanted = text.trim();
+    const ask = (event: FormEvent) => {
+        event.preventDefault();
+        if (!wanted) return;
+        void assist("ask", page ? wanted + about(page) : wanted);
+        onPageUsed();
+        setText("");
+    };
+    const handOver = () => {
+        void giveTask(wanted);
+        setText("");
+    };
+    return (
+        <form className="pilot-ask" onSubmit={ask}>
+            {page && (
+                <Chip mark={<Globe />} onRemove={onPageUsed}>
+                    {page.title || page.url || "Page"}
+                </Chip>
+            )}
+            <Field
+                ref={field}
+                label="Question or task"
+                placeholder="Ask, or give a task"
+                value={text}
+                onChange={setText}
+            />
+            {wanted && (
+                <Button type="submit" kind="line">
+                    Ask
+                </Button>
+            )}
+            <Button onClick={handOver}>
+                <Wrench />
+                {wanted ? "Do it" : "Fix my demo"}
+            </Button>
+        </form>
+    );
+}

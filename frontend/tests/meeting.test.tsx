@@ -1,0 +1,190 @@
+// @vitest-environment jsdom
+import { cleanup, render, screen, waitFor, within } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { afterEach, beforeEach, describe, expect, test } from "vitest";
+
+import { partedForSpeech } from "../src/meeting/answers";
+import type { MeetingProfile, MeetingStatus, TranscriptEntry } from "../src/native/meeting-records";
+import { noCall, prepareWindow, Program, signedIn } from "./program";
+
+prepareWindow();
+afterEach(cleanup);
+
+const live: MeetingStatus = {
+    ...noCall,
+    live: true,
+    mode: "meeting",
+    mic: true,
+    system: true,
+    started_at_ms: 1,
+};
+const line = (id: number, text: string): TranscriptEntry => ({ id, speaker: "them", text, at_ms: id });
+const press = (name: string | RegExp, place: HTMLElement = document.body) =>
+    within(place).findByRole("button", { name }).then(userEvent.click);
+
+let program: Program;
+beforeEach(() => {
+    program = new Program();
+    program.answers = signedIn();
+});
+
+const followed = () => waitFor(() => expect(program.called("meeting_transcript")).toHaveLength(1));
+
+test.each([
+    [
+        "**Say:** Two **percent**\nis fine.\n- Ask about delivery",
+        "Two percent is fine.",
+        "- Ask about delivery",
+    ],
+    ["**Say:**\n> “We ship on Friday.”\n\nThen wait.", "We ship on Friday.", "Then wait."],
+    ["**Say:** So f", "So f", ""],
+    ["**Say:**\n```sh\nls\n```", undefined, "**Say:**\n```sh\nls\n```"],
+    ["Nothing is asked.", undefined, "Nothing is asked."],
+])("the sentence to be spoken in %j", (text, say, rest) => {
+    expect(partedForSpeech(text)).toEqual({ say, rest });
+});
+
+describe("the Pilot bar", () => {
+    beforeEach(async () => {
+        const { Pilot } = await import("../src/pages/copilot/pilot");
+        render(<Pilot />);
+        await followed();
+    });
+
+    test("shows the two newest lines, and keeps a warning until it is closed", async () => {
+        program.emit("meeting-status", { ...live, warning: "No microphone found" });
+        program.emit("meeting-status", live);
+        for (const id of [1, 2]) program.emit("meeting-transcript", line(id, `Line ${id}`));
+        program.emit("meeting-transcript-partial", { speaker: "me", text: "Well" });
+        expect(document.querySelector(".said")!.textContent).toBe("CallLine 2YouWell");
+        program.emit("meeting-transcript-partial", { speaker: "me", text: "" });
+        expect(document.querySelector(".said")!.textContent).toBe("CallLine 1CallLine 2");
+        await press("Close", screen.getByRole("alert"));
+        expect(screen.queryByRole("alert")).toBeNull();
+    });
+
+    test("lets an answer grow, and inserts its sentence or its code", async () => {
+        let finish = (_answer: { text: string; screen: null }) => {};
+        program.answers.meeting_assist = () => new Promise((resolve) => (finish = resolve));
+        program.answers.copilot_insert = ({ mode }) => ({ completed: mode === "paste" });
+        program.emit("copilot-assist", "suggest");
+        program.emit("copilot-assist", "suggest");
+        const calls = program.called("meeting_assist") as { requestId: string }[];
+        expect(calls).toHaveLength(1);
+        program.emit("meeting-answer-delta", { id: "of another window", delta: "No" });
+        program.emit("meeting-answer-delta", { id: calls[0]!.requestId, delta: "**Say:** Use" });
+        expect(document.querySelector(".say")!.textContent).toBe("Use");
+
+        finish({ text: "**Say:** Use a map.\n\n```js\nnew Map()\n```", screen: null });
+        await press("Paste", document.querySelector<HTMLElement>(".say")!);
+        await press("Type", document.querySelector<HTMLElement>(".code")!);
+        await screen.findByText("Stopped - you clicked away or pressed Stop.");
+        expect(program.called("copilot_insert")).toEqual([
+            { text: "Use a map.", mode: "paste" },
+            { text: "new Map()", mode: "type" },
+        ]);
+    });
+
+    test("sends the browser's page with the next question only", async () => {
+        program.answers.meeting_assist = () => ({ text: "Yes", screen: null });
+        await press("More");
+        program.emit("copilot-context", { url: "https://shop.example", title: "Shop", text: "Paper: 4 €" });
+        await userEvent.keyboard("Is it cheap?{Enter}And now?{Enter}");
+        const [first, second] = program.called("meeting_assist") as { question: string }[];
+        expect(first!.question).toMatch(/^Is it cheap\?\n\n.*Shop[^]*Paper: 4 €/);
+        expect(second!.question).toBe("And now?");
+    });
+
+    test("asks for the agent's approvals, also when it was hidden", async () => {
+        program.answers.copilot_agent_run = () => new Promise(() => {});
+        await press("More");
+        await press("Fix my demo");
+        program.emit("agent-progress", {
+            source: "copilot",
+            kind: "confirm",
+            message: "",
+            request_id: "q",
+            tool: "run_command",
+        });
+        await screen.findByText("Run this command?");
+        expect(program.called("copilot_show")).toHaveLength(1);
+        await press("Stop");
+        expect(program.called("agent_cancel")).toEqual([{ source: "copilot" }]);
+    });
+});
+
+describe("the meeting view", () => {
+    const profile: MeetingProfile = {
+        about: "",
+        projects: "",
+        session_context: "",
+        style: "",
+        sources: [],
+        research: "",
+        skip_context: false,
+    };
+    async function open() {
+        program.answers.meeting_get_profile = () => profile;
+        const { default: Page } = await import("../src/pages/main/meetings/page");
+        const { Listening } = await import("../src/pages/main/meetings/listening");
+        render([<Listening key="bar" />, <Page key="page" />]);
+        await followed();
+    }
+
+    test("says why a call cannot start, and can close the microphone from anywhere", async () => {
+        program.answers.meeting_start = () => Promise.reject("No microphone found");
+        await open();
+        await userEvent.click(screen.getByRole("radio", { name: "Interview" }));
+        await userEvent.click(screen.getByRole("switch", { name: "System audio" }));
+        await press("Start listening");
+        expect((await screen.findByRole("alert")).textContent).toBe("No microphone found");
+        expect(program.called("meeting_start")).toEqual([
+            { mode: "interview", captureMic: true, captureSystem: false, showBar: true },
+        ]);
+        program.emit("meeting-status", live);
+        expect(screen.queryByRole("alert")).toBeNull();
+        await press("Stop listening");
+        expect(program.called("meeting_stop")).toHaveLength(1);
+    });
+
+    test("has each line once when lines come while it loads", async () => {
+        let answer = (_lines: TranscriptEntry[]) => {};
+        program.answers.meeting_transcript = () => new Promise((resolve) => (answer = resolve));
+        await open();
+        for (const id of [2, 3]) program.emit("meeting-transcript", line(id, `${id}`));
+        answer([line(1, "1"), line(2, "2")]);
+        await waitFor(() => expect(screen.getByLabelText("Transcript").textContent).toBe("Call1Call2Call3"));
+
+        await press("Delete this call");
+        expect(program.called("meeting_clear")).toHaveLength(0);
+        await press("Delete call");
+        expect(program.called("meeting_clear")).toHaveLength(1);
+    });
+
+    test("keeps what the Lens adds to the profile while the user writes", async () => {
+        await open();
+        await userEvent.click(screen.getByRole("radio", { name: "Profile" }));
+        await userEvent.type(await screen.findByRole("textbox", { name: "About you" }), "A printer");
+        program.emit("meeting-profile", { ...profile, session_context: "From the Lens" });
+        await userEvent.tab();
+        expect(program.called("meeting_set_profile")).toEqual([
+            { profile: { ...profile, about: "A printer", session_context: "From the Lens" } },
+        ]);
+    });
+
+    test("shows a saved call whatever its file holds, and reopens it", async () => {
+        const summary = { title: "Posters", mode: "", preview: "", lines: 1, answers: 1, ended: true };
+        program.answers.session_list = () => [{ ...summary, id: "s1", started_ms: null, updated_ms: "" }];
+        program.answers.session_get = () => ({
+            transcript: [null, line(1, "Hello")],
+            cards: [7, { text: "Hi" }],
+        });
+        await open();
+        await userEvent.click(screen.getByRole("radio", { name: "History" }));
+        await press(/^Posters/);
+        await screen.findByText("Hello");
+        await screen.findByText("Hi");
+        await press("Reopen");
+        expect(program.called("meeting_restore")).toEqual([{ id: "s1" }]);
+    });
+});

@@ -1,0 +1,212 @@
+#include "meeting/meetings.h"
+
+#include "base/text.h"
+#include "base/waiting.h"
+#include "meeting/running_session.h"
+
+namespace zizo {
+
+namespace {
+
+constexpr Milliseconds longest_start = 30s, longest_stop = 20s;
+
+} // namespace
+
+// The right to fill the empty slot. Made under the lock.
+class Meetings::Starting {
+public:
+    explicit Starting(Meetings& meetings) : meetings_(meetings) { meetings_.is_starting_ = true; }
+    Starting(const Starting&) = delete;
+    ~Starting() {
+        const std::lock_guard held(meetings_.lock_);
+        meetings_.is_starting_ = false;
+        meetings_.changed_.notify_all();
+    }
+
+private:
+    Meetings& meetings_;
+};
+
+struct Meetings::Opened {
+    CallChannels channels;
+    std::optional<std::string> warning;
+};
+
+Meetings::Meetings(MeetingServices services)
+    : services_(std::move(services)), files_(services_.data_folder),
+      speech_(services_.http, services_.backend, services_.groq_url, services_.clock),
+      around_records_{services_.events, services_.workers, files_, services_.clock,
+                      [this](std::string warning) { emit_status_warning(std::move(warning)); }},
+      record_(std::make_shared<MeetingRecord>(around_records_)) {}
+
+Meetings::~Meetings() = default;
+
+Result<MeetingStatus> Meetings::meeting_start_session(MeetingStart start, std::stop_token stop) {
+    const AnyStop called_off(std::move(stop), until_next_stop());
+    std::unique_lock held(lock_);
+    const bool is_free =
+        changed_.wait_for(held, called_off.token(), longest_start, [this] { return !is_starting_; });
+    if (!is_free || session_) {
+        held.unlock();
+        return meeting_status();
+    }
+    const Starting starting(*this);
+    auto record = record_;
+    held.unlock();
+
+    const bool resumes = start.resume && record->has_lines();
+    if (resumes && is_blank(start.mode)) start.mode = record->mode();
+    if (!is_meeting_mode(start.mode)) return fail("Unknown mode: " + start.mode);
+    auto opened = open_channels(start, called_off.token());
+    if (called_off.token().stop_requested()) return meeting_status();
+    if (!opened) return std::unexpected(opened.error());
+
+    if (!resumes) {
+        record->save();
+        record = std::make_shared<MeetingRecord>(around_records_);
+        show(record, Json::array());
+    }
+    record->begin(start.mode);
+    speech_.ask_backend_again();
+    const auto session = std::make_shared<RunningSession>(
+        services_, speech_, record, std::move(opened->channels),
+        [this](std::optional<std::string> warning) { emit_status_warning(std::move(warning)); });
+    held.lock();
+    session_ = session;
+    held.unlock();
+    if (start.show_bar) services_.show_bar();
+    const MeetingStatus status = emit_status_warning(std::move(opened->warning));
+    if (!services_.workers.run([session](std::stop_token program_ends) { session->run(program_ends); }))
+        session->stop();
+    return status;
+}
+
+// One side is better than none.
+Result<Meetings::Opened> Meetings::open_channels(const MeetingStart& start, const std::stop_token& stop) {
+    std::vector<std::string> warnings;
+    const auto open = [&](bool wanted, SoundSource source) -> std::unique_ptr<CaptureBuffer> {
+        if (!wanted) return nullptr;
+        auto recording = services_.audio.record(source, speech_rate, stop);
+        if (recording) return std::make_unique<CaptureBuffer>(std::move(*recording));
+        warnings.push_back(recording.error().sentence);
+        return nullptr;
+    };
+    Opened opened{{open(start.capture_mic, SoundSource::microphone),
+                   open(start.capture_system, SoundSource::system_audio)}};
+    if (warnings.empty()) return opened;
+    opened.warning = join(warnings, " · ");
+    if (!opened.channels.mic && !opened.channels.system) return fail(*opened.warning);
+    return opened;
+}
+
+MeetingStatus Meetings::meeting_stop(std::stop_token stop) {
+    std::unique_lock held(lock_);
+    const std::stop_source starts = std::exchange(next_stop_, {});
+    held.unlock();
+    starts.request_stop();
+    held.lock();
+    changed_.wait_for(held, stop, longest_start, [this] { return !is_starting_; });
+    const auto session = session_;
+    const auto record = record_;
+    held.unlock();
+
+    if (session) {
+        session->stop();
+        session->wait_until_done(longest_stop, stop);
+        held.lock();
+        if (session_ == session) { // another stop may have been faster, and a new call may run
+            record->end();
+            session_ = nullptr;
+        }
+        held.unlock();
+    }
+    record->save();
+    return emit_status_warning(std::nullopt);
+}
+
+Result<TranscriptEntry> Meetings::meeting_add_entry(const std::string& speaker, const std::string& text) {
+    if (is_blank(text)) return fail("Nothing to add.");
+    return current()->add_transcript_entry(speaker == "me" || speaker == "them" ? speaker : "note",
+                                           std::string(trim(text)));
+}
+
+void Meetings::meeting_clear() {
+    current()->clear();
+    services_.events.emit("meeting-replaced", Json{{"cards", Json::array()}});
+    emit_status_warning(std::nullopt);
+}
+
+Result<Json> Meetings::meeting_restore(const std::string& id) {
+    std::unique_lock held(lock_);
+    if (session_ || is_starting_) return fail("Pause the current call before opening another session.");
+    const Starting starting(*this);
+    const auto last = record_;
+    held.unlock();
+
+    last->save(); // first: it may be the one that is asked for
+    Json saved = TRY(files_.read_session_file(id));
+    show(last->is_saved_as(id) ? last : std::make_shared<MeetingRecord>(around_records_, id, saved),
+         list_member(saved, "cards"));
+    return Json{{"status", to_json_value(emit_status_warning(std::nullopt))}, {"session", std::move(saved)}};
+}
+
+// Two windows show the call, and only one of them has asked for the change.
+void Meetings::show(std::shared_ptr<MeetingRecord> record, const Json& cards) {
+    {
+        const std::lock_guard held(lock_);
+        if (record_ != record) record_->put_away();
+        record_ = std::move(record);
+    }
+    services_.events.emit("meeting-replaced", Json{{"cards", cards}});
+}
+
+void Meetings::flush(std::stop_token stop) {
+    std::unique_lock held(lock_);
+    const auto session = session_;
+    held.unlock();
+    if (session) session->flush(std::move(stop));
+}
+
+Result<> Meetings::session_delete(const std::string& id) {
+    const auto record = current();
+    return record->is_saved_as(id) ? record->delete_file() : files_.session_delete_file(id);
+}
+
+std::stop_token Meetings::until_next_stop() const {
+    const std::lock_guard held(lock_);
+    return next_stop_.get_token();
+}
+
+bool Meetings::meeting_is_live() const {
+    const std::lock_guard held(lock_);
+    return session_ != nullptr;
+}
+
+MeetingStatus Meetings::meeting_status() const {
+    const std::lock_guard held(lock_);
+    MeetingStatus status{.mode = record_->mode(), .started_at_ms = record_->started_ms()};
+    if (!session_) {
+        status.resumable = record_->has_lines();
+        return status;
+    }
+    status.live = true;
+    status.mic = session_->hears_mic();
+    status.system = session_->hears_system();
+    status.streaming = session_->is_streaming();
+    return status;
+}
+
+std::shared_ptr<MeetingRecord> Meetings::current() const {
+    const std::lock_guard held(lock_);
+    return record_;
+}
+
+MeetingStatus Meetings::emit_status_warning(std::optional<std::string> warning) {
+    const std::lock_guard in_order(telling_);
+    MeetingStatus status = meeting_status();
+    status.warning = std::move(warning);
+    services_.events.emit("meeting-status", status);
+    return status;
+}
+
+} // namespace zizo

@@ -1,0 +1,60 @@
+#pragma once
+
+#include "base/files.h"
+#include "platform/events.h"
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace zizo {
+
+// A link that was researched.
+struct SourceNote {
+    std::string url, title;
+    std::uint64_t chars = 0;
+    std::string error; // empty: it was read
+    std::int64_t fetched_at_ms = 0;
+
+    static constexpr auto fields() {
+        return record(field("url", &SourceNote::url), field("title", &SourceNote::title).or_default(),
+                      field("chars", &SourceNote::chars).or_default(),
+                      field("error", &SourceNote::error).or_default(),
+                      field("fetched_at_ms", &SourceNote::fetched_at_ms).or_default());
+    }
+};
+
+// What the user tells about himself and the call at hand.
+struct MeetingProfile {
+    std::string about, projects, session_context, style;
+    std::vector<SourceNote> sources;
+    std::string research;
+    bool skip_context = false; // no model or service is told any of it but the style
+
+    static constexpr auto fields() {
+        using P = MeetingProfile;
+        return record(field("about", &P::about).or_default(), field("projects", &P::projects).or_default(),
+                      field("session_context", &P::session_context).or_default(),
+                      field("style", &P::style).or_default(), field("sources", &P::sources).or_default(),
+                      field("research", &P::research).or_default(),
+                      field("skip_context", &P::skip_context).or_default());
+    }
+};
+
+// meeting_profile.json. Every change is told as "meeting-profile". From any thread but the window's.
+class MeetingProfileFile {
+public:
+    MeetingProfileFile(const std::optional<fs::path>& data_folder, Events& events);
+
+    MeetingProfile load_meeting_profile() const;
+    Result<MeetingProfile> change(const std::function<void(MeetingProfile&)>& edit);
+
+    Result<> meeting_set_profile(const MeetingProfile& profile);
+    Result<MeetingProfile> meeting_context_append(const std::string& field, const std::string& text);
+
+private:
+    StateFile<MeetingProfile> file_;
+    Events& events_;
+};
+
+} // namespace zizo

@@ -1,0 +1,31 @@
+#include "overlay/application_window.h"
+
+#include "base/clock.h"
+
+namespace zizo {
+
+void ApplicationWindow::remember_foreground_window() {
+    const WindowId front = windows_.foreground();
+    if (front == 0 || front == remembered_) return;
+    // A click on a panel or a tray icon is only the way to us.
+    const DesktopWindow window = windows_.describe(front);
+    if (!window.ours && !window.part_of_desktop) remembered_ = front;
+}
+
+void ApplicationWindow::keep_remembering(std::stop_token stop) {
+    do
+        remember_foreground_window();
+    while (system_clock().sleep(250ms, stop));
+}
+
+WindowId ApplicationWindow::remembered() {
+    const WindowId window = remembered_;
+    return window != 0 && windows_.rect(window) ? window : 0;
+}
+
+bool ApplicationWindow::restore_and_focus_window(WindowId window, std::stop_token stop) {
+    // The program needs a moment to put its caret back.
+    return windows_.activate(window) && system_clock().sleep(160ms, stop) && windows_.foreground() == window;
+}
+
+} // namespace zizo

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "platform/desktop_windows.h"
+
+#include <atomic>
+#include <stop_token>
+
+namespace zizo {
+
+// The window of another program in which the user worked last: where a text goes although he has clicked into
+// one of our windows since. From any thread.
+class ApplicationWindow {
+public:
+    explicit ApplicationWindow(DesktopWindows& windows) : windows_(windows) {}
+
+    void remember_foreground_window();
+    void keep_remembering(std::stop_token stop); // four times a second, until the stop
+
+    WindowId remembered(); // 0: there was none, or it has closed
+    // False when it hasn't the keyboard a moment later.
+    bool restore_and_focus_window(WindowId window, std::stop_token stop);
+
+private:
+    DesktopWindows& windows_;
+    std::atomic<WindowId> remembered_ = 0;
+};
+
+} // namespace zizo

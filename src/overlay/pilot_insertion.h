@@ -1,0 +1,39 @@
+#pragma once
+
+#include "base/record.h"
+#include "desktop/keyboard.h"
+#include "overlay/application_window.h"
+
+#include <atomic>
+
+namespace zizo {
+
+// Puts an answer of the Pilot bar into the program that the user was in: pasted, or typed as by hand.
+class PilotInsertion {
+public:
+    PilotInsertion(ApplicationWindow& application, DesktopWindows& windows, Keyboard& keyboard)
+        : application_(application), windows_(windows), keyboard_(keyboard) {}
+
+    struct Inserted {
+        bool completed = false; // else it was cancelled, or the user went to another window
+
+        static constexpr auto fields() { return record(field("completed", &Inserted::completed)); }
+    };
+    // "type" types, any other mode pastes.
+    Result<Inserted> copilot_insert(const std::string& text, const std::string& mode, std::stop_token stop);
+    void copilot_insert_cancel() { cancelled_ = true; }
+
+private:
+    Result<Inserted> insert(WindowId target, const std::string& text, bool by_keys,
+                            const std::stop_token& stop);
+    Result<Inserted> type(WindowId target, std::string_view text, bool in_terminal,
+                          const std::stop_token& stop);
+    Result<> begin_line(bool in_terminal, const std::stop_token& stop);
+
+    ApplicationWindow& application_;
+    DesktopWindows& windows_;
+    Keyboard& keyboard_;
+    std::atomic<bool> busy_ = false, cancelled_ = false;
+};
+
+} // namespace zizo
