@@ -12,6 +12,10 @@ const standIn: Plugin = {
 
 export default defineConfig({
     plugins: [standIn],
+    // The ES modules of these two call a namespace as a function.
+    resolve: {
+        alias: [{ find: /^(hunspell-asm|emscripten-wasm-loader)$/, replacement: "$1/dist/cjs/index.js" }],
+    },
     esbuild: { jsx: "automatic" },
     test: { testTimeout: 60_000, hookTimeout: 60_000 }, // many tests may share a busy machine
     build: {

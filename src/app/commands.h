@@ -18,6 +18,7 @@ void add_chat_commands(CommandTable& table, Services& services);
 void add_lens_commands(CommandTable& table, Services& services);
 void add_own_model_commands(CommandTable& table, Services& services);
 void add_meeting_commands(CommandTable& table, Services& services);
+void add_quill_commands(CommandTable& table, Services& services);
 void add_file_commands(CommandTable& table, Services& services);
 void add_workspace_commands(CommandTable& table, Services& services);
 

@@ -28,6 +28,7 @@
 #include "overlay/lens.h"
 #include "overlay/pilot_bar.h"
 #include "overlay/pilot_insertion.h"
+#include "overlay/quill.h"
 #include "overlay/working_banner.h"
 #include "platform/external_programs.h"
 #include "platform/folders.h"
@@ -138,6 +139,7 @@ struct Services {
               workers};
 
     ApplicationWindow application_window{*windows};
+    Quill quill{{shell, *windows, *screen, *input, keyboard, *clipboard}, application_window, shell, workers};
     PilotBar pilot_bar{{shell, *screen, *global_shortcuts}, shell, glass, application_window};
     PilotInsertion pilot_insertion{application_window, *windows, keyboard};
     MeetingProfileFile meeting_profile{app_data_dir(), shell};

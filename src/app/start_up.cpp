@@ -37,15 +37,6 @@ void tell_of_wayland(Notifications& notifications, std::stop_token stop) {
         (void)create_file(*folder / "told_of_wayland");
 }
 
-// The keys and the tray's items are the program's from the start. What they lead to and is still to come says
-// so.
-std::function<void()> not_yet(Shell& shell, std::string_view feature) {
-    return [&shell, sentence = fmt::format("{} is not available in this version yet.", feature)] {
-        shell.show("main", OwnWindows::Activate::no);
-        shell.emit_to("main", "notice", sentence);
-    };
-}
-
 // Keys and the tray's items wait for nothing, and have only the main window to say why they can't.
 template<class Work>
 std::function<void()> handed_on(Services& services, Work work) {
@@ -88,7 +79,7 @@ std::function<void()> action(Services& services, std::string_view id) {
             shell.show("main", OwnWindows::Activate::no);
             shell.emit("meeting-hotkey", nullptr);
         };
-    return not_yet(shell, "Zizo Quill");
+    return [&] { services.quill.quill_shortcut_pressed(); };
 }
 
 // What would stop a run or lose an unsaved text, the main window asks about first.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/result.h"
+#include "platform/desktop_windows.h"
 
 #include <cstdint>
 #include <memory>
@@ -20,6 +21,8 @@ public:
     virtual Result<Copy> set_text(std::string text) = 0;
     virtual bool still_holds(Copy copy) = 0; // nobody, here or elsewhere, has copied anything since
     virtual std::uint64_t times_read() = 0;  // how often other programs have asked for a text of ours
+    // What is selected in this window's program, without a key being pressed there. Empty: nothing.
+    virtual std::string selected_in(WindowId window) = 0;
 };
 
 std::unique_ptr<Clipboard> desktop_clipboard();

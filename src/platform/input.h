@@ -1,5 +1,6 @@
 #pragma once
 
+#include "base/clock.h"
 #include "base/result.h"
 #include "platform/geometry.h"
 
@@ -41,6 +42,12 @@ public:
 
     // All down in this order, a moment later up again in reverse order.
     virtual Result<> press(std::span<const Key> keys) = 0;
+    // As fast as the program reads them. It ends early like type_text.
+    virtual Result<> press_repeatedly(Key held, Key key, std::size_t times, std::stop_token stop = {}) = 0;
+    // Until the user's hand has left this key and Ctrl, Shift and their like, or the limit has come.
+    virtual void wait_until_let_go(Key key, Milliseconds limit, std::stop_token stop = {}) = 0;
+    // Until the program with the keyboard has come to the last key that was pressed. False: it hangs.
+    virtual bool wait_until_keys_are_read(Milliseconds limit, std::stop_token stop = {}) = 0;
 
     // Every character of every script arrives, whatever the keyboard layout. A line feed is Enter, a tab is
     // Tab, a carriage return is left out. It ends early with a stop, and with a failure that says how far

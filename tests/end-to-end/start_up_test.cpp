@@ -27,20 +27,6 @@ TEST_F(StartUp, MakesAShortcutThatReachesThePageWhateverHasTheFocus) {
     page.wait_until("document.hasFocus()");
 }
 
-TEST_F(StartUp, SaysSoWhenAShortcutLeadsToWhatIsStillToCome) {
-    RunningProgram program;
-    auto& page = program.page("main");
-    TestKeyboard keys;
-    const std::tuple<xcb_keysym_t, xcb_keysym_t, std::string> shortcuts[] = {
-        {XKB_KEY_Alt_L, XKB_KEY_g, "Zizo Quill"},
-    };
-    for (const auto& [modifier, key, feature] : shortcuts)
-        EXPECT_TRUE(eventually([&] {
-            keys.press({XKB_KEY_Control_L, modifier, key});
-            return page.text("body").contains(feature + " is not available");
-        })) << feature;
-}
-
 TEST_F(StartUp, GoesOnWithAShortcutThatAnotherProgramHolds) {
     const auto other_program = desktop_shortcuts();
     const auto held = other_program->grab({.control = true, .shift = true, .key = "S"}, [] {});

@@ -53,6 +53,11 @@ public:
         if (pressed) pressed();
         return note("press " + std::to_string(keys.size()) + " keys");
     }
+    Result<> press_repeatedly(Key, Key, std::size_t times, std::stop_token) override {
+        return note("press " + std::to_string(times) + " times");
+    }
+    void wait_until_let_go(Key, Milliseconds, std::stop_token) override {}
+    bool wait_until_keys_are_read(Milliseconds, std::stop_token) override { return true; }
     Result<> type_text(std::string_view text, std::stop_token) override {
         return note("type " + std::string(text));
     }
@@ -84,6 +89,7 @@ public:
         std::lock_guard lock(lock_);
         return copy == copy_;
     }
+    std::string selected_in(WindowId) override { return {}; }
     std::uint64_t times_read() override { return is_read ? ++reads_ : reads_.load(); }
 
 private:

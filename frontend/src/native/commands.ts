@@ -35,6 +35,7 @@ import type {
     PtyInfo,
     SheetWindow,
     ShellInfo,
+    QuillCapture,
     ShortcutInfo,
     ShownGuardConfig,
     SlideInfo,
@@ -166,9 +167,9 @@ export interface Commands {
     copilot_show(): void;
     glass_set(args: { blur: boolean; rects: GlassRect[] }): unknown;
     memory_api(args: { method: string; path: string; body?: unknown }): unknown;
-    quill_apply(args: { text: string }): unknown;
-    quill_hide(): unknown;
-    quill_pending(): unknown;
+    quill_apply(args: { text: string }): void;
+    quill_hide(): void;
+    quill_pending(): QuillCapture | null;
     window_frame(args: { dark: boolean }): boolean;
     writing_api(args: { method: string; path: string; body?: unknown }): unknown;
 

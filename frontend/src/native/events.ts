@@ -6,7 +6,15 @@ import type {
     TranscriptEntry,
 } from "./meeting-records";
 import type { ResearchConfigView, ResearchDelta, ResearchProgress } from "./own-model";
-import type { AgentProgress, AuthState, HoverPayload, LinkInfo, LinkTask, WindowPrefs } from "./records";
+import type {
+    AgentProgress,
+    AuthState,
+    HoverPayload,
+    LinkInfo,
+    LinkTask,
+    QuillCapture,
+    WindowPrefs,
+} from "./records";
 
 // What the program and the other pages announce, with what comes along.
 export interface Events {
@@ -45,7 +53,7 @@ export interface Events {
     "pty-exit": { id: string; code: number | null };
     "pty-output": { id: string; data: string };
     "question-answered": string; // its id
-    "quill-capture": unknown;
+    "quill-capture": QuillCapture;
     "quit-requested": null; // from the tray, while runs are at work
     "research-config": ResearchConfigView;
     "research-delta": ResearchDelta;

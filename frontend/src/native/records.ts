@@ -25,6 +25,13 @@ export interface MentionResult {
     image_data_url: string | null;
 }
 
+export interface QuillCapture {
+    text: string;
+    scope: "selection" | "all";
+    app: string; // the title of its window
+    error: string | null;
+}
+
 export interface ShortcutInfo {
     id: string;
     label: string;

@@ -43,7 +43,7 @@ function WindowKey({
 }
 
 // `maximized`: for windows that can fill the screen. Closing hides a window; the program goes on.
-export function WindowKeys({ maximized }: { maximized?: boolean }) {
+export function WindowKeys({ maximized, onClose }: { maximized?: boolean; onClose?: () => void }) {
     return (
         <div className="window-keys">
             <WindowKey label="Minimize" press={() => invoke("plugin:window|minimize")}>
@@ -57,7 +57,10 @@ export function WindowKeys({ maximized }: { maximized?: boolean }) {
                     {maximized ? <Copy className="small" /> : <Square className="small" />}
                 </WindowKey>
             )}
-            <WindowKey label="Close" press={() => invoke("plugin:window|close")}>
+            <WindowKey
+                label="Close"
+                press={async () => (onClose ? onClose() : invoke("plugin:window|close"))}
+            >
                 <X className="small" />
             </WindowKey>
         </div>

@@ -1,19 +1,7 @@
-import "./quill.css";
-
 import { showPage } from "../../ui/page";
-import { ResizeEdges, useMaximized, WindowKeys } from "../../ui/window";
+import { keepSettingsInSync } from "../../writing/sync";
+import { Draft } from "./draft";
+import { QuillWindow } from "./quill-window";
 
-function Quill() {
-    const maximized = useMaximized();
-    return (
-        <div className="window quill">
-            <header className="quill-bar bench" data-drag="maximize">
-                <strong>Quill</strong>
-                <WindowKeys maximized={maximized} />
-            </header>
-            {!maximized && <ResizeEdges />}
-        </div>
-    );
-}
-
-showPage(<Quill />);
+showPage(<QuillWindow draft={new Draft()} />);
+keepSettingsInSync();

@@ -1,4 +1,4 @@
-// The CLIPBOARD selection of X11 (ICCCM), through XCB.
+// The CLIPBOARD and PRIMARY selections of X11 (ICCCM), through XCB.
 #include "platform/clipboard.h"
 
 #include "base/clock.h"
@@ -40,7 +40,8 @@ std::string from_latin1(std::string_view bytes) {
 // One question to the program that owns the clipboard, on a connection that nobody else reads from.
 class ClipboardReader {
 public:
-    ClipboardReader() : deadline_(std::chrono::steady_clock::now() + longest_read) {
+    explicit ClipboardReader(std::string_view selection)
+        : selection_(selection), deadline_(std::chrono::steady_clock::now() + longest_read) {
         if (!x_.works()) return;
         window_ = xcb_generate_id(x_);
         const std::uint32_t events = XCB_EVENT_MASK_PROPERTY_CHANGE;
@@ -61,7 +62,7 @@ private:
     // None: the owner has nothing of this format.
     Result<std::optional<std::string>> convert_to(std::string_view format) {
         const xcb_atom_t property = x_.atom("ZIZO_CLIPBOARD");
-        xcb_convert_selection(x_, window_, x_.atom("CLIPBOARD"), x_.atom(format), property, XCB_CURRENT_TIME);
+        xcb_convert_selection(x_, window_, x_.atom(selection_), x_.atom(format), property, XCB_CURRENT_TIME);
         while (true) {
             const auto event = TRY(next_event());
             if ((event->response_type & 0x7f) != XCB_SELECTION_NOTIFY) continue;
@@ -108,6 +109,7 @@ private:
 
     XConnection x_;
     xcb_window_t window_ = XCB_NONE;
+    std::string_view selection_;
     Time deadline_;
 };
 
@@ -136,7 +138,7 @@ public:
 
     Result<std::string> text() override {
         if (owner() == window_ && window_ != XCB_NONE) return *own_text();
-        return ClipboardReader().read();
+        return ClipboardReader("CLIPBOARD").read();
     }
 
     Result<Copy> set_text(std::string text) override {
@@ -160,6 +162,14 @@ public:
 
     std::uint64_t times_read() override { return times_read_; }
 
+    std::string selected_in(WindowId window) override {
+        if (!x_.works()) return {};
+        // The windows of one program differ only in these bits.
+        const std::uint32_t own_bits = xcb_get_setup(x_)->resource_id_mask;
+        if ((owner("PRIMARY") | own_bits) != (window | own_bits)) return {};
+        return ClipboardReader("PRIMARY").read().value_or("");
+    }
+
 private:
     using SharedText = std::shared_ptr<const std::string>;
 
@@ -182,8 +192,8 @@ private:
         return text;
     }
 
-    xcb_window_t owner() {
-        const auto question = xcb_get_selection_owner(x_, x_.atom("CLIPBOARD"));
+    xcb_window_t owner(std::string_view selection = "CLIPBOARD") {
+        const auto question = xcb_get_selection_owner(x_, x_.atom(selection));
         Reply<xcb_get_selection_owner_reply_t> reply(xcb_get_selection_owner_reply(x_, question, nullptr));
         return reply ? reply->owner : XCB_NONE;
     }

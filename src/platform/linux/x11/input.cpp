@@ -19,6 +19,7 @@
 #undef explicit
 
 #include <algorithm>
+#include <array>
 #include <condition_variable>
 #include <mutex>
 #include <ranges>
@@ -79,7 +80,7 @@ constexpr NamedKey named_keys[] = {
 };
 
 // Programs read their events in pieces; these pauses keep a long text from piling up in front of a slow one.
-constexpr std::size_t characters_in_a_row = 32;
+constexpr std::size_t characters_in_a_row = 32, repeats_in_a_row = 256;
 constexpr Milliseconds pause_after_row = 3ms, pause_after_line = 12ms;
 constexpr Milliseconds key_held = 20ms;
 // As long as a program may take to come to a key whose character the layout lacks.
@@ -93,6 +94,10 @@ bool may_overtake(std::span<const xcb_keysym_t> symbols, std::size_t place) {
     const auto is_long = [](xcb_keysym_t symbol) { return xkb_keysym_to_utf32(symbol) > 0xffff; };
     return place > 0 && place < symbols.size() && is_long(symbols[place]) && !is_long(symbols[place - 1]) &&
            symbols[place - 1] != XKB_KEY_space;
+}
+
+bool is_among(const xcb_query_keymap_reply_t& down, xcb_keycode_t code) {
+    return code != 0 && (down.keys[code / 8] >> (code % 8) & 1) != 0;
 }
 
 class DesktopInput : public Input {
@@ -138,6 +143,44 @@ public:
             key_event(code, false);
         TRY(carry_out());
         return pressed;
+    }
+
+    Result<> press_repeatedly(Key held, Key key, std::size_t times, std::stop_token stop) override {
+        std::lock_guard lock(acting_);
+        TRY(take_keyboard(stop));
+        const auto codes = TRY(codes_of(std::array{held, key}));
+        KeyWatch watch;
+        for (std::size_t done = 0; done < times;) {
+            if (watch.user_has_pressed() || watch.keyboard_has_moved())
+                return fail("The keyboard was needed elsewhere meanwhile - try again.");
+            watch.note_own_press();
+            key_event(codes[0], true);
+            for (const auto row_end = std::min(times, done + repeats_in_a_row); done < row_end; ++done) {
+                watch.note_own_press();
+                key_event(codes[1], true);
+                key_event(codes[1], false);
+            }
+            key_event(codes[0], false);
+            TRY(carry_out());
+            if (!watch.wait_until_keys_are_read(0ms, slowest_program, stop))
+                return stop.stop_requested() ? stopped() : fail("The program stopped answering.");
+        }
+        return {};
+    }
+
+    void wait_until_let_go(Key key, Milliseconds limit, std::stop_token stop) override {
+        std::lock_guard lock(acting_);
+        if (!layout_.refresh()) return;
+        const xcb_keycode_t code = layout_.key_with(xkb_keysym_to_lower(key.symbol));
+        for (auto waited = 0ms; waited < limit; waited += 15ms) {
+            Reply<xcb_query_keymap_reply_t> down(xcb_query_keymap_reply(x_, xcb_query_keymap(x_), nullptr));
+            const bool is_held = held_modifiers() != 0 || (down && is_among(*down, code));
+            if (!is_held || !system_clock().sleep(15ms, stop)) return;
+        }
+    }
+
+    bool wait_until_keys_are_read(Milliseconds limit, std::stop_token stop) override {
+        return KeyWatch().wait_until_keys_are_read(0ms, limit, std::move(stop));
     }
 
     Result<> type_text(std::string_view text, std::stop_token stop) override {
@@ -280,7 +323,7 @@ private:
         const std::span codes(xcb_get_modifier_mapping_keycodes(modifiers.get()),
                               std::size_t(xcb_get_modifier_mapping_keycodes_length(modifiers.get())));
         for (xcb_keycode_t code : codes) {
-            if (code != 0 && (down->keys[code / 8] >> (code % 8) & 1) != 0) key_event(code, false);
+            if (is_among(*down, code)) key_event(code, false);
         }
     }
 

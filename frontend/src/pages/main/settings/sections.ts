@@ -12,6 +12,7 @@ import {
     Plug,
     Scan,
     ShieldCheck,
+    SpellCheck,
     SunMoon,
 } from "lucide-react";
 import type { ComponentType } from "react";
@@ -31,6 +32,7 @@ import { useMcpServers } from "./mcp-servers";
 import { useShortcuts } from "./shortcuts";
 import { useSkills } from "./skills";
 import { useWindowAndPrivacy } from "./window-and-privacy";
+import { useWriting } from "./writing";
 
 export interface Section {
     id: string;
@@ -78,6 +80,13 @@ export const sections: readonly Section[] = [
         about: "An open model of your own, on a free Kaggle GPU. It can answer your chats and drive the agent.",
         useRows: useOwnModelRows,
         More: DirectChat,
+    },
+    {
+        id: "writing",
+        name: "Writing",
+        icon: SpellCheck,
+        about: "How Quill checks what you write in other programs.",
+        useRows: useWriting,
     },
     {
         id: "safety",

@@ -1,0 +1,76 @@
+// The writing checker on texts that nobody here wrote: the Debian handbook as correct prose, and codespell's list as
+// real misspellings. Run by quill_bench. With SHOW_ISSUES=1 it lists what it calls wrong in the handbook.
+import { readdirSync, readFileSync } from "node:fs";
+import { createRequire } from "node:module";
+
+import { check } from "../frontend/src/writing/check";
+import { loadDictionary } from "../frontend/src/writing/dictionary";
+import { endOf } from "../frontend/src/writing/issue";
+import { unknownWords } from "../frontend/src/writing/spelling";
+import { wordsIn } from "../frontend/src/writing/text";
+
+const { JSDOM } = createRequire(new URL("../frontend/", import.meta.url))("jsdom");
+const handbook = "/usr/share/doc/debian-handbook/html/en-US";
+const misspellings = "/usr/lib/python3/dist-packages/codespell_lib/data/dictionary.txt";
+const row = (...cells: string[]) => console.log(cells.join(" | "));
+
+// Running text, with commands and file names between backquotes as a writer would have them.
+function paragraphsOf(file: string): string[] {
+    const page = JSDOM.fragment(readFileSync(`${handbook}/${file}`, "utf8"));
+    for (const code of page.querySelectorAll("code")) code.textContent = `\`${code.textContent}\``;
+    return [...page.querySelectorAll("div.para")]
+        .filter((paragraph) => !paragraph.querySelector("div, pre"))
+        .map((paragraph) => paragraph.textContent.replace(/\s+/g, " ").trim());
+}
+
+const paragraphs = readdirSync(handbook).filter((file) => file.endsWith(".html")).sort().flatMap(paragraphsOf);
+const dictionary = await loadDictionary();
+
+async function measureSpeed() {
+    const text = paragraphs.join("\n\n").split(" ").slice(50_000, 55_000).join(" ");
+    await check("A first text warms the rules up.", {}, dictionary);
+    const start = performance.now();
+    let first: number | undefined;
+    await check(text, {}, dictionary, { soFar: () => (first ??= performance.now()), isWanted: () => true });
+    const end = performance.now();
+    await check(`${text} More.`, {}, dictionary);
+    const time = (from: number, to: number) => `${Math.round(to - from)} ms`;
+    row("Quill: 5,000 words checked after an edit", time(end, performance.now()), "200 ms", "-");
+    row("Quill: 5,000 new words, first issues shown", time(start, first ?? end), "200 ms", "-");
+    row("Quill: 5,000 new words, the last suggestion", time(start, end), "200 ms", "-");
+}
+
+async function measureFalseAlarms() {
+    const counts = { words: 0, grammar: 0, all: 0, unknown: 0 };
+    for (const text of paragraphs) {
+        const issues = await check(text, {}, dictionary);
+        const errors = issues.filter(({ severity }) => severity === "error");
+        counts.words += wordsIn(text).length;
+        counts.all += errors.length;
+        counts.grammar += errors.filter(({ category }) => category !== "spelling").length;
+        counts.unknown += unknownWords(text, dictionary).length;
+        for (const issue of process.env.SHOW_ISSUES ? issues : [])
+            console.error(issue.severity, issue.id, text.slice(Math.max(0, issue.offset - 50), endOf(issue) + 30));
+    }
+    const rate = (count: number) => `${((1000 * count) / counts.words).toFixed(2)} in 1,000 words`;
+    row(`Quill: grammar errors in ${counts.words} words of correct prose`, rate(counts.grammar), "1", "-");
+    row("Quill: the same, all errors with spelling", rate(counts.all), "10", `unknown to Hunspell: ${rate(counts.unknown)}`);
+}
+
+async function measureSuggestions() {
+    const pairs = [...readFileSync(misspellings, "utf8").matchAll(/^([a-z]+)->([a-z]+)$/gm)]
+        .filter(([, wrong, right]) => dictionary.knows(right) && !dictionary.knows(wrong))
+        .filter((_, index) => index % 30 === 0);
+    const found = { ours: 0, hunspell: 0 };
+    for (const [, wrong, right] of pairs) {
+        const [issue] = await check(wrong, {}, dictionary);
+        if (issue?.replacements.slice(0, 3).some(({ value }) => value === right)) ++found.ours;
+        if (dictionary.suggest(wrong).slice(0, 3).includes(right)) ++found.hunspell;
+    }
+    const share = (count: number) => `${((100 * count) / pairs.length).toFixed(1)} %`;
+    row(`Quill: right word among the first three, of ${pairs.length}`, share(found.ours), "90 %", `Hunspell ${share(found.hunspell)}`);
+}
+
+await measureSpeed();
+await measureFalseAlarms();
+await measureSuggestions();

@@ -1,0 +1,151 @@
+// The text in the Quill window, from its capture until it is given back.
+import type { ChangeDesc } from "@codemirror/state";
+
+import type { QuillCapture } from "../../native/records";
+import { invoke, sentence } from "../../native/shell";
+import { Store } from "../../ui/store";
+import { Checker, type Outcome } from "../../writing/checker";
+import { autofixable, endOf, ignoreKey, type Issue, textOf } from "../../writing/issue";
+import { writingSettings } from "../../writing/settings";
+import type { Statistics } from "../../writing/statistics";
+import { QuillEditor } from "./editor";
+
+const afterTyping = 120; // milliseconds
+const mostChecked = 100_000; // characters
+
+export interface DraftState {
+    capture?: QuillCapture;
+    text: string;
+    issues: readonly Issue[]; // always of `text`, in its order
+    selected?: Issue;
+    statistics?: Statistics;
+    checking?: boolean;
+    applying?: boolean;
+    error?: string;
+}
+
+export const canApply = ({ capture, text, applying }: DraftState) =>
+    text !== "" && text !== capture?.text && !applying;
+
+export function remarkOn({ text, error }: DraftState): string | undefined {
+    if (error || text.length <= mostChecked) return error;
+    return "This text is very long: only its first 100,000 characters are checked.";
+}
+
+export class Draft {
+    readonly state = new Store<DraftState>({ text: "", issues: [] });
+    readonly editor = new QuillEditor({
+        changed: (text, changes) => this.follow(text, changes),
+        pointedAt: (offset) => this.set({ selected: this.issueAt(offset) }),
+    });
+    private readonly checker = new Checker((outcome) => this.show(outcome));
+    private waiting?: number;
+    private isOpen = false; // neither given back nor put away
+
+    constructor() {
+        writingSettings.watch(() => {
+            this.setIssues(this.state.get().issues);
+            this.checkAfter(afterTyping);
+        });
+    }
+
+    load(capture: QuillCapture) {
+        // A key pressed in the wrong place must not cost the text that the user is working on.
+        if (capture.error && this.isOpen && this.state.get().text) return this.set({ error: capture.error });
+        this.isOpen = true;
+        this.editor.load(capture.text);
+        this.state.set({ capture, text: capture.text, issues: [], error: capture.error ?? undefined });
+        this.checkAfter(0);
+    }
+
+    select(issue: Issue) {
+        this.set({ selected: issue });
+        this.editor.reveal(issue);
+    }
+
+    underline() {
+        const { issues, selected } = this.state.get();
+        this.editor.underline(issues, selected);
+    }
+
+    replace(issue: Issue, value: string) {
+        this.editor.replace([{ ...issue, value }]);
+    }
+
+    fixAll() {
+        const fixable = this.state.get().issues.filter(autofixable);
+        this.editor.replace(fixable.map((issue) => ({ ...issue, ...issue.replacements[0]! })));
+    }
+
+    async apply() {
+        if (!canApply(this.state.get())) return;
+        this.set({ applying: true, error: undefined });
+        try {
+            await invoke("quill_apply", { text: this.state.get().text });
+            this.isOpen = false;
+        } catch (failure) {
+            this.fail(failure);
+        }
+        this.set({ applying: false });
+    }
+
+    hide() {
+        this.isOpen = false;
+        this.checker.cancel();
+        invoke("quill_hide").catch(this.fail);
+    }
+
+    fail = (failure: unknown) => this.set({ error: sentence(failure) });
+
+    private set(change: Partial<DraftState>) {
+        this.state.set({ ...this.state.get(), ...change });
+    }
+
+    // The innermost: a long sentence holds others.
+    private issueAt(offset: number): Issue | undefined {
+        return this.state
+            .get()
+            .issues.filter((issue) => issue.offset <= offset && offset <= endOf(issue))
+            .at(-1);
+    }
+
+    // Until the next check, the issues that an edit left alone move along with their words.
+    private follow(text: string, changes: ChangeDesc) {
+        const issues = this.state
+            .get()
+            .issues.filter((issue) => !changes.touchesRange(issue.offset, endOf(issue)))
+            .map((issue) => ({ ...issue, offset: changes.mapPos(issue.offset) }));
+        this.set({ text, issues, selected: undefined });
+        this.checkAfter(afterTyping);
+    }
+
+    private checkAfter(delay: number) {
+        clearTimeout(this.waiting);
+        this.checker.cancel();
+        const { text } = this.state.get();
+        const { enabled, picky, disabledRules, dictionary } = writingSettings.get();
+        if (!enabled || text.trim() === "")
+            return this.set({ issues: [], selected: undefined, statistics: undefined, checking: false });
+        this.set({ checking: true });
+        const part = text.length > mostChecked ? text.slice(0, mostChecked).replace(/\S{0,50}$/, "") : text;
+        this.waiting = window.setTimeout(
+            () => this.checker.check(part, { picky, disabledRules, dictionary }),
+            delay,
+        );
+    }
+
+    private show(outcome: Outcome) {
+        if ("failure" in outcome) return this.set({ checking: false, error: outcome.failure });
+        this.setIssues(outcome.issues);
+        this.set({ statistics: outcome.statistics, checking: !outcome.done });
+    }
+
+    // Whoever goes through the list by keys keeps their place in it.
+    private setIssues(found: readonly Issue[]) {
+        const { text, selected } = this.state.get();
+        const ignored = new Set(writingSettings.get().ignored);
+        const issues = found.filter((issue) => !ignored.has(ignoreKey(issue.id, textOf(issue, text))));
+        const same = issues.find(({ id, offset }) => id === selected?.id && offset === selected.offset);
+        this.set({ issues, selected: same });
+    }
+}

@@ -1,0 +1,39 @@
+import type { Dictionary } from "./dictionary";
+import { type CheckOptions, dedupe, type Issue } from "./issue";
+import { checkRules } from "./rules/run";
+import { spellingIssue, unknownWords } from "./spelling";
+
+export interface Progress {
+    soFar(issues: Issue[]): void;
+    isWanted(): boolean; // false: the text has changed, and the check ends with what it has
+}
+
+const firstPause = 80;
+const betweenPauses = 200; // milliseconds
+
+// The rules take no time to speak of, but the suggestions for a page of unknown words take seconds. So what is found
+// is told on the way.
+export async function check(
+    text: string,
+    options: CheckOptions,
+    dictionary: Dictionary,
+    progress?: Progress,
+): Promise<Issue[]> {
+    let pauseAt = performance.now() + firstPause;
+    const issues = checkRules(text, options);
+    const explained = new Set(
+        issues.filter(({ severity }) => severity === "error").map(({ offset }) => offset),
+    );
+    for (const word of unknownWords(text, dictionary, options)) {
+        if (explained.has(word.offset)) continue;
+        if (progress && performance.now() > pauseAt) {
+            progress.soFar(dedupe(issues));
+            await new Promise((resume) => setTimeout(resume));
+            if (!progress.isWanted()) break;
+            pauseAt = performance.now() + betweenPauses;
+        }
+        const issue = spellingIssue(word, dictionary);
+        if (issue) issues.push(issue);
+    }
+    return dedupe(issues);
+}

@@ -1,0 +1,36 @@
+import { endOf, type Span } from "./issue";
+
+// What is no prose, and so never checked. Every pattern is anchored or bounded: a pasted key or picture is one word
+// of many thousand characters.
+const noProse = [
+    /(?:https?:\/\/|\bwww\.)[^\s)\]}>"'”]*[^\s)\]}>"'”.,;:!?]/gi,
+    /(?<![\w.+-])[\w.+-]+@[\w-]+(?:\.[\w-]+)+/g,
+    /(?<!\S)[@#][\p{L}\p{N}_-]{2,}/gu,
+    /```[^]*?```|`[^`\n]+`/g,
+    /\b[a-z]:\\\S*/gi,
+    /(?<![^\s("“])(?:~|\.{1,2})?\/[\w./~-]{2,}/g,
+    /#[\da-f]{3,8}\b/gi,
+    /\\(?:begin|end|usepackage|documentclass|label|ref|eqref|autoref|cite\w*|input|include\w*|bibliography\w*|url|href)\*?(?:\[[^\]\n]*\]|\{[^}\n]*\})+|\\[a-zA-Z]+/g,
+    /\$\$[^]*?\$\$/g,
+    /\$(?=[^$\n]*[\\^_{}=])[^$\n]+\$/g,
+    /^[ \t]*%.*/gm,
+];
+
+// With a digit or an underscore, or in camelCase. A number alone is prose.
+const isIdentifier = (word: string) => /[\p{N}_]|\p{Ll}\p{Lu}/u.test(word) && /\P{N}/u.test(word);
+
+function maskOf(text: string): Uint8Array {
+    const mask = new Uint8Array(text.length);
+    const cover = (match: RegExpExecArray) => mask.fill(1, match.index, match.index + match[0].length);
+    for (const pattern of noProse) for (const match of text.matchAll(pattern)) cover(match);
+    for (const match of text.matchAll(/[\p{L}\p{N}_]+/gu)) if (isIdentifier(match[0])) cover(match);
+    return mask;
+}
+
+let last = { text: "", mask: maskOf("") };
+
+export function isMasked(span: Span, text: string): boolean {
+    if (last.text !== text) last = { text, mask: maskOf(text) };
+    else last.text = text; // the very same string compares at once
+    return last.mask.subarray(span.offset, endOf(span)).includes(1);
+}

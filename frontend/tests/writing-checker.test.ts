@@ -1,0 +1,127 @@
+import { beforeAll, expect, test } from "vitest";
+
+import { check } from "../src/writing/check";
+import { type Dictionary, loadDictionary } from "../src/writing/dictionary";
+import { applyAll, autofixable, textOf } from "../src/writing/issue";
+import { checkRules } from "../src/writing/rules/run";
+import { rules } from "../src/writing/rules/table";
+import { stats } from "../src/writing/statistics";
+
+const long = `${"Word after word ".repeat(14)}ends.`;
+
+// Without a third column the rule only advises.
+// prettier-ignore
+const mistakes: [rule: string, wrong: string, mended?: string][] = [
+    ["COMMON_MISSPELLING", "Teh end, RECIEVED.", "The end, RECEIVED."],
+    ["CONFUSED_PHRASE", "We should\n  of gone.", "We should have gone."],
+    ["A_AN_VOWEL", "A hour, a MRI, a honest man", "An hour, an MRI, an honest man"],
+    ["AN_A_CONSONANT", "An university, an URL, an horse", "A university, a URL, a horse"],
+    ["HE_SHE_IT_VERB", "He go when it work.", "He goes when it works."],
+    ["HE_SHE_IT_DONT", "That don't matter.", "That doesn't matter."],
+    ["ITS_A", "Its a shame. Its time to go. I think its very good.", "It's a shame. It's time to go. I think it's very good."],
+    ["THEIR_THEYRE", "Their going to win.", "They're going to win."],
+    ["EVERYDAY_ADVERB", "Everyday, I run.", "Every day, I run."],
+    ["PLURAL_SUBJECT_WAS", "They was here. Many people is late.", "They were here. Many people are late."],
+    ["I_IS", "I has it.", "I have it."],
+    ["DOUBLE_NEGATIVE", "I don’t nothing", "I don’t anything"],
+    ["ITS_IT_S", "It's time has come. It lost it's value.", "Its time has come. It lost its value."],
+    ["YOUR_YOURE", "Your right. Hope your doing well.", "You're right. Hope you're doing well."],
+    ["YOURE_YOUR", "You're car is here. I like you're new hat.", "Your car is here. I like your new hat."],
+    ["THEN_THAN", "It is bigger then mine.", "It is bigger than mine."],
+    ["AFFECT_EFFECT", "It had no affect.", "It had no effect."],
+    ["EFFECT_AFFECT", "It will effect you.", "It will affect you."],
+    ["COMMA_SPLICE", "The file is ready, it is on the server.", "The file is ready. It is on the server."],
+    ["WHO_WHOM", "To who it goes", "To whom it goes"],
+    ["LOOSE_LOSE", "We will loose it.", "We will lose it."],
+    ["MISSING_APOSTROPHE", "Dont, im here.", "Don't, I'm here."],
+    ["LETS_LET_S", "Lets go.", "Let's go."],
+    ["TO_TOO", "I ate to much. We came to late", "I ate too much. We came too late"],
+    ["THEIR_THERE_VERB", "Their is hope.", "There is hope."],
+    ["THEYRE_THEIR", "They're kids are here with they're friends.", "Their kids are here with their friends."],
+    ["ME_AND_SUBJECT", "Me and my sister went.", "My sister and I went."],
+    ["SHOULD_HAVE_PAST", "We should have went.", "We should have gone."],
+    ["LOWERCASE_I", "So i'm in, and so am i.", "So I'm in, and so am I."],
+    ["SENTENCE_CAPITALIZATION", "It ends. then more.", "It ends. Then more."],
+    ["FIRST_WORD_LOWERCASE", " one two three", " One two three"],
+    ["PROPER_NOUN_LOWERCASE", "On monday on youtube", "On Monday on YouTube"],
+    ["REPEATED_WORD", "A report report", "A report"],
+    ["MISSING_SPACE_AFTER_PUNCT", "It ends.Then more", "It ends. Then more"],
+    ["MISSING_SPACE_AFTER_COMMA", "One,two", "One, two"],
+    ["MULTIPLE_SPACES", "One  b   two", "One b two"],
+    ["SPACE_BEFORE_PUNCT", "One , two", "One, two"],
+    ["DOUBLE_PUNCTUATION", "What!? One,, two..", "What? One, two."],
+    ["ELLIPSIS_CHARACTER", "Well....", "Well…"],
+    ["COMMA_AFTER_INTRODUCTORY", "However we left.", "However, we left."],
+    ["QUESTION_MARK_MISSING", "Hi. Can you come.", "Hi. Can you come?"],
+    ["EG_IE_ABBREVIATION", "Fruit, eg apples", "Fruit, e.g. apples"],
+    ["WORDY_PHRASE", "In order to win. Needless to say, we ran.", "To win. We ran."],
+    ["WEAK_INTENSIFIER", "Very good work", "Excellent work"],
+    ["FILLER_WORD", "Basically we literally ran.", "We ran."],
+    ["PASSIVE_VOICE", "It was written by Ana."],
+    ["HEDGING", "I think that we can go, if that's okay.", "We can go."],
+    ["CLICHE", "We touch base."],
+    ["NON_INCLUSIVE_LANGUAGE", "Chairman Lee", "Chairperson Lee"],
+    ["EXCLAMATION_OVERUSE", "One! Two! Three! Four!", "One! Two. Three! Four!"],
+    ["SENTENCE_TOO_LONG", long],
+];
+
+test.each(mistakes)("%s finds what is wrong in %j", (rule, wrong, mended = wrong) => {
+    const issues = checkRules(wrong, { picky: true }).filter(({ id }) => id === rule);
+    expect(issues).not.toEqual([]);
+    expect(applyAll(wrong, issues)).toBe(mended);
+    expect(checkRules(wrong, { picky: true, disabledRules: [rule] }).map(({ id }) => id)).not.toContain(rule);
+});
+
+test("every rule has its example, in the order of the table", () => {
+    expect(mistakes.map(([rule]) => rule)).toEqual(rules.map(({ id }) => id));
+});
+
+// prettier-ignore
+test.each([
+    "It's time to go.", "Its time has come.", "It is the first of its kind.", "Its only purpose is speed.",
+    "It's way too late, and it's user friendly.", "Your next flight is on your right.", "It is your very own.",
+    "You're new here.", "You're best friends, and you're part of it.", "They're home.", "I know they're friends.",
+    "We changed their working hours.", "Their thinking on this is sound.", "Please slow down.", "The aim is to slow down.",
+    "It was put to good use.", "It matters to many people.", "Remember to close it.", "Go from low to high.",
+    "An unanswered question, an unimportant detail, an onerous task, an FAQ, an rsync job.",
+    "A horse, a one-time user, a URL, a usable euro. Plan A is fine.", "One fruit, i.e. an apple, approx. two.",
+    "She put the book down.", "Where did he go? Doesn't she know? It lets it run.", "Avoid tools that don't work.",
+    "One of these is mine.", "Meeting new people is fun.", "Ana and I are here. If I were you.", "World War I is over.",
+    "We could of course tell you where.", "Thanks for the advice you gave.", "Changes that affect users.",
+    "Life was simpler then.", "The screw is not loose.", "He lets go.", "I have got a car.", "Zoom in, then zoom out.",
+    "Yes, I am. When it is ready, we will go. In the early morning, we went.", '"Why?" he asked.', "Take the the hint.",
+    "See https://teh.example/recieve, teh@example.com, `teh`, /usr/teh, C:\\teh, teh_2, $teh^2$ and \\cite{teh}.",
+])("%j is left alone", (text) => {
+    expect(checkRules(text).map((issue) => `${issue.id}: ${textOf(issue, text)}`)).toEqual([]);
+});
+
+let dictionary: Dictionary;
+beforeAll(async () => void (dictionary = await loadDictionary()));
+
+test("spelling passes over names, terms and the user's words, and keeps the case", async () => {
+    const text = "Wrold 👩‍👩‍👧 news: Zorblat’s webhooks aren’t NASDQ, frobnix or teh pluged qqxzjwvk.";
+    const issues = await check(text, { dictionary: ["frobnix", "teh", "zorblat"] }, dictionary);
+    expect(issues.map((issue) => textOf(issue, text))).toEqual(["Wrold", "pluged"]);
+    expect(issues[0]!.message).toBe(`"Wrold" doesn't look like a word. Did you mean "World"?`);
+});
+
+test("of overlapping issues the graver stays, and advice is not fixed unasked", async () => {
+    const text = "In order to see alot of it, its a end result.";
+    const issues = await check(text, {}, dictionary);
+    expect(applyAll(text, issues.filter(autofixable))).toBe(
+        "In order to see a lot of it, it's an end result.",
+    );
+});
+
+test("a hundred short words in ten sentences are very easy to read", () => {
+    expect(stats("The cat sat on the mat and had a nap. ".repeat(10))).toMatchObject({
+        words: 100,
+        uniqueWords: 9,
+        sentences: 10,
+        readingEase: 100,
+        gradeLevel: 0.1,
+        readingSeconds: 25,
+        readability: "Very easy to read",
+    });
+    expect(stats(" ")).toMatchObject({ words: 0, sentences: 0, readability: "" });
+});

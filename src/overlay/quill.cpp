@@ -1,0 +1,156 @@
+#include "overlay/quill.h"
+
+#include "base/text.h"
+#include "desktop/app_text.h"
+#include "platform/session.h"
+#include "settings/shortcuts.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+namespace zizo {
+
+namespace {
+
+constexpr std::string_view quill = "quill";
+constexpr Milliseconds longest_hold = 700ms;
+
+// Ctrl+C would interrupt what runs there, so one that we don't know by name counts too.
+bool is_terminal(const DesktopWindow& window) {
+    return app_kind_for_exe(window.program) == AppKind::terminal ||
+           lower_case(window.class_name).contains("term");
+}
+
+// Of a window that keeps a margin to the monitor's edges; one that is too large begins at the margin.
+std::int32_t kept_inside(std::int64_t wanted, std::int64_t begin, std::int64_t end, std::int32_t length) {
+    constexpr std::int64_t margin = 8;
+    return std::int32_t(std::max(begin + margin, std::min(wanted, end - length - margin)));
+}
+
+} // namespace
+
+Quill::Quill(Desktop desktop, ApplicationWindow& application, Events& events, Workers& workers)
+    : desktop_(desktop), application_(application), events_(events), workers_(workers),
+      selection_(desktop.input, desktop.keyboard, desktop.clipboard) {}
+
+void Quill::quill_shortcut_pressed() {
+    // Taking the text out of Quill itself would forget where it belongs.
+    const WindowId front = desktop_.windows.foreground();
+    if (front != 0 && front == desktop_.own_windows.state(quill).value_or(OwnWindow()).id) return;
+    if (busy_.exchange(true)) return;
+    application_.remember_foreground_window();
+    const bool started = workers_.run([this, window = desktop_.windows.describe(front)](
+                                          std::stop_token stop) { quill_capture_run(window, stop); });
+    if (!started) busy_ = false;
+}
+
+void Quill::quill_capture_run(const DesktopWindow& window, const std::stop_token& stop) {
+    QuillCapture capture;
+    capture.app = window.title;
+    if (auto taken = take_from(window, stop)) {
+        capture.text = with_line_feeds(taken->text);
+        if (taken->whole_field) capture.scope = "all";
+        set_origin(Origin{window.id, std::move(*taken)});
+    } else {
+        capture.error = taken.error().sentence;
+    }
+    {
+        const std::lock_guard held(lock_);
+        pending_ = capture;
+    }
+    show_at_cursor();
+    busy_ = false;
+    events_.emit_to(quill, "quill-capture", capture);
+}
+
+Result<TakenText> Quill::take_from(const DesktopWindow& window, const std::stop_token& stop) {
+    TRY(reach_other_windows());
+    const std::string_view combo = shortcut_combo("quill");
+    if (const auto key = key_named(split(combo, "+").back()))
+        desktop_.input.wait_until_let_go(*key, longest_hold, stop);
+
+    // Terminals get no key at all: some turn even Ctrl+Shift+C into an interrupt.
+    TakenText taken = is_terminal(window) ? TakenText{desktop_.clipboard.selected_in(window.id), false}
+                                          : TRY(selection_.take(stop));
+    if (taken.text.empty())
+        return fail(
+            fmt::format("No text found. Click into the text you are writing, or select some, then press {}.",
+                        shortcut_display(combo)));
+    return taken;
+}
+
+void Quill::show_at_cursor() {
+    const auto window = desktop_.own_windows.state(quill);
+    if (!window) return;
+    const Point cursor = desktop_.screen.pointer();
+    if (const auto monitor = monitor_at(desktop_.screen.monitors(), cursor)) {
+        const Rect bounds = monitor->bounds;
+        const Rect frame = window->frame.empty() ? Rect{0, 0, 460, 520} : window->frame;
+        desktop_.own_windows.move(quill,
+                                  {kept_inside(cursor.x + 18, bounds.x, bounds.right(), frame.width),
+                                   kept_inside(cursor.y + 26, bounds.y, bounds.bottom(), frame.height)});
+    }
+    desktop_.own_windows.bring_up(quill);
+}
+
+std::optional<QuillCapture> Quill::quill_pending() {
+    const std::lock_guard held(lock_);
+    return std::exchange(pending_, std::nullopt);
+}
+
+void Quill::quill_hide() {
+    set_origin(std::nullopt);
+    desktop_.own_windows.hide(quill);
+}
+
+Result<> Quill::quill_apply(std::string text, std::stop_token stop) {
+    if (text.empty()) return fail("Nothing to apply.");
+    TRY(reach_other_windows());
+    if (busy_.exchange(true)) return fail("Quill is still busy with your app - try again in a moment.");
+    desktop_.own_windows.hide(quill);
+    desktop_.own_windows.settle();
+    auto given = give_back(std::move(text), stop);
+    if (given)
+        set_origin(std::nullopt);
+    else
+        desktop_.own_windows.bring_up(quill);
+    busy_ = false;
+    return given;
+}
+
+Result<> Quill::give_back(std::string text, const std::stop_token& stop) {
+    const auto from = origin();
+    const WindowId window = from ? from->window : application_.remembered();
+    if (window == 0 || !desktop_.windows.rect(window)) {
+        set_origin(std::nullopt); // the next try goes where the user has clicked by then
+        return fail("Click into the app you want to change first, then try again.");
+    }
+    // A paste would only add to the command line there, and run it at a line end.
+    if (is_terminal(desktop_.windows.describe(window)))
+        return fail("A terminal's text can't be replaced - copy the text and paste it where you need it.");
+
+    const auto not_in_front = fail("Couldn't switch back to your app - click into it and try again.");
+    if (!application_.restore_and_focus_window(window, stop)) return not_in_front;
+    if (from) {
+        if (!TRY(selection_.select_again(from->taken, stop)))
+            return fail(
+                "The original text is no longer selected in your app - select it there and try again.");
+        if (desktop_.windows.foreground() != window) return not_in_front;
+        if (from->taken.text.contains("\r\n"))
+            text = replace_all(replace_all(std::move(text), "\r\n", "\n"), "\n", "\r\n");
+    }
+    return desktop_.keyboard.paste_text(text, stop);
+}
+
+std::optional<Quill::Origin> Quill::origin() {
+    const std::lock_guard held(lock_);
+    return origin_;
+}
+
+void Quill::set_origin(std::optional<Origin> origin) {
+    const std::lock_guard held(lock_);
+    origin_ = std::move(origin);
+}
+
+} // namespace zizo

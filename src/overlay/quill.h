@@ -1,0 +1,72 @@
+#pragma once
+
+#include "overlay/application_window.h"
+#include "overlay/quill_selection.h"
+#include "platform/events.h"
+#include "platform/own_windows.h"
+#include "platform/screen.h"
+
+#include <atomic>
+#include <mutex>
+#include <optional>
+#include <string>
+
+namespace zizo {
+
+struct QuillCapture {
+    std::string text;                // with "\n" for every line end
+    std::string scope = "selection"; // or "all"
+    std::string app;                 // the title of its window
+    std::optional<std::string> error;
+
+    static constexpr auto fields() {
+        return record(field("text", &QuillCapture::text), field("scope", &QuillCapture::scope),
+                      field("app", &QuillCapture::app), field("error", &QuillCapture::error));
+    }
+};
+
+// Brings the text that the user is writing in another program into the Quill window, and the mended text back
+// in its place. From any thread.
+class Quill {
+public:
+    struct Desktop {
+        OwnWindows& own_windows;
+        DesktopWindows& windows;
+        Screen& screen;
+        Input& input;
+        Keyboard& keyboard;
+        Clipboard& clipboard;
+    };
+    Quill(Desktop desktop, ApplicationWindow& application, Events& events, Workers& workers);
+
+    void quill_shortcut_pressed(); // returns at once; does nothing while a text is on its way
+    std::optional<QuillCapture> quill_pending();
+    void quill_hide();
+    // After a failure the window is there again, with the user's text.
+    Result<> quill_apply(std::string text, std::stop_token stop);
+
+private:
+    struct Origin {
+        WindowId window = 0;
+        TakenText taken;
+    };
+    void quill_capture_run(const DesktopWindow& window, const std::stop_token& stop);
+    Result<TakenText> take_from(const DesktopWindow& window, const std::stop_token& stop);
+    void show_at_cursor();
+    Result<> give_back(std::string text, const std::stop_token& stop);
+    std::optional<Origin> origin();
+    void set_origin(std::optional<Origin> origin);
+
+    Desktop desktop_;
+    ApplicationWindow& application_;
+    Events& events_;
+    Workers& workers_;
+    QuillSelection selection_;
+
+    std::atomic<bool> busy_ = false; // with the keyboard and the clipboard
+    std::mutex lock_;
+    std::optional<QuillCapture> pending_;
+    std::optional<Origin> origin_; // of the text in the window; none: the user wrote it there
+};
+
+} // namespace zizo

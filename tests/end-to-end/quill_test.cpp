@@ -1,0 +1,222 @@
+#include "end-to-end/running_program.h"
+#include "platform/clipboard.h"
+#include "support/accessible_desktop.h"
+#include "support/test_keyboard.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+namespace zizo {
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+// The real program beside real editors. What counts is the text that they hold in the end.
+class QuillAtWork : public testing::Test {
+protected:
+    QuillAtWork() {
+        page.wait_until("!!document.querySelector('.quill')");
+        page.run("shell.listen('quill-capture', capture => window.captured = capture).then(() => true)");
+        program.page("main").wait_until("document.hasFocus()"); // or it takes the keyboard from the editor
+        EXPECT_TRUE(clipboard->set_text("the user's own"));
+    }
+
+    std::string file_with(std::string_view name, std::string_view text) {
+        EXPECT_TRUE(replace_file(folder / name, text));
+        return (folder / name).string();
+    }
+
+    // Again and again: the shortcut is set up in the background, and a press during a capture does nothing.
+    Json capture() {
+        page.run("window.captured = null");
+        EXPECT_TRUE(eventually([&] {
+            keys.press({XKB_KEY_Control_L, XKB_KEY_Alt_L, XKB_KEY_g});
+            return eventually([&] { return !page.run("window.captured").is_null(); }, 10s);
+        }));
+        page.wait_until("document.hasFocus()");
+        return page.run("window.captured");
+    }
+
+    void fix_and_apply() {
+        page.wait_until("!!document.querySelector('mark') && !document.querySelector('.quill-foot .lamp')");
+        page.click(".quill-foot .solid");
+        keys.press({XKB_KEY_Control_L, XKB_KEY_Return});
+    }
+
+    // Not before the paste is over: our Ctrl would mix with its keys.
+    bool saves(const std::string& file, std::string_view text) {
+        page.wait_until("document.hidden && !document.querySelector('[data-tip^=Paste]').disabled");
+        const bool saved = eventually([&] {
+            keys.press({XKB_KEY_Control_L, XKB_KEY_s});
+            return eventually([&] { return read_file(file).value_or("").contains(text); }, 1s);
+        });
+        EXPECT_TRUE(saved) << read_file(file).value_or("") << page.text("body");
+        return saved;
+    }
+
+    bool clipboard_is_back() {
+        return eventually([&] { return clipboard->text().value_or("") == "the user's own"; });
+    }
+
+    VirtualDesktop desktop;
+    TestFolder folder;
+    RunningProgram program;
+    DrivenPage& page = program.page("quill");
+    std::unique_ptr<Clipboard> clipboard = desktop_clipboard();
+    TestKeyboard keys;
+};
+
+class QuillInGtk : public QuillAtWork {
+protected:
+    void open(std::string_view text) {
+        file = file_with("letter.txt", text);
+        editor.emplace(std::vector<std::string>{"env", "HOME=" + folder.path().string(),
+                                                "XDG_CONFIG_HOME=" + (folder / "settings").string(),
+                                                "XDG_DATA_HOME=" + (folder / "data").string(), "mousepad",
+                                                "--disable-server", file},
+                       "letter.txt");
+    }
+
+    std::string file;
+    std::optional<OpenProgram> editor;
+};
+
+TEST_F(QuillInGtk, ReplacesTheSelectionAlsoWhenTheEditorHasDroppedIt) {
+    open("Teh first line stays.\r\nWe recieved it 👩‍👩‍👧.\r\nIts a shame.\r\nTeh last line "
+         "stays.\r\n");
+    keys.press({XKB_KEY_Down});
+    keys.press({XKB_KEY_Shift_L, XKB_KEY_Down});
+    keys.press({XKB_KEY_Shift_L, XKB_KEY_Down});
+    const Json captured = capture();
+    EXPECT_EQ(captured["text"], "We recieved it 👩‍👩‍👧.\nIts a shame.\n");
+    EXPECT_EQ(captured["scope"], "selection");
+    EXPECT_TRUE(clipboard_is_back());
+
+    keys.press({XKB_KEY_Shift_L, XKB_KEY_End}); // takes the PRIMARY selection away from the editor
+    page.wait_until("getSelection().toString() !== ''");
+    fix_and_apply();
+    saves(file, "Teh first line stays.\r\nWe received it 👩‍👩‍👧.\r\nIt's a shame.\r\nTeh last line "
+                "stays.\r\n");
+    EXPECT_TRUE(clipboard_is_back());
+}
+
+TEST_F(QuillInGtk, TakesAVeryLongTextWholeAndGivesItBack) {
+    std::string rest;
+    while (rest.size() < 200'000)
+        rest += "This line is right as it stands.\n";
+    open("We recieved it.\n" + rest);
+    EXPECT_EQ(capture()["scope"], "all");
+    page.wait_until("document.body.innerText.includes('very long')");
+    fix_and_apply();
+    ASSERT_TRUE(saves(file, "We received it.\n"));
+    EXPECT_TRUE(read_file(file).value() == "We received it.\n" + rest);
+}
+
+TEST_F(QuillInGtk, SaysThatThereIsNoText) {
+    open("");
+    capture();
+    page.wait_until("!!document.querySelector('[role=alert]')");
+    EXPECT_EQ(page.text("[role=alert]"),
+              "No text found. Click into the text you are writing, or select some, then press Ctrl+Alt+G.");
+    EXPECT_TRUE(clipboard_is_back());
+}
+
+TEST_F(QuillInGtk, KeepsTheMendedTextWhenTheEditorHasClosed) {
+    open("We recieved it.");
+    capture();
+    editor->leave();
+    ASSERT_TRUE(eventually([&] { return !desktop_windows()->rect(editor->window()); }));
+    fix_and_apply();
+    page.wait_until("!!document.querySelector('[role=alert]') && !document.hidden");
+    EXPECT_THAT(page.text("[role=alert]"), HasSubstr("Click into the app you want to change first"));
+    EXPECT_EQ(page.text(".cm-content"), "We received it.");
+}
+
+TEST_F(QuillInGtk, LeavesAClipboardAloneWhoseOwnerHangs) {
+    open("Copied before");
+    keys.press({XKB_KEY_Control_L, XKB_KEY_a});
+    keys.press({XKB_KEY_Control_L, XKB_KEY_c});
+    const auto holds_the_copy = [&] { return clipboard->text().value_or("") == "Copied before"; };
+    ASSERT_TRUE(eventually(holds_the_copy));
+    editor->hang();
+    EXPECT_EQ(capture()["error"],
+              "Clipboard unavailable: The program that owns the clipboard does not answer.");
+    editor->go_on();
+    EXPECT_TRUE(eventually(holds_the_copy));
+}
+
+TEST_F(QuillAtWork, MendsAQtFieldButNotOneThatHasChangedSince) {
+    const OrderForm form(folder);
+    for (const auto key : {XKB_KEY_t, XKB_KEY_e, XKB_KEY_h})
+        keys.press({xcb_keysym_t(key)});
+    ASSERT_TRUE(form.comes_to_hold("notes=teh"));
+    capture();
+
+    fix_and_apply();
+    ASSERT_TRUE(form.comes_to_hold("notes=the")) << form.content();
+    ASSERT_TRUE(clipboard_is_back());
+
+    capture();
+    ASSERT_TRUE(desktop_windows()->activate(form.window()));
+    keys.press({XKB_KEY_x});
+    ASSERT_TRUE(form.comes_to_hold("notes=x"));
+    EXPECT_THAT(page.run("shell.invoke('quill_apply', { text: 'other' }).catch(why => why)").dump(),
+                HasSubstr("no longer selected"));
+    EXPECT_TRUE(form.comes_to_hold("notes=x"));
+}
+
+TEST_F(QuillAtWork, MendsABrowsersTextField) {
+    const auto file = file_with("field.html", "<textarea autofocus onfocus=\"document.title='Ready'\" "
+                                              "oninput='document.title=value'>We recieved it.</textarea>");
+    const OpenProgram browser(browser_with(folder, "file://" + file), "Ready");
+    EXPECT_EQ(capture()["text"], "We recieved it.");
+    fix_and_apply();
+    EXPECT_TRUE(eventually([&] { return browser.title() == "We received it."; })) << browser.title();
+    EXPECT_TRUE(clipboard_is_back());
+}
+
+TEST_F(QuillAtWork, MendsAParagraphInLibreOfficeWriter) {
+    fs::create_directories(folder / "user");
+    file_with("user/registrymodifications.xcu", R"(<items xmlns:oor="http://openoffice.org/2001/registry">
+        <item oor:path="/org.openoffice.Office.Common/Misc"><prop oor:name="ShowTipOfTheDay"><value>false</value></prop></item>
+        <item oor:path="/org.openoffice.Setup/Product"><prop oor:name="ooSetupLastVersion"><value>99</value></prop></item>
+        </items>)");
+    const auto file = file_with("letter.fodt", R"(<?xml version="1.0"?>
+        <office:document xmlns:office="urn:oasis:names:tc:opendocument:xmlns:office:1.0"
+            xmlns:text="urn:oasis:names:tc:opendocument:xmlns:text:1.0"
+            office:version="1.3" office:mimetype="application/vnd.oasis.opendocument.text">
+        <office:body><office:text><text:p>We recieved it.</text:p><text:p>Teh rest stays.</text:p>
+        </office:text></office:body></office:document>)");
+    const OpenProgram writer({"env", "SAL_USE_VCLPLUGIN=gtk3", "soffice", "--nologo", "--norestore",
+                              "-env:UserInstallation=file://" + folder.path().string(), file},
+                             "letter.fodt");
+    ASSERT_TRUE(eventually([&] { // it shows its window before it takes keys
+        keys.press({XKB_KEY_Control_L, XKB_KEY_Home});
+        keys.press({XKB_KEY_Shift_L, XKB_KEY_End});
+        return eventually([&] { return clipboard->selected_in(writer.window()) == "We recieved it."; }, 2s);
+    }));
+    EXPECT_EQ(capture()["text"], "We recieved it.");
+    keys.press({XKB_KEY_Shift_L, XKB_KEY_End});
+    fix_and_apply();
+    ASSERT_TRUE(saves(file, ">We received it.<"));
+    EXPECT_THAT(read_file(file).value(),
+                testing::AllOf(HasSubstr("Teh rest stays."), Not(HasSubstr("recieved"))));
+}
+
+TEST_F(QuillAtWork, NeverInterruptsATerminal) {
+    const auto typed = folder / "typed";
+    const OpenProgram terminal({"xterm", "-T", "Shell", "-e", "sh", "-c", "cat > \"$0\"", typed.string()},
+                               "Shell");
+    EXPECT_THAT(capture()["error"].dump(), HasSubstr("No text found"));
+    EXPECT_THAT(page.run("shell.invoke('quill_apply', { text: 'rm x\\n' }).catch(why => why)").dump(),
+                HasSubstr("terminal"));
+    page.wait_until("document.hasFocus()");
+    ASSERT_TRUE(desktop_windows()->activate(terminal.window()));
+    keys.press({XKB_KEY_k});
+    keys.press({XKB_KEY_Return});
+    EXPECT_TRUE(eventually([&] { return read_file(typed).value_or("") == "k\n"; }));
+}
+
+} // namespace
+} // namespace zizo
