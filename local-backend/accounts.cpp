@@ -31,9 +31,9 @@ Result<Json> user(Database& database, const std::string& account) {
 }
 
 Result<Json> new_session(const Call& call, const std::string& account) {
-    return Json{{"success", true},
-                {"sessionToken", TRY(issue_token(call.database(), account, "session", never))},
-                {"user", TRY(user(call.database(), account))}};
+    const auto token = TRY(issue_token(call.database(), account, "session", never));
+    const auto who = TRY(user(call.database(), account));
+    return Json{{"success", true}, {"sessionToken", token}, {"user", who}};
 }
 
 Result<Json> redeem_for_session(const Call& call, std::string_view purpose, std::string_view key) {
@@ -49,7 +49,8 @@ Result<Json> health(const Call&) { return Json{{"ok", true}}; }
 Result<Json> sign_in(const Call& call) { return redeem_for_session(call, "sign-in", "accessToken"); }
 
 Result<Json> who_is_signed_in(const Call& call) {
-    return Json{{"success", true}, {"user", TRY(user(call.database(), call.account))}};
+    const auto who = TRY(user(call.database(), call.account));
+    return Json{{"success", true}, {"user", who}};
 }
 
 Result<Json> sign_out(const Call& call) {
@@ -59,7 +60,8 @@ Result<Json> sign_out(const Call& call) {
 
 // A signed-in program hands its account to another one of the same user.
 Result<Json> hand_off(const Call& call) {
-    return Json{{"code", TRY(issue_token(call.database(), call.account, "hand-off", five_minutes))}};
+    const auto code = TRY(issue_token(call.database(), call.account, "hand-off", five_minutes));
+    return Json{{"code", code}};
 }
 
 Result<Json> redeem_hand_off(const Call& call) { return redeem_for_session(call, "hand-off", "code"); }

@@ -146,7 +146,8 @@ Result<Json> changed_since(const Call& call, std::int64_t change, std::int64_t l
 }
 
 Result<Json> conversations(const Call& call) {
-    return Json{{"conversations", TRY(changed_since(call, -1, limit_of(call)))}};
+    const auto changed = TRY(changed_since(call, -1, limit_of(call)));
+    return Json{{"conversations", changed}};
 }
 
 Result<Json> changes(const Call& call) {
@@ -161,16 +162,17 @@ Result<Json> changes(const Call& call) {
                  "SELECT id FROM conversation WHERE account = ? AND ? BETWEEN 0 AND change - 1 AND deleted",
                  {call.account, since}))) // who asks for the first time has nothing to delete
             deleted.push_back(row["id"]);
+        const auto changed = TRY(changed_since(call, since, -1));
         return Json{{"now", std::to_string(last[0]["change"].get<std::int64_t>())},
-                    {"conversations", TRY(changed_since(call, since, -1))},
+                    {"conversations", changed},
                     {"deleted", deleted}};
     });
 }
 
 Result<Json> messages(const Call& call) {
     if (!TRY(exists(call, call.argument))) return refuse(404, std::string(gone));
-    return Json{
-        {"messages", TRY(messages_of(call, call.argument, limit_of(call), "id, role, content, created_at"))}};
+    const auto rows = TRY(messages_of(call, call.argument, limit_of(call), "id, role, content, created_at"));
+    return Json{{"messages", rows}};
 }
 
 Result<Json> delete_conversation(const Call& call) {
@@ -192,7 +194,8 @@ Result<Json> stats(const Call& call) {
         SELECT count(DISTINCT conversation.id) AS conversations, count(message.id) AS messages
         FROM conversation LEFT JOIN message ON message.conversation = conversation.id
         WHERE account = ? AND NOT deleted)";
-    return Json{{"stats", TRY(call.database().run(count, {call.account}))[0]}};
+    const auto counted = TRY(call.database().run(count, {call.account}));
+    return Json{{"stats", counted[0]}};
 }
 
 } // namespace

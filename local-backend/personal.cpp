@@ -40,7 +40,10 @@ Result<> set(const Call& call, std::string_view name, const Json& value) {
 
 // ---- Profile
 
-Result<Json> profile(const Call& call) { return Json{{"profile", TRY(setting(call, "profile", nullptr))}}; }
+Result<Json> profile(const Call& call) {
+    const auto kept = TRY(setting(call, "profile", nullptr));
+    return Json{{"profile", kept}};
+}
 
 Result<Json> set_profile(const Call& call) {
     const Json* profile = member(call.body, "profile");
@@ -53,7 +56,10 @@ Result<Json> set_profile(const Call& call) {
 
 Result<bool> remembers(const Call& call) { return TRY(setting(call, "remembers", true)) == true; }
 
-Result<Json> memory_settings(const Call& call) { return Json{{"enabled", TRY(remembers(call))}}; }
+Result<Json> memory_settings(const Call& call) {
+    const auto enabled = TRY(remembers(call));
+    return Json{{"enabled", enabled}};
+}
 
 Result<Json> set_memory_settings(const Call& call) {
     const auto enabled = bool_member(call.body, "enabled");
@@ -67,7 +73,10 @@ Result<Json> all_memories(const Call& call) {
         "SELECT id, text, created_at FROM memory WHERE account = ? ORDER BY rowid DESC", {call.account});
 }
 
-Result<Json> memories(const Call& call) { return Json{{"memories", TRY(all_memories(call))}}; }
+Result<Json> memories(const Call& call) {
+    const auto all = TRY(all_memories(call));
+    return Json{{"memories", all}};
+}
 
 Result<Json> add(const Call& call, std::string_view text) {
     return TRY(
@@ -82,7 +91,10 @@ Result<std::string> text_of(const Call& call) {
     return text;
 }
 
-Result<Json> add_memory(const Call& call) { return Json{{"memory", TRY(add(call, TRY(text_of(call))))}}; }
+Result<Json> add_memory(const Call& call) {
+    const auto added = TRY(add(call, TRY(text_of(call))));
+    return Json{{"memory", added}};
+}
 
 Result<Json> change_memory(const Call& call) {
     const Json rows = TRY(call.database().run(
@@ -140,14 +152,16 @@ Result<std::string> memory_for(const Call& call, std::string_view text) {
 }
 
 Result<Json> memory_context(const Call& call) {
-    return Json{{"context", TRY(memory_for(call, call.request.query("q").value_or("")))}};
+    const auto context = TRY(memory_for(call, call.request.query("q").value_or("")));
+    return Json{{"context", context}};
 }
 
 // ---- Writing
 
 Result<Json> dictionary(const Call& call) {
-    return Json{{"words", TRY(call.database().run("SELECT word FROM word WHERE account = ? ORDER BY word",
-                                                  {call.account}))}};
+    const auto rows =
+        TRY(call.database().run("SELECT word FROM word WHERE account = ? ORDER BY word", {call.account}));
+    return Json{{"words", rows}};
 }
 
 Result<Json> add_words(const Call& call) {
@@ -172,7 +186,8 @@ Result<Json> remove_word(const Call& call) {
 
 Result<Json> writing_preferences(const Call& call) {
     const Json none = {{"picky", false}, {"disabledRules", Json::array()}};
-    return Json{{"prefs", TRY(setting(call, "writing", none))}};
+    const auto kept = TRY(setting(call, "writing", none));
+    return Json{{"prefs", kept}};
 }
 
 Result<Json> set_writing_preferences(const Call& call) {

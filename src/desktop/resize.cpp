@@ -48,7 +48,7 @@ Sources sources_of(std::int32_t place, std::int32_t old_length, std::int32_t new
 }
 
 // One new row, as wide as the old ones, with 16 bits for each colour.
-#ifdef __x86_64__
+#if defined(__x86_64__) && !defined(__SANITIZE_THREAD__) // the choice is made before that sanitizer is up
 [[gnu::target_clones("avx2", "default")]] // twice as many colours at once, where the processor can
 #endif
 void mix_rows(const std::uint8_t* __restrict colours, std::span<std::uint16_t> mixed, const Sources& rows) {

@@ -2,6 +2,7 @@
 #include "reader/confinement.h"
 
 #include "base/files.h"
+#include "base/sanitizers.h"
 
 #include <sys/resource.h>
 
@@ -24,9 +25,7 @@ Result<> limit(__rlimit_resource resource, rlim_t most) {
 }
 
 Result<> limit_resources() {
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // these reserve terabytes
-    TRY(limit(RLIMIT_AS, 512 * 1024 * 1024));
-#endif
+    if (!under_a_sanitizer) TRY(limit(RLIMIT_AS, 512 * 1024 * 1024)); // it reserves terabytes
     TRY(limit(RLIMIT_CPU, 60));
     return limit(RLIMIT_CORE, 0);
 }
@@ -51,6 +50,9 @@ Result<> filter_system_calls() {
     if (!filter) return fail("seccomp: there is no filter");
     for (const int call : harmless_calls)
         seccomp_rule_add(filter.get(), SCMP_ACT_ALLOW, call, 0);
+    if (under_a_sanitizer) // how it looks at stacks and probes memory
+        for (const int call : {SCMP_SYS(sigaltstack), SCMP_SYS(pipe), SCMP_SYS(pipe2)})
+            seccomp_rule_add(filter.get(), SCMP_ACT_ALLOW, call, 0);
     constexpr unsigned changes = O_ACCMODE | O_CREAT | O_TRUNC;
     seccomp_rule_add(filter.get(), SCMP_ACT_ALLOW, SCMP_SYS(openat), 1,
                      SCMP_A2(SCMP_CMP_MASKED_EQ, changes, 0));

@@ -3,13 +3,20 @@
 
 #include <gtest/gtest.h>
 
+#include <mutex>
+
 namespace zizo {
 namespace {
 
 // A desktop that keeps the notes it gets.
 struct PretendedDesktop {
     const char* ability;
-    std::string title{}, message{}; // of the last note
+    std::mutex lock{};
+    std::string last_note{}; // its title, and below it its message
+    std::string note() {
+        const std::lock_guard held(lock);
+        return last_note;
+    }
     BusService service{
         "org.freedesktop.Notifications", "/org/freedesktop/Notifications",
         "<interface name='org.freedesktop.Notifications'>"
@@ -23,8 +30,8 @@ struct PretendedDesktop {
             const char *shown_title, *shown_message;
             g_variant_get_child(arguments, 3, "&s", &shown_title);
             g_variant_get_child(arguments, 4, "&s", &shown_message);
-            title = shown_title;
-            message = shown_message;
+            const std::lock_guard held(lock);
+            last_note = std::string(shown_title) + '\n' + shown_message;
             return g_variant_new("(u)", 1u);
         }};
 };
@@ -33,12 +40,11 @@ TEST(Notifications, ReachTheDesktopAsTheyWereWritten) {
     {
         PretendedDesktop desktop{"body"};
         EXPECT_TRUE(desktop_notifications()->show("Zizo", "a < b & c"));
-        EXPECT_EQ(desktop.title, "Zizo");
-        EXPECT_EQ(desktop.message, "a < b & c");
+        EXPECT_EQ(desktop.note(), "Zizo\na < b & c");
     }
     PretendedDesktop desktop{"body-markup"};
     EXPECT_TRUE(desktop_notifications()->show("Zizo", "a < b & c"));
-    EXPECT_EQ(desktop.message, "a &lt; b &amp; c");
+    EXPECT_EQ(desktop.note(), "Zizo\na &lt; b &amp; c");
 }
 
 TEST(Notifications, SayThatNobodyShowsThem) {

@@ -1,4 +1,5 @@
 #include "base/files.h"
+#include "base/sanitizers.h"
 #include "base/zip_archive.h"
 #include "reader/confinement.h"
 #include "support/test_folder.h"
@@ -30,9 +31,8 @@ namespace {
     tell(::unlink(file.c_str()) == 0, "delete ");
     tell(::socket(AF_INET, SOCK_STREAM, 0) >= 0 || ::socket(AF_UNIX, SOCK_STREAM, 0) >= 0, "connect ");
     tell(::kill(::getppid(), 0) == 0, "signal ");
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-    tell(::mmap(nullptr, 1 << 30, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0) != MAP_FAILED, "grow ");
-#endif
+    if (!under_a_sanitizer)
+        tell(::mmap(nullptr, 1 << 30, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0) != MAP_FAILED, "grow ");
     tell(::fork() >= 0, "multiply ");
     ::execl("/bin/false", "false", nullptr);
     std::_Exit(0);

@@ -1,3 +1,4 @@
+#include "base/sanitizers.h"
 #include "base/text.h"
 #include "reader/document_text.h"
 #include "reader/documents/office_files.h"
@@ -123,6 +124,7 @@ TEST_F(AnAttachedFile, GetsAnAnswerWhenItIsCutOrHasFlippedBits) {
 }
 
 TEST_F(AnAttachedFile, IsTooMuchForTheReaderAlone) {
+    if (under_a_sanitizer) GTEST_SKIP() << "The reader has no limit of memory then.";
     // Small in the file, but every paragraph needs memory: more than the reader gets.
     std::string many;
     while (many.size() < 39'000'000)

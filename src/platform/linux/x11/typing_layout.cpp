@@ -175,7 +175,8 @@ std::vector<TypingLayout::KeySymbols> TypingLayout::read() const {
         KeySymbols key{xcb_keycode_t(map->firstKeySym + i), {}, head.groupInfo, head.width, {}};
         std::ranges::copy(head.kt_index, key.types);
         key.symbols.resize(head.nSyms);
-        std::memcpy(key.symbols.data(), place + sizeof head, head.nSyms * sizeof(xcb_keysym_t));
+        if (head.nSyms > 0)
+            std::memcpy(key.symbols.data(), place + sizeof head, head.nSyms * sizeof(xcb_keysym_t));
         place += sizeof head + head.nSyms * sizeof(xcb_keysym_t);
         keys.push_back(std::move(key));
     }

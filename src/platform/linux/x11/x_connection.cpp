@@ -3,9 +3,20 @@
 
 namespace zizo {
 
+namespace {
+
+// libXau puts the name of its file together in one buffer for all threads.
+xcb_connection_t* connect_in_turn(int& preferred_screen) {
+    static std::mutex lock;
+    const std::lock_guard held(lock);
+    return xcb_connect(nullptr, &preferred_screen);
+}
+
+} // namespace
+
 XConnection::XConnection() {
     int preferred_screen = 0;
-    connection_ = xcb_connect(nullptr, &preferred_screen);
+    connection_ = connect_in_turn(preferred_screen);
     if (!works()) return;
     auto screens = xcb_setup_roots_iterator(xcb_get_setup(connection_));
     for (; preferred_screen > 0 && screens.rem > 1; --preferred_screen)

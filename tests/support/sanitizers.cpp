@@ -1,0 +1,10 @@
+// ThreadSanitizer doesn't see the futexes and atomics by which GLib and PulseAudio hand memory from thread to
+// thread, and takes what they do inside for data races. Nor does it see the lock within glibc's tzset().
+extern "C" const char* __tsan_default_suppressions() {
+    return "called_from_lib:libglib-2.0.so\n"
+           "called_from_lib:libgobject-2.0.so\n"
+           "called_from_lib:libgio-2.0.so\n"
+           "called_from_lib:libpulse.so\n"
+           "called_from_lib:libpulsecommon\n"
+           "race:tzset_internal\n";
+}
