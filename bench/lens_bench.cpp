@@ -61,7 +61,7 @@ public:
         for (int round = 0; round < rounds; ++round) {
             page().run("shell.invoke('hide_overlay')");
             system_clock().sleep(Milliseconds(300 + round * 10)); // at every moment between two looks
-            const Point pointer{place_.x + 200 + ++rests_ % 2 * 100, place_.y + 200};
+            const Point pointer{place_.x + 300 + ++rests_ % 2 * 100, place_.y + 200};
             point_at(pointer);
             times.push_back(milliseconds([&] { wait_for([&] { return is_pill_drawn(pointer); }); }) - 450);
         }

@@ -87,6 +87,7 @@ Result<> Lens::ask_at_cursor(std::stop_token stop) {
     {
         const std::lock_guard held(lock_);
         overlay_expanded_ = true;
+        asked_at_ = pointer;
         glide_.reset();
         place_overlay_at(pointer, ask_box_size, monitor);
         take_keyboard();
@@ -108,12 +109,13 @@ void Lens::expand_overlay(std::optional<double> width, std::optional<double> hei
     const std::lock_guard held(lock_);
     glide_.reset();
     desktop_.own_windows.resize(overlay, logical.width, logical.height);
-    if (monitor) {
-        const Size size = in_pixels(logical, window.scale);
-        const Point place =
-            overlay_position_within({corner.x, corner.y, size.width, size.height}, *monitor, window.scale);
-        if (place != corner) desktop_.own_windows.move(overlay, place);
-    }
+    const Size size = in_pixels(logical, window.scale);
+    Point place = corner;
+    // It was placed before its page knew its size. A lower box would stand far above the pointer.
+    if (const auto pointer = std::exchange(asked_at_, std::nullopt))
+        place = overlay_position_near_cursor(*pointer, size, monitor);
+    if (monitor) place = overlay_position_within({place.x, place.y, size.width, size.height}, *monitor, window.scale);
+    if (place != corner) desktop_.own_windows.move(overlay, place);
     if (!std::exchange(overlay_expanded_, true)) take_keyboard();
 }
 
@@ -262,6 +264,7 @@ void Lens::take_keyboard() {
 
 void Lens::put_away() {
     overlay_expanded_ = false;
+    asked_at_.reset();
     glide_.reset();
     desktop_.own_windows.hide(overlay);
 }

@@ -75,20 +75,28 @@ PillGlide::PillGlide(Rect pill, double scale, Point pointer)
     : x_(pill.x), y_(pill.y), size_{pill.width, pill.height}, scale_(scale), pointer_(pointer) {}
 
 std::optional<Point> PillGlide::step(Point pointer, std::optional<Rect> monitor) {
-    if (is_reached_for(pointer, std::exchange(pointer_, pointer))) return std::nullopt;
+    if (pointer != pointer_) holds_still_ = is_reached_for(pointer, std::exchange(pointer_, pointer));
+    if (holds_still_) return std::nullopt;
     const Point target = overlay_position_near_cursor(pointer, size_, monitor);
     x_ = half_way(x_, target.x);
     y_ = half_way(y_, target.y);
+    if (lies_under(pointer)) { // on its way past, it would take a click
+        x_ = target.x;
+        y_ = target.y;
+    }
     return Point{std::int32_t(std::lround(x_)), std::int32_t(std::lround(y_))};
 }
 
+bool PillGlide::lies_under(Point pointer) const {
+    return pointer.x >= x_ && pointer.x <= x_ + size_.width && pointer.y >= y_ && pointer.y <= y_ + size_.height;
+}
+
 bool PillGlide::is_reached_for(Point pointer, Point before) const {
-    if (pointer.x >= x_ && pointer.x <= x_ + size_.width && pointer.y >= y_ && pointer.y <= y_ + size_.height)
-        return true;
+    if (lies_under(pointer)) return true;
     const double right = x_ + size_.width / 2.0 - pointer.x, down = y_ + size_.height / 2.0 - pointer.y;
     const double reach = 34 * scale_ + std::max(size_.width, size_.height) / 2.0;
     if (std::hypot(right, down) >= reach) return false;
-    return pointer == before || right * (pointer.x - before.x) + down * (pointer.y - before.y) > 0;
+    return right * (pointer.x - before.x) + down * (pointer.y - before.y) > 0;
 }
 
 } // namespace zizo

@@ -47,12 +47,14 @@ public:
     std::optional<Point> step(Point pointer, std::optional<Rect> monitor);
 
 private:
+    bool lies_under(Point pointer) const;
     bool is_reached_for(Point pointer, Point before) const;
 
     double x_, y_;
     Size size_;
     double scale_;
     Point pointer_;
+    bool holds_still_ = true; // decided anew when the pointer moves
 };
 
 } // namespace zizo

@@ -68,6 +68,19 @@ TEST(ThePill, HalvesItsWayAndArrivesExactly) {
     EXPECT_THAT(places, testing::ElementsAre(5, 8, 9, 10));
 }
 
+TEST(ThePill, NeverSlidesUnderAPointerThatHasOvertakenIt) {
+    for (int way = 120; way < 900; ++way) {
+        const Point pointer{100 + way, 100 + way};
+        PillGlide glide({112, 116, 54, 54}, 1, {100, 100});
+        Point place;
+        for (int step = 0; step < 20; ++step) {
+            place = glide.step(pointer, monitor).value();
+            ASSERT_FALSE(Rect(place.x, place.y, 54, 54).contains(pointer)) << way;
+        }
+        EXPECT_EQ(place, Point(pointer.x + 12, pointer.y + 16));
+    }
+}
+
 TEST(ThePill, WaitsForAPointerThatComesForIt) {
     const auto holds = [](Point from, Point to, double scale = 1) {
         return !PillGlide({100, 100, 54, 54}, scale, from).step(to, monitor);

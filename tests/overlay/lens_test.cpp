@@ -81,7 +81,9 @@ TEST_F(TheLens, TakesTheKeyboardWhenItOpensAndNotWhenItGrows) {
     EXPECT_TRUE(std::exchange(overlay().focused, false));
     lens.expand_overlay(480, 300);
     EXPECT_FALSE(overlay().focused);
-    EXPECT_EQ(overlay().frame.x, -488) << "it stays on its monitor";
+    EXPECT_EQ(overlay().frame.x, -506) << "beside the pointer also at its real size";
+    lens.expand_overlay(600, 300);
+    EXPECT_EQ(overlay().frame.x, -608) << "it stays on its monitor";
 
     ASSERT_TRUE(lens.set_ai_active(true));
     lens.hide_overlay();

@@ -7,7 +7,7 @@ import { useForAMoment } from "./moment";
 import { draft } from "./thread";
 
 // Pinned above the field, so that no answer can scroll a question out of sight.
-export function Approvals({ waiting, onTyping }: { waiting: readonly Question[]; onTyping: () => void }) {
+export function Approvals({ waiting }: { waiting: readonly Question[] }) {
     const pinned = useRef<HTMLDivElement>(null);
     const [decided, showDecided] = useForAMoment<"allowed" | "denied">(900);
     useEffect(
@@ -20,10 +20,7 @@ export function Approvals({ waiting, onTyping }: { waiting: readonly Question[];
     return (
         <div
             ref={pinned}
-            className="approvals"
-            // Whoever begins to write means the field: the blank after the first word must not allow anything.
-            onKeyDown={({ key, ctrlKey, altKey }) => /^\S$/u.test(key) && !ctrlKey && !altKey && onTyping()}
-        >
+            className="approvals">
             {waiting.map((question, index) => (
                 <QuestionCard key={question.id} question={question} first={index === 0} />
             ))}

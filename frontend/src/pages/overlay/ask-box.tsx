@@ -17,7 +17,7 @@ import { Keypad } from "./quick-actions";
 import { application, applicationSummary, cut, dotted, elementSummary } from "./summaries";
 import { ask, beginAnew, busy, hover, stopTask, turns } from "./thread";
 import { openInMain, Turns } from "./turns";
-import { answerHeight, fit } from "./window-fit";
+import { answerHeight, fit, isSizedByUser } from "./window-fit";
 
 type Shown = "thread" | "history" | "look";
 
@@ -84,6 +84,7 @@ function LookPanel() {
 function useFit(box: RefObject<HTMLElement | null>, opened: number | null, shown: Shown) {
     const isEmpty = turns.use().length === 0;
     const before = useRef(shown);
+    const wasEmpty = useRef(isEmpty);
     useLayoutEffect(() => {
         const closesLook = before.current === "look";
         before.current = shown;
@@ -95,11 +96,11 @@ function useFit(box: RefObject<HTMLElement | null>, opened: number | null, shown
     useLayoutEffect(() => {
         if (opened === null) return;
         // Before the first turn there is nothing that a larger window would be good for.
-        const grow = () => fit(box.current!, answerHeight(), { growOnly: !isEmpty || shown !== "thread" });
+        const grow = () => fit(box.current!, answerHeight(), { growOnly: !isEmpty || shown !== "thread" || isSizedByUser() });
         const observer = new MutationObserver(grow);
         observer.observe(box.current!, { childList: true, subtree: true, attributeFilter: ["open"] });
-        if (isEmpty && shown === "thread") grow();
-        else if (shown === "thread") fit(box.current!, answerHeight(), { growOnly: true });
+        if (shown === "thread" && isEmpty !== wasEmpty.current) grow();
+        wasEmpty.current = isEmpty;
         return () => observer.disconnect();
     }, [box, opened, shown, isEmpty]);
 }
@@ -123,6 +124,13 @@ export function AskBox({ opened }: { opened: number | null }) {
         if (underWay) show("thread");
         if (shown === "thread" && waiting.length === 0) field.current!.focus();
     }, [underWay, shown === "thread", waiting.length === 0, isEmpty]);
+    // Whoever begins to write means the field. At an approval, the blank after the first word would allow it.
+    useEffect(() => {
+        const write = ({ key, ctrlKey, altKey }: KeyboardEvent) =>
+            /^\S$/u.test(key) && !ctrlKey && !altKey && field.current!.focus();
+        addEventListener("keydown", write);
+        return () => removeEventListener("keydown", write);
+    }, []);
     useEffect(() => {
         const escape = ({ key, repeat, isComposing, defaultPrevented }: KeyboardEvent) => {
             if (key !== "Escape" || repeat || isComposing || defaultPrevented) return;
@@ -154,7 +162,7 @@ export function AskBox({ opened }: { opened: number | null }) {
                         </Boundary>
                     </div>
                 </div>
-                <Approvals waiting={waiting} onTyping={() => field.current!.focus()} />
+                <Approvals waiting={waiting} />
                 <Composer field={field} opened={opened} />
             </section>
             {isOpen && (

@@ -18,6 +18,11 @@ function naturalHeight(box: HTMLElement, width: number): number {
     return height;
 }
 
+let given = { width: 0, height: 0 };
+
+export const isSizedByUser = (): boolean =>
+    Math.abs(innerWidth - given.width) > 2 || Math.abs(innerHeight - given.height) > 2;
+
 let wanted: { most: number; growOnly: boolean } | null = null;
 
 // Growing only, a window that the user has made larger stays so.
@@ -31,7 +36,9 @@ export function fit(box: HTMLElement, most: number, { growOnly = false } = {}) {
         if (box.dataset.open === undefined) return; // it would be opened again
         const width = Math.max(usualWidth, growOnly ? innerWidth : 0);
         const height = Math.max(leastHeight, Math.min(naturalHeight(box, width), most));
-        if (!growOnly || height > innerHeight + 2) void invoke("expand_overlay", { width, height });
+        if (growOnly && height <= innerHeight + 2) return;
+        given = { width, height };
+        void invoke("expand_overlay", given);
     });
 }
 
