@@ -114,7 +114,8 @@ void Lens::expand_overlay(std::optional<double> width, std::optional<double> hei
     // It was placed before its page knew its size. A lower box would stand far above the pointer.
     if (const auto pointer = std::exchange(asked_at_, std::nullopt))
         place = overlay_position_near_cursor(*pointer, size, monitor);
-    if (monitor) place = overlay_position_within({place.x, place.y, size.width, size.height}, *monitor, window.scale);
+    if (monitor)
+        place = overlay_position_within({place.x, place.y, size.width, size.height}, *monitor, window.scale);
     if (place != corner) desktop_.own_windows.move(overlay, place);
     if (!std::exchange(overlay_expanded_, true)) take_keyboard();
 }

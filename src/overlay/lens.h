@@ -91,7 +91,7 @@ private:
     std::condition_variable_any changed_;
     bool ai_active_;
     bool overlay_expanded_ = false;
-    std::optional<Point> asked_at_; // until the page has given the box its size
+    std::optional<Point> asked_at_;  // until the page has given the box its size
     bool rest_is_stale_ = true;      // nobody has watched the pointer for a while
     std::optional<PillGlide> glide_; // while the pill follows
     Point pill_place_;

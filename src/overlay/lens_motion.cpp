@@ -88,7 +88,8 @@ std::optional<Point> PillGlide::step(Point pointer, std::optional<Rect> monitor)
 }
 
 bool PillGlide::lies_under(Point pointer) const {
-    return pointer.x >= x_ && pointer.x <= x_ + size_.width && pointer.y >= y_ && pointer.y <= y_ + size_.height;
+    return pointer.x >= x_ && pointer.x <= x_ + size_.width && pointer.y >= y_ &&
+           pointer.y <= y_ + size_.height;
 }
 
 bool PillGlide::is_reached_for(Point pointer, Point before) const {

@@ -18,9 +18,7 @@ export function Approvals({ waiting }: { waiting: readonly Question[] }) {
         if (waiting.length > 0 && !draft.get()) focusQuestion(pinned.current!);
     }, [waiting[0]?.id]);
     return (
-        <div
-            ref={pinned}
-            className="approvals">
+        <div ref={pinned} className="approvals">
             {waiting.map((question, index) => (
                 <QuestionCard key={question.id} question={question} first={index === 0} />
             ))}

@@ -96,7 +96,10 @@ function useFit(box: RefObject<HTMLElement | null>, opened: number | null, shown
     useLayoutEffect(() => {
         if (opened === null) return;
         // Before the first turn there is nothing that a larger window would be good for.
-        const grow = () => fit(box.current!, answerHeight(), { growOnly: !isEmpty || shown !== "thread" || isSizedByUser() });
+        const grow = () =>
+            fit(box.current!, answerHeight(), {
+                growOnly: !isEmpty || shown !== "thread" || isSizedByUser(),
+            });
         const observer = new MutationObserver(grow);
         observer.observe(box.current!, { childList: true, subtree: true, attributeFilter: ["open"] });
         if (shown === "thread" && isEmpty !== wasEmpty.current) grow();

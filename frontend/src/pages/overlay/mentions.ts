@@ -44,6 +44,7 @@ export const detach = (mention: Mention | undefined) =>
 // Rejects with the reason when one of them cannot be attached.
 export async function pickFiles() {
     const paths = await invoke("plugin:dialog|open", { title: "Attach a file", multiple: true });
+    void invoke("plugin:window|set_focus"); // the desktop would give the keyboard to the program below
     for (const path of paths ?? []) {
         const read = await invoke("resolve_mention", { kind: "file", path });
         attach({ kind: "file", label: read.label, path, read });
