@@ -78,14 +78,14 @@ public:
         } else if (body.starts_with("data:") || body.contains("\ndata:")) { // a stream that is not called one
             take_streamed(body);
         } else {
-            return fail("it is no answer in the chat-completions format.");
+            return fail("it is no answer in the chat-completions format.", FailureKind::refused);
         }
         return {};
     }
 
     Result<Completion> finished() && {
         take_streamed("\n"); // a last line may lack its end
-        if (failure_) return fail(*failure_);
+        if (failure_) return fail(*failure_, FailureKind::refused);
         completion_.calls = std::move(calls_).named();
         return std::move(completion_);
     }

@@ -68,6 +68,7 @@ TEST(AChatWithTheOwnModel, IsAskedAsTheUserHasSetIt) {
 TEST(AChatWithTheOwnModel, SaysWhatIsWrongWithTheServer) {
     const std::tuple<int, const char*, const char*> cases[] = {
         {401, "", "Your model rejected the access key"},
+        {200, R"(data: {"error":{"message":"out of memory"}})", "Your model could not answer: out of memory"},
         {404, "", "the model is not loaded yet"},
         {400, "no tools for access-key-5678", "Your model answered HTTP 400: no tools for [redacted]"},
         {530, "error code: 1033", "Your model server is not running any more"}};

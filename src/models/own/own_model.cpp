@@ -74,6 +74,7 @@ void OwnModel::kaggle_deploy_task(const ResearchConfig& config, std::stop_source
         log("It is already running - nothing to start.");
         return unless_stopped([&] { set_ready(*running); });
     }
+    if (stop.stop_requested()) return;
     const auto server = kaggle_deploy({http_, addresses_, clock_, log}, config, stop);
     unless_stopped([&] {
         if (!server) return set_failed(server.error());

@@ -52,6 +52,8 @@ std::string failure_text(const Failure& failure) {
         return "Could not reach your model: " + failure.sentence;
     case FailureKind::timed_out:
         return "Your model stopped answering for 5 minutes.";
+    case FailureKind::refused:
+        return "Your model could not answer: " + failure.sentence;
     default:
         return "The connection to your model dropped: " + failure.sentence;
     }

@@ -40,7 +40,7 @@ struct MyAiRequest {
 struct MyAiChatResult : Completion {
     double seconds = 0;
 };
-// A model that cannot call tools fails as `refused`.
+// A model that cannot call tools, or that gives up in the middle, fails as `refused`.
 Result<MyAiChatResult> my_ai_chat_stream(HttpClient& http, const ResearchConfig& config, MyAiRequest request,
                                          std::stop_token stop);
 bool has_server_gone(const Failure& failure); // of the chat: the tunnel has nobody behind it any more
