@@ -6,7 +6,7 @@ set(CMAKE_POSITION_INDEPENDENT_CODE ON)
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 
 # GCC 12 takes the value that a std::expected doesn't hold for one that is used.
-set(CMAKE_CXX_FLAGS_RELEASE "-O2 -DNDEBUG -Wno-maybe-uninitialized")
+set(CMAKE_CXX_FLAGS_RELEASE "-O2 -DNDEBUG -Wno-maybe-uninitialized -Wno-array-bounds")
 set(CMAKE_CXX_FLAGS_RELWITHDEBINFO "-O1 -g1") # for daily work: compiles in half the time, crashes name their lines
 set(CMAKE_CXX_FLAGS_DEBUG "-O0")
 
