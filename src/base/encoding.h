@@ -22,7 +22,6 @@ std::string form_encode(std::string_view text);    // as a browser sends a form:
 std::string sha256(std::string_view bytes); // 32 raw bytes
 std::string random_bytes(std::size_t count);
 std::string random_uuid(); // version 4, lower case
-bool is_uuid(std::string_view text);
 bool equal_in_constant_time(std::string_view left, std::string_view right);
 
 } // namespace zizo

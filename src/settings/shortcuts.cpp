@@ -34,8 +34,6 @@ struct ShortcutUnavailable {
 
 } // namespace
 
-std::span<const ShortcutDef> shortcut_table() { return shortcuts; }
-
 std::string_view shortcut_combo(std::string_view id) {
     const auto found = std::ranges::find(shortcuts, id, &ShortcutDef::id);
     return found == shortcuts.end() ? shortcuts.front().combo : found->combo;

@@ -19,7 +19,6 @@ struct ShortcutDef {
     std::string_view id, label, combo; // combo: modifiers and one key, joined by "+"
 };
 
-std::span<const ShortcutDef> shortcut_table();
 std::string_view shortcut_combo(std::string_view id); // of "ask" for an id that is none
 std::string shortcut_display(std::string_view combo); // as the user reads it
 

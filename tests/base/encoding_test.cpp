@@ -1,6 +1,6 @@
 #include "base/encoding.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 namespace zizo {
 namespace {
@@ -43,11 +43,9 @@ TEST(Encoding, ForAddressesEscapesAllButLettersAndDigits) {
 TEST(Encoding, OfHashesAndIdentifiers) {
     EXPECT_EQ(hex_encode(sha256("abc")), "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad");
     const std::string id = random_uuid();
-    EXPECT_TRUE(is_uuid(id)) << id;
+    EXPECT_THAT(id, testing::MatchesRegex("[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}"));
     EXPECT_EQ(id[14], '4');
     EXPECT_NE(id, random_uuid());
-    EXPECT_FALSE(is_uuid("ba7816bf-8f01-cfea-4141-40de5dae222g"));
-    EXPECT_FALSE(is_uuid(id + "0"));
     EXPECT_TRUE(equal_in_constant_time("abc", "abc"));
     EXPECT_FALSE(equal_in_constant_time("abc", "abd") || equal_in_constant_time("abc", "ab"));
 }

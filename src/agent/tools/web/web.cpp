@@ -36,9 +36,9 @@ Result<ToolOutcome> web_search(BackendClient& backend, const GuardConfig& config
     // The model reads the first one next anyway.
     const auto url = count > 0 ? text_member(results[0], "url") : std::nullopt;
     if (url && !is_address_denied(config, "web_fetch", *url))
-        if (const auto page = backend_fetch_page(backend, *url, page_characters, stop)) {
+        if (const auto page = web_fetch_via_backend(backend, *url, stop)) {
             data["top_result_url"] = *url;
-            data["top_result_excerpt"] = truncate_chars_note(page->text, excerpt_characters);
+            data["top_result_excerpt"] = truncate_chars_note(*page, excerpt_characters);
         }
     return ToolOutcome{.text = fmt::format("{} results for \"{}\"", count, query),
                        .data = std::move(data),
@@ -46,9 +46,9 @@ Result<ToolOutcome> web_search(BackendClient& backend, const GuardConfig& config
 }
 
 Result<ToolOutcome> web_fetch(BackendClient& backend, const std::string& url, std::stop_token stop) {
-    const FetchedPage page = TRY(backend_fetch_page(backend, url, page_characters, stop));
-    return ToolOutcome{.text = fmt::format("fetched {} ({} chars)", url, count_characters(page.text)),
-                       .data = {{"text", spill_large_output("fetch", page.text, kept_inline)}}};
+    const std::string page = TRY(web_fetch_via_backend(backend, url, stop));
+    return ToolOutcome{.text = fmt::format("fetched {} ({} chars)", url, count_characters(page)),
+                       .data = {{"text", spill_large_output("fetch", page, kept_inline)}}};
 }
 
 bool may_pass_by_itself(const Failure& failure) {
