@@ -36,6 +36,8 @@ namespace {
 constexpr std::size_t most_waiting =
     16 * 1024 * 1024; // received and not yet taken; then the other side has to wait
 
+constexpr char connection_gone[] = "the connection is gone";
+
 Tcp::socket adopt(asio::io_context& context, Descriptor connection) {
     sockaddr_storage address{};
     socklen_t size = sizeof address;
@@ -71,7 +73,7 @@ public:
     template<class... Arguments>
     explicit StreamConnection(Descriptor connection, std::size_t largest_message, Arguments&... arguments)
         : work_(context_.get_executor()), stream_(adopt(context_, std::move(connection)), arguments...),
-          thread_([this] { context_.run(); }) {
+          thread_([this] { work_until_broken_off(); }) {
         stream_.read_message_max(largest_message);
         stream_.control_callback([this](websocket::frame_type kind, beast::string_view) {
             farewell_came_ |= kind == websocket::frame_type::close;
@@ -81,7 +83,6 @@ public:
     ~StreamConnection() override {
         close();
         break_off();
-        work_.reset();
         thread_.join();
     }
 
@@ -98,7 +99,7 @@ public:
         };
         asio::post(context_, [&] { start(ended); });
         std::unique_lock held(lock);
-        const auto has_ended = [&] { return outcome.has_value(); };
+        const auto has_ended = [&] { return outcome || broken_off_; };
         if (!changed.wait_for(held, stop, limit, has_ended)) {
             held.unlock();
             break_off();
@@ -107,6 +108,7 @@ public:
             if (stop.stop_requested()) return fail("stopped", FailureKind::stopped);
             return fail("timed out", FailureKind::timed_out);
         }
+        if (!outcome) return fail(connection_gone);
         if (*outcome) return fail(outcome->message());
         return {};
     }
@@ -136,6 +138,14 @@ public:
     }
 
 private:
+    void work_until_broken_off() {
+        context_.run();
+        const std::lock_guard held(lock);
+        broken_off_ = true;
+        if (!end) end = fail(connection_gone);
+        changed.notify_all();
+    }
+
     void read_next() {
         stream_.async_read(buffer_, [this](beast::error_code error, std::size_t) {
             const std::lock_guard held(lock);
@@ -166,7 +176,8 @@ private:
             close_reason = {reason.code, std::string(reason.reason.data(), reason.reason.size())};
     }
 
-    // Whatever is under way ends at once.
+    // Whatever is under way ends at once. Nobody waits for Beast to say so: a close that has crossed a
+    // message of the other side may never end.
     void break_off() {
         asio::post(context_, [this] {
             using Limits = websocket::stream_base;
@@ -175,6 +186,7 @@ private:
             beast::error_code ignored;
             beast::get_lowest_layer(stream_).shutdown(Tcp::socket::shutdown_both, ignored);
             beast::get_lowest_layer(stream_).close(ignored);
+            context_.stop();
         });
     }
 
@@ -183,6 +195,7 @@ private:
     websocket::stream<Stream> stream_;
     beast::flat_buffer buffer_;
     bool farewell_came_ = false;
+    bool broken_off_ = false; // under the lock; no operation ends any more
     std::mutex sending_;
     std::jthread thread_;
 };

@@ -185,6 +185,7 @@ TEST_F(TasksForTheBrowser, EndWhateverTheBrowserDoes) {
     EXPECT_EQ(bridge.status().failure_streak, 4u);
     EXPECT_EQ(bridge.status().tasks_timed_out, 1u);
     EXPECT_THAT(browser_link_trouble(bridge.status(), clock), StartsWith("[BROWSER] The last 4 delegated"));
+    ASSERT_TRUE(eventually([&] { return bridge.status().last_disconnected_ms.has_value(); }));
     clock.advance(30min);
     EXPECT_EQ(browser_link_trouble(bridge.status(), clock), "");
 }

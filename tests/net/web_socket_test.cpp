@@ -98,6 +98,17 @@ TEST(WebSocket, TellsAClosedConnectionFromABrokenOne) {
     EXPECT_FALSE(broken->send("anybody?"));
 }
 
+TEST(WebSocket, ClosesWhileTheOtherSideTalks) {
+    const auto server = WebSocketServer::listen(any_port, let_in, echo);
+    for (int round = 0; round < 20; ++round) {
+        WebSocket socket = WebSocket::connect(url_of(*server), {}).value();
+        for (int count = 0; count <= round; ++count)
+            ASSERT_TRUE(socket.send("an echo is on its way"));
+        socket.close();
+        EXPECT_FALSE(socket.send("anybody?"));
+    }
+}
+
 TEST(WebSocket, AdmitsOnlyWhomTheServerWants) {
     const auto extensions_only = [](const ServedRequest& request) -> std::optional<ServedResponse> {
         if (request.header("origin") == "chrome-extension://ours") return std::nullopt;

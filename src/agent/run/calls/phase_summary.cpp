@@ -14,7 +14,7 @@ void PhaseCounters::count(const ToolCall& call) {
 }
 
 void PhaseCounters::add(const ToolOutcome::ChangedLines& lines) {
-    if (!lines_) lines_.emplace();
+    if (!lines_) lines_ = ToolOutcome::ChangedLines{};
     lines_->added += lines.added;
     lines_->removed += lines.removed;
 }
