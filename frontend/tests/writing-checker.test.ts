@@ -24,7 +24,7 @@ const mistakes: [rule: string, wrong: string, mended?: string][] = [
     ["PLURAL_SUBJECT_WAS", "They was here. Many people is late.", "They were here. Many people are late."],
     ["I_IS", "I has it.", "I have it."],
     ["DOUBLE_NEGATIVE", "I don’t nothing", "I don’t anything"],
-    ["ITS_IT_S", "It's time has come. It lost it's value.", "Its time has come. It lost its value."],
+    ["ITS_IT_S", "It's time has come. It lost it's value. I know what it's size is.", "Its time has come. It lost its value. I know what its size is."],
     ["YOUR_YOURE", "Your right. Hope your doing well.", "You're right. Hope you're doing well."],
     ["YOURE_YOUR", "You're car is here. I like you're new hat.", "Your car is here. I like your new hat."],
     ["THEN_THAN", "It is bigger then mine.", "It is bigger than mine."],
@@ -79,7 +79,7 @@ test("every rule has its example, in the order of the table", () => {
 // prettier-ignore
 test.each([
     "It's time to go.", "Its time has come.", "It is the first of its kind.", "Its only purpose is speed.",
-    "It's way too late, and it's user friendly.", "Your next flight is on your right.", "It is your very own.",
+    "The firm and its very nature.", "It's way too late, and it's user friendly.", "Your next flight is on your right.", "It is your very own.",
     "You're new here.", "You're best friends, and you're part of it.", "They're home.", "I know they're friends.",
     "We changed their working hours.", "Their thinking on this is sound.", "Please slow down.", "The aim is to slow down.",
     "It was put to good use.", "It matters to many people.", "Remember to close it.", "Go from low to high.",

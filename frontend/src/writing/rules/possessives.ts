@@ -1,7 +1,7 @@
 // "its" and "it's", "your" and "you're", "their", "they're" and "there". A contraction opens a clause and is followed
 // by what is said of its subject; a possessive is followed by a noun.
 import { inCaseOf } from "../text";
-import { auxiliaries, isFunctionWord, isPredicate, leadsToVerb, type Match, prepositions } from "./match";
+import { auxiliaries, isFunctionWord, isPredicate, leadsToVerb, type Match, prepositions, subjects, subordinators } from "./match";
 import { anyOf, phrase, type Rule, setOf } from "./rule";
 
 const mistake = { category: "grammar", severity: "error" } as const;
@@ -11,6 +11,9 @@ function needsContraction(match: Match, certain: ReadonlySet<string>): boolean {
     const word = match.word(2);
     if (certain.has(word)) return !(word === "not" && prepositions.has(match.previous)); // "for its not being"
     if (!match.opensClause) return false;
+    // Without a clause before it, "and" joins two things: "the firm and its very nature".
+    const isClause = match.wordsBefore.some((each) => subjects.has(each) || auxiliaries.has(each));
+    if (/^(?:and|or)$/.test(match.previous) && match.wordsBefore.length > 1 && !isClause) return false;
     const words = [word, ...match.wordsAfter];
     if (prepositions.has(word) || /^(?:kind of|sort of|worth \w+ing)\b/.test(words.join(" ")))
         return !leadsToVerb(words);
@@ -24,7 +27,7 @@ function needsPossessive(match: Match, predicates: ReadonlySet<string>): boolean
     const { next, wordsAfter } = match;
     const word = match.word(2);
     if (!predicates.has(word) && !adjectives.has(word)) return true;
-    if (prepositions.has(match.previous) || (auxiliaries.has(next) && match.wordsBefore.length <= 2))
+    if (prepositions.has(match.previous) || (auxiliaries.has(next) && (match.wordsBefore.length <= 2 || subordinators.has(match.previous))))
         return true;
     if (adjectives.has(word)) return !isFunctionWord(next) && (!match.opensClause || leadsToVerb(wordsAfter));
     const continuesPredicate =
