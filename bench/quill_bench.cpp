@@ -52,6 +52,8 @@ void measure_shortcut() {
 
 int main() {
     zizo::measure_shortcut();
-    zizo::require(std::system("frontend/node_modules/.bin/vite-node -c frontend/vite.config.ts bench/writing_texts.ts") == 0,
-                  "The checker could not be measured.");
+    zizo::require(
+        std::system(
+            "frontend/node_modules/.bin/vite-node -c frontend/vite.config.ts bench/writing_texts.ts") == 0,
+        "The checker could not be measured.");
 }

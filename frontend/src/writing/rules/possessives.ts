@@ -1,7 +1,16 @@
 // "its" and "it's", "your" and "you're", "their", "they're" and "there". A contraction opens a clause and is followed
 // by what is said of its subject; a possessive is followed by a noun.
 import { inCaseOf } from "../text";
-import { auxiliaries, isFunctionWord, isPredicate, leadsToVerb, type Match, prepositions, subjects, subordinators } from "./match";
+import {
+    auxiliaries,
+    isFunctionWord,
+    isPredicate,
+    leadsToVerb,
+    type Match,
+    prepositions,
+    subjects,
+    subordinators,
+} from "./match";
 import { anyOf, phrase, type Rule, setOf } from "./rule";
 
 const mistake = { category: "grammar", severity: "error" } as const;
@@ -27,7 +36,10 @@ function needsPossessive(match: Match, predicates: ReadonlySet<string>): boolean
     const { next, wordsAfter } = match;
     const word = match.word(2);
     if (!predicates.has(word) && !adjectives.has(word)) return true;
-    if (prepositions.has(match.previous) || (auxiliaries.has(next) && (match.wordsBefore.length <= 2 || subordinators.has(match.previous))))
+    if (
+        prepositions.has(match.previous) ||
+        (auxiliaries.has(next) && (match.wordsBefore.length <= 2 || subordinators.has(match.previous)))
+    )
         return true;
     if (adjectives.has(word)) return !isFunctionWord(next) && (!match.opensClause || leadsToVerb(wordsAfter));
     const continuesPredicate =
