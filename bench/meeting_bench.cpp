@@ -226,10 +226,14 @@ void measure_memory() {
     };
     HurriedClock clock(300);
     PretendedAudio audio;
-    const NativeCall call(audio, clock);
+    NativeCall call(audio, clock);
+    // A line every three seconds, each waited for: a service that is 300 times too slow is another matter.
     const auto talk_for = [&](Milliseconds time) {
-        for (const auto end = clock.steady_now() + time; clock.steady_now() < end && clock.sleep(3s);)
-            audio.say(SoundSource::system_audio, 400, 1.5);
+        for (auto left = time / 3s; left > 0; --left) {
+            audio.say(SoundSource::system_audio, 400);
+            call.meetings.flush({});
+            clock.sleep(3s);
+        }
     };
     talk_for(30min);
     const double early = megabytes();

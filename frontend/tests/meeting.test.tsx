@@ -161,6 +161,16 @@ describe("the meeting view", () => {
         expect(program.called("meeting_clear")).toHaveLength(1);
     });
 
+    test("keeps the earlier lines of a long call for whoever asks", async () => {
+        program.answers.meeting_transcript = () =>
+            Array.from({ length: 210 }, (_, at) => line(at + 1, `Line ${at + 1}`));
+        await open();
+        await screen.findByText("Line 210");
+        expect(screen.queryByText("Line 1")).toBeNull();
+        await userEvent.click(screen.getByText("Show earlier lines"));
+        await screen.findByText("Line 1");
+    });
+
     test("keeps what the Lens adds to the profile while the user writes", async () => {
         await open();
         await userEvent.click(screen.getByRole("radio", { name: "Profile" }));

@@ -1,5 +1,5 @@
 import { PanelTop, Trash2 } from "lucide-react";
-import { type FormEvent, memo, type ReactNode, useState } from "react";
+import { type FormEvent, type ReactNode, useState } from "react";
 
 import { answerTitle, AnswerView } from "../../../meeting/answer-view";
 import { type Answer, answers, assist } from "../../../meeting/answers";
@@ -76,9 +76,24 @@ function Head({ onNew }: { onNew: () => void }) {
     );
 }
 
-const Sheets = memo(function Sheets({ all }: { all: readonly Sheet[] }) {
-    return all.map((lines, place) => <Said key={place} lines={lines} />);
-});
+const sheetsAtHand = 4;
+
+function Sheets({ all }: { all: readonly Sheet[] }) {
+    const [showsAll, setShowsAll] = useState(false);
+    const first = showsAll ? 0 : Math.max(0, all.length - sheetsAtHand);
+    return (
+        <>
+            {first > 0 && (
+                <Button className="earlier" kind="line" onClick={() => setShowsAll(true)}>
+                    Show earlier lines
+                </Button>
+            )}
+            {all.slice(first).map((lines, place) => (
+                <Said key={first + place} lines={lines} />
+            ))}
+        </>
+    );
+}
 
 function Unfinished() {
     return <Said lines={useUnfinishedLines()} />;

@@ -1,7 +1,7 @@
 import "../../../ui/page.css";
 import "./meetings.css";
 
-import { useEffect, useState } from "react";
+import { useEffect, useState, useSyncExternalStore } from "react";
 
 import { answers } from "../../../meeting/answers";
 import { sheets, status } from "../../../meeting/call";
@@ -20,7 +20,9 @@ const parts = [
 function Call() {
     const { live } = status.use();
     const [wantsNew, setWantsNew] = useState(false);
-    const isEmpty = sheets.use().length + answers.use().length === 0;
+    const hasLines = useSyncExternalStore(sheets.watch, () => sheets.get().length > 0);
+    const hasAnswers = useSyncExternalStore(answers.watch, () => answers.get().length > 0);
+    const isEmpty = !hasLines && !hasAnswers;
     useEffect(() => setWantsNew(false), [live]);
     if (live || !(isEmpty || wantsNew)) return <CallView onNew={() => setWantsNew(true)} />;
     return <Setup onBack={isEmpty ? undefined : () => setWantsNew(false)} />;
