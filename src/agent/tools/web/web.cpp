@@ -15,7 +15,7 @@ namespace zizo {
 
 namespace {
 
-constexpr std::uint32_t page_characters = 8'000, page_characters_of_many = 14'000;
+constexpr std::uint32_t page_characters_of_many = 14'000;
 constexpr std::size_t kept_inline = 6'000, excerpt_characters = 2'500, error_characters = 160;
 constexpr std::size_t most_at_once = 6, most_results = 25;
 
