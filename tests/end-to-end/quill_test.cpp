@@ -96,8 +96,9 @@ TEST_F(QuillInGtk, ReplacesTheSelectionAlsoWhenTheEditorHasDroppedIt) {
     keys.press({XKB_KEY_Shift_L, XKB_KEY_End}); // takes the PRIMARY selection away from the editor
     page.wait_until("getSelection().toString() !== ''");
     fix_and_apply();
-    saves(file, "Teh first line stays.\r\nWe received it 👩‍👩‍👧.\r\nIt's a shame.\r\nTeh last line "
-                "stays.\r\n");
+    saves(file,
+          "Teh first line stays.\r\nWe received it 👩‍👩‍👧.\r\nIt's a shame.\r\nTeh last line "
+          "stays.\r\n");
     EXPECT_TRUE(clipboard_is_back());
 }
 
