@@ -29,9 +29,9 @@ void measure_shortcut() {
             keys.press({key});
         require(form.comes_to_hold("notes=" + (text += "wrld.")), "The form takes no keys.");
         keys.press({XKB_KEY_Control_L, XKB_KEY_a});
-        page.run(fmt::format("window.shown = 0; (function look() {{"
+        page.run(fmt::format("(window.shown = 0, (function look() {{"
                              "  if (!document.hidden && document.querySelectorAll('mark').length === {})"
-                             "    shown = Date.now(); else setTimeout(look, 2) }})()",
+                             "    shown = Date.now(); else setTimeout(look, 2) }})(), true)",
                              round + 1));
         const std::int64_t pressed = system_clock().unix_milliseconds();
         keys.press({XKB_KEY_Control_L, XKB_KEY_Alt_L, XKB_KEY_g});
