@@ -125,7 +125,9 @@ TEST_F(AWholeDay, AnApprovalLeavesTheKeyboardWhereTheUserTypes) {
         page.run("new Promise(drawn => requestAnimationFrame(() => requestAnimationFrame(drawn)))");
         EXPECT_EQ(windows->foreground(), elsewhere) << away;
         page.run("shell.invoke('show_main_window')");
-        EXPECT_TRUE(eventually([&] { return windows->describe(windows->foreground()).ours; })) << "nor ever";
+        EXPECT_TRUE(eventually([&] {
+            return windows->describe(windows->foreground()).title == "Zuze Vuvurar";
+        })) << "nor ever";
         page.click(".composer .stop");
         page.wait_until("!document.querySelector('.composer .stop')");
     }
