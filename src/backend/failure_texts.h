@@ -4,6 +4,8 @@
 #include "base/result.h"
 #include "net/http_client.h"
 
+#include <fmt/format.h>
+
 #include <string>
 #include <string_view>
 
@@ -27,7 +29,7 @@ template<class Record>
 Result<Record> read_reply_as(const HttpResponse& response, std::string_view sentence) {
     auto reply = read_json<Record>(response.body);
     // A reply may hold a session's token: nothing of it gets into a failure.
-    if (!reply) return fail(std::string(sentence) + "error decoding response body");
+    if (!reply) return fail(fmt::format("{}error decoding response body", sentence));
     return reply;
 }
 

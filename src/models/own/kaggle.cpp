@@ -38,7 +38,7 @@ Result<std::string> KaggleAccount::kaggle_detect_username(std::stop_token stop) 
     const Json notebooks = TRY(kaggle_get_json("/kernels/list?group=profile&pageSize=5", std::move(stop)));
     for (const Json& notebook : notebooks.is_array() ? notebooks : Json::array()) {
         const std::string reference = text_member(notebook, "ref").value_or("");
-        if (std::string name = reference.substr(0, reference.find('/')); !name.empty()) return name;
+        if (const auto name = split(reference, "/").front(); !name.empty()) return std::string(name);
     }
     return fail(
         "Your account has no notebooks yet, so the username could not be detected - type it in (it is "
