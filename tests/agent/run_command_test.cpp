@@ -33,6 +33,10 @@ TEST_F(Commands, ThatOnlyLookRunNoCodeOfARepository) {
         return run({{"command", line}, {"cwd", repository}}).data;
     };
     fs::create_directories(repository);
+    // Git needs its temporary folder. Commands keep that of the first test, which may have gone.
+    const fs::path temporary =
+        login_environment().contains("TMPDIR") ? login_environment().at("TMPDIR") : "/tmp";
+    const bool was_gone = fs::create_directories(temporary);
     const Json made =
         in_repository(fmt::format(R"(set -e; HOME={}; export GIT_{{AUTHOR,COMMITTER}}_{{NAME,EMAIL}}=ann
         printf '#!/bin/sh\necho "$0 $*" >> {}\n' > ~/code; chmod +x ~/code
@@ -56,6 +60,11 @@ TEST_F(Commands, ThatOnlyLookRunNoCodeOfARepository) {
     EXPECT_EQ(read_file(ran).value_or(""), "");
     in_repository("git add a");
     EXPECT_TRUE(is_there(ran)) << "what the user lets change things is git as it is";
+    if (was_gone) {
+        std::error_code stays;
+        for (const fs::path& made : {temporary, temporary.parent_path()})
+            fs::remove(made, stays);
+    }
 }
 
 TEST_F(Commands, TellWhatTheyPrintedAndHowTheyEnded) {

@@ -35,6 +35,7 @@ TEST(FileManagers, TellTheFolderInFrontOrNone) {
         {"nautilus", "shop", "Home|shop", "-", {"file://~/work/shop", "file://~/shop"}, "~/shop"},
         {"nautilus", "Persönlicher Ordner", "", "-", {"file://~/shop", "file://~"}, "~"},
         {"nautilus", "Trash", "Trash", "-", {"file://~/shop", "trash:///"}, {}},
+        {"nautilus", "Loading…", "", "-", {"file://~/shop"}, {}},
         {"dolphin", "shop — Dolphin", "Persönlicher Ordner|work|shop", "-", {"~/work/shop"}, "~/work/shop"},
         {"dolphin", "work — Dolphin", "Home|work", "-~/work/shop/", {"~/work/", "~/work/shop"}, "~/work"},
         {"dolphin", "shop — Dolphin", "server|shop", "-", {"sftp://server/shop", "~/shop"}, {}},

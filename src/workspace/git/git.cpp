@@ -2,8 +2,7 @@
 #include "workspace/git/git.h"
 
 #include "base/text.h"
-
-#include <fmt/format.h>
+#include "workspace/git/repository_code.h"
 
 #include <set>
 
@@ -11,23 +10,12 @@ namespace zizo {
 
 namespace {
 
-using Settings = std::vector<std::pair<std::string, std::string>>;
-
 constexpr std::size_t longest_answer = 32 * 1024 * 1024;
 
-// They hold for the commands that git itself starts, too.
-Environment with_settings(const Settings& settings) {
-    Environment environment = {{"GIT_OPTIONAL_LOCKS", "0"},
-                               {"GIT_TERMINAL_PROMPT", "0"},
-                               {"LANGUAGE", "en"}, // its sentences stand among ours
-                               {"GIT_LITERAL_PATHSPECS", "1"},
-                               // A partial clone fetches what it lacks, by a command of its own choice.
-                               {"GIT_ALLOW_PROTOCOL", "none"},
-                               {"GIT_CONFIG_COUNT", std::to_string(settings.size())}};
-    for (std::size_t i = 0; i < settings.size(); ++i) {
-        environment[fmt::format("GIT_CONFIG_KEY_{}", i)] = settings[i].first;
-        environment[fmt::format("GIT_CONFIG_VALUE_{}", i)] = settings[i].second;
-    }
+Environment with_settings(const GitSettings& settings) {
+    Environment environment = git_variables(settings);
+    environment["LANGUAGE"] = "en"; // its sentences stand among ours
+    environment["GIT_LITERAL_PATHSPECS"] = "1";
     return environment;
 }
 
@@ -41,7 +29,7 @@ std::vector<std::string> safe_options(std::string_view command) {
 }
 
 Result<FinishedProcess> start_and_wait(const std::filesystem::path& folder,
-                                       std::vector<std::string> arguments, const Settings& settings,
+                                       std::vector<std::string> arguments, const GitSettings& settings,
                                        Milliseconds limit, std::stop_token stop) {
     arguments.insert(arguments.begin(), "git");
     const ProcessSpec spec{std::move(arguments), folder, with_settings(settings), login_environment()};
@@ -71,16 +59,16 @@ Result<std::set<std::string>> filters_of_the_repository(const std::filesystem::p
 
 Result<FinishedProcess> run_git(const std::filesystem::path& folder, std::vector<std::string> arguments,
                                 Milliseconds limit, std::stop_token stop) {
-    Settings settings = {{"core.fsmonitor", "false"},
-                         {"core.hooksPath", "/dev/null"},
-                         {"diff.autoRefreshIndex", "false"}, // it would lock the index against the user
-                         {"diff.relative", "false"}};
+    GitSettings settings = {{"core.fsmonitor", "false"},
+                            {"core.hooksPath", "/dev/null"},
+                            {"diff.autoRefreshIndex", "false"}, // it would lock the index against the user
+                            {"diff.relative", "false"}};
     const auto filters = TRY(filters_of_the_repository(folder, limit, stop));
     for (const std::string& filter : filters)
-        settings.insert(settings.end(), {{filter + ".clean", ""},
-                                         {filter + ".smudge", ""},
-                                         {filter + ".process", ""},
-                                         {filter + ".required", "false"}});
+        settings.insert({{filter + ".clean", ""},
+                         {filter + ".smudge", ""},
+                         {filter + ".process", ""},
+                         {filter + ".required", "false"}});
     const auto options = safe_options(arguments.at(0));
     arguments.insert(arguments.begin() + 1, options.begin(), options.end());
     return start_and_wait(folder, std::move(arguments), settings, limit, stop);

@@ -1,6 +1,4 @@
-// Overrides the settings by which git runs programs (git-config), through GIT_CONFIG_COUNT. They hold for the
-// commands that git itself starts, too.
-
+// Overrides the settings by which git runs programs (git-config), through GIT_CONFIG_COUNT.
 #include "workspace/git/repository_code.h"
 
 #include "base/files.h"
@@ -9,14 +7,11 @@
 #include <fmt/format.h>
 
 #include <fnmatch.h>
-#include <map>
 #include <set>
 
 namespace zizo {
 
 namespace {
-
-using Settings = std::map<std::string, std::string>;
 
 // Git hands it the path, and then name, hash and mode of the old file and of the new one.
 constexpr const char* plain_diff = R"(f() { diff -u --label "a/$1" --label "b/$1" -- "$2" "$5"; true; }; f)";
@@ -37,20 +32,6 @@ constexpr StandIn stand_ins[] = {{"filter.*.clean", ""},
                                  {"gpg.ssh.program", "ssh-keygen"},
                                  {"core.alternaterefscommand", "true"},
                                  {"alias.*", ""}};
-
-Environment variables_for(const Settings& settings) {
-    // Without a protocol, a partial clone fetches nothing through a program of its choice.
-    Environment variables = {{"GIT_OPTIONAL_LOCKS", "0"},
-                             {"GIT_TERMINAL_PROMPT", "0"},
-                             {"GIT_ALLOW_PROTOCOL", "none"},
-                             {"GIT_CONFIG_COUNT", std::to_string(settings.size())}};
-    std::size_t number = 0;
-    for (const auto& [key, value] : settings) {
-        variables[fmt::format("GIT_CONFIG_KEY_{}", number)] = key;
-        variables[fmt::format("GIT_CONFIG_VALUE_{}", number++)] = value;
-    }
-    return variables;
-}
 
 class SettingsSearch {
 public:
@@ -74,7 +55,7 @@ public:
         return {};
     }
 
-    GitEnvironment found() const { return {variables_for(settings_), leaves_programs_out_}; }
+    GitEnvironment found() const { return {git_variables(settings_), leaves_programs_out_}; }
 
 private:
     // Empty where git refuses, as it will the question that follows.
@@ -83,7 +64,7 @@ private:
         question.insert(question.begin(), {"git", "-C", folder});
         const auto left = std::chrono::ceil<Milliseconds>(deadline_ - system_clock().steady_now());
         const auto listed = run_process({.arguments = std::move(question),
-                                         .environment = variables_for(settings_),
+                                         .environment = git_variables(settings_),
                                          .whole_environment = login_environment()},
                                         {.limit = left, .keep_head = longest}, stop_);
         if (stop_.stop_requested()) return fail("Stopped.", FailureKind::stopped);
@@ -106,13 +87,27 @@ private:
 
     const std::chrono::steady_clock::time_point deadline_;
     const std::stop_token stop_;
-    Settings settings_ = {
+    GitSettings settings_ = {
         {"core.fsmonitor", "false"}, {"core.hooksPath", "/dev/null"}, {"diff.submodule", "short"}};
     std::set<fs::path> seen_;
     bool leaves_programs_out_ = false;
 };
 
 } // namespace
+
+Environment git_variables(const GitSettings& settings) {
+    // Without a protocol, a partial clone fetches nothing through a program of its choice.
+    Environment variables = {{"GIT_OPTIONAL_LOCKS", "0"},
+                             {"GIT_TERMINAL_PROMPT", "0"},
+                             {"GIT_ALLOW_PROTOCOL", "none"},
+                             {"GIT_CONFIG_COUNT", std::to_string(settings.size())}};
+    std::size_t number = 0;
+    for (const auto& [key, value] : settings) {
+        variables[fmt::format("GIT_CONFIG_KEY_{}", number)] = key;
+        variables[fmt::format("GIT_CONFIG_VALUE_{}", number++)] = value;
+    }
+    return variables;
+}
 
 Result<GitEnvironment> git_environment(const fs::path& folder, Milliseconds limit, std::stop_token stop) {
     SettingsSearch search(limit, std::move(stop));

@@ -3,9 +3,17 @@
 #include "base/process.h"
 
 #include <filesystem>
+#include <map>
 #include <stop_token>
+#include <string>
 
 namespace zizo {
+
+using GitSettings = std::map<std::string, std::string>; // "core.fsmonitor": "false"
+
+// They override every file of settings, also for the commands that git itself starts. With them it takes no
+// lock, asks nothing and fetches nothing.
+Environment git_variables(const GitSettings& settings);
 
 struct GitEnvironment {
     Environment variables;

@@ -198,9 +198,8 @@ private:
         return tabs;
     }
 
-    // It gives the window its title. Some tabs show no folder, but the trash or a search.
+    // It gives the window its title. Some tabs show the trash or a search, and one that loads is not listed.
     std::optional<fs::path> tab_in_front(const std::vector<std::string>& tabs) {
-        if (tabs.size() == 1) return folder_from(tabs.front());
         std::set<fs::path> named, named_otherwise; // by the program, in the user's language
         bool all_are_folders = true;
         for (const std::string& tab : tabs) {
