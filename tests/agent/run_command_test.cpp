@@ -1,5 +1,6 @@
 #include "agent/tools/commands/run_command.h"
 #include "base/files.h"
+#include "base/process.h"
 #include "support/eventually.h"
 #include "support/processes.h"
 #include "support/test_home.h"
@@ -62,8 +63,8 @@ TEST_F(Commands, ThatOnlyLookRunNoCodeOfARepository) {
     EXPECT_TRUE(is_there(ran)) << "what the user lets change things is git as it is";
     if (was_gone) {
         std::error_code stays;
-        for (const fs::path& made : {temporary, temporary.parent_path()})
-            fs::remove(made, stays);
+        for (const fs::path& folder : {temporary, temporary.parent_path()})
+            fs::remove(folder, stays);
     }
 }
 
