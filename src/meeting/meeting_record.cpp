@@ -115,7 +115,9 @@ void MeetingRecord::autosave_session() {
         is_unsaved_ = true;
         is_deleted_ = false;
         wait = std::chrono::ceil<Milliseconds>(last_save_ + between_saves - around_.clock.steady_now());
-        if (std::exchange(save_is_coming_, true) && wait > 0ms) return;
+        // One that is coming takes this along: behind a slow disk they would pile up, a thread each.
+        const bool is_urgent = last_save_ == decltype(last_save_)();
+        if (std::exchange(save_is_coming_, true) && !is_urgent) return;
     }
     // The end of the program cuts the wait short.
     const bool handed_on = around_.workers.run([self = shared_from_this(), wait](std::stop_token stop) {
