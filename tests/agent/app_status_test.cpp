@@ -28,8 +28,9 @@ TEST(TheAgent, CanFindOutWhyNothingWorks) {
     EXPECT_EQ(outcome.text, "backend UNREACHABLE (0 ms), not signed in");
     EXPECT_THAT(outcome.data["backend"]["error"].get<std::string>(), HasSubstr("HTTP 404"));
     EXPECT_EQ(outcome.data["backend"]["last_ok"], "never");
-    EXPECT_THAT(outcome.data["tips"].get<std::vector<std::string>>(),
-                ElementsAre(StartsWith("The backend did not answer"), StartsWith("Not signed in")));
+    EXPECT_THAT(
+        outcome.data["tips"].get<std::vector<std::string>>(),
+        ElementsAre(StartsWith("The backend on this computer did not answer"), StartsWith("Not signed in")));
     EXPECT_FALSE(outcome.data.contains("browser_extension"));
 
     backend.on("GET /api/health", "{}");

@@ -54,14 +54,14 @@ TEST(BackgroundJobsView, ShowsWhatRunsAndEndsIt) {
     page.wait_until("document.querySelectorAll('.jobs .setting').length === 2");
     page.click(".jobs [aria-expanded]");
     page.wait_until("!!document.querySelector('.job-output')?.textContent.includes('5173')");
-    EXPECT_THAT(page.text(".jobs"), HasSubstr("Failed with exit code 2"));
+    EXPECT_THAT(page.text(".jobs:not(.runs)"), HasSubstr("Failed with exit code 2"));
     page.picture("jobs");
 
     const pid_t server = page.run("shell.invoke('agent_jobs_list').then(jobs => jobs[0].pid)").get<pid_t>();
     EXPECT_TRUE(is_running(server));
     page.wait_until("[...document.querySelectorAll('.jobs button')]"
                     ".filter(button => button.textContent === 'Stop').map(button => button.click()).length");
-    page.wait_until("document.querySelector('.jobs').textContent.includes('Stopped')");
+    page.wait_until("document.querySelector('.jobs:not(.runs)').textContent.includes('Stopped')");
     EXPECT_FALSE(is_running(server));
 }
 
