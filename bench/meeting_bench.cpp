@@ -224,7 +224,7 @@ void measure_memory() {
         const std::string status = read_file("/proc/self/status").value();
         return std::stod(status.substr(status.find("RssAnon:") + 8)) / 1024;
     };
-    HurriedClock clock(300);
+    FastClock clock(300);
     PretendedAudio audio;
     NativeCall call(audio, clock);
     // A line every three seconds, each waited for: a service that is 300 times too slow is another matter.

@@ -47,7 +47,7 @@ TEST(BackgroundJobsView, ShowsWhatRunsAndEndsIt) {
     page.run("shell.invoke('sign_in_with_token', { accessToken: 'google-token' })");
     page.wait_until("[...document.querySelectorAll('.item')]"
                     ".filter(item => item.textContent === 'Agents').map(item => item.click()).length");
-    page.wait_until("!!document.querySelector('.jobs .none')");
+    page.wait_until("!!document.querySelector('.jobs:not(.runs) .none')");
     page.picture("jobs-none");
 
     page.run("shell.invoke('agent_run', { task: 'Start my server and build' }).then(reply => reply.text)");

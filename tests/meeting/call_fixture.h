@@ -78,7 +78,7 @@ protected:
     }
 
     TestHome home;
-    HurriedClock clock{10};
+    FastClock clock{10};
     RecordedEvents events;
     PretendedAudio audio;
     ScriptedBackend backend;

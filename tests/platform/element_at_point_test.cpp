@@ -40,7 +40,8 @@ TEST_P(TheElementAtAPoint, IsTheInnermostOneAndNeverTellsAPassword) {
         EXPECT_EQ(password.value, "") << percent;
         EXPECT_THAT(write_record(password), testing::Not(testing::HasSubstr("hunter2")));
     }
-    for (const AccessibleNode& node : accessibility->descendants(program.window(), {.limit = 20s}).value())
+    const auto nodes = accessibility->descendants(program.window(), {.limit = 20s});
+    for (const AccessibleNode& node : nodes.value())
         EXPECT_THAT(node.name + node.value, testing::Not(testing::HasSubstr("hunter2")));
 
     XConnection x;

@@ -12,9 +12,9 @@
 namespace zizo {
 
 // Goes so many times faster than the real one.
-class HurriedClock final : public Clock {
+class FastClock final : public Clock {
 public:
-    explicit HurriedClock(int times) : times_(times) {}
+    explicit FastClock(int times) : times_(times) {}
 
     std::chrono::system_clock::time_point now() const override { return start_ + passed(); }
     std::chrono::steady_clock::time_point steady_now() const override { return steady_start_ + passed(); }

@@ -9,7 +9,7 @@ export function useFittedWindow(panel: RefObject<HTMLElement | null>) {
     useEffect(() => {
         const fit = () => {
             const { offsetWidth: width, offsetHeight: height } = panel.current!;
-            const withEdge = { x: margin - 1, y: margin - 1, w: width + 2, h: height + 2, r: 11 };
+            const withEdge = { x: margin - 1, y: margin - 1, w: width + 1, h: height + 1, r: 11 }; // the program adds one
             void invoke("copilot_resize", { width: width + 2 * margin, height: height + 2 * margin });
             void invoke("glass_set", { blur: true, rects: [withEdge] });
         };

@@ -38,8 +38,8 @@ export function Welcome({ tab }: { tab: number }) {
             </p>
             {isOwnBackend && (
                 <p>
-                    Until a model is connected, a few fixed rules answer. Set one up under My AI model, or
-                    start Zizo with <code>ZIZO_MODEL_URL</code> set to a chat-completions server.
+                    Until a model is connected, a few fixed rules answer. Set one up in Settings, under My AI
+                    model, or start Zizo with <code>ZIZO_MODEL_URL</code> set to a chat-completions server.
                 </p>
             )}
             <div className="list-label">A first job</div>
