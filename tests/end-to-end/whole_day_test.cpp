@@ -9,6 +9,8 @@ namespace {
 
 class AWholeDay : public testing::Test, protected UserWithTasks {
 protected:
+    AWholeDay() { backend.on("GET /api/history/conversations", R"({"conversations":[]})"); }
+
     void look_at(const std::string& name) {
         EXPECT_EQ(barriers_in(page), "") << name;
         page.picture("day-" + name);

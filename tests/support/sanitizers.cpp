@@ -4,6 +4,7 @@ extern "C" const char* __tsan_default_suppressions() {
     return "called_from_lib:libglib-2.0.so\n"
            "called_from_lib:libgobject-2.0.so\n"
            "called_from_lib:libgio-2.0.so\n"
+           "mutex:libgvfscommon\n"
            "called_from_lib:libpulse.so\n"
            "called_from_lib:libpulsecommon\n"
            "race:tzset_internal\n";
