@@ -12,7 +12,7 @@ namespace zizo {
 namespace {
 
 struct Held {
-    double minute, megabytes, threads = 0, descriptors = 0, processes;
+    double minute, megabytes, own_megabytes, threads = 0, descriptors = 0, processes;
 };
 
 double entries_in(const fs::path& folder) {
@@ -22,8 +22,10 @@ double entries_in(const fs::path& folder) {
 
 Held held_by(pid_t program, double minute) {
     const auto processes = processes_of(program);
-    Held held{
-        .minute = minute, .megabytes = memory_megabytes(processes), .processes = double(processes.size())};
+    Held held{.minute = minute,
+              .megabytes = memory_megabytes(processes),
+              .own_megabytes = memory_megabytes({processes.front()}),
+              .processes = double(processes.size())};
     for (const fs::path& process : processes) {
         held.threads += entries_in(process / "task");
         held.descriptors += entries_in(process / "fd");
@@ -109,7 +111,9 @@ private:
         lens.type("What is this?");
         lens.press("Enter");
         lens.wait_until("!!document.querySelector('.answer strong')");
-        lens.press("Escape");
+        lens.run(
+            "document.querySelector('[aria-label^=\"New chat\"]').click()"); // or one chat grows all the time
+        lens.wait_until("!document.querySelector('.answer')");
         lens.run("shell.invoke('collapse_overlay')");
     }
 
@@ -160,6 +164,7 @@ int main() {
         samples.push_back(held_by(day.process(), watch.milliseconds() / 60'000));
     }
     print_level("megabytes", samples, &Held::megabytes);
+    print_level("megabytes without the pages' processes", samples, &Held::own_megabytes);
     print_level("threads", samples, &Held::threads);
     print_level("descriptors", samples, &Held::descriptors);
     print_level("processes", samples, &Held::processes);

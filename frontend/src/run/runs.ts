@@ -32,8 +32,10 @@ function countAtWork() {
 // A new run under this id. What an earlier one told stays with whoever shows it.
 export function startRun(id: string): Store<Run> {
     const run = new Store(newRun(id, Date.now()));
-    // Those of other programs have a new id each time.
-    for (const [other, over] of runs) if (over.get().end && /^(api|browser):/.test(other)) runs.delete(other);
+    // Whoever shows one that has ended holds it himself. The newest stay, since a word of theirs may still be under way.
+    const over = [...runs].filter(([, other]) => other.get().end);
+    for (const [other] of over.slice(0, -10)) runs.delete(other);
+    runs.delete(id); // to the end of the order
     runs.set(id, run);
     run.watch(countAtWork);
     countAtWork();
