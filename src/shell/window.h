@@ -54,7 +54,7 @@ private:
     bool activate_when_it_appears_ = false;
     bool refuses_focus_until_it_appears_ = false;
 
-    // While a window manager puts it into its frame, the toolkit may take the corner of the screen for its
+    // While a window manager puts it into its frame, Qt may take the corner of the screen for its
     // place, and would send it there with its next size.
     std::optional<Point> place_when_it_appears_;
     Point place_; // the last known one
