@@ -3,7 +3,6 @@ import "./run.css";
 import { Check, ChevronRight, CornerDownRight, Square } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 
-import { useBeat } from "../ui/beat";
 import { clockText, countText, secondsText } from "./action-text";
 import { ActionText, DoingText, Entries, Log } from "./log";
 import { actionsInSight, isReached, Plan, rowsOf } from "./plan";
@@ -76,11 +75,11 @@ export function RunFeed({ run, questions, children }: RunFeedProps) {
     const state = run.end ?? (questions.length ? "asks" : "works");
     const heading = headingOf(run, questions.length > 0);
     const place = at >= 0 && at < run.steps.length && `Step ${at + 1} of ${run.steps.length}`;
-    const beating = useBeat<HTMLElement>(2, 1000, state === "works");
+    const beat = Math.floor(now / 1000) % 2; // the index breathes with the clock, so that both are drawn in one go
     const hasPlan = run.steps.length > 0;
     const isLong = hasPlan || run.log.filter(isAction).length > actionsInSight;
     return (
-        <section className="run" ref={beating} data-state={state} aria-label="Run" aria-live="off">
+        <section className="run" data-beat={beat} data-state={state} aria-label="Run" aria-live="off">
             <p className="unseen" role="status">
                 {[heading, place, run.steps[at]?.title].filter(Boolean).join(", ")}
             </p>
