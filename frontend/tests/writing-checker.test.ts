@@ -2,10 +2,13 @@ import { beforeAll, expect, test } from "vitest";
 
 import { check } from "../src/writing/check";
 import { type Dictionary, loadDictionary } from "../src/writing/dictionary";
-import { applyAll, autofixable, textOf } from "../src/writing/issue";
+import { autofixable, endOf, fixesOf, type Issue, textOf } from "../src/writing/issue";
 import { checkRules } from "../src/writing/rules/run";
 import { rules } from "../src/writing/rules/table";
 import { stats } from "../src/writing/statistics";
+
+const applyAll = (text: string, issues: Issue[]) =>
+    fixesOf(issues).reduceRight((mended, fix) => mended.slice(0, fix.offset) + fix.value + mended.slice(endOf(fix)), text);
 
 const long = `${"Word after word ".repeat(14)}ends.`;
 

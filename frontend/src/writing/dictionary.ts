@@ -8,7 +8,7 @@ import extraWords from "./tables/extra-words.json";
 
 export interface Dictionary {
     knows(word: string): boolean;
-    suggest(word: string): readonly string[]; // takes some hundredths of a second, the first time
+    suggest(word: string): readonly string[]; // may take some hundredths of a second, the first time
 }
 
 const mostRemembered = 2000;
@@ -17,15 +17,27 @@ export async function loadDictionary(): Promise<Dictionary> {
     const factory = await loadModule({ timeout: 60_000 });
     const mount = (content: string, name: string) =>
         factory.mountBuffer(new TextEncoder().encode(content), name);
-    const hunspell = factory.create(mount(affixes, "en.aff"), mount(entries, "en.dic"));
-    for (const word of extraWords) hunspell.addWordWithAffix(word, "server"); // with its plural and possessive
+    const words = mount(entries, "en.dic");
+    const create = (rules: string, name: string) => {
+        const hunspell = factory.create(mount(rules, name), words);
+        for (const word of extraWords) hunspell.addWordWithAffix(word, "server"); // with its plural and possessive
+        return hunspell;
+    };
+    // The n-gram search through all words takes nine tenths of the time, and its far-fetched finds push a near one
+    // from the first place. So it is only for a word that no small edit mends.
+    const near = create(`${affixes}\nMAXNGRAMSUGS 0\n`, "near.aff");
+    const far = create(affixes, "far.aff");
+    const suggest = (word: string) => {
+        const edited = near.suggest(word);
+        return edited.length > 0 ? edited : far.suggest(word);
+    };
 
     const remembered = new Map<string, string[]>();
     return {
-        knows: (word) => hunspell.spell(word),
+        knows: (word) => near.spell(word),
         suggest(word) {
             if (remembered.size > mostRemembered) remembered.clear();
-            if (!remembered.has(word)) remembered.set(word, hunspell.suggest(word));
+            if (!remembered.has(word)) remembered.set(word, suggest(word));
             return remembered.get(word)!;
         },
     };

@@ -84,10 +84,6 @@ export function autofixable(issue: Issue): boolean {
     return isMistake && issue.replacements.length > 0;
 }
 
-export function applyAll(text: string, issues: readonly Issue[]): string {
-    const lastFirst = [...issues].sort((one, other) => other.offset - one.offset);
-    return lastFirst.reduce((mended, issue) => {
-        const [best] = issue.replacements;
-        return best ? mended.slice(0, issue.offset) + best.value + mended.slice(endOf(issue)) : mended;
-    }, text);
-}
+// Each span with its best replacement.
+export const fixesOf = (issues: readonly Issue[]): (Span & { value: string })[] =>
+    issues.flatMap(({ offset, length, replacements: [best] }) => (best ? { offset, length, ...best } : []));

@@ -5,7 +5,7 @@ import type { QuillCapture } from "../../native/records";
 import { invoke, sentence } from "../../native/shell";
 import { Store } from "../../ui/store";
 import { Checker, type Outcome } from "../../writing/checker";
-import { autofixable, endOf, ignoreKey, type Issue, textOf } from "../../writing/issue";
+import { autofixable, endOf, fixesOf, ignoreKey, type Issue, textOf } from "../../writing/issue";
 import { writingSettings } from "../../writing/settings";
 import type { Statistics } from "../../writing/statistics";
 import { QuillEditor } from "./editor";
@@ -73,8 +73,7 @@ export class Draft {
     }
 
     fixAll() {
-        const fixable = this.state.get().issues.filter(autofixable);
-        this.editor.replace(fixable.map((issue) => ({ ...issue, ...issue.replacements[0]! })));
+        this.editor.replace(fixesOf(this.state.get().issues.filter(autofixable)));
     }
 
     async apply() {
