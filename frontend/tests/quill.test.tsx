@@ -85,6 +85,16 @@ describe("the window", () => {
         expect(screen.getByRole("alert").textContent).toBe("No text found.");
         expect(shown()).toBe("The cat.");
     });
+
+    test("keeps the edits when the same text is taken again, until it is closed", async () => {
+        capture("Teh cat.");
+        await user.click(await screen.findByRole("button", { name: "Fix 1" }));
+        capture("Teh cat.");
+        expect(shown()).toBe("The cat.");
+        await user.keyboard("{Escape}");
+        capture("Teh cat.");
+        expect(shown()).toBe("Teh cat.");
+    });
 });
 
 describe("the settings' sync", () => {

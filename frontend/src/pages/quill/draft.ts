@@ -52,6 +52,9 @@ export class Draft {
     load(capture: QuillCapture) {
         // A key pressed in the wrong place must not cost the text that the user is working on.
         if (capture.error && this.isOpen && this.state.get().text) return this.set({ error: capture.error });
+        // Nor must the key that brings a minimized window back, which has no place in the taskbar.
+        if (this.isOpen && capture.text === this.state.get().capture?.text && !capture.error)
+            return this.set({ capture, error: undefined });
         this.isOpen = true;
         this.editor.load(capture.text);
         this.state.set({ capture, text: capture.text, issues: [], error: capture.error ?? undefined });
