@@ -68,7 +68,7 @@ async function measureSuggestions() {
         if (dictionary.suggest(wrong).slice(0, 3).includes(right)) ++found.hunspell;
     }
     const share = (count: number) => `${((100 * count) / pairs.length).toFixed(1)} %`;
-    row(`Quill: right word among the first three, of ${pairs.length}`, share(found.ours), "90 %", `Hunspell ${share(found.hunspell)}`);
+    row(`Quill: right word among the first three, of ${pairs.length}`, share(found.ours), "90 %", `unranked: ${share(found.hunspell)}`);
 }
 
 await measureSpeed();

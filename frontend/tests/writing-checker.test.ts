@@ -108,6 +108,14 @@ test("spelling passes over names, terms and the user's words, and keeps the case
     expect(issues[0]!.message).toBe(`"Wrold" doesn't look like a word. Did you mean "World"?`);
 });
 
+test.each([
+    ["adressed", "addressed"],
+    ["restarant", "restaurant"],
+    ["inkonveniance", "inconvenience"],
+])("%s becomes %s: a near word is preferred, and a far one is found", async (wrong, right) => {
+    expect(applyAll(wrong, await check(wrong, {}, dictionary))).toBe(right);
+});
+
 test("of overlapping issues the graver stays, and advice is not fixed unasked", async () => {
     const text = "In order to see alot of it, its a end result.";
     const issues = await check(text, {}, dictionary);
