@@ -21,6 +21,7 @@ async function press(name: string, where = banner() ?? document.body) {
 async function start() {
     const { UpdateBanner } = await import("../src/pages/main/updates/banner");
     const { useAbout } = await import("../src/pages/main/settings/about");
+    const { QuitDialog } = await import("../src/pages/main/run/quit");
     const { Setting } = await import("../src/ui/setting");
     const Rows = () => useAbout().map((row, at) => <Setting key={at} {...row} />);
     vi.useFakeTimers();
@@ -28,6 +29,7 @@ async function start() {
         <>
             <Rows />
             <UpdateBanner />
+            <QuitDialog />
         </>,
     );
     await pass(4000);
@@ -36,6 +38,7 @@ async function start() {
 beforeEach(() => {
     program = new Program();
     program.answers = {
+        agent_active_runs: () => [],
         install_kind: () => "linux",
         update_download_page: () => "https://updates.test/download",
         update_feed_version: refuse("offline"),
@@ -80,6 +83,26 @@ test("an update is offered, downloaded once, and ends in a restart", async () =>
     expect(banner()!.textContent).toContain("Restart failed: busy. Quit and reopen Zuze Vuvurar to finish.");
     await press("Restart to finish");
     expect(program.called("plugin:process|restart")).toHaveLength(2);
+});
+
+test("the restart waits for the user while it would cost a task or an unsaved text", async () => {
+    program.answers.agent_active_runs = () => ["main:1"];
+    await start();
+    await press("Update & restart");
+    await press("Keep working", screen.getByRole("dialog"));
+    expect(program.called("plugin:process|restart")).toEqual([]);
+
+    const { unsaved } = await import("../src/pages/main/dock/viewer/unsaved");
+    const restartAnyway = async () => {
+        await press("Restart to finish");
+        await press("Stop and restart", screen.getByRole("dialog"));
+    };
+    unsaved.set({ name: "shop.py", save: async () => true, discard: () => {} });
+    await restartAnyway();
+    expect(program.called("plugin:process|restart")).toEqual([]);
+    unsaved.set(null);
+    await restartAnyway();
+    expect(program.called("plugin:process|restart")).toHaveLength(1);
 });
 
 test("a failed installation can be tried again, or put off until a later version comes", async () => {

@@ -1,5 +1,6 @@
 import { invoke, listen } from "../../../native/shell";
 import { Store } from "../../../ui/store";
+import { leave } from "../run/quit";
 
 export interface Update {
     phase:
@@ -147,9 +148,9 @@ export async function install() {
 
 export async function restart() {
     change({ phase: "restart", error: undefined });
-    await invoke("plugin:process|restart").catch((failure) =>
-        change({ error: `Restart failed: ${reason(failure)}. Quit and reopen Zuze Vuvurar to finish.` }),
-    );
+    const fail = (failure: unknown) =>
+        change({ error: `Restart failed: ${reason(failure)}. Quit and reopen Zuze Vuvurar to finish.` });
+    await leave("restart", () => void invoke("plugin:process|restart").catch(fail));
 }
 
 export function openDownloadPage() {
