@@ -66,12 +66,16 @@ describe("the banner", () => {
         expect(shown()).toContain("Waiting for you to finish…");
     });
 
-    test("leads to a question for as long as it waits", async () => {
-        tell("main:1", line.runs("lp letters.pdf"));
-        tell("main:1", line.asks("q1", "Print them?"));
+    test.each([
+        ["main:1", "main"],
+        ["overlay:1", "overlay"],
+        ["copilot", "copilot"],
+    ])("leads to a question of %s for as long as it waits", async (source, window) => {
+        tell(source, line.runs("lp letters.pdf"));
+        tell(source, line.asks("q1", "Print them?"));
         expect(shown()).toBe("Zizo asksPrint them?");
         await userEvent.click(screen.getByRole("button", { name: "Answer" }));
-        expect(program.toldOthers).toEqual([["main", "show-question", "q1"]]);
+        expect(program.toldOthers).toEqual([[window, "show-question", "q1"]]);
         program.emit("question-answered", "q1");
         expect(shown()).toBe("Zizo is working$ lp letters.pdf");
     });

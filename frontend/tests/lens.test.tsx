@@ -150,6 +150,7 @@ describe("the Lens", () => {
         const finish = runs();
         program.answers.agent_steer = () => false;
         await user.keyboard("Sort them{Enter}by date{Enter}newest first{Enter}");
+        await screen.findByText("Queued for after this task: by date");
         await finish();
         await waitFor(() => expect(tasks()).toEqual(["Sort them", "by date\nnewest first"]));
 
@@ -193,6 +194,16 @@ describe("the Lens", () => {
         await user.keyboard("no wait");
         expect(field().value).toBe("no wait");
         expect(program.called("agent_confirm")).toEqual([]);
+    });
+
+    test("takes the keyboard to its approval when the banner leads there", async () => {
+        runs();
+        await user.keyboard("Clean up{Enter}but");
+        const source = (program.called("agent_run")[0] as { source: string }).source;
+        program.emit("agent-progress", { source, kind: "confirm", message: "", request_id: "q" });
+        program.emit("show-question", "q");
+        expect(program.called("plugin:window|set_focus")).toHaveLength(1);
+        expect(document.activeElement).toBe(screen.getByText("Allow"));
     });
 
     test("continues a saved chat, and hands it to the main window", async () => {

@@ -8,7 +8,10 @@ import { rules } from "../src/writing/rules/table";
 import { stats } from "../src/writing/statistics";
 
 const applyAll = (text: string, issues: Issue[]) =>
-    fixesOf(issues).reduceRight((mended, fix) => mended.slice(0, fix.offset) + fix.value + mended.slice(endOf(fix)), text);
+    fixesOf(issues).reduceRight(
+        (mended, fix) => mended.slice(0, fix.offset) + fix.value + mended.slice(endOf(fix)),
+        text,
+    );
 
 const long = `${"Word after word ".repeat(14)}ends.`;
 

@@ -41,15 +41,13 @@ function Doing({ run }: { run: Run }) {
     return <p className="doing">{last && <ActionText action={last} />}</p>;
 }
 
-const whenRead: Record<Told["state"], string> = { read: "", sent: "Zizo reads it next", later: "Next task" };
-
 // What the user has said in between.
 function ToldTexts({ told }: { told: readonly Told[] }) {
     return told.map(({ text, state, reply }, index) => (
         <p className="told" key={index}>
             <CornerDownRight />
-            <span>{text}</span>
-            <span className="note">{whenRead[state]}</span>
+            <span>{state === "later" ? `Queued for after this task: ${text}` : text}</span>
+            <span className="note">{state === "sent" && "Zizo reads it next"}</span>
             {reply && <span className="says">{reply}</span>}
         </p>
     ));

@@ -65,5 +65,9 @@ export function QuestionCard({ question, first, from }: QuestionCardProps) {
 export function focusQuestion(within: ParentNode) {
     const typing = document.activeElement as HTMLInputElement | null;
     if (!document.hasFocus() || typing?.value || document.querySelector("dialog[open]")) return;
+    focusAllow(within);
+}
+
+export function focusAllow(within: ParentNode) {
     within.querySelector<HTMLElement>(".question .lit")?.focus();
 }

@@ -65,6 +65,10 @@ export function newRun(id: string, began: number): Run {
 export const isAction = ({ kind }: Entry): boolean => kind === "action";
 export const currentStep = ({ steps }: Run): number => steps.findIndex(({ ended }) => ended === undefined);
 
+// The Lens and the Pilot bar answer for their own runs, and for no others.
+export const answeringWindow = (source: string): "overlay" | "copilot" | "main" =>
+    /^overlay\b/.test(source) ? "overlay" : source === "copilot" ? "copilot" : "main";
+
 // How far the browser is with a task that it was handed. That comes at any time, also for those who are no run.
 export const isFromTheBrowser = ({ kind, remark }: AgentProgress): boolean =>
     kind === "tool-result" && !!remark;
@@ -111,7 +115,9 @@ export function after(run: Run, progress: AgentProgress, time: number): Run {
                 text: [title, why, what].filter(Boolean).join("\n"),
                 began: time,
             };
-            return { ...run, log: [...run.log, asked] };
+            // It is the action that asks, whatever the run has waited for in between.
+            const doing = run.log.filter((entry) => isAction(entry) && entry.ended === undefined).at(-1);
+            return { ...run, doing, log: [...run.log, asked] };
         }
         case "done": {
             const why = subject === undefined ? {} : { reason: run.reason || subject, hasNoReport: true };

@@ -12,6 +12,7 @@ import { CallState, Said, SeenWhenShared, useUnfinishedLines, Warnings } from ".
 import type { BrowserPage } from "../../native/meeting-records";
 import { emitTo, invoke } from "../../native/shell";
 import { useEvent } from "../../native/use-event";
+import { focusAllow } from "../../run/question";
 import { Button, IconButton } from "../../ui/button";
 import { Notices, tellFailure } from "../../ui/notices";
 import { Ask } from "./ask";
@@ -166,6 +167,11 @@ export function Pilot() {
     useRuns();
     useEvent("copilot-folded", setFolded);
     useEvent("copilot-assist", (action) => void assist(action));
+    useEvent("show-question", () => {
+        invoke("copilot_show")
+            .then(() => invoke("copilot_focus"))
+            .then(() => focusAllow(panel.current!), tellFailure);
+    });
     useEvent("copilot-context", (context) => {
         setPage(context);
         takeKeyboard();

@@ -1,7 +1,9 @@
 import { Ban, Check } from "lucide-react";
 import { useEffect, useRef } from "react";
 
-import { focusQuestion, QuestionCard } from "../../run/question";
+import { invoke } from "../../native/shell";
+import { useEvent } from "../../native/use-event";
+import { focusAllow, focusQuestion, QuestionCard } from "../../run/question";
 import { lastAnswer, type Question } from "../../run/runs";
 import { useForAMoment } from "./moment";
 import { draft } from "./thread";
@@ -17,6 +19,10 @@ export function Approvals({ waiting }: { waiting: readonly Question[] }) {
     useEffect(() => {
         if (waiting.length > 0 && !draft.get()) focusQuestion(pinned.current!);
     }, [waiting[0]?.id]);
+    useEvent("show-question", () => {
+        void invoke("plugin:window|set_focus");
+        focusAllow(pinned.current!);
+    });
     return (
         <div ref={pinned} className="approvals">
             {waiting.map((question, index) => (

@@ -38,7 +38,8 @@ function Action({ act, done, failed, children }: ActionProps) {
             small
             onClick={() => void act().then(() => say(done), failed ? () => say(failed) : tellFailure)}
         >
-            <span className="clip">{said ?? children}</span>
+            {said && <span className="outcome">{said}</span>}
+            <span className="clip">{children}</span>
         </Button>
     );
 }

@@ -5,6 +5,7 @@ import { useState } from "react";
 
 import { emitTo, invoke } from "../../native/shell";
 import { useEvent } from "../../native/use-event";
+import { answeringWindow } from "../../run/run";
 import { useBeat } from "../../ui/beat";
 import { Button, IconButton } from "../../ui/button";
 import { Mark } from "../../ui/character";
@@ -65,7 +66,12 @@ export function Banner() {
                 </IconButton>
             )}
             {question && (
-                <Button kind="lit" onClick={() => void emitTo("main", "show-question", question.id)}>
+                <Button
+                    kind="lit"
+                    onClick={() =>
+                        void emitTo(answeringWindow(question.source), "show-question", question.id)
+                    }
+                >
                     Answer
                 </Button>
             )}

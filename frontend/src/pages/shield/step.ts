@@ -33,7 +33,7 @@ export interface Shown {
     step: Step;
     plans: Readonly<Record<string, PlanProgress | undefined>>; // of the runs under way
     source: string; // of the run whose plan is shown
-    question?: { id: string; before: Step }; // that the step asks
+    question?: { id: string; source: string; before: Step }; // that the step asks
 }
 
 export const showing = ({ plans, source }: Shown, step: Step): Shown => ({ step, plans, source });
@@ -51,6 +51,6 @@ export function shownAfter(shown: Shown, progress: AgentProgress): Shown {
         step: step(kind, kind === "done" ? "" : text, remark === "waits_for_user"),
         plans: plan ? { ...others, [source]: plan } : others,
         source: source.startsWith("sub:") ? shown.source : source,
-        question: request_id ? { id: request_id, before: shown.step } : undefined,
+        question: request_id ? { id: request_id, source, before: shown.step } : undefined,
     };
 }

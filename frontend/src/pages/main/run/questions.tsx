@@ -5,14 +5,12 @@ import { useEffect } from "react";
 import { invoke } from "../../../native/shell";
 import { useEvent } from "../../../native/use-event";
 import { QuestionCard } from "../../../run/question";
+import { answeringWindow } from "../../../run/run";
 import { followRuns, type Question, questions } from "../../../run/runs";
 import { tellFailure } from "../../../ui/notices";
 import { changeTab, openTabs, showTab, useTabs } from "../tabs";
 import { originOf, tabOfRun } from "./origins";
 import { pickUpRuns, working } from "./tasks";
-
-// The Lens and the Pilot bar answer for their own runs, and for no others.
-const answersItself = ({ source }: Question) => /^(overlay\b|copilot$)/.test(source);
 
 const tabOf = ({ owner }: Question) => tabOfRun(owner);
 
@@ -33,7 +31,7 @@ function comeUp(question: Question | undefined, focus: boolean) {
 
 // Questions of runs that are to be seen in no tab.
 export function LooseQuestions() {
-    const waiting = questions.use().filter((question) => !answersItself(question));
+    const waiting = questions.use().filter(({ source }) => answeringWindow(source) === "main");
     const atWork = working.use();
     useTabs();
     useEffect(() => {
