@@ -22,10 +22,9 @@ constexpr char not_accepting[] =
     "Zuze Vuvurar is set to not accept tasks from the browser (Settings → Browser link).";
 constexpr char preamble[] =
     "[This task was handed to you by Vere Dedovaz, the browser agent, which is working on a larger job in "
-    "the "
-    "user's browser. Do the PC-side part (terminal, files, folders, apps), then answer with a concise result "
-    "the browser agent can use (paths written, command output, values found). Do not delegate back to the "
-    "browser.]\n\n";
+    "the user's browser. Do the PC-side part (terminal, files, folders, apps), then answer with a concise "
+    "result the browser agent can use (paths written, command output, values found). Do not delegate back "
+    "to the browser.]\n\n";
 
 std::string run_of(const std::string& id) { return std::string(run_prefix) + id; }
 

@@ -130,8 +130,8 @@ Result<int> LoopbackListener::bind(std::span<const std::uint16_t> ports) {
     return result;
 }
 
-LoopbackListener::LoopbackListener(int descriptor, Serve serve)
-    : descriptor_(descriptor), serve_(std::move(serve)) {
+LoopbackListener::LoopbackListener(int descriptor, Serve serve, OnAcceptError on_accept_error)
+    : descriptor_(descriptor), serve_(std::move(serve)), on_accept_error_(std::move(on_accept_error)) {
     sockaddr_in address{};
     socklen_t size = sizeof address;
     getsockname(descriptor_, reinterpret_cast<sockaddr*>(&address), &size);
@@ -150,11 +150,13 @@ LoopbackListener::~LoopbackListener() {
 }
 
 void LoopbackListener::accept_connections(std::stop_token stop) {
-    while (!stop.stop_requested()) {
+    for (bool failing = false; !stop.stop_requested();) {
         const int connection = accept4(descriptor_, nullptr, nullptr, SOCK_CLOEXEC);
         if (connection >= 0) {
+            failing = false;
             serve(connection);
-        } else if (errno == EMFILE || errno == ENFILE || errno == ENOMEM || errno == ENOBUFS) {
+        } else if (const int error = errno; error != EINTR && !stop.stop_requested()) {
+            if (!std::exchange(failing, true) && on_accept_error_) on_accept_error_(system_error_text(error));
             std::this_thread::sleep_for(50ms); // the connection stays in the queue until there is room again
         }
         clear_finished();

@@ -44,9 +44,10 @@ private:
 class LoopbackListener {
 public:
     using Serve = std::function<void(Socket&, std::stop_token)>;
+    using OnAcceptError = std::function<void(const std::string& why)>; // once for a row of them
 
     static Result<int> bind(std::span<const std::uint16_t> ports); // the first free one; gives the descriptor
-    LoopbackListener(int descriptor, Serve serve);
+    LoopbackListener(int descriptor, Serve serve, OnAcceptError on_accept_error = {});
     ~LoopbackListener();
     std::uint16_t port() const { return port_; }
 
@@ -62,6 +63,7 @@ private:
     int descriptor_;
     std::uint16_t port_ = 0;
     Serve serve_;
+    OnAcceptError on_accept_error_;
     std::mutex lock_;
     std::list<Served> served_;
     std::jthread accepting_;
