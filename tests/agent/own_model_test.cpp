@@ -92,6 +92,12 @@ TEST_F(OnTheOwnModel, AStepIsTriedAgainUnlessThatCannotHelp) {
     EXPECT_THAT(agent.feed(), testing::Contains(HasSubstr("with your model: Your model answered HTTP 500")));
 }
 
+TEST_F(OnTheOwnModel, ATunnelThatFailsForAMomentCostsNoNewNotebook) {
+    answers_in_turn({ScriptedBackend::reply("Bad gateway", 502), model_says("Still here.")});
+    EXPECT_EQ(agent.run("Hello").text, "Still here.");
+    EXPECT_TRUE(own.bodies_sent_to("/kaggle/kernels/push").empty());
+}
+
 TEST_F(OnTheOwnModel, AnotherModelMayAskItWhileTheUserAllowsThat) {
     own.answers(model_says("Forty-two."));
     agent.model.calls("ask_research_model", {{"prompt", "Why?"}, {"max_tokens", 10}}).says("It knows.");

@@ -39,7 +39,9 @@ Result<ResearchSummary> DirectChats::answer(const std::string& id, std::span<con
         // Thousands may have come at once.
         if (!stop.stop_requested()) tell(kind == CompletionPiece::reasoning ? "reasoning" : "content", piece);
     };
-    const MyAiChatResult result = TRY(model_.ask(config, std::move(request), stop));
+    auto asked = model_.ask(config, std::move(request), stop);
+    if (!asked && has_server_gone(asked.error())) model_.note_asleep(config.last_url);
+    const MyAiChatResult result = TRY(std::move(asked));
     if (stop.stop_requested()) return fail("Stopped.", FailureKind::stopped);
     return ResearchSummary{result.seconds, result.completion_tokens, result.reasoning_characters, thinks};
 }

@@ -17,8 +17,7 @@ namespace {
 std::string kaggle_error_text(int status, std::string_view body) {
     if (status == 401 || status == 403)
         return "Kaggle rejected the token. Create a new one on Kaggle -> Settings -> API -> Create new "
-               "token, "
-               "and paste it here.";
+               "token, and paste it here.";
     if (status == 429) return "Kaggle says too many requests right now - wait a minute and try again.";
     const std::string message = text_member(parse_json(body).value_or(Json()), "message").value_or("");
     return fmt::format("Kaggle answered HTTP {}: {}", status,

@@ -146,9 +146,8 @@ ResearchTestResult OwnModel::research_test(std::stop_token stop) {
         return {
             .message = fmt::format(
                 "Your token is saved, but your Kaggle username could not be found automatically ({}). Type "
-                "it "
-                "in the Kaggle username box (it is the name in your profile URL, kaggle.com/<username>) and "
-                "press Test connection again.",
+                "it in the Kaggle username box (it is the name in your profile URL, kaggle.com/<username>) "
+                "and press Test connection again.",
                 found.error().sentence)};
 
     const std::string& user = asked.kaggle_username;
@@ -207,14 +206,14 @@ Result<ResearchConfig> OwnModel::wait_until_ready(const StatusSink& tell, std::s
 Result<MyAiChatResult> OwnModel::ask(const ResearchConfig& config, MyAiRequest request,
                                      std::stop_token stop) {
     if (request.messages.empty()) return fail("Nothing to send.");
-    auto answer = my_ai_chat_stream(http_, config, std::move(request), std::move(stop));
-    if (!answer && has_server_gone(answer.error())) {
-        const std::lock_guard held(lock_);
-        (void)forget_server(config.last_url); // it holds also when it cannot be saved
-        if (status_.state != DeployState::starting && this->config().last_url.empty())
-            set_state(DeployState::off, "Asleep");
-    }
-    return answer;
+    return my_ai_chat_stream(http_, config, std::move(request), std::move(stop));
+}
+
+void OwnModel::note_asleep(const std::string& url) {
+    const std::lock_guard held(lock_);
+    (void)forget_server(url); // it holds also when it cannot be saved
+    if (status_.state != DeployState::starting && config().last_url.empty())
+        set_state(DeployState::off, "Asleep");
 }
 
 // ---- The status. Pages are told under the lock, so that the last that they hear is the truth.

@@ -69,8 +69,10 @@ public:
     // A start that the user has cancelled fails as `declined`.
     using StatusSink = std::function<void(std::string)>;
     Result<ResearchConfig> my_ai_ensure_running(const StatusSink& tell, std::stop_token stop);
-    // With the settings that the wake-up gave.
+    // With the settings that the wake-up gave. A failure leaves the address, which the next wake-up tries:
+    // a tunnel that fails for a moment must not cost a new start.
     Result<MyAiChatResult> ask(const ResearchConfig& config, MyAiRequest request, std::stop_token stop);
+    void note_asleep(const std::string& url); // the server that was there has gone
 
 private:
     Result<> find_username(std::stop_token stop);

@@ -30,12 +30,10 @@ Json body_of(MyAiRequest& request, const ResearchConfig& config) {
 std::string refusal_text(const Failure& failure) {
     if (has_server_gone(failure))
         return "Your model server is not running any more (its Kaggle session ended). It will start again "
-               "when "
-               "you use it.";
+               "when you use it.";
     if (failure.status == 401)
         return "Your model rejected the access key (the server was started with a different key). Press "
-               "Start "
-               "to restart it.";
+               "Start to restart it.";
     if (failure.status == 404)
         return "Your model server is up but the model is not loaded yet - give it a minute.";
     return fmt::format("Your model answered HTTP {}: {}", failure.status,
