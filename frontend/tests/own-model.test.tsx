@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, render, screen, waitFor } from "@testing-library/react";
+import { act, cleanup, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterEach, beforeEach, expect, test } from "vitest";
 
@@ -84,6 +84,17 @@ test("a start shows its log and can be stopped", async () => {
     expect(screen.getByText(/^10:/)).toBeTruthy();
     await user.click(screen.getByRole("button", { name: "Stop" }));
     expect(program.called("research_stop")).toHaveLength(1);
+});
+
+test("a turn tells of a wake-up that began before it was drawn, and the next one does not", async () => {
+    const { followingWakeUp, WakeUp } = await import("../src/pages/main/own-model/wake-up");
+    let answer = (_: string) => {};
+    const reply = followingWakeUp(() => new Promise<string>((resolve) => (answer = resolve)));
+    program.emit("research-delta", { id: "main-chat", kind: "status", text: "It is asleep" });
+    render(<WakeUp />);
+    screen.getByText("It is asleep");
+    await act(() => (answer("Here"), reply));
+    expect(screen.queryByText("It is asleep")).toBeNull();
 });
 
 test("a chat shows its own pieces, keeps them when it is stopped, and goes on from there", async () => {

@@ -4,6 +4,7 @@ import type { Run } from "../../../run/run";
 import { tell, tellFailure } from "../../../ui/notices";
 import { Store } from "../../../ui/store";
 import { lookAtSession } from "../account/session";
+import { followingWakeUp } from "../own-model/wake-up";
 import { changeTab, newChatTitle, openTabs, watchTabs } from "../tabs";
 import { type Attachment, messageWith, type Reading } from "./attachments";
 import { refreshConversations } from "./saved";
@@ -36,7 +37,7 @@ const wantsTheWeb = /^search|latest|current|today|news/i;
 
 const chatRoad: Road = {
     ask: ({ text, picture }) =>
-        invoke("send_chat", { text, imageDataUrl: picture, webSearch: wantsTheWeb.test(text) }),
+        followingWakeUp(() => invoke("send_chat", { text, imageDataUrl: picture, webSearch: wantsTheWeb.test(text) })),
 };
 
 function timeOf(stamp: string): Date | null {

@@ -192,7 +192,7 @@ function notebookRows(config: ResearchConfigView): SettingRow[] {
 export function useOwnModelRows(): readonly SettingRow[] {
     const config = useOwnModelConfig();
     const server = useServerRow(config?.has_kaggle_token ?? false);
-    const connection = useConnectionRow();
+    const connection = useConnectionRow(config?.kaggle_token_hint);
     if (!config) return [];
     return [
         server,

@@ -95,8 +95,9 @@ function Checked({ what, ok }: { what: string; ok: boolean }) {
     );
 }
 
-export function useConnectionRow(): SettingRow {
+export function useConnectionRow(tokenHint?: string): SettingRow {
     const [result, setResult] = useState<ResearchTestResult | "testing" | null>(null);
+    useEffect(() => setResult(null), [tokenHint]); // it was about another token
     const test = async () => {
         setResult("testing");
         setResult((await invoke("research_test").catch(tellFailure)) ?? null);
