@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, render, screen } from "@testing-library/react";
+import { act, cleanup, render, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterEach, expect, test } from "vitest";
 
@@ -32,9 +32,20 @@ test("hand-offs are followed live, stopped and cleared", async () => {
     const steps = [{ kind: "tool", message: "Reading a.txt", at_ms: 2 }];
     program.emit("bridge-task", { ...task, status: "running", steps, queue_position: null });
     screen.getByText("From the browser: Reading a.txt");
+
+    const { accept, questions } = await import("../src/run/runs");
+    act(() => accept({ source: "browser:a", kind: "confirm", message: "Read it?", request_id: "q" }));
+    program.emit("bridge-task", { ...task, status: "waiting", steps, queue_position: null });
+    screen.getByText("Waiting for you");
+    act(() => questions.set([]));
+    screen.getByText("Working");
+
     await user.click(screen.getByRole("button", { name: "Stop" }));
     expect(program.called("link_cancel_task")).toEqual([{ id: "a" }]);
 
+    const left = [{ kind: "error", message: "It has left.", at_ms: 2 }, ...steps];
+    program.emit("bridge-task", { ...task, status: "cancelled", steps: left, queue_position: null });
+    screen.getByText("From the browser: It has left.");
     program.emit("bridge-task", { ...task, status: "failed", steps, error: "No disk", queue_position: null });
     screen.getByText("From the browser: No disk");
     expect(screen.queryByRole("button", { name: "Stop" })).toBeNull();

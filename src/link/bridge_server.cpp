@@ -84,9 +84,11 @@ void bridge_connection(Bridge& bridge, WebSocket socket, std::stop_token stop) {
 
 void bridge_listen(Bridge& bridge, std::span<const std::uint16_t> ports, std::stop_token stop) {
     const auto server = WebSocketServer::listen(
-        ports, admit, [&](WebSocket socket, const ServedRequest&, std::stop_token closing) {
+        ports, admit,
+        [&](WebSocket socket, const ServedRequest&, std::stop_token closing) {
             bridge_connection(bridge, std::move(socket), std::move(closing));
-        }, [](const std::string& why) { log("bridge", "accept error: " + why); });
+        },
+        [](const std::string& why) { log("bridge", "accept error: " + why); });
     if (!server)
         return log("bridge",
                    fmt::format("no free port in [{}] - browser bridge disabled", fmt::join(ports, ", ")));

@@ -312,7 +312,9 @@ void WebSocket::close() { connection_->close(); }
 struct WebSocketServer::Server {
     Server(int descriptor, Admit admit, Serve serve, OnAcceptError on_accept_error)
         : admit_(std::move(admit)), serve_(std::move(serve)),
-          listener_(descriptor, [this](Socket& socket, std::stop_token stop) { answer(socket, stop); }, std::move(on_accept_error)) {}
+          listener_(
+              descriptor, [this](Socket& socket, std::stop_token stop) { answer(socket, stop); },
+              std::move(on_accept_error)) {}
 
     std::uint16_t port() const { return listener_.port(); }
 
@@ -354,7 +356,8 @@ private:
 Result<WebSocketServer> WebSocketServer::listen(std::span<const std::uint16_t> ports, Admit admit,
                                                 Serve serve, OnAcceptError on_accept_error) {
     const int descriptor = TRY(LoopbackListener::bind(ports));
-    return WebSocketServer(std::make_unique<Server>(descriptor, std::move(admit), std::move(serve), std::move(on_accept_error)));
+    return WebSocketServer(
+        std::make_unique<Server>(descriptor, std::move(admit), std::move(serve), std::move(on_accept_error)));
 }
 
 WebSocketServer::WebSocketServer(std::unique_ptr<Server> server) : server_(std::move(server)) {}

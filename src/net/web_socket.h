@@ -72,7 +72,8 @@ public:
     using Admit = std::function<std::optional<ServedResponse>(const ServedRequest&)>;
     using Serve = std::function<void(WebSocket, const ServedRequest&, std::stop_token)>;
     using OnAcceptError = std::function<void(const std::string& why)>; // once for a row of them
-    static Result<WebSocketServer> listen(std::span<const std::uint16_t> ports, Admit admit, Serve serve, OnAcceptError on_accept_error = {});
+    static Result<WebSocketServer> listen(std::span<const std::uint16_t> ports, Admit admit, Serve serve,
+                                          OnAcceptError on_accept_error = {});
 
     WebSocketServer(WebSocketServer&&) noexcept;
     WebSocketServer& operator=(WebSocketServer&&) noexcept;

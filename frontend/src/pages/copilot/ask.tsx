@@ -25,10 +25,11 @@ export function Ask({ page, onPageUsed }: AskProps) {
     const field = useRef<HTMLInputElement>(null);
     useEffect(() => field.current!.focus(), [page]);
     const wanted = text.trim();
+    const hasPage = page && Object.values(page).some(Boolean); // a call may be handed over without one
     const ask = (event: FormEvent) => {
         event.preventDefault();
         if (!wanted) return;
-        void assist("ask", page ? wanted + about(page) : wanted);
+        void assist("ask", hasPage ? wanted + about(page) : wanted);
         onPageUsed();
         setText("");
     };
@@ -38,7 +39,7 @@ export function Ask({ page, onPageUsed }: AskProps) {
     };
     return (
         <form className="pilot-ask" onSubmit={ask}>
-            {page && (
+            {hasPage && (
                 <Chip mark={<Globe />} onRemove={onPageUsed}>
                     {page.title || page.url || "Page"}
                 </Chip>

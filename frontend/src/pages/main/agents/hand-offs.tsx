@@ -6,6 +6,7 @@ import type { LinkTask } from "../../../native/records";
 import { invoke } from "../../../native/shell";
 import { useEvent } from "../../../native/use-event";
 import { secondsText } from "../../../run/action-text";
+import { questions } from "../../../run/runs";
 import { Button } from "../../../ui/button";
 import { Badge, Lamp, type LampState } from "../../../ui/marks";
 import { tellFailure } from "../../../ui/notices";
@@ -51,11 +52,23 @@ function Story({ title, steps, started_ms, result, error }: LinkTask) {
     );
 }
 
+// The record of one of our runs says "waiting" until its next step, which comes when the allowed action is over.
+function useStatus({ id, direction, status }: LinkTask): LinkTask["status"] {
+    const asks = questions.use().some(({ owner }) => owner === `browser:${id}`);
+    return status === "waiting" && direction === "from_browser" && !asks ? "running" : status;
+}
+
+// Of a stopped task the reason, if it has one: its last steps only tell how it was wound up.
+function latestNews({ status, steps, result, error }: LinkTask): string | undefined {
+    const told = status === "cancelled" ? steps.filter(({ kind }) => kind === "error") : steps;
+    return result ?? error ?? told.at(-1)?.message;
+}
+
 function HandOff({ task }: { task: LinkTask }) {
     const [open, setOpen] = useState(false);
-    const [state, lamp] = states[task.status];
+    const [state, lamp] = states[useStatus(task)];
     const way = task.direction === "from_browser" ? "From the browser" : "To the browser";
-    const latest = task.result ?? task.error ?? task.steps.at(-1)?.message;
+    const latest = latestNews(task);
     return (
         <Setting
             name={task.title}

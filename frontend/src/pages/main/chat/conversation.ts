@@ -37,7 +37,9 @@ const wantsTheWeb = /^search|latest|current|today|news/i;
 
 const chatRoad: Road = {
     ask: ({ text, picture }) =>
-        followingWakeUp(() => invoke("send_chat", { text, imageDataUrl: picture, webSearch: wantsTheWeb.test(text) })),
+        followingWakeUp(() =>
+            invoke("send_chat", { text, imageDataUrl: picture, webSearch: wantsTheWeb.test(text) }),
+        ),
 };
 
 function timeOf(stamp: string): Date | null {
