@@ -26,7 +26,6 @@ TEST(RunRegistries, StopTheRunsThatAreAsked) {
 
     runs.cancel_run("main");
     EXPECT_TRUE(main.stop_requested());
-    EXPECT_TRUE(runs.is_cancel_requested("main"));
     EXPECT_FALSE(copilot.stop_requested());
     EXPECT_EQ(runs.cancel_all_runs(), 2u);
     EXPECT_TRUE(copilot.stop_requested());

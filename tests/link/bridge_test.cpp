@@ -62,6 +62,7 @@ TEST_F(BrowserBridge, LetsAStrangerStartNothingAndLearnNothing) {
     browser.ask("desktop_task", {{"id", "a"}, {"task", "Tidy up"}});
     const std::string handed = bridge.delegations.tool_delegate_to_browser("main", "Look", {}, {}).value();
     browser.next();
+    const ActiveRun same_run(runs, "browser:a"); // shares its stop
 
     for (const char* text : {"", "[1]", "{\"type\":7}"})
         stranger.send_text(text);
@@ -78,7 +79,7 @@ TEST_F(BrowserBridge, LetsAStrangerStartNothingAndLearnNothing) {
     EXPECT_THAT(browser.heard(), IsEmpty());
     EXPECT_EQ(bridge.delegations.tasks_running(), 1u);
     EXPECT_EQ(bridge.tasks.link_tasks().size(), 2u);
-    EXPECT_FALSE(runs.is_cancel_requested("browser:a"));
+    EXPECT_FALSE(same_run.stop().stop_requested());
     EXPECT_EQ(shown + calls_heard, 0);
 
     browser.leave(); // the stranger is the current one now

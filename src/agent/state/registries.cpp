@@ -55,12 +55,6 @@ std::size_t RunRegistries::cancel_all_runs() {
     return ids.size();
 }
 
-bool RunRegistries::is_cancel_requested(std::string_view run_id) const {
-    const std::lock_guard held(lock_);
-    const auto run = runs_.find(run_id);
-    return run != runs_.end() && run->second.stop.stop_requested();
-}
-
 bool RunRegistries::agent_steer(std::string_view run_id, std::string_view text) {
     const std::string_view update = trim(text);
     if (update.empty()) return false;

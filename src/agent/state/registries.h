@@ -32,7 +32,6 @@ public:
 
     void cancel_run(std::string_view run_id);
     std::size_t cancel_all_runs(); // how many were asked to stop
-    bool is_cancel_requested(std::string_view run_id) const;
 
     bool agent_steer(std::string_view run_id, std::string_view text); // false: nobody took it
     std::vector<std::string> take_user_updates(std::string_view run_id);
