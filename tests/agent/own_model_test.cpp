@@ -84,6 +84,15 @@ TEST_F(OnTheOwnModel, AStepIsCutToTheContextWindowOrSaysThatItCannotBe) {
     EXPECT_EQ(own.chats().size(), 3u);
 }
 
+TEST_F(OnTheOwnModel, ARunInTroubleKeepsTheToolsThatItsTaskNeeds) {
+    own.set([](ResearchConfig& config) { config.server_ctx = 32768; });
+    const auto fails = model_says(R"(<tool_call>{"name":"read_file","arguments":{"path":"/nowhere"}})");
+    answers_in_turn({fails, fails, model_says("No.")});
+    agent.run("Write a playbook");
+    EXPECT_THAT(write_json(own.chats().front()["tools"]), HasSubstr("\"create_skill\""));
+    EXPECT_EQ(own.chats().back()["tools"], own.chats().front()["tools"]);
+}
+
 TEST_F(OnTheOwnModel, AStepIsTriedAgainUnlessThatCannotHelp) {
     answers_in_turn({ScriptedBackend::reply("out of memory", 500),
                      ScriptedBackend::reply("does not support tools", 400)});

@@ -53,7 +53,8 @@ void Run::tell_phase_summary() {
 }
 
 void Run::offer_all_tools() {
-    if (offered.names.size() < prompt.tools.size()) offered = OfferedTools(prompt.tools);
+    if (offered.names.size() < prompt.tools.size() && services.model.has_room_for_all_tools(id))
+        offered = OfferedTools(prompt.tools);
 }
 
 void Run::offer_gained_tools() {

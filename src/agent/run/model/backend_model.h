@@ -17,6 +17,7 @@ public:
     bool is_worth_asking_again(const ModelStep&, const Failure&) const override {
         return backend_.is_signed_in();
     }
+    bool has_room_for_all_tools(std::string_view) const override { return true; }
 
 private:
     BackendClient& backend_;
