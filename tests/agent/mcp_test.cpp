@@ -218,6 +218,14 @@ TEST_F(ARunWithMcpServers, KeepsKeysOutOfItsFeedAndGoesOnWhenOneDies) {
     EXPECT_EQ(model.results_in(5).at(0)["result"], R"({"filter":{"a":1}})");
 }
 
+TEST_F(ARunWithMcpServers, IsToldToSearchForAToolThatItOnlyRemembers) {
+    set({unruly()});
+    model.calls("mcp__unruly__arguments", Json::object());
+    run();
+    EXPECT_EQ(model.results_in(1).at(0)["error"], "unknown MCP tool: mcp__unruly__arguments");
+    EXPECT_THAT(model.results_in(1).at(0).value("hint", ""), HasSubstr("mcp_search"));
+}
+
 TEST(McpServerEntries, CountAllOrNone) {
     const auto count = [](const char* stored) {
         return mcp_server_configs_from_json(parse_json(stored).value()).size();

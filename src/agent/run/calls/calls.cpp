@@ -87,6 +87,7 @@ private:
 
     ToolOutcome perform(const ToolCall& call, bool more_on_desktop) {
         const Tool* tool = run_.find_tool(call.name);
+        if (!tool && call.name.starts_with("mcp__")) return tool_error("unknown MCP tool: " + call.name);
         // A sub-agent has heard of the tools of the desktop, but the user sees no banner for it.
         if (!tool || (is_on_desktop(call) && !run_.has_tool(call.name)))
             return tool_error("Unknown tool: " + call.name);

@@ -124,6 +124,7 @@ const std::vector<Hint>& hints() {
          "No browser extension is connected. For read-only info use web_search/web_fetch; to act on a site "
          "use open_url, then click/type and verify each step from the screenshots."},
         {{{"unknown tool"}}, "Use only the tools you were given."},
+        {{{"unknown mcp tool"}}, "Only MCP tools that mcp_search has found in this run can be called."},
     };
     return all;
 }

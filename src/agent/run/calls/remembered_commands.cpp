@@ -20,7 +20,7 @@ constexpr std::string_view known_commands[] = {
     "pnpm lint",        "pnpm typecheck", "pnpm dev",     "pnpm run",     "yarn build",
     "yarn test",        "yarn lint",      "bun run",      "bun test",     "cargo build",
     "cargo test",       "cargo check",    "cargo clippy", "cargo run",    "pytest",
-    "python -m pytest", "go build",       "go test",      "go vet",       "dotnet build",
+    "python -m pytest", "python3 -m pytest", "go build",       "go test",      "go vet",       "dotnet build",
     "dotnet test",      "make",           "tsc",          "npx tsc",      "npx vitest",
     "npx jest",         "npx eslint",     "gradle",       "mvn "};
 
