@@ -4,7 +4,7 @@ import userEvent from "@testing-library/user-event";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import * as line from "../dev/progress";
-import type { ChatReply } from "../src/native/records";
+import type { AgentProgress, ChatReply } from "../src/native/records";
 import { whatCame } from "../src/run/action-text";
 import { wording } from "../src/run/wording";
 import { after, type Entry, newRun } from "../src/run/run";
@@ -349,6 +349,20 @@ test("words that look like ours are still the model's", () => {
     expect(run.steps).toMatchObject([{ title: "Rename a → b", ended: 1 }, { title: "Check x · y" }]);
     expect(run).toMatchObject({ says: "Wrapping up: all is lost", reason: "" });
     expect(run.log.at(-1)!.failure).toBeUndefined();
+});
+
+test("a tool server's tool is named in words, and a skipped action does not pass for done", () => {
+    const told: Omit<AgentProgress, "source">[] = [
+        { kind: "tool", tool: "mcp__notes__add_page", message: "mcp__notes__add_page" },
+        { kind: "tool-result", tool: "mcp__notes__add_page", message: "Added" },
+        { kind: "tool", tool: "click", message: "Clicking (1, 2)" },
+        { kind: "done", message: "Done", end: "done" },
+    ];
+    const run = told.reduce((run, each) => after(run, { source: "main:1", ...each }, 1), newRun("main:1", 0));
+    expect(run.log.map(({ text, result, failure }) => [text, result, failure])).toEqual([
+        ["Using add_page of notes", "Added", undefined],
+        ["Clicking (1, 2)", "Not performed", "failed"],
+    ]);
 });
 
 test("a finished action tells what came of it", () => {

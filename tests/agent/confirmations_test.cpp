@@ -107,6 +107,9 @@ TEST(PauseTools, WaitAsLongAsTheyMay) {
 
     EXPECT_EQ(run.call("request_confirmation", {{"message", 5}}).text.substr(0, 21), "The user clicked Deny");
     EXPECT_EQ(question(events).message, "Proceed with this action?");
+
+    run.stop.request_stop();
+    EXPECT_EQ(wait(10, 0ms), "error: Stopped.");
 }
 
 } // namespace

@@ -234,6 +234,7 @@ TEST_F(FileTools, TellWhatAnEditBroke) {
     const std::string path = home / "settings.json";
     ToolOutcome outcome = call("write_file", {{"path", path}, {"content", "{\n  \"a\": 1,\n}"}});
     EXPECT_THAT(outcome.text, EndsWith(" bytes) - 1 problem(s) found by json"));
+    EXPECT_EQ(outcome.amount, "13 bytes - 1 problem(s) found by json");
     const Json& diagnostics = outcome.data.at("diagnostics");
     EXPECT_EQ(diagnostics.at("ok"), false);
     EXPECT_THAT(diagnostics.at("problems").at(0).get<std::string>(),

@@ -672,6 +672,18 @@ TEST_F(AStoppedRun, DoesNotTakeItsOpenQuestionForDeclined) {
     EXPECT_THAT(agent.feed(), Contains("tool-result error: Stopped."));
 }
 
+TEST_F(AStoppedRun, DoesNotTakeTheModelsOpenQuestionForDeclined) {
+    add_pause_tools(agent.tools, agent.confirmations);
+    agent.model.calls("request_confirmation", {{"message", "Send it?"}});
+    const std::jthread watching([&] {
+        hangs = eventually([&] { return testing::Value(agent.feed(), Contains(StartsWith("confirm "))); });
+    });
+    EXPECT_EQ(stop_in_the_middle().kind, RunEnd::Kind::cancelled);
+    EXPECT_THAT(agent.feed(), Contains("tool-result error: Stopped."));
+    for (const auto& [name, payload] : agent.events.told())
+        EXPECT_THAT(payload, Not(HasSubstr("declined")));
+}
+
 TEST_F(AStoppedRun, DoesNothingWhenTheStopCameBeforeItsThreadBegan) {
     AgentRunRequest request{.source = "main:1", .task = "Work"};
     request.registration = std::make_shared<ActiveRun>(agent.runs, request.source);

@@ -96,7 +96,7 @@ export function after(run: Run, progress: AgentProgress, time: number): Run {
         }
         case "tool": {
             const action: Entry = { kind: "action", text, tool, subject, began: time };
-            return { ...run, doing: action, log: [...lastEnded(run.log, time), action] };
+            return { ...run, doing: action, log: [...lastEnded(run.log, time, skipped), action] };
         }
         case "tool-result": {
             if (isFromTheBrowser(progress)) return { ...run, doing: { text } };
@@ -121,7 +121,8 @@ export function after(run: Run, progress: AgentProgress, time: number): Run {
         }
         case "done": {
             const why = subject === undefined ? {} : { reason: run.reason || subject, hasNoReport: true };
-            return ended({ ...run, ...why }, progress.end ?? "done", time);
+            const log = lastEnded(run.log, time, skipped);
+            return ended({ ...run, ...why, log }, progress.end ?? "done", time);
         }
         default:
             return run;
@@ -134,12 +135,20 @@ const actions = new Map([
     ["click_element", "Using a control"],
     ["set_value", "Filling in a field"],
     ["request_confirmation", "Asking you"],
+    ["create_skill", "Saving a skill"],
+    ["mcp_search", "Looking through the tool servers"],
 ]);
+
+// That of a tool server is called "mcp__server__tool".
+function actionOf(tool: string): string | undefined {
+    const [, server, name] = /^mcp__(.+?)__(.+)/.exec(tool) ?? [];
+    return name ? `Using ${name} of ${server}` : actions.get(tool);
+}
 
 // A message as people read it, who need not know how long it was.
 export function plainly({ kind, tool, message }: AgentProgress): string {
     return (
-        (kind === "tool" && actions.get(tool ?? "")) ||
+        (kind === "tool" && actionOf(tool ?? "")) ||
         message.replace(/\n…\[truncated, \d+ chars total\]/g, "…")
     );
 }
@@ -188,7 +197,9 @@ function helpersAfter(run: Run, progress: AgentProgress): readonly Helper[] {
     return [...others, changed].sort((one, other) => one.id.localeCompare(other.id));
 }
 
-// An action without a result was skipped.
+// The run has gone on without a result: the action built on one that failed, or on a screen that was not seen.
+const skipped: Partial<Entry> = { result: "Not performed", failure: "failed" };
+
 function lastEnded(log: readonly Entry[], time: number, came: Partial<Entry> = {}): readonly Entry[] {
     const at = log.map(isAction).lastIndexOf(true);
     const last = log[at];

@@ -9,7 +9,8 @@ namespace zizo {
 void add_pause_tools(ToolSet& tools, Confirmations& confirmations, Clock& clock) {
     tools.add("wait", [&clock](const ToolCallContext& context, const ToolArguments& args) {
         const double seconds = std::clamp(args.number("seconds").value_or(1.0), 0.0, 15.0);
-        clock.sleep(Milliseconds(static_cast<std::int64_t>(seconds * 1000)), context.stop);
+        if (!clock.sleep(Milliseconds(static_cast<std::int64_t>(seconds * 1000)), context.stop))
+            return tool_error("Stopped.");
         return tool_ok(fmt::format("Waited {:.1f}s.", seconds));
     });
     tools.add("request_confirmation", [&](const ToolCallContext& context, const ToolArguments& args) {

@@ -10,8 +10,10 @@ namespace zizo {
 
 namespace {
 
+ToolOutcome stopped() { return tool_error(fail("Stopped.", FailureKind::stopped).error()); }
+
 ToolOutcome refusal(const ToolCallContext& context, Failure failure) {
-    if (context.stop.stop_requested()) return tool_error(fail("Stopped.", FailureKind::stopped).error());
+    if (context.stop.stop_requested()) return stopped();
     if (failure.kind != FailureKind::declined) failure.kind = FailureKind::refused;
     return tool_error(std::move(failure));
 }
@@ -59,6 +61,8 @@ ToolOutcome perform_call(const RunServices& services, const ToolCallContext& con
     const auto undo_warning = services.file_history.snapshot_before_change(context.run_id, call);
 
     ToolOutcome outcome = execute(services, context, tool, args, how);
+    // A question that the tool had asked has ended with the run, and not with the user's no.
+    if (outcome.failure_kind == FailureKind::declined && context.stop.stop_requested()) return stopped();
     if (!outcome.data.is_object()) outcome.data = {{"result", std::move(outcome.data)}};
     if (undo_warning) outcome.data["undo_warning"] = *undo_warning;
     if (!outcome.failed()) run_hooks(services.guard_settings.load_guard_config(), context, call, outcome);

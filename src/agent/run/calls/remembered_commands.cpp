@@ -15,14 +15,14 @@ namespace zizo {
 namespace {
 
 constexpr std::string_view known_commands[] = {
-    "npm run build",    "npm run test",   "npm test",     "npm run lint", "npm run typecheck",
-    "npm run check",    "npm run dev",    "npm start",    "pnpm build",   "pnpm test",
-    "pnpm lint",        "pnpm typecheck", "pnpm dev",     "pnpm run",     "yarn build",
-    "yarn test",        "yarn lint",      "bun run",      "bun test",     "cargo build",
-    "cargo test",       "cargo check",    "cargo clippy", "cargo run",    "pytest",
-    "python -m pytest", "python3 -m pytest", "go build",       "go test",      "go vet",       "dotnet build",
-    "dotnet test",      "make",           "tsc",          "npx tsc",      "npx vitest",
-    "npx jest",         "npx eslint",     "gradle",       "mvn "};
+    "npm run build",    "npm run test",      "npm test",     "npm run lint", "npm run typecheck",
+    "npm run check",    "npm run dev",       "npm start",    "pnpm build",   "pnpm test",
+    "pnpm lint",        "pnpm typecheck",    "pnpm dev",     "pnpm run",     "yarn build",
+    "yarn test",        "yarn lint",         "bun run",      "bun test",     "cargo build",
+    "cargo test",       "cargo check",       "cargo clippy", "cargo run",    "pytest",
+    "python -m pytest", "python3 -m pytest", "go build",     "go test",      "go vet",
+    "dotnet build",     "dotnet test",       "make",         "tsc",          "npx tsc",
+    "npx vitest",       "npx jest",          "npx eslint",   "gradle",       "mvn "};
 
 bool is_known(std::string_view command) {
     const std::string lower = lower_case(command);

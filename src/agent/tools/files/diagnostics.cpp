@@ -212,9 +212,12 @@ ToolExecutor checked_after(ToolExecutor edit) {
         if (path_within_dir(path, agent_scratch_dir())) return outcome;
         const Report report = check_file_syntax(path, context.stop);
         if (!report) return outcome;
-        if (!report->problems.empty())
-            outcome.text +=
+        if (!report->problems.empty()) {
+            const std::string found =
                 fmt::format(" - {} problem(s) found by {}", report->problems.size(), report->checker);
+            outcome.text += found;
+            if (outcome.amount) *outcome.amount += found; // the feed shows that in place of the text
+        }
         outcome.data["diagnostics"] = diagnostics_note(*report);
         return outcome;
     };
