@@ -16,12 +16,6 @@ namespace {
 constexpr std::string_view quill = "quill";
 constexpr Milliseconds longest_hold = 700ms;
 
-// Ctrl+C would interrupt what runs there, so one that we don't know by name counts too.
-bool is_terminal(const DesktopWindow& window) {
-    return app_kind_for_exe(window.program) == AppKind::terminal ||
-           lower_case(window.class_name).contains("term");
-}
-
 // Of a window that keeps a margin to the monitor's edges; one that is too large begins at the margin.
 std::int32_t kept_inside(std::int64_t wanted, std::int64_t begin, std::int64_t end, std::int32_t length) {
     constexpr std::int64_t margin = 8;
@@ -80,6 +74,13 @@ Result<TakenText> Quill::take_from(const DesktopWindow& window, const std::stop_
     return taken;
 }
 
+// Ctrl+C would interrupt what runs there, so one that we don't know by name counts too.
+bool Quill::is_terminal(const DesktopWindow& window) {
+    if (window.id == desktop_.own_windows.state("main").value_or(OwnWindow()).id) return in_own_terminal_;
+    return app_kind_for_exe(window.program) == AppKind::terminal ||
+           lower_case(window.class_name).contains("term");
+}
+
 void Quill::show_at_cursor() {
     const auto window = desktop_.own_windows.state(quill);
     if (!window) return;
@@ -107,10 +108,11 @@ void Quill::quill_hide() {
 Result<> Quill::quill_apply(std::string text, std::stop_token stop) {
     if (text.empty()) return fail("Nothing to apply.");
     TRY(reach_other_windows());
+    const WindowId window = TRY(destination());
     if (busy_.exchange(true)) return fail("Quill is still busy with your app - try again in a moment.");
     desktop_.own_windows.hide(quill);
     desktop_.own_windows.settle();
-    auto given = give_back(std::move(text), stop);
+    auto given = give_back(window, std::move(text), stop);
     if (given)
         set_origin(std::nullopt);
     else
@@ -119,7 +121,8 @@ Result<> Quill::quill_apply(std::string text, std::stop_token stop) {
     return given;
 }
 
-Result<> Quill::give_back(std::string text, const std::stop_token& stop) {
+// Asked while Quill is still there: a window that goes and comes back takes the keyboard anew.
+Result<WindowId> Quill::destination() {
     const auto from = origin();
     const WindowId window = from ? from->window : application_.remembered();
     if (window == 0 || !desktop_.windows.rect(window)) {
@@ -129,10 +132,13 @@ Result<> Quill::give_back(std::string text, const std::stop_token& stop) {
     // A paste would only add to the command line there, and run it at a line end.
     if (is_terminal(desktop_.windows.describe(window)))
         return fail("A terminal's text can't be replaced - copy the text and paste it where you need it.");
+    return window;
+}
 
+Result<> Quill::give_back(WindowId window, std::string text, const std::stop_token& stop) {
     const auto not_in_front = fail("Couldn't switch back to your app - click into it and try again.");
     if (!application_.restore_and_focus_window(window, stop)) return not_in_front;
-    if (from) {
+    if (const auto from = origin()) {
         if (!TRY(selection_.select_again(from->taken, stop)))
             return fail(
                 "The original text is no longer selected in your app - select it there and try again.");

@@ -44,6 +44,8 @@ public:
     void quill_hide();
     // After a failure the window is there again, with the user's text.
     Result<> quill_apply(std::string text, std::stop_token stop);
+    // Whether keys for the main window would go to a terminal of its dock, which only its page knows.
+    void terminal_focused(bool focused) { in_own_terminal_ = focused; }
 
 private:
     struct Origin {
@@ -52,8 +54,10 @@ private:
     };
     void quill_capture_run(const DesktopWindow& window, const std::stop_token& stop);
     Result<TakenText> take_from(const DesktopWindow& window, const std::stop_token& stop);
+    bool is_terminal(const DesktopWindow& window);
     void show_at_cursor();
-    Result<> give_back(std::string text, const std::stop_token& stop);
+    Result<WindowId> destination();
+    Result<> give_back(WindowId window, std::string text, const std::stop_token& stop);
     std::optional<Origin> origin();
     void set_origin(std::optional<Origin> origin);
 
@@ -64,6 +68,7 @@ private:
     QuillSelection selection_;
 
     std::atomic<bool> busy_ = false; // with the keyboard and the clipboard
+    std::atomic<bool> in_own_terminal_ = false;
     std::mutex lock_;
     std::optional<QuillCapture> pending_;
     std::optional<Origin> origin_; // of the text in the window; none: the user wrote it there

@@ -1,3 +1,4 @@
+#include "end-to-end/open_dock.h"
 #include "end-to-end/running_program.h"
 #include "platform/clipboard.h"
 #include "support/accessible_desktop.h"
@@ -212,15 +213,44 @@ TEST_F(QuillAtWork, NeverInterruptsATerminal) {
     EXPECT_THAT(capture()["error"].dump(), HasSubstr("No text found"));
     EXPECT_THAT(page.run("shell.invoke('quill_apply', { text: 'rm x\\n' }).catch(why => why)").dump(),
                 HasSubstr("terminal"));
-    page.wait_until("document.hasFocus()");
-    // Again and again: Quill, which has just come back, may take the keyboard once more.
-    EXPECT_TRUE(eventually([&] {
-        (void)desktop_windows()->activate(terminal.window());
-        keys.press({XKB_KEY_k});
-        keys.press({XKB_KEY_Return});
-        return eventually([&] { return read_file(typed).value_or("").contains("k\n"); }, 1s);
-    }));
-    EXPECT_THAT(read_file(typed).value(), testing::MatchesRegex("[k\n]+")) << "nothing but the user's keys";
+    ASSERT_TRUE(desktop_windows()->activate(terminal.window()));
+    page.wait_until("!document.hasFocus()");
+    keys.press({XKB_KEY_k});
+    keys.press({XKB_KEY_Return});
+    EXPECT_TRUE(eventually([&] { return read_file(typed).value_or("") == "k\n"; }))
+        << "nothing but the user's keys";
+}
+
+struct QuillInTheDock : testing::Test, OpenDock {
+    Json capture() {
+        DrivenPage& quill = program.page("quill");
+        quill.wait_until("!!document.querySelector('.quill')");
+        quill.run("shell.listen('quill-capture', capture => window.captured = capture)"
+                  ".then(() => window.captured = null)");
+        EXPECT_TRUE(eventually([&] {
+            sh("xdotool key ctrl+alt+g");
+            return eventually([&] { return !quill.run("window.captured").is_null(); }, 10s);
+        }));
+        quill.wait_until("document.hasFocus()");
+        quill.run("shell.invoke('quill_hide')");
+        page.wait_until("document.hasFocus()");
+        return quill.run("window.captured");
+    }
+};
+
+TEST_F(QuillInTheDock, LeavesItsTerminalRunningAndStillReadsTheMessageField) {
+    open();
+    open_terminal();
+    enter("echo $((6 * 7)); cat > typed");
+    wait_for(".xterm-rows", "42");
+    EXPECT_THAT(capture()["error"].dump(), HasSubstr("No text found"));
+    sh("xdotool key k Return");
+    EXPECT_TRUE(eventually([&] { return read_file(project / "typed").value_or("") == "k\n"; }))
+        << page.text(".xterm-rows");
+
+    page.click(".composer textarea");
+    page.type("We recieved it.");
+    EXPECT_EQ(capture()["text"], "We recieved it.");
 }
 
 } // namespace

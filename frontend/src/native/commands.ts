@@ -236,6 +236,7 @@ export interface Commands {
     doc_read_pptx(args: { path: string }): SlideInfo[];
     doc_read_sheet(args: { path: string; sheet?: string }): SheetWindow;
     editor_unsaved(args: { unsaved: boolean }): void;
+    terminal_focused(args: { focused: boolean }): void;
     fs_create_dir(args: { path: string }): void;
     fs_create_file(args: { path: string }): void;
     fs_delete(args: { path: string }): void;

@@ -45,6 +45,12 @@ function openLink(event: MouseEvent, address: string) {
     if (event.ctrlKey) window.open(address); // a plain click selects
 }
 
+// So that Quill presses no Ctrl+C here. A terminal stays the active element while another window has the keyboard.
+function tellFocus() {
+    const focused = Boolean(document.activeElement?.closest(".xterm"));
+    invoke("terminal_focused", { focused }).catch(tellFailure);
+}
+
 export class Emulator {
     private readonly terminal = new Terminal({
         allowProposedApi: true, // for the widths of Unicode 11
@@ -76,6 +82,7 @@ export class Emulator {
         terminal.unicode.activeVersion = "11";
         terminal.attachCustomKeyEventHandler((event) => this.isForTheShell(event));
         terminal.open(place);
+        for (const change of ["focus", "blur"]) terminal.textarea!.addEventListener(change, tellFocus);
         this.fitPlace();
         this.sizes.observe(place);
         terminal.onData((data) => void invoke("pty_write", { id, data }).catch(tellFailure));
@@ -103,6 +110,7 @@ export class Emulator {
         this.sizes.disconnect();
         this.stopFollowingTheme();
         this.terminal.dispose();
+        tellFocus();
         invoke("pty_kill", { id: this.id }).catch(tellFailure);
     }
 
