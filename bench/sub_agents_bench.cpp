@@ -44,7 +44,7 @@ double milliseconds_for(int agents) {
     std::set<std::string> consent;
     const Stopwatch watch;
     const auto outcome =
-        agent.tools.execute_tool({run_id, {}, screenshot, consent}, {"spawn_agents", {{"tasks", tasks}}});
+        agent.tools.find("spawn_agents")->execute_tool({run_id, {}, screenshot, consent}, {{"tasks", tasks}});
     const double taken = watch.milliseconds();
     for (const Json& each : outcome.data.value("agents", Json::array()))
         if (each.value("report", "") != "I read it all.") fmt::print(stderr, "{}\n", write_json(each));

@@ -78,7 +78,7 @@ std::optional<double> ToolArguments::number(std::string_view key) const { return
 
 const Json* ToolArguments::value(std::string_view key) const { return member(args_, key); }
 
-ToolOutcome Tool::execute(const ToolCallContext& context, const Json& args) const {
+ToolOutcome Tool::execute_tool(const ToolCallContext& context, const Json& args) const {
     try {
         return executor(context, ToolArguments(args));
     } catch (const std::exception& failure) {
@@ -112,11 +112,6 @@ const Tool* ToolSet::find(std::string_view name) const {
     const auto found =
         std::ranges::find_if(tools_, [&](const Tool& tool) { return tool.record.declaration.name == name; });
     return found == tools_.end() ? nullptr : &*found;
-}
-
-ToolOutcome ToolSet::execute_tool(const ToolCallContext& context, const ToolCall& call) const {
-    const Tool* tool = find(call.name);
-    return tool ? tool->execute(context, call.args) : tool_error("Unknown tool: " + call.name);
 }
 
 Json ToolSet::declarations() const {

@@ -67,7 +67,8 @@ struct Tool {
     ToolExecutor executor;
     std::function<bool()> is_offered{}; // none: always
 
-    ToolOutcome execute(const ToolCallContext& context, const Json& args) const; // never throws
+    // Never throws. It is past the guard: see perform_call().
+    ToolOutcome execute_tool(const ToolCallContext& context, const Json& args) const;
 };
 
 // Tools that can be carried out. A feature adds its own when the program is built; what nobody added is not
@@ -81,8 +82,6 @@ public:
 
     const Tool* find(std::string_view name) const;
     bool has(std::string_view name) const { return find(name) != nullptr; }
-    ToolOutcome execute_tool(const ToolCallContext& context,
-                             const ToolCall& call) const; // past the guard: see perform_call()
 
     // For a model: those of the catalogue in its order, then the others as they were added.
     Json declarations() const;

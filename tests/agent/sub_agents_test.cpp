@@ -29,7 +29,7 @@ protected:
         std::set<std::string> consent;
         LastScreenshotRect screenshot;
         const ToolCallContext context{run_id, stop.get_token(), screenshot, consent};
-        return agent.tools.execute_tool(context, {"spawn_agents", std::move(arguments)});
+        return agent.tools.find("spawn_agents")->execute_tool(context, arguments);
     }
     static Json researchers(int count) {
         Json tasks = Json::array();

@@ -15,7 +15,8 @@ public:
 
     ToolOutcome call(std::string name, Json arguments = Json::object()) {
         const ToolCallContext context{run_id, stop.get_token(), screenshot_, consent};
-        return tools.execute_tool(context, {std::move(name), std::move(arguments)});
+        const Tool* tool = tools.find(name);
+        return tool ? tool->execute_tool(context, arguments) : tool_error("Unknown tool: " + name);
     }
 
 private:

@@ -24,10 +24,10 @@ ToolOutcome execute(const RunServices& services, const ToolCallContext& context,
         if (how.look_afterwards) how.look_afterwards(outcome);
         return outcome;
     };
-    if (tool.record.effect != Effect::desktop) return looked_at(tool.execute(context, args));
+    if (tool.record.effect != Effect::desktop) return looked_at(tool.execute_tool(context, args));
     const auto input =
         wait_for_input(services, context.run_id, how.patience_with_user, how.when_user_is_busy, context.stop);
-    return looked_at(input ? tool.execute(context, args) : tool_error(input.error()));
+    return looked_at(input ? tool.execute_tool(context, args) : tool_error(input.error()));
 }
 
 void run_hooks(const GuardConfig& config, const ToolCallContext& context, const ToolCall& call,
