@@ -33,7 +33,7 @@ QFileDialog* file_dialog(QWidget& window, const Json& options) {
         dialog->setNameFilters(filters);
     dialog->setDirectory(QDir::home());
     if (const auto path = text_member(options, "defaultPath"); path && !path->empty()) {
-        const QFileInfo start(to_qt(*path));
+        const QFileInfo start(QDir::home(), to_qt(*path)); // a bare name: not where we were started
         if (start.isDir()) {
             dialog->setDirectory(start.filePath());
         } else {
