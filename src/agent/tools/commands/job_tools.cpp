@@ -79,6 +79,7 @@ ToolOutcome job_write(BackgroundJob& job, const ToolCallContext& context, const 
     const Json* newline = arguments.value("newline");
     const std::uint64_t before = job.output_end();
     const auto written = job.write(newline && *newline == false ? input : input + "\n", context.stop);
+    if (!written && !job.is_running()) return tool_error("This job's input is closed.");
     if (!written) return tool_error("could not write to the job: " + written.error().sentence);
 
     Json result =
