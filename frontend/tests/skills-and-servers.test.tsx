@@ -33,7 +33,6 @@ test("a refused skill keeps its text, a renamed one leaves no twin, and none ove
     const name = screen.getByRole("textbox", { name: "Name" });
     await user.type(name, " report{Enter}");
     expect((await screen.findByRole("alert")).textContent).toBe("No space left on device");
-    expect(program.called("skill_delete")).toEqual([]);
 
     program.answers.skill_save = () => "weekly-report";
     await user.clear(name);
@@ -42,8 +41,11 @@ test("a refused skill keeps its text, a renamed one leaves no twin, and none ove
     await user.clear(name);
     await user.type(name, "Weekly report{Enter}");
     await screen.findByRole("button", { name: "New skill" });
-    expect(program.called("skill_save").at(-1)).toMatchObject({ body: "1. Sum up the week" });
-    expect(program.called("skill_delete")).toEqual([{ name: "weekly" }]);
+    expect(program.called("skill_save").at(-1)).toMatchObject({
+        body: "1. Sum up the week",
+        replaces: "weekly",
+    });
+    expect(program.called("skill_delete")).toEqual([]);
 });
 
 test("a server is switched off with all else kept, and its key is not shown unasked", async () => {

@@ -74,8 +74,8 @@ void add_agent_commands(CommandTable& table, Services& services) {
     auto& skills = services.skills;
     table.add("skills", {
                             command("skills_list", Runs::in_order, {}, skills, &Skills::list_skills),
-                            command("skill_save", Runs::in_order, {"name", "description", "body"}, skills,
-                                    &Skills::save_skill),
+                            command("skill_save", Runs::in_order, {"name", "description", "body", "replaces"},
+                                    skills, &Skills::save_skill),
                             command("skill_delete", Runs::in_order, {"name"}, skills, &Skills::skill_delete),
                         });
     auto& memory = services.memory;

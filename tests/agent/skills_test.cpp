@@ -21,9 +21,7 @@ using testing::StartsWith;
 class TheSkills : public testing::Test, protected ToolCalls {
 protected:
     TheSkills() { add_skill_tools(tools, skills); }
-    void put(const char* file, std::string_view text) {
-        ASSERT_TRUE(replace_file(*skills.skills_dir() / file, text));
-    }
+    void put(const char* file, std::string_view text) { ASSERT_TRUE(replace_file(skills_dir / file, text)); }
     std::vector<std::string> own() const {
         std::vector<std::string> lines;
         for (const Skill& skill : skills.list_skills())
@@ -33,6 +31,7 @@ protected:
 
     TestHome home;
     Skills skills{home.path()};
+    const fs::path skills_dir = home / "skills";
     const std::string steps = "1. Sum up the week's work";
 };
 
@@ -85,6 +84,23 @@ TEST_F(TheSkills, WrittenByHandAreListedAndCanBeDeletedByTheirListedName) {
     EXPECT_EQ(skills.skill_delete("..").error().sentence, "bad skill name");
 }
 
+TEST_F(TheSkills, WrittenByHandCanBeEditedAndRenamedAndKeepWhatLiesBesideThem) {
+    put("my-skill/SKILL.md", "---\nname: My Skill\n---\nOld");
+    put("notes.md", "Old");
+    put("report/SKILL.md", "Old");
+    put("report/sums.py", "print(1)");
+    put("short/SKILL.md", "Old");
+    EXPECT_TRUE(skills.save_skill("My Skill", "new", steps, "My Skill"));
+    EXPECT_TRUE(skills.save_skill("notes", "new", steps));
+    EXPECT_TRUE(skills.save_skill("weekly", "new", steps, "report"));
+    EXPECT_TRUE(skills.save_skill("wordy", "new", steps, "short"));
+
+    EXPECT_THAT(own(), testing::ElementsAre(StartsWith("my-skill|new|"), StartsWith("notes|new|"),
+                                            StartsWith("weekly|new|"), StartsWith("wordy|new|")));
+    EXPECT_TRUE(is_there(skills_dir / "report/sums.py"));
+    EXPECT_FALSE(is_there(skills_dir / "short"));
+}
+
 class AWordDocument : public testing::Test {
 protected:
     AWordDocument() { add_document_tool(agent.tools, agent.guard_settings); }
@@ -130,6 +146,11 @@ TEST_F(AWordDocument, OfARunIsOpenedByLibreOfficeAndByOurReader) {
     EXPECT_THAT(office.value().output.text(),
                 HasSubstr("Q&A <1>\nA bold x*y snake_case.\n•\tinner\n12.\ttwelve\nsaid\n"));
     EXPECT_THAT(office->output.text(), HasSubstr("# code"));
+}
+
+TEST_F(AWordDocument, KeepsEachCellInItsColumn) {
+    create("~/new/letter", "||2025|\n|-|-|\n|Tea|3|");
+    EXPECT_THAT(part("word/document.xml"), testing::ContainsRegex("<w:p></w:p></w:tc><w:tc>.*2025"));
 }
 
 TEST_F(AWordDocument, GetsPastNoDenyRuleByItsEnding) {

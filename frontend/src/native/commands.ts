@@ -141,7 +141,7 @@ export interface Commands {
 
     // Skills
     skill_delete(args: { name: string }): null;
-    skill_save(args: { name: string; description: string; body: string }): string;
+    skill_save(args: { name: string; description: string; body: string; replaces?: string }): string;
     skills_list(): Skill[];
 
     // Safety

@@ -73,8 +73,21 @@ std::vector<StoredSkill> stored_skills(const std::optional<fs::path>& folder) {
         const std::string text = read_file(is_folder ? place / "SKILL.md" : place, largest_file).value_or("");
         stored.push_back({place, name, is_valid_utf8(text) ? read_skill(text, name) : std::nullopt});
     }
-    std::ranges::sort(stored, {}, &StoredSkill::place);
+    // Of two with one name the later holds, and that has to be the one that was saved here.
+    std::ranges::sort(stored, {}, [](const StoredSkill& one) {
+        return std::pair(one.skill && one.place.filename() == one.skill->name, one.place);
+    });
     return stored;
+}
+
+// Its folder goes too, if nothing else lies in it.
+Result<> remove_text_of(const StoredSkill& stored) {
+    std::error_code error, not_empty;
+    const bool is_folder = fs::is_directory(fs::symlink_status(stored.place, error));
+    fs::remove(is_folder ? stored.place / "SKILL.md" : stored.place, error);
+    if (error) return fail(system_error_text(error.value()));
+    if (is_folder) fs::remove(stored.place, not_empty);
+    return {};
 }
 
 } // namespace
@@ -92,12 +105,12 @@ std::string skill_slug(std::string_view name) {
 }
 
 Skills::Skills(const std::optional<fs::path>& app_folder) {
-    if (app_folder) folder_ = *app_folder / "skills";
+    if (app_folder) skills_dir_ = *app_folder / "skills";
 }
 
 std::vector<Skill> Skills::list_skills() const {
     std::vector<Skill> skills = built_in_skills();
-    for (StoredSkill& stored : stored_skills(folder_)) {
+    for (StoredSkill& stored : stored_skills(skills_dir_)) {
         if (!stored.skill) continue;
         std::erase_if(skills, [&](const Skill& earlier) { return earlier.name == stored.skill->name; });
         skills.emplace_back(std::move(*stored.skill)).user = true;
@@ -106,7 +119,8 @@ std::vector<Skill> Skills::list_skills() const {
 }
 
 Result<std::string> Skills::save_skill(const std::string& name, const std::string& description,
-                                       const std::string& body) const {
+                                       const std::string& body,
+                                       const std::optional<std::string>& replaces) const {
     const std::string slug = skill_slug(name);
     if (slug.empty()) return fail("A skill needs a name (letters, numbers, dashes).");
     if (std::ranges::count(built_in_skills(), slug, &Skill::name) > 0)
@@ -117,20 +131,23 @@ Result<std::string> Skills::save_skill(const std::string& name, const std::strin
         return fail("The skill is longer than 12,000 characters; shorten it.");
     std::string line(first_characters(trim(description), 160));
     if (line.empty()) return fail("A skill needs a one-line description saying when to use it.");
-    if (!folder_) return fail("no config folder");
+    if (!skills_dir_) return fail("no config folder");
 
     std::ranges::replace(line, '\n', ' ');
     std::ranges::replace(line, '"', '\'');
-    TRY(replace_file(*folder_ / slug / "SKILL.md",
+    TRY(replace_file(*skills_dir_ / slug / "SKILL.md",
                      fmt::format("---\nname: {}\ndescription: \"{}\"\n---\n{}\n", slug, line, steps),
                      Access::only_the_owner));
+    if (replaces && replaces != slug)
+        for (const StoredSkill& stored : stored_skills(skills_dir_))
+            if (stored.skill && stored.skill->name == replaces) TRY(remove_text_of(stored));
     return slug;
 }
 
 Result<> Skills::skill_delete(const std::string& name) const {
-    if (!folder_) return fail("no config folder");
+    if (!skills_dir_) return fail("no config folder");
     const std::string slug = skill_slug(name);
-    const auto all = stored_skills(folder_);
+    const auto all = stored_skills(skills_dir_);
     std::vector<StoredSkill> meant;
     std::ranges::copy_if(all, std::back_inserter(meant), [&](const StoredSkill& stored) {
         return stored.skill && stored.skill->name == name;
@@ -155,9 +172,9 @@ std::string Skills::section_for_a_run() const {
                           "use_skill(name) FIRST and follow it]\n";
     for (const Skill& skill : list_skills())
         section += fmt::format("- {}: {}\n", skill.name, skill.description);
-    if (folder_)
-        section +=
-            fmt::format("(The user can add their own skills as SKILL.md files in {}.)", folder_->string());
+    if (skills_dir_)
+        section += fmt::format("(The user can add their own skills as SKILL.md files in {}.)",
+                               skills_dir_->string());
     return section;
 }
 

@@ -27,17 +27,18 @@ class Skills {
 public:
     explicit Skills(const std::optional<fs::path>& app_folder);
 
-    const std::optional<fs::path>& skills_dir() const { return folder_; }
     std::vector<Skill> list_skills() const; // one of the user's replaces a built-in one of its name
-    // Answers the name under which it was saved.
+    // Answers the name under which it was saved. Of the skill that it `replaces`, only the text is removed:
+    // its steps may name what else lies in that folder.
     Result<std::string> save_skill(const std::string& name, const std::string& description,
-                                   const std::string& body) const;
+                                   const std::string& body,
+                                   const std::optional<std::string>& replaces = {}) const;
     Result<> skill_delete(const std::string& name) const; // by the name under which it is listed
 
     std::string section_for_a_run() const; // of its first turn
 
 private:
-    std::optional<fs::path> folder_;
+    std::optional<fs::path> skills_dir_;
 };
 
 std::string skill_slug(std::string_view name); // "My Report!" becomes "my-report"

@@ -181,10 +181,8 @@ bool is_table_row(std::string_view line) { return trim_start(line).starts_with('
 
 std::vector<std::string_view> cells_of(std::string_view line) {
     line = trim(line);
-    while (line.starts_with('|'))
-        line.remove_prefix(1);
-    while (line.ends_with('|'))
-        line.remove_suffix(1);
+    line.remove_prefix(1); // one alone: "||2025|2026|" begins with an empty cell
+    if (line.ends_with('|')) line.remove_suffix(1);
     return split(line, "|");
 }
 

@@ -29,8 +29,7 @@ async function save({ name, description, body, of }: Draft) {
         .slice(0, 48);
     if (slug !== of && skills.get().some((other) => other.user && other.name === slug))
         throw `You have a skill named "${slug}" already. Pick another name.`;
-    const saved = await invoke("skill_save", { name, description, body });
-    if (of !== undefined && of !== saved) await invoke("skill_delete", { name: of });
+    const saved = await invoke("skill_save", { name, description, body, replaces: of });
     draft.set(null);
     tell(`Saved ${saved}.`);
     await load();
