@@ -304,7 +304,7 @@ XmlEvent XmlReader::open_element(std::string_view tag, std::size_t behind_name) 
     return {XmlEvent::Kind::start, name, attributes};
 }
 
-bool XmlAttributes::next() {
+bool XmlAttributes::read_any() {
     const char *at = rest_.data(), *const end = at + rest_.size();
     const auto skip_spaces = [&] {
         while (at != end && is_space(*at))
@@ -312,10 +312,7 @@ bool XmlAttributes::next() {
     };
     skip_spaces();
     const char* const name_begin = at;
-    if (end - at > 1 && at[0] != '=' && at[1] == '=') // one letter, as in every cell
-        ++at;
-    else
-        at += find_first({at, end}, 0, [](auto c) { return is_space(c) | (c == '='); });
+    at += find_first({at, end}, 0, [](auto c) { return is_space(c) | (c == '='); });
     name = std::string_view(name_begin, at);
     skip_spaces();
     if (at == end || *at++ != '=') return false;

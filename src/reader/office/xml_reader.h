@@ -89,10 +89,23 @@ private:
 class XmlAttributes {
 public:
     explicit XmlAttributes(const XmlEvent& element) : rest_(element.content) {}
-    bool next();
+    // With a short cut for ` s="0"`, as the attributes of every cell are written.
+    bool next() {
+        if (rest_.size() < 5 || rest_[0] != ' ' || rest_[1] < 'a' || rest_[2] != '=' || rest_[3] != '"')
+            return !rest_.empty() && read_any();
+        const char *const begin = rest_.data() + 4, *const end = rest_.data() + rest_.size(), *at = begin;
+        while (*at != '"')
+            if (++at == end) return false;
+        name = {rest_.data() + 1, 1};
+        value = {begin, at};
+        rest_ = {at + 1, end};
+        return true;
+    }
     std::string_view name, value;
 
 private:
+    bool read_any();
+
     std::string_view rest_;
 };
 

@@ -3,6 +3,7 @@
 #include "base/text.h"
 
 #include <algorithm>
+#include <unordered_map>
 
 namespace zizo {
 
@@ -40,24 +41,20 @@ bool SheetCells::lacks_shared_texts() const {
 }
 
 void SheetCells::take_shared_texts(const std::function<bool(std::string*)>& next) {
-    struct Waiting {
-        std::uint32_t number;
-        std::string* text;
+    const auto waits = [this](const SheetCell& cell) {
+        return cell.shared != SheetCell::not_shared && is_shown(cell.row, cell.column);
     };
-    std::vector<Waiting> waiting;
-    for (SheetCell& cell : cells_)
-        if (cell.shared != SheetCell::not_shared && is_shown(cell.row, cell.column))
-            waiting.push_back({cell.shared, &cell.text});
-    std::ranges::sort(waiting, {}, &Waiting::number);
+    std::unordered_map<std::uint32_t, std::string> wanted;
+    for (const SheetCell& cell : cells_)
+        if (waits(cell)) wanted.try_emplace(cell.shared);
 
-    std::string text;
-    auto cell = waiting.begin();
-    for (std::uint32_t number = 0; cell != waiting.end(); ++number) {
-        text.clear();
-        if (!next(cell->number == number ? &text : nullptr)) return;
-        for (; cell != waiting.end() && cell->number == number; ++cell)
-            *cell->text = text;
+    for (std::size_t number = 0, missing = wanted.size(); missing > 0; ++number) {
+        const auto found = wanted.find(number);
+        if (!next(found == wanted.end() ? nullptr : &found->second)) break;
+        missing -= found != wanted.end();
     }
+    for (SheetCell& cell : cells_)
+        if (waits(cell)) cell.text = wanted[cell.shared];
 }
 
 SheetWindow SheetCells::window() {

@@ -7,7 +7,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <cstring>
 #include <utility>
 
 namespace zizo {
@@ -152,6 +151,14 @@ void set_value(SheetCell& cell, const CellStart& start, std::string& value, cons
     }
 }
 
+// Empty when the end is not in the text. It is sought by its "w", which cells hardly ever hold.
+std::string_view up_to_end_of_row(std::string_view text) {
+    constexpr std::string_view before = "</ro", rare = "w>";
+    for (std::size_t at = text.find(rare); at != text.npos; at = text.find(rare, at + 1))
+        if (text.substr(0, at).ends_with(before)) return text.substr(0, at - before.size());
+    return {};
+}
+
 class SheetReader {
 public:
     SheetReader(XmlReader reader, SheetCells& cells, const CellStyles& styles)
@@ -179,10 +186,8 @@ private:
     // Behind a cell that cannot matter. A row's cells stand in the order of their columns: when its last
     // cannot matter either, none between them can.
     void pass_rest_of_row() {
-        constexpr std::string_view row_end = "</row>", cell_start = "<c r=\"";
-        const std::string_view ahead = reader_.ahead();
-        const void* end = ::memmem(ahead.data(), ahead.size(), row_end.data(), row_end.size());
-        const std::string_view rest(ahead.data(), end ? static_cast<const char*>(end) : ahead.data());
+        constexpr std::string_view cell_start = "<c r=\"";
+        const std::string_view rest = up_to_end_of_row(reader_.ahead());
         const std::size_t last = rest.rfind("<c ");
         const bool may_quote_tags = rest.contains('!') && rest.contains("<!");
         if (last == std::string_view::npos || may_quote_tags || !rest.substr(last).starts_with(cell_start))
