@@ -128,6 +128,11 @@ TEST_F(TheDock, HasATerminalThatGetsEveryKeyAndRunsVim) {
     wait_for(".xterm-rows", "left 42");
     wait_for(".tree", "note\nout");
 
+    enter("read -rsn6 -p $'\\e[?9hclick\\x21' report; printf '\\e[?9l'; echo \"${report:1:2}\" > out");
+    wait_for(".xterm-rows", "click!");
+    page.click(".xterm-screen");
+    EXPECT_TRUE(comes_to_hold("out", "[M\n"));
+
     enter("clear; printf '\\e[31mcopy%s\\e[0m\\n' me");
     wait_for(".xterm-rows .xterm-fg-1", "copyme");
     look_at("terminal");

@@ -85,7 +85,10 @@ export class Emulator {
         for (const change of ["focus", "blur"]) terminal.textarea!.addEventListener(change, tellFocus);
         this.fitPlace();
         this.sizes.observe(place);
-        terminal.onData((data) => void invoke("pty_write", { id, data }).catch(tellFailure));
+        const write = (data: string) => void invoke("pty_write", { id, data }).catch(tellFailure);
+        terminal.onData(write);
+        // The mouse in the X10 encoding. Beyond column 95 that is no longer text, which is all that we can send.
+        terminal.onBinary((report) => /[\x80-\xff]/.test(report) || write(report));
         terminal.onResize(
             ({ cols, rows }) => void invoke("pty_resize", { id, cols, rows }).catch(tellFailure),
         );
