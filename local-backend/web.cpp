@@ -109,8 +109,10 @@ Speak briefly, in the user's language. Call task_done when the task is finished 
 Result<Json> live_session(const Call& call) {
     const OutsideService& service = call.services.outside.live;
     if (service.url.empty()) return not_connected("A live session", "ZIZO_LIVE_URL");
-    return Json{{"token", service.key}, {"wsUrl", service.url}, {"model", service.model},
-{"system", live_instruction(call.body)}};
+    return Json{{"token", service.key},
+                {"wsUrl", service.url},
+                {"model", service.model},
+                {"system", live_instruction(call.body)}};
 }
 
 } // namespace

@@ -220,6 +220,22 @@ test("a stopped run cannot be continued before its answer has come", async () =>
     expect(program.called("agent_run")).toHaveLength(2);
 });
 
+test("a live session that has its answer waits no longer, and a stopped one cannot be continued", async () => {
+    let refuse = (_: string) => {};
+    program.answers.agent_steer = () => true;
+    program.answers.agent_run = () => new Promise((_, reject) => (refuse = reject));
+    await say("/live tidy up");
+    tell("main:1", line.status("Waiting for your answer"));
+    await say("The blue one");
+    tell("main:1", line.heard("The blue one"));
+    expect(panel().textContent).not.toContain("Waiting for your answer");
+
+    tell("main:1", line.ends("stopped"));
+    await act(async () => refuse("Live session stopped."));
+    expect(field().value).toBe("/live tidy up");
+    expect(screen.queryByRole("button", { name: "Continue" })).toBeNull();
+});
+
 test("the model's words can be read while it acts, and its reply to the user stays", async () => {
     program.answers.agent_steer = () => true;
     await say("Write letters");

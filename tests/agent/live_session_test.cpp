@@ -163,6 +163,7 @@ TEST_F(ALiveRun, GoesOnAfterADropWithOrWithoutItsConversation) {
     LiveLine second = server.next_connection();
     EXPECT_EQ(second.accept_setup()["sessionResumption"], Json::object());
     EXPECT_THAT(second.next_text(), testing::ContainsRegex("TASK.*RECONNECTED.*Already done: ✓ "));
+    EXPECT_THAT(agent.feed().back(), HasSubstr("Live: watching your screen")) << "and reconnects no longer";
     second.gives_handle("h1");
     second.send({{"goAway", nullptr}});
 

@@ -342,9 +342,12 @@ TEST_F(OutOfTheBox, ReadsWebPagesAndSaysWhatIsNotConnected) {
     site.on("GET /search",
             R"({"results":[{"title":"Boats","url":"https://boats.example","content":"All of them"}]})");
     site.on("POST /v1/audio/transcriptions", R"({"text":"hello"})");
-    start({}, {.search = {site.url() + "/search"}, .transcription = {site.url() + "/v1/", "key"}, .live = {"wss://live.example", "key"}});
-    EXPECT_THAT(backend_live_token(*client, {{"environment", "It is noon."}}, {}).value().value().system.value_or(""),
-                testing::ContainsRegex("You are Zizo.*It is noon"));
+    start({}, {.search = {site.url() + "/search"},
+               .transcription = {site.url() + "/v1/", "key"},
+               .live = {"wss://live.example", "key"}});
+    EXPECT_THAT(
+        backend_live_token(*client, {{"environment", "It is noon."}}, {}).value().value().system.value_or(""),
+        testing::ContainsRegex("You are Zizo.*It is noon"));
     EXPECT_EQ(backend_search(*client, "big boats", {}).value()["results"],
               Json::parse(R"([{"title":"Boats","url":"https://boats.example","snippet":"All of them"}])"));
     EXPECT_EQ(site.last_request().query("q"), "big boats");

@@ -156,7 +156,7 @@ export function plainly({ kind, tool, message }: AgentProgress): string {
 // What the program says about a run holds for the moment. The model's words come just before its next action, and
 // would be gone before anyone has read them.
 function afterWords(run: Run, { remark, subject, helpers }: AgentProgress, text: string): Run {
-    if (remark === "heard") return { ...run, told: toldAfter(run.told) };
+    if (remark === "heard") return { ...run, doing: undefined, told: toldAfter(run.told) };
     if (remark) {
         const reason = remark === "wrapping_up" ? (subject ?? "") : run.reason;
         return { ...run, doing: { text }, reason, helperNames: helpers ?? run.helperNames };

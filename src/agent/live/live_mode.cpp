@@ -57,7 +57,7 @@ Result<LiveToken> fetch_token(const LiveRun& run, bool browser_linked) {
 
 RunEnd hold_sessions(LiveRun& run, bool browser_linked) {
     LiveDialect dialect = LiveDialect::blocking;
-    for (int reconnects = 0;;) {
+    while (true) {
         const auto token = fetch_token(run, browser_linked);
         if (run.stop.stop_requested()) return stopped(run);
         if (!token) return {RunEnd::Kind::failed, token.error().sentence};
@@ -72,10 +72,10 @@ RunEnd hold_sessions(LiveRun& run, bool browser_linked) {
             continue;
         }
         if (end.kind != LiveEnd::Kind::dropped) return failed(run, std::move(end.text));
-        if (++reconnects > most_reconnects || run.is_out_of_time())
+        if (++run.reconnects > most_reconnects || run.is_out_of_time())
             return failed(run, fmt::format("The live connection kept dropping ({}).", end.text));
         emit_remark(run.services.events, run.id, "Reconnecting the live session…");
-        if (!run.services.clock.sleep(reconnects * 400ms, run.stop)) return stopped(run);
+        if (!run.services.clock.sleep(run.reconnects * 400ms, run.stop)) return stopped(run);
     }
 }
 
@@ -109,11 +109,9 @@ RunEnd live_mode_run(const LiveServices& services, AgentRunRequest request, cons
     const Presence presence(services.run, id, task.text, std::move(request.registration));
     const AnyStop any_stop(presence.stop(), std::move(stop));
     services.run.agent_window.forget();
-    emit_agent_progress(
-        services.run.events,
-        {id, "plan", task.voice ? "Live: watching your screen and listening" : "Live: watching your screen"});
 
     LiveRun run{services.run, id, task.text, task.voice, any_stop.token()};
+    emit_agent_progress(services.run.events, {id, "plan", run.status()});
     if (task.voice)
         run.voice.open(
             services.audio, [&](std::string line) { emit_remark(services.run.events, id, std::move(line)); },

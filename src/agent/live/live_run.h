@@ -19,7 +19,8 @@ struct LiveRun {
 
     std::optional<std::string> handle{}; // with which the server takes the conversation up again
     bool task_sent = false;              // on any connection
-    std::string last_said{};             // by the model
+    int reconnects = 0;
+    std::string last_said{}; // by the model
 
     struct Done {
         std::string summary;
@@ -34,6 +35,9 @@ struct LiveRun {
     std::string failed_call{};          // the last one, if it failed
     std::uint32_t failures_of_that = 0; // in a row
 
+    std::string status() const {
+        return with_voice ? "Live: watching your screen and listening" : "Live: watching your screen";
+    }
     bool is_out_of_time() const { return services.clock.steady_now() - started > 28min; }
 };
 

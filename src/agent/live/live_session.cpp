@@ -73,6 +73,7 @@ private:
     }
 
     MaybeEnd begin() {
+        if (run_.reconnects > 0) remark(run_.status()); // in place of "Reconnecting"
         if (auto end = show(video_.frame_if_due())) return end;
         if (run_.handle) return std::nullopt; // the server remembers the task
         run_.task_sent = true;

@@ -133,7 +133,11 @@ export const TurnView = memo(function TurnView({ turn, tab, last, atOnce }: Turn
     return (
         <article className="turn" ref={place} style={style}>
             {request !== null && <Request turn={turn} />}
-            {run ? <TurnRun run={run} tab={tab} last={last} /> : isUnderWay(turn) && <Working />}
+            {run ? (
+                <TurnRun run={run} tab={tab} last={last && failure === undefined} />
+            ) : (
+                isUnderWay(turn) && <Working />
+            )}
             {answer && <Markdown text={answer} />}
             {answer === "" && (
                 <p className="state">

@@ -11,7 +11,7 @@ import { giveTask, working } from "./tasks";
 interface TurnRunProps {
     run: Store<Run>;
     tab: number;
-    last: boolean; // of the conversation: only from there it can go on
+    last: boolean; // of the conversation, and not failed: only from there it can go on
 }
 
 // The program takes a job up for half an hour. After that the same task is a new one, and all of it is done again.
