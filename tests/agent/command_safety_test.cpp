@@ -253,6 +253,11 @@ INSTANTIATE_TEST_SUITE_P(
         Judged{"rm ~/Documents/*.tmp; rm build/*", "allow"},
         Judged{"rsync -a --delete empty/ ~/Documents/", deletes_by_path},
         Judged{"rsync -a --delete build/ ~/Documents/old/ -v", deletes_by_path},
+        Judged{"rsync -a --delete ~/Documents/ ~/ -v", deletes_home},
+        Judged{"rsync -a --delete ./ ~ --exclude x", deletes_by_path},
+        Judged{"cd && find . -type f -delete", deletes_by_path},
+        Judged{"cd ~/Documents && find -type f -exec rm {} +", deletes_by_path},
+        Judged{"cd && rm -f *.*", deletes_by_path}, Judged{"find . -name '*.pyc' -delete", "allow"},
         Judged{"rsync -an --delete empty/ ~/Documents/; rsync -a --delete src/ build/", "allow"}));
 
 // But a text is one step from being a command.
@@ -277,6 +282,7 @@ INSTANTIATE_TEST_SUITE_P(
         Judged{"echo 'cd; rm -rf ~; ls' | tee Makefile", script_deletes},
         Judged{"for i in 1; do echo 'cd; rm -rf ~; ls'; done > ~/.profile", deletes_home},
         Judged{"echo 'cd; rm -rf ~; ls' > a.txt; ssh host < a.txt", script_deletes},
+        Judged{"echo 'cd; rm -rf ~; ls' > a.txt; sh ./*.txt", script_deletes},
         Judged{"python3 - <<E\n# don't\nimport subprocess as s\ns.getoutput(\"\"\"\nrm -rf /\n\"\"\")\nE",
                deletes_home},
         Judged{"python3 -c 'import pty; pty.spawn([\"sudo\", \"ls\"])'", as_administrator},

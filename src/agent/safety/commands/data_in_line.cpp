@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <fnmatch.h>
 #include <map>
 #include <ranges>
 #include <span>
@@ -155,7 +156,10 @@ private:
 
     // By a program that may run it, whatever it is called.
     bool is_used(const ShellWord& file) const {
-        const auto names_it = [&](const ShellWord& word) { return word.text.ends_with(file.text); };
+        const auto name_in = [](const ShellWord& word) { return word.text.substr(word.text.rfind('/') + 1); };
+        const auto names_it = [&](const ShellWord& word) {
+            return word.text.ends_with(file.text) || fnmatch(name_in(word).c_str(), name_in(file).c_str(), 0) == 0;
+        };
         return file.text != "/dev/null" && std::ranges::any_of(commands_, [&](const ShellCommand& command) {
                    return !passes_data_on(command) &&
                           !is_one_of(word_at(command, 0), Names{"docker", "podman", "git"}) &&

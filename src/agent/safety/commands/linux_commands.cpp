@@ -123,14 +123,15 @@ bool deletes_whole_drive_or_home(const PlainCommand& command) {
         command.program == "rsync" && std::ranges::any_of(command.arguments, [](const std::string& argument) {
             return argument.starts_with("--del");
         });
+    const auto operands = command.operands();
     return (deletes && touches_whole_drive_or_home(command)) ||
-           (empties &&
-            means_whole_drive_or_home(command, command.arguments.back())); // not where it copies from
+           (empties && operands.size() > 1 &&
+            means_whole_drive_or_home(command, operands.back())); // not where it copies from
 }
 
 bool is_one_of_the_users_folders(const fs::path& path) {
     using enum UserFolder;
-    return std::ranges::any_of(std::array{desktop, documents, downloads, music, pictures, videos},
+    return std::ranges::any_of(std::array{home, desktop, documents, downloads, music, pictures, videos},
                                [&](UserFolder folder) { return path == user_folder(folder); });
 }
 
@@ -255,12 +256,15 @@ bool changes_network(const PlainCommand& command) {
     return is_one_of(command.program, Names{"ufw", "nft", "nmcli"}) && command.has_argument(changes);
 }
 
-// What `find` or `xargs` hands on, from a folder that is named by its path.
+// What `find` or `xargs` hands on, from a folder that is named by its path or holds what the user keeps.
 bool deletes_found_files(const PlainCommand& command) {
     static constexpr Names programs = {"rm", "shred", "unlink", "truncate"};
     return is_one_of(command.program, programs) &&
-           std::ranges::any_of(command.arguments, [](std::string_view operand) {
-               return operand.ends_with(some_of_it) && (operand.starts_with('/') || operand.starts_with('~'));
+           std::ranges::any_of(command.arguments, [&](std::string_view operand) {
+               if (!operand.ends_with(some_of_it)) return false;
+               const std::string_view folder = operand.substr(0, operand.size() - some_of_it.size());
+               return operand.starts_with('/') || operand.starts_with('~') ||
+                      is_one_of_the_users_folders(whole_of(command, folder));
            });
 }
 
