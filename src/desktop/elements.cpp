@@ -139,8 +139,9 @@ ElementRecord record_of(const AccessibleNode& node) {
     return record;
 }
 
-// Labels end in a colon, and what opens a dialog in dots: nobody calls them so.
+// Labels end in a colon, and what opens a dialog in dots: nobody calls them so. Menus may add blanks.
 std::string_view without_last_signs(std::string_view name) {
+    name = trim(name);
     for (const std::string_view sign : {":", "…", "..."})
         if (name.ends_with(sign)) name.remove_suffix(sign.size());
     return trim_end(name);
@@ -217,7 +218,7 @@ std::string_view word_for(ControlType type) {
 Result<std::vector<ElementRecord>> Elements::find_elements(const ElementQuery& query, std::stop_token stop) {
     const std::size_t limit = std::max<std::size_t>(query.limit, 1);
     auto candidates = TRY(collect(query, limit * 3, stop));
-    const std::string wanted = lower_case(without_last_signs(trim(query.query)));
+    const std::string wanted = lower_case(without_last_signs(query.query));
     std::ranges::stable_sort(candidates, {},
                              [&](const Candidate& each) { return match_score(wanted, each.record); });
 
@@ -351,7 +352,7 @@ Result<Elements::Candidate> Elements::find_best(const ElementTarget& target, std
             fmt::format("no element named \"{}\" in the foreground window (it may have changed - call "
                         "find_elements again)",
                         target.name));
-    const std::string wanted = lower_case(without_last_signs(trim(target.name)));
+    const std::string wanted = lower_case(without_last_signs(target.name));
     const auto rank = [&](const Candidate& each) {
         return std::tuple(each.node.reference != target.reference,
                           target.point ? distance(each.in_window, *target.point) : 0,

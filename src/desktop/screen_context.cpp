@@ -127,7 +127,7 @@ AppContent ScreenContext::read_app_content(std::stop_token stop) {
     for (const auto& item : content.items)
         is_new(item);
     if (const auto rect = windows_.rect(window))
-        std::ranges::copy_if(window_accessible_text(accessibility_, *rect, stop),
+        std::ranges::copy_if(window_accessible_text(accessibility_, *rect, stop, window),
                              std::back_inserter(content.items), is_new);
     return content;
 }

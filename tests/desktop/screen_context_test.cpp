@@ -15,9 +15,10 @@ using testing::HasSubstr;
 class OneElement : public PretendedControls {
 public:
     AccessibleElement element;
-    std::vector<AccessibleElement> elements_in(WindowId, std::span<const Point> points, Milliseconds,
+    std::optional<AccessibleElement> on_top; // of a window that covers all others
+    std::vector<AccessibleElement> elements_in(WindowId window, std::span<const Point> points, Milliseconds,
                                                std::stop_token) override {
-        return std::vector(points.size(), element);
+        return std::vector(points.size(), window == 0 ? on_top.value_or(element) : element);
     }
 };
 
@@ -120,6 +121,13 @@ TEST_F(ScreenContextTest, describes_the_place_of_the_pointer) {
     EXPECT_THAT(write_record(context.screen_facts()),
                 HasSubstr(R"("folder":{"entries":["src/","Cargo.toml"],"path":")" + folder.path().string() +
                           R"(","tech":["Rust project"]})"));
+}
+
+TEST_F(ScreenContextTest, does_not_take_what_covers_a_window_for_its_content) {
+    windows.windows = {{.id = 1, .title = "Notes", .program = "mousepad"}};
+    controls.element = {"Text", "Milk", "edit", ""};
+    controls.on_top = {"Chat", "Type butter", "text", ""};
+    EXPECT_EQ(app_content_lines(context.read_app_content()), "- edit: Text: Milk\n");
 }
 
 TEST(ScreenContext, reads_the_texts_of_the_window_in_front) {
