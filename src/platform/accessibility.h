@@ -104,13 +104,6 @@ public:
     // that window, whatever covers it; with 0, of the window that is to be seen there.
     virtual std::vector<AccessibleElement> elements_in(WindowId window, std::span<const Point> points,
                                                        Milliseconds limit, std::stop_token stop) = 0;
-    std::vector<AccessibleElement> elements_at(std::span<const Point> points, Milliseconds limit = 2s,
-                                               std::stop_token stop = {}) {
-        return elements_in(0, points, limit, std::move(stop));
-    }
-    AccessibleElement element_at(Point point, Milliseconds limit = 500ms, std::stop_token stop = {}) {
-        return elements_at({&point, 1}, limit, std::move(stop)).front();
-    }
 
     // The elements of a top-level window that are asked for, parents before their children.
     struct Question {

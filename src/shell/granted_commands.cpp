@@ -1,7 +1,7 @@
 #include "shell/granted_commands.h"
 
-#include <algorithm>
-#include <array>
+#include <fmt/format.h>
+
 #include <vector>
 
 namespace zizo {
@@ -113,20 +113,17 @@ const std::vector<Part>& granted() {
 
 } // namespace
 
-bool is_granted(std::string_view shell_command) {
-    constexpr std::string_view prefix = "plugin:";
-    const auto bar = shell_command.find('|');
-    if (!shell_command.starts_with(prefix) || bar == shell_command.npos) return false;
-    const std::string_view name = shell_command.substr(prefix.size(), bar - prefix.size());
-    const auto part = std::ranges::find(granted(), name, &Part::name);
-    return part != granted().end() && std::ranges::count(part->commands, shell_command.substr(bar + 1)) > 0;
+const std::set<std::string, std::less<>>& granted_commands() {
+    static const auto names = [] {
+        std::set<std::string, std::less<>> all;
+        for (const Part& part : granted())
+            for (const std::string_view command : part.commands)
+                all.insert(fmt::format("plugin:{}|{}", part.name, command));
+        return all;
+    }();
+    return names;
 }
 
-std::size_t granted_command_count() {
-    std::size_t count = 0;
-    for (const Part& part : granted())
-        count += part.commands.size();
-    return count;
-}
+bool is_granted(std::string_view shell_command) { return granted_commands().contains(shell_command); }
 
 } // namespace zizo

@@ -63,7 +63,8 @@ TEST_F(ElementsTest, are_found_by_text_the_best_first) {
     controls_.nodes = {closed, control(ControlType::edit, "Name:")};
     EXPECT_EQ(elements_.locate_element({"name", "edit", {}})->name, "Name:");
 
-    controls_.nodes = {control(ControlType::menu_item, "Find Next   "), control(ControlType::menu_item, "Find...   ")};
+    controls_.nodes = {control(ControlType::menu_item, "Find Next   "),
+                       control(ControlType::menu_item, "Find...   ")};
     EXPECT_EQ(elements_.locate_element({"Find", "", {}})->name, "Find...   ");
 }
 

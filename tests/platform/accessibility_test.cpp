@@ -92,7 +92,7 @@ TEST_F(ControlsOfAProgram, are_found_under_a_point) {
     ASSERT_TRUE(send);
     const Point points[] = {{send->box.x + send->box.width / 2, send->box.y + send->box.height / 2},
                             {1900, 1000}};
-    const auto elements = accessibility_->elements_at(points);
+    const auto elements = accessibility_->elements_in(0, points, 2s, {});
     ASSERT_EQ(elements.size(), 2u);
     EXPECT_EQ(elements[0].name, "Send order");
     EXPECT_NE(elements[0].role, "");
@@ -116,7 +116,7 @@ TEST_F(ControlsOfAProgram, that_hangs_cost_no_more_than_the_limit) {
     const auto read = accessibility_->descendants(form_.window(), {.limit = 200ms});
     ASSERT_FALSE(read);
     EXPECT_EQ(read.error().kind, FailureKind::timed_out);
-    EXPECT_EQ(accessibility_->element_at({700, 500}, 200ms).name, "");
+    EXPECT_EQ(accessibility_->elements_in(0, std::vector{Point{700, 500}}, 200ms, {}).front().name, "");
     EXPECT_FALSE(accessibility_->act(nodes.front().reference, ElementAction::focus, 200ms));
     form_.go_on();
     EXPECT_FALSE(all().empty());
@@ -228,7 +228,7 @@ TEST(Accessibility, finds_nothing_where_there_is_no_service) {
     const auto read = accessibility->descendants(program.window(), {});
     ASSERT_TRUE(read);
     EXPECT_TRUE(read->empty());
-    EXPECT_EQ(accessibility->element_at({200, 200}).name, "");
+    EXPECT_EQ(accessibility->elements_in(0, std::vector{Point{200, 200}}, 500ms, {}).front().name, "");
 }
 
 } // namespace

@@ -25,7 +25,8 @@ protected:
 };
 
 TEST_P(TheElementAtAPoint, IsTheInnermostOneAndNeverTellsAPassword) {
-    accessibility->element_at({0, 0}); // a browser describes its pages when this was wanted before it started
+    // A browser describes its pages when this was wanted before it started.
+    accessibility->elements_in(0, std::vector{Point{0, 0}}, 500ms, {});
     const OpenProgram program(how_to_start(), "Sign in");
     const auto at = [&](int percent) {
         const Rect place = windows->rect(program.window()).value();

@@ -127,7 +127,7 @@ TEST(Pages, AreLoadedAgainWhenTheirProcessDies) {
 }
 
 TEST(Pages, MayUseExactlyTheGrantedCommands) {
-    EXPECT_EQ(granted_command_count(), 136u);
+    EXPECT_EQ(granted_commands().size(), 136u);
     for (const char* command :
          {"plugin:window|set_position", "plugin:global-shortcut|register", "plugin:event|emit"})
         EXPECT_TRUE(is_granted(command)) << command;

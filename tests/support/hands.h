@@ -1,5 +1,6 @@
 #pragma once
 
+#include "desktop/cursor_context.h"
 #include "desktop/elements.h"
 #include "platform/user_activity.h"
 #include "support/eventually.h"
@@ -20,7 +21,7 @@ struct Hands {
     Elements elements{*windows, *accessibility, agent_window, keyboard, mouse};
 
     // A browser describes its pages when this was wanted before it started.
-    Hands() { accessibility->element_at({0, 0}); }
+    Hands() { accessible_element_at(*accessibility, {0, 0}); }
 
     // Where it is to be seen.
     bool come_to_find(std::string_view text, std::string_view role = "") {

@@ -158,7 +158,8 @@ private:
     bool is_used(const ShellWord& file) const {
         const auto name_in = [](const ShellWord& word) { return word.text.substr(word.text.rfind('/') + 1); };
         const auto names_it = [&](const ShellWord& word) {
-            return word.text.ends_with(file.text) || fnmatch(name_in(word).c_str(), name_in(file).c_str(), 0) == 0;
+            return word.text.ends_with(file.text) ||
+                   fnmatch(name_in(word).c_str(), name_in(file).c_str(), 0) == 0;
         };
         return file.text != "/dev/null" && std::ranges::any_of(commands_, [&](const ShellCommand& command) {
                    return !passes_data_on(command) &&
