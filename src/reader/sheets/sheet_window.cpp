@@ -3,7 +3,6 @@
 #include "base/text.h"
 
 #include <algorithm>
-#include <unordered_map>
 
 namespace zizo {
 
@@ -41,20 +40,21 @@ bool SheetCells::lacks_shared_texts() const {
 }
 
 void SheetCells::take_shared_texts(const std::function<bool(std::string*)>& next) {
+    constexpr std::uint32_t most_texts = 1 << 24; // more than the largest file that we open has room for
     const auto waits = [this](const SheetCell& cell) {
-        return cell.shared != SheetCell::not_shared && is_shown(cell.row, cell.column);
+        return cell.shared < most_texts && is_shown(cell.row, cell.column);
     };
-    std::unordered_map<std::uint32_t, std::string> wanted;
-    for (const SheetCell& cell : cells_)
-        if (waits(cell)) wanted.try_emplace(cell.shared);
-
-    for (std::size_t number = 0, missing = wanted.size(); missing > 0; ++number) {
-        const auto found = wanted.find(number);
-        if (!next(found == wanted.end() ? nullptr : &found->second)) break;
-        missing -= found != wanted.end();
+    // A text is read into one of its cells, and the others copy it from there.
+    std::vector<std::string*> places;
+    for (SheetCell& cell : cells_) {
+        if (!waits(cell)) continue;
+        if (cell.shared >= places.size()) places.resize(cell.shared + 1);
+        places[cell.shared] = &cell.text;
     }
+    for (std::string* place : places)
+        if (!next(place)) break;
     for (SheetCell& cell : cells_)
-        if (waits(cell)) cell.text = wanted[cell.shared];
+        if (waits(cell)) cell.text = *places[cell.shared];
 }
 
 SheetWindow SheetCells::window() {
