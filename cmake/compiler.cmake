@@ -5,8 +5,13 @@ set(CMAKE_CXX_EXTENSIONS ON)
 set(CMAKE_POSITION_INDEPENDENT_CODE ON)
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 
-# GCC 12 takes the value that a std::expected doesn't hold for one that is used.
-set(CMAKE_CXX_FLAGS_RELEASE "-O2 -DNDEBUG -Wno-maybe-uninitialized -Wno-array-bounds")
+set(CMAKE_CXX_FLAGS_RELEASE "-O2 -DNDEBUG")
+if(CMAKE_CXX_COMPILER_ID STREQUAL GNU AND CMAKE_CXX_COMPILER_VERSION VERSION_LESS 13)
+    # It takes the value that a std::expected doesn't hold for one that is used, and a long std::string that is moved for
+    # a short one that is copied out of its own buffer.
+    string(APPEND CMAKE_CXX_FLAGS_RELEASE
+           " -Wno-maybe-uninitialized -Wno-array-bounds -Wno-stringop-overflow -Wno-stringop-overread")
+endif()
 set(CMAKE_CXX_FLAGS_RELWITHDEBINFO "-O1 -g1") # for daily work: compiles in half the time, crashes name their lines
 set(CMAKE_CXX_FLAGS_DEBUG "-O0")
 
