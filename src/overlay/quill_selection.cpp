@@ -10,6 +10,7 @@ namespace {
 
 constexpr Milliseconds before_copy = 40ms, between_looks = 25ms, after_select_all = 80ms;
 constexpr Milliseconds time_for_selection = 450ms, time_for_field = 600ms, slowest_program = 5s;
+constexpr Milliseconds answer_when_idle = 50ms;
 // Selecting takes a key for each character, and a program some seconds for as many as these.
 constexpr std::size_t most_selected_by_keys = 10'000;
 constexpr int most_corrections = 8;
@@ -21,6 +22,16 @@ std::unexpected<Failure> clipboard_unavailable(const Failure& why) {
 Result<> pause(Milliseconds duration, const std::stop_token& stop) {
     if (!system_clock().sleep(duration, stop)) return fail("Stopped.", FailureKind::stopped);
     return {};
+}
+
+Result<std::optional<std::string>> wait_for_other_text(Clipboard& clipboard, std::string_view marker,
+                                                       Milliseconds limit, const std::stop_token& stop) {
+    const auto deadline = system_clock().steady_now() + limit;
+    while (system_clock().steady_now() < deadline) {
+        if (const auto text = clipboard.text(); text && *text != marker) return *text;
+        TRY(pause(between_looks, stop));
+    }
+    return std::nullopt;
 }
 
 // The clipboard is left alone when its owner hangs: what it holds could not be given back.
@@ -74,15 +85,15 @@ Result<std::string> QuillSelection::copy_selection_via_clipboard(Milliseconds li
     TRY(pause(before_copy, stop));
     TRY(keyboard_.press_key_combo("ctrl+c"));
 
-    const auto deadline = system_clock().steady_now() + limit;
-    while (system_clock().steady_now() < deadline) {
-        if (const auto text = clipboard_.text(); text && *text != marker) return *text;
-        TRY(pause(between_looks, stop));
-    }
+    if (auto copied = TRY(wait_for_other_text(clipboard_, marker, limit, stop))) return *copied;
     // A busy program has a selection all the same, and its late copy would pass for the answer to a later
     // key.
+    const auto asked = system_clock().steady_now();
     if (!input_.wait_until_keys_are_read(slowest_program, stop))
         return fail("Your app doesn't answer - try again when it does.", FailureKind::timed_out);
+    // Its time begins only now: LibreOffice acts on a shortcut well after it has read it.
+    if (system_clock().steady_now() - asked > answer_when_idle)
+        if (auto copied = TRY(wait_for_other_text(clipboard_, marker, limit, stop))) return *copied;
     const auto text = clipboard_.text();
     if (!text && text.error().kind == FailureKind::timed_out) return clipboard_unavailable(text.error());
     return text && *text != marker ? *text : std::string();
