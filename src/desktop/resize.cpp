@@ -52,9 +52,9 @@ Sources sources_of(std::int32_t place, std::int32_t old_length, std::int32_t new
 [[gnu::target_clones("avx2", "default")]] // twice as many colours at once, where the processor can
 #endif
 void mix_rows(const std::uint8_t* __restrict colours, std::span<std::uint16_t> mixed, const Sources& rows) {
-    std::ranges::fill(mixed, whole / 2); // so that the division rounds
     const std::size_t count = mixed.size();
     auto* __restrict sums = mixed.data();
+    std::fill_n(sums, count, whole / 2); // so that the division rounds
     for (const std::uint16_t weight : rows.weights) {
         for (std::size_t i = 0; i < count; ++i)
             sums[i] = std::uint16_t(sums[i] + colours[i] * weight);
