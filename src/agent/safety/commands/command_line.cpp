@@ -278,6 +278,8 @@ private:
             add_script(place, arguments[0].text, Language::shell);
         else if (program == "find")
             add_find(place, arguments);
+        else if (program == "git")
+            add_git_settings(place, arguments);
         else if (words[0].text.contains('/'))
             add_script(place, words[0].text, Language::as_it_says);
     }
@@ -318,6 +320,21 @@ private:
             words = words.subspan(
                 std::min<std::size_t>(is_one_of(words[0].text, with_value) ? 2 : 1, words.size()));
         return words;
+    }
+
+    // git -c alias.x='!CODE' x
+    void add_git_settings(const Place& place, Words words) {
+        static constexpr Names commands = {"core.pager",     "core.editor",     "core.sshcommand",
+                                           "core.fsmonitor", "sequence.editor", "diff.external"};
+        const std::size_t options = words.size() - without_git_options(words).size();
+        for (std::size_t at = 1; at < options; ++at) {
+            const ShellWord& setting = words[at];
+            const std::size_t equals = setting.text.find('=');
+            if (words[at - 1].text != "-c" || equals == std::string::npos) continue;
+            const bool is_marked = setting.text[equals + 1] == '!';
+            if (is_marked || is_one_of(lower_case(setting.text.substr(0, equals)), commands))
+                add_code(place, {setting.text.substr(equals + 1 + is_marked), setting.known});
+        }
     }
 
     // env A=b nice -n 5 PROGRAM ...
