@@ -91,6 +91,15 @@ test("what was not answered is typed again, and the next try works", async () =>
     expect(field().value).toBe("");
 });
 
+test("a session that has ended in another window is missed when the user comes back", async () => {
+    await start();
+    expect(document.querySelector(".sign-in")).toBeNull();
+    program.answers.get_history_changes = () => Promise.reject("Not signed in");
+    program.answers.get_auth_state = () => ({ signed_in: false, user: null });
+    dispatchEvent(new Event("focus"));
+    await waitFor(() => expect(document.querySelector(".sign-in")).not.toBeNull());
+});
+
 test("a question about the screen that failed is asked again by its key, never without its picture", async () => {
     program.answers.analyze_at_cursor = () => Promise.reject("The server is away.");
     await start();
@@ -330,6 +339,7 @@ test("files go along with their text, or with why there is none", async () => {
                 "[Attached file: broken.docx]\nThis document is damaged.\n[End of broken.docx]\n\nsearch it",
             imageDataUrl: null,
             webSearch: false,
+            turnId: expect.any(String),
         },
     ]);
     expect(within(panel()).getByText("notes.odt")).toBeTruthy();

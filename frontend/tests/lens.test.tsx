@@ -103,6 +103,7 @@ describe("the Lens", () => {
                 extraContext: "<it>\n\n[link could not be attached: HTTP 404]",
                 imageDataUrl: "data:",
                 targetHwnd: 7,
+                turnId: expect.any(String),
             },
         ]);
         expect(program.called("resolve_mention")).toMatchObject([
@@ -123,6 +124,7 @@ describe("the Lens", () => {
         await user.keyboard("{Enter}{Escape}");
         await later(55_000);
         screen.getByText("Request timed out - the backend didn't respond.");
+        expect(program.called("ask_about_hover")).toMatchObject(program.called("cancel_chat"));
         expect(field().value).toBe("Why?");
         expect(program.called("collapse_overlay")).toEqual([]);
     });

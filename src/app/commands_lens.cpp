@@ -12,7 +12,7 @@ Later<ChatReply> ask_for_page(Services& services, const CallingWindow& caller, O
                               std::int32_t x, std::int32_t y, OptionalText app_name,
                               OptionalText window_title, OptionalText element_text,
                               std::optional<bool> web_search, OptionalText extra_context, OptionalText image,
-                              std::optional<std::int64_t> window) {
+                              std::optional<std::int64_t> window, OptionalText turn_id) {
     HoverQuestion asked{.question = question.value_or(""),
                         .point = {x, y},
                         .app_name = app_name.value_or(""),
@@ -23,9 +23,10 @@ Later<ChatReply> ask_for_page(Services& services, const CallingWindow& caller, O
                         .image_data_url = image.value_or(""),
                         .window = WindowId(window.value_or(0))};
     OpenConversation& open = services.conversation_of(caller.label);
-    return [&services, &open, turn = open.begin_turn(), asked = std::move(asked)](std::stop_token stop) {
+    auto ask = [&services, &open, turn = open.begin_turn(), asked = std::move(asked)](std::stop_token stop) {
         return ask_about_hover(services.backend, services.screen_context, open, turn, asked, std::move(stop));
     };
+    return services.chat_turns.begin(turn_id.value_or(""), std::move(ask));
 }
 
 Result<MentionResult> mention_for_page(Services& services, const std::string& kind,
@@ -74,7 +75,7 @@ void add_lens_commands(CommandTable& table, Services& services) {
               {
                   command("ask_about_hover", Runs::on_workers,
                           {"question", "x", "y", "appName", "windowTitle", "elementText", "webSearch",
-                           "extraContext", "imageDataUrl", "targetHwnd"},
+                           "extraContext", "imageDataUrl", "targetHwnd", "turnId"},
                           services, &ask_for_page),
                   command("resolve_mention", Runs::on_workers, {"kind", "x", "y", "path", "targetHwnd"},
                           services, &mention_for_page),

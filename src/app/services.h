@@ -16,6 +16,7 @@
 #include "backend/google_sign_in.h"
 #include "backend/session.h"
 #include "backend/usage_events.h"
+#include "base/cancellable_calls.h"
 #include "base/workers.h"
 #include "chat/open_conversation.h"
 #include "desktop/elements.h"
@@ -82,6 +83,7 @@ struct Services {
     OpenConversation& conversation_of(std::string_view window) {
         return window == "overlay" ? lens_conversation : open_conversation;
     }
+    CancellableCalls chat_turns; // by the ids that the pages give them
     Session session{backend, [this] {
                         open_conversation.new_conversation();
                         lens_conversation.new_conversation();

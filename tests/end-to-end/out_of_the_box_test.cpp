@@ -2,10 +2,13 @@
 #include "base/files.h"
 #include "end-to-end/running_program.h"
 #include "local-backend/local_backend.h"
+#include "support/eventually.h"
 #include "support/scripted_backend.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+
+#include <atomic>
 
 namespace zizo {
 namespace {
@@ -60,6 +63,30 @@ TEST_F(ChatWithAModel, ShowsItADrawingAsAPictureThatItCanRead) {
     ask("A dot");
     EXPECT_THAT(model.last_request().body, HasSubstr(R"("url":"data:image/jpeg;base64,/9j/)"));
     page.wait_until("document.querySelector('.turn img').naturalWidth === 1024");
+}
+
+TEST_F(ChatWithAModel, GivenUpItEndsTheModelsWorkAndLeavesNothingInTheHistory) {
+    const auto is_writing = std::make_shared<std::atomic<bool>>(false);
+    model.on("POST /chat/completions", [is_writing](const ServedRequest&) {
+        ServedResponse endless;
+        endless.content_type = "text/event-stream";
+        endless.stream = [is_writing](const auto& send, std::stop_token stop) {
+            while (send("data: {\"choices\":[{\"delta\":{\"content\":\"and \"}}]}\n\n") && system_clock().sleep(50ms, stop))
+                *is_writing = true;
+            *is_writing = false;
+        };
+        return endless;
+    });
+    page.type("Go on and on");
+    page.wait_until("!!document.querySelector('.composer .button.solid')");
+    page.press("Enter");
+    ASSERT_TRUE(eventually([&] { return is_writing->load(); }));
+    page.press("Escape");
+    page.wait_until("document.querySelector('textarea').value === 'Go on and on'");
+    ASSERT_TRUE(eventually([&] { return !is_writing->load(); }));
+
+    ask("Short");
+    EXPECT_EQ(page.run("shell.invoke('get_history_stats').then(stats => stats.messages)"), 2);
 }
 
 TEST_F(ChatWithAModel, KeepsWideAnswersInTheirColumn) {

@@ -66,7 +66,7 @@ export interface Commands {
     sign_out(): void;
 
     // Chat, the Lens and the screen
-    analyze_at_cursor(args: { userQuestion?: string; radius?: number }): ChatReply;
+    analyze_at_cursor(args: { userQuestion?: string; radius?: number; turnId?: string }): ChatReply;
     ask_about_hover(args: {
         question?: string;
         x: number;
@@ -78,8 +78,10 @@ export interface Commands {
         extraContext?: string;
         imageDataUrl?: string;
         targetHwnd?: number;
+        turnId?: string;
     }): ChatReply;
     ask_at_cursor(): void;
+    cancel_chat(args: { turnId: string }): void;
     cancel_google_signin(): void;
     capture_at_cursor(args: { radius?: number }): unknown;
     capture_region(args: { x: number; y: number; width: number; height: number }): unknown;
@@ -111,7 +113,7 @@ export interface Commands {
         path?: string;
         targetHwnd?: number;
     }): MentionResult;
-    send_chat(args: { text: string; imageDataUrl?: string; webSearch?: boolean }): ChatReply;
+    send_chat(args: { text: string; imageDataUrl?: string; webSearch?: boolean; turnId?: string }): ChatReply;
     set_ai_active(args: { active: boolean }): boolean;
     set_backend_url(args: { url: string }): unknown;
     set_conversation_id(args: { id?: string }): void;

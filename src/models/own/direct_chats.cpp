@@ -1,28 +1,18 @@
 #include "models/own/direct_chats.h"
 
 #include "base/text.h"
-#include "base/waiting.h"
 
 namespace zizo {
 
 std::move_only_function<Result<ResearchSummary>(std::stop_token)>
 DirectChats::research_chat(const std::string& id, const std::vector<ChatMsg>& messages,
                            const std::optional<std::string>& system, std::optional<bool> thinking) {
-    const std::lock_guard held(lock_);
-    return [=, this, chat = under_way_.emplace(id, std::stop_source())](std::stop_token stop) {
-        const AnyStop either(chat->second.get_token(), std::move(stop));
-        auto summary = answer(id, messages, system.value_or(""), thinking, either.token());
-        const std::lock_guard held(lock_);
-        under_way_.erase(chat);
-        return summary;
-    };
+    return under_way_.begin(id, [=, this](std::stop_token stop) {
+        return answer(id, messages, system.value_or(""), thinking, std::move(stop));
+    });
 }
 
-void DirectChats::research_cancel(const std::string& id) {
-    const std::lock_guard held(lock_);
-    for (auto& [its_id, chat] : under_way_)
-        if (its_id == id) chat.request_stop();
-}
+void DirectChats::research_cancel(const std::string& id) { under_way_.cancel(id); }
 
 Result<ResearchSummary> DirectChats::answer(const std::string& id, std::span<const ChatMsg> messages,
                                             std::string_view system, std::optional<bool> thinking,

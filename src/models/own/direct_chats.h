@@ -1,8 +1,7 @@
 #pragma once
 
+#include "base/cancellable_calls.h"
 #include "models/own/own_model.h"
-
-#include <map>
 
 namespace zizo {
 
@@ -47,8 +46,7 @@ private:
 
     OwnModel& model_;
     Events& events_;
-    std::mutex lock_;
-    std::multimap<std::string, std::stop_source> under_way_;
+    CancellableCalls under_way_;
 };
 
 } // namespace zizo

@@ -125,6 +125,7 @@ export function ask(question: string, mentions: readonly Mention[], request = qu
             const pointed = hover.get();
             const { text, picture, failures } = await resolve(mentions, pointed);
             become({ missing: failures });
+            const turnId = crypto.randomUUID();
             const answer = invoke("ask_about_hover", {
                 question,
                 x: pointed.x,
@@ -136,8 +137,12 @@ export function ask(question: string, mentions: readonly Mention[], request = qu
                 extraContext: text,
                 imageDataUrl: picture,
                 targetHwnd: pointed.hwnd,
+                turnId,
             });
-            return within(webSearch ? 90_000 : 55_000, answer);
+            return within(webSearch ? 90_000 : 55_000, answer).catch((failure) => {
+                if (failure === tooLate) void invoke("cancel_chat", { turnId });
+                throw failure;
+            });
         },
     );
 }

@@ -24,6 +24,7 @@ export interface Turn {
 export interface Message {
     text: string; // with the texts of attached files
     picture: string | null;
+    turnId: string; // by which its request can be given up
 }
 
 // A way to an answer.
@@ -36,9 +37,9 @@ export interface Road {
 const wantsTheWeb = /^search|latest|current|today|news/i;
 
 const chatRoad: Road = {
-    ask: ({ text, picture }) =>
+    ask: ({ text, picture, turnId }) =>
         followingWakeUp(() =>
-            invoke("send_chat", { text, imageDataUrl: picture, webSearch: wantsTheWeb.test(text) }),
+            invoke("send_chat", { text, imageDataUrl: picture, webSearch: wantsTheWeb.test(text), turnId }),
         ),
 };
 
@@ -150,7 +151,6 @@ export class Conversation {
         const typed = given ?? this.draft.get().trim();
         const attachments = given === undefined ? this.attachments.get() : [];
         const shown = attachments.find(({ picture }) => picture);
-        const message: Message = { text: messageWith(attachments, typed), picture: shown?.picture ?? null };
         // What failed before is what is being sent again.
         const before = this.turns.get().filter((turn) => turn.failure === undefined);
         const turn: Turn = {
@@ -161,6 +161,7 @@ export class Conversation {
             picture: shown,
             run: road.run,
         };
+        const message: Message = { text: messageWith(attachments, typed), picture: shown?.picture ?? null, turnId: turn.id };
         const become = (change: Partial<Turn>) =>
             this.turns.set(
                 this.turns.get().map((other) => (other.id === turn.id ? { ...other, ...change } : other)),
@@ -197,6 +198,7 @@ export class Conversation {
             this.attachAgain(attachments);
             this.draft.set(together(toKeep, this.draft.get()));
             if (failure === givenUp) {
+                void invoke("cancel_chat", { turnId: turn.id }); // or its answer would still be filed
                 this.turns.set(this.turns.get().filter(({ id }) => id !== turn.id));
                 return changeTab(this.tab, { lamp: null, ...(isFirst && { title: newChatTitle }) });
             }

@@ -5,7 +5,7 @@ import type { HistoryConversation } from "../../../native/records";
 import { invoke, sentence } from "../../../native/shell";
 import { tellFailure } from "../../../ui/notices";
 import { Store } from "../../../ui/store";
-import { useSession } from "../account/session";
+import { lookAtSession, useSession } from "../account/session";
 import { openConversation } from "../open";
 import { changeTab, closeTabs, openTabs } from "../tabs";
 
@@ -82,7 +82,7 @@ async function loadChanges() {
 // Changes tell nothing to whom the list never came: the computer may have started without a network.
 async function catchUp() {
     const knowsNothing = since === null || missing.get() !== null;
-    await loadChanges().catch(ignore);
+    await loadChanges().catch(lookAtSession); // it may have ended at a request of another window
     if (knowsNothing) await loadAll();
 }
 
