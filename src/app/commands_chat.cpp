@@ -14,19 +14,23 @@ using OptionalText = const std::optional<std::string>&;
 Later<ChatReply> chat_for_page(Services& services, const std::string& text, OptionalText image,
                                std::optional<bool> web_search, OptionalText turn_id) {
     OpenConversation& open = services.open_conversation;
-    auto ask = [&, turn = open.begin_turn(), message = ChatMessage{text, image, web_search.value_or(false)}](std::stop_token stop) {
+    auto ask = [&, turn = open.begin_turn(),
+                message = ChatMessage{text, image, web_search.value_or(false)}](std::stop_token stop) {
         if (services.own_model.config().chat_uses_own_model())
-            return send_chat_to_own_model(services.own_model, services.shell, services.backend, open, turn, message, std::move(stop));
+            return send_chat_to_own_model(services.own_model, services.shell, services.backend, open, turn,
+                                          message, std::move(stop));
         return send_chat(services.backend, open, turn, message, std::move(stop));
     };
     return services.chat_turns.begin(turn_id.value_or(""), std::move(ask));
 }
 
-Later<ChatReply> analyze_for_page(Services& services, OptionalText question, std::optional<std::uint32_t> radius, OptionalText turn_id) {
+Later<ChatReply> analyze_for_page(Services& services, OptionalText question,
+                                  std::optional<std::uint32_t> radius, OptionalText turn_id) {
     OpenConversation& open = services.open_conversation;
     auto ask = [&, turn = open.begin_turn(), question, radius](std::stop_token stop) -> Result<ChatReply> {
         auto pointed = TRY(services.screen_context.pointed_at(radius.value_or(300)));
-        return send_chat(services.backend, open, turn, screen_question(std::move(pointed), question), std::move(stop));
+        return send_chat(services.backend, open, turn, screen_question(std::move(pointed), question),
+                         std::move(stop));
     };
     return services.chat_turns.begin(turn_id.value_or(""), std::move(ask));
 }
@@ -45,9 +49,12 @@ void add_chat_commands(CommandTable& table, Services& services) {
                                   [&](const CallingWindow& caller) {
                                       services.conversation_of(caller.label).new_conversation();
                                   }),
-                          command("send_chat", Runs::on_workers, {"text", "imageDataUrl", "webSearch", "turnId"}, services, &chat_for_page),
-                          command("analyze_at_cursor", Runs::on_workers, {"userQuestion", "radius", "turnId"}, services, &analyze_for_page),
-                          command("cancel_chat", Runs::at_once, {"turnId"}, services.chat_turns, &CancellableCalls::cancel),
+                          command("send_chat", Runs::on_workers,
+                                  {"text", "imageDataUrl", "webSearch", "turnId"}, services, &chat_for_page),
+                          command("analyze_at_cursor", Runs::on_workers, {"userQuestion", "radius", "turnId"},
+                                  services, &analyze_for_page),
+                          command("cancel_chat", Runs::at_once, {"turnId"}, services.chat_turns,
+                                  &CancellableCalls::cancel),
                       });
     table.add(
         "conversations",

@@ -109,13 +109,14 @@ void Lens::expand_overlay(std::optional<double> width, std::optional<double> hei
     const std::lock_guard held(lock_);
     glide_.reset();
     desktop_.own_windows.resize(overlay, logical.width, logical.height);
-    const Size size = in_pixels(logical, window.scale);
+    const double scale = monitor ? scale_at({monitor->x, monitor->y}) : window.scale;
+    const Size size = in_pixels(logical, scale);
     Point place = corner;
     // It was placed before its page knew its size. A lower box would stand far above the pointer.
     if (const auto pointer = std::exchange(asked_at_, std::nullopt))
         place = overlay_position_near_cursor(*pointer, size, monitor);
     if (monitor)
-        place = overlay_position_within({place.x, place.y, size.width, size.height}, *monitor, window.scale);
+        place = overlay_position_within({place.x, place.y, size.width, size.height}, *monitor, scale);
     if (place != corner) desktop_.own_windows.move(overlay, place);
     if (!std::exchange(overlay_expanded_, true)) take_keyboard();
 }
@@ -193,7 +194,7 @@ bool Lens::offer_pill(Point pointer, std::stop_token stop) {
         const Rect pill = place_overlay_at(pointer, lens_pill_size_, monitor);
         pill_place_ = {pill.x, pill.y};
         lens_anchor_ = pointer;
-        glide_.emplace(pill, scale(), pointer);
+        glide_.emplace(pill, scale_at(pointer), pointer);
     }
     changed_.notify_all();
     tell_what_is_pointed_at("hover-dwell", std::move(pointed), std::move(stop));
@@ -211,7 +212,9 @@ void Lens::lens_follow_loop(std::stop_token stop) {
         if (!monitor || !monitor->contains(pointer)) monitor = monitor_at(pointer);
 
         held.lock();
-        const auto place = glide_ ? glide_->step(pointer, monitor) : std::nullopt;
+        if (!glide_) continue;
+        glide_->take_scale(scale_at(pointer));
+        const auto place = glide_->step(pointer, monitor);
         if (!place) continue;
         lens_anchor_ = pointer;
         if (*place != std::exchange(pill_place_, *place)) desktop_.own_windows.move(overlay, *place);
@@ -243,7 +246,7 @@ void Lens::tell_what_is_pointed_at(std::string_view event, HoverPayload pointed,
 // The window
 
 Rect Lens::place_overlay_at(Point pointer, Size logical, std::optional<Rect> monitor) {
-    const Size size = in_pixels(logical, scale());
+    const Size size = in_pixels(logical, scale_at(pointer));
     const Point place = overlay_position_near_cursor(pointer, size, monitor);
     const Rect frame{place.x, place.y, size.width, size.height};
     OwnWindows& windows = desktop_.own_windows;
@@ -270,7 +273,7 @@ void Lens::put_away() {
     desktop_.own_windows.hide(overlay);
 }
 
-double Lens::scale() const { return desktop_.own_windows.state(overlay).value_or(OwnWindow()).scale; }
+double Lens::scale_at(Point point) const { return desktop_.own_windows.scale_at(point); }
 
 std::optional<Rect> Lens::monitor_at(Point point) {
     return monitor_rect_at(desktop_.screen.monitors(), point);

@@ -76,7 +76,7 @@ private:
     void take_keyboard();
     void put_away();
 
-    double scale() const;
+    double scale_at(Point point) const;
     std::optional<Rect> monitor_at(Point point);
 
     Desktop desktop_;

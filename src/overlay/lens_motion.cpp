@@ -74,6 +74,11 @@ Milliseconds PointerRest::until_next_look(Time now) const {
 PillGlide::PillGlide(Rect pill, double scale, Point pointer)
     : x_(pill.x), y_(pill.y), size_{pill.width, pill.height}, scale_(scale), pointer_(pointer) {}
 
+void PillGlide::take_scale(double scale) {
+    const double times = scale / std::exchange(scale_, scale);
+    size_ = {std::int32_t(std::lround(size_.width * times)), std::int32_t(std::lround(size_.height * times))};
+}
+
 std::optional<Point> PillGlide::step(Point pointer, std::optional<Rect> monitor) {
     if (pointer != pointer_) holds_still_ = is_reached_for(pointer, std::exchange(pointer_, pointer));
     if (holds_still_) return std::nullopt;

@@ -43,6 +43,8 @@ class PillGlide {
 public:
     PillGlide(Rect pill, double scale, Point pointer);
 
+    void take_scale(double scale); // of the monitor that it goes to
+
     // Halves the way that is left. None: the pill holds still.
     std::optional<Point> step(Point pointer, std::optional<Rect> monitor);
 

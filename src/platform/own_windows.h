@@ -25,6 +25,7 @@ public:
     virtual ~OwnWindows() = default;
 
     virtual std::optional<OwnWindow> state(std::string_view label) const = 0;
+    virtual double scale_at(Point physical) const = 0; // of a window there: each monitor may have its own
 
     virtual void show(std::string_view label, Activate activate = Activate::yes) = 0;
     virtual void hide(std::string_view label) = 0;

@@ -95,6 +95,7 @@ void ProgramShell::open(const WindowSpec& spec) {
             [this, label](const OwnWindow& state) {
                 std::lock_guard held(states_lock_);
                 states_[label] = state;
+                screens_ = scaled_screens();
             },
         .closing =
             [this, label] {
@@ -293,6 +294,11 @@ std::optional<OwnWindow> ProgramShell::state(std::string_view label) const {
     std::lock_guard held(states_lock_);
     const auto found = states_.find(label);
     return found == states_.end() ? std::nullopt : std::optional(found->second);
+}
+
+double ProgramShell::scale_at(Point physical) const {
+    std::lock_guard held(states_lock_);
+    return screen_at(screens_, physical).scale;
 }
 
 void ProgramShell::with_window(std::string_view label, std::function<void(Window&)> change) {

@@ -41,6 +41,7 @@ public:
     void listen(std::string_view name, std::function<void(std::string_view payload)> listener) override;
 
     std::optional<OwnWindow> state(std::string_view label) const override;
+    double scale_at(Point physical) const override;
     void show(std::string_view label, Activate activate) override;
     void hide(std::string_view label) override;
     void focus(std::string_view label) override;
@@ -90,6 +91,7 @@ private:
 
     mutable std::mutex states_lock_;
     std::map<std::string, OwnWindow, std::less<>> states_;
+    std::vector<ScaledScreen> screens_; // as at the last change of a window
 
     std::mutex listeners_lock_;
     std::multimap<std::string, std::function<void(std::string_view)>, std::less<>> listeners_;

@@ -31,16 +31,29 @@ Point to_physical(QPoint logical, const QScreen& screen) {
 }
 
 QPoint to_logical(Point physical) {
-    const QPoint point(physical.x, physical.y);
-    const QScreen* found = QGuiApplication::primaryScreen();
-    for (const QScreen* screen : QGuiApplication::screens())
-        if (QRect(screen->geometry().topLeft(), screen->size() * screen->devicePixelRatio()).contains(point))
-            found = screen;
-    const QPoint corner = found->geometry().topLeft();
-    return corner + (QPointF(point - corner) / found->devicePixelRatio()).toPoint();
+    const auto [bounds, scale] = screen_at(scaled_screens(), physical);
+    const QPoint corner(bounds.x, bounds.y);
+    return corner + (QPointF(QPoint(physical.x, physical.y) - corner) / scale).toPoint();
 }
 
 } // namespace
+
+std::vector<ScaledScreen> scaled_screens() {
+    std::vector<ScaledScreen> screens;
+    for (const QScreen* screen : QGuiApplication::screens()) {
+        const QPoint corner = screen->geometry().topLeft();
+        const QSize size = screen->size() * screen->devicePixelRatio();
+        screens.push_back(
+            {{corner.x(), corner.y(), size.width(), size.height()}, screen->devicePixelRatio()});
+    }
+    return screens;
+}
+
+ScaledScreen screen_at(std::span<const ScaledScreen> screens, Point physical) {
+    for (const ScaledScreen& screen : screens)
+        if (screen.bounds.contains(physical)) return screen;
+    return screens.empty() ? ScaledScreen() : screens.front();
+}
 
 Window::Window(const WindowSpec& spec, WindowHints& hints, Told told)
     : spec_(spec), hints_(hints), told_(std::move(told)), in_taskbar_(spec.in_taskbar) {
@@ -72,6 +85,7 @@ void Window::appear(OwnWindows::Activate activate) {
     windowHandle()->setProperty("_q_showWithoutActivating", quietly);
     hints_.set_in_taskbar(window, in_taskbar_, false);
     placed_by_us_ = std::chrono::steady_clock::now();
+    size_when_it_appears_ = size();
     show();
 }
 
@@ -97,6 +111,7 @@ void Window::place(Point physical) {
 
 void Window::give_size(double logical_width, double logical_height) {
     const QSize size = rounded(logical_width, logical_height);
+    if (size_when_it_appears_) size_when_it_appears_ = size;
     limit_user(size);
     resize(size);
 }
@@ -152,8 +167,10 @@ void Window::begin_own_drag(Qt::Edges edges) {
 bool Window::eventFilter(QObject* target, QEvent* event) {
     if (target == windowHandle() && event->type() == QEvent::Expose && windowHandle()->isExposed()) {
         if (std::exchange(refuses_focus_until_it_appears_, false)) set_accepts_focus(true);
+        const QSize given =
+            std::exchange(size_when_it_appears_, std::nullopt).value_or(windowHandle()->size());
         if (const auto wanted = std::exchange(place_when_it_appears_, std::nullopt))
-            windowHandle()->setPosition(to_logical(*wanted));
+            windowHandle()->setGeometry({to_logical(*wanted), given});
         if (std::exchange(activate_when_it_appears_, false)) hints_.activate(winId());
     }
     if (!drag_) return QWebEngineView::eventFilter(target, event);

@@ -7,8 +7,16 @@
 #include <chrono>
 #include <functional>
 #include <optional>
+#include <vector>
 
 namespace zizo {
+
+struct ScaledScreen {
+    Rect bounds; // physical
+    double scale = 1;
+};
+std::vector<ScaledScreen> scaled_screens();                                    // the primary one first
+ScaledScreen screen_at(std::span<const ScaledScreen> screens, Point physical); // else the first
 
 // One of our windows: no frame, above all others, filled by its page. Closing hides it.
 class Window final : public QWebEngineView {
@@ -55,8 +63,9 @@ private:
     bool refuses_focus_until_it_appears_ = false;
 
     // While a window manager puts it into its frame, Qt may take the corner of the screen for its
-    // place, and would send it there with its next size.
+    // place, and would send it there with its next size. It also takes the scale of the monitor there.
     std::optional<Point> place_when_it_appears_;
+    std::optional<QSize> size_when_it_appears_;
     Point place_; // the last known one
     std::chrono::steady_clock::time_point
         placed_by_us_{}; // or shown: the desktop reports it late, maybe corrected

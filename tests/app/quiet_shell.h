@@ -13,6 +13,7 @@ public:
     void listen(std::string_view, std::function<void(std::string_view)>) override {}
 
     std::optional<OwnWindow> state(std::string_view) const override { return std::nullopt; }
+    double scale_at(Point) const override { return 1; }
     void show(std::string_view, Activate) override {}
     void hide(std::string_view) override {}
     void focus(std::string_view) override {}

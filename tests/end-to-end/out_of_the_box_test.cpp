@@ -71,7 +71,8 @@ TEST_F(ChatWithAModel, GivenUpItEndsTheModelsWorkAndLeavesNothingInTheHistory) {
         ServedResponse endless;
         endless.content_type = "text/event-stream";
         endless.stream = [is_writing](const auto& send, std::stop_token stop) {
-            while (send("data: {\"choices\":[{\"delta\":{\"content\":\"and \"}}]}\n\n") && system_clock().sleep(50ms, stop))
+            while (send("data: {\"choices\":[{\"delta\":{\"content\":\"and \"}}]}\n\n") &&
+                   system_clock().sleep(50ms, stop))
                 *is_writing = true;
             *is_writing = false;
         };

@@ -96,6 +96,14 @@ TEST_F(TheLens, TakesTheKeyboardWhenItOpensAndNotWhenItGrows) {
     EXPECT_TRUE(overlay().focused);
 }
 
+TEST_F(TheLens, IsPlacedByTheScaleOfTheMonitorThatItGoesTo) {
+    overlay().scale = 2; // where it was last
+    ASSERT_TRUE(lens.ask_at_cursor());
+    EXPECT_EQ(overlay().frame.x, -466);
+    lens.expand_overlay(480, 300);
+    EXPECT_EQ(overlay().frame.x, -506);
+}
+
 TEST_F(TheLens, OpensWithoutWaitingForASlowProgram) {
     program.while_asked = [&] { EXPECT_TRUE(eventually([&] { return !told("trigger-ask").empty(); })); };
     ASSERT_TRUE(lens.ask_at_cursor());

@@ -49,6 +49,7 @@ public:
         const auto found = windows.find(label);
         return found == windows.end() ? std::nullopt : std::optional(found->second);
     }
+    double scale_at(Point) const override { return 1; }
     void show(std::string_view label, Activate) override { windows[std::string(label)].visible = true; }
     void hide(std::string_view label) override { windows[std::string(label)].visible = false; }
     void focus(std::string_view label) override { windows[std::string(label)].focused = true; }

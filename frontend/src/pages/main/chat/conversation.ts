@@ -161,7 +161,11 @@ export class Conversation {
             picture: shown,
             run: road.run,
         };
-        const message: Message = { text: messageWith(attachments, typed), picture: shown?.picture ?? null, turnId: turn.id };
+        const message: Message = {
+            text: messageWith(attachments, typed),
+            picture: shown?.picture ?? null,
+            turnId: turn.id,
+        };
         const become = (change: Partial<Turn>) =>
             this.turns.set(
                 this.turns.get().map((other) => (other.id === turn.id ? { ...other, ...change } : other)),

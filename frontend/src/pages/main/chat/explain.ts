@@ -4,7 +4,10 @@ import { newChat } from "../open";
 import { shownTab } from "../tabs";
 import { conversationOf, type Road } from "./conversation";
 
-const screenRoad: Road = { ask: ({ turnId }) => invoke("analyze_at_cursor", { radius: 300, turnId }), untyped: true };
+const screenRoad: Road = {
+    ask: ({ turnId }) => invoke("analyze_at_cursor", { radius: 300, turnId }),
+    untyped: true,
+};
 
 function showsEmptyChat(): boolean {
     const tab = shownTab();
