@@ -188,6 +188,7 @@ ShellHooks program_hooks(Services& services, const CommandTable& table, SingleIn
     hooks.invoke = [&](Invocation invocation) { table.invoke(std::move(invocation)); };
     hooks.set_up = [&] { return set_up(services); };
     hooks.focused = [&](std::string_view window) { services.glass.apply_window_overlay_state(window); };
+    hooks.rescaled = hooks.focused;
     hooks.moved = [&](std::string_view window, Point place) {
         if (window == "shield") services.preferences.banner_dragged(place);
         if (window == "overlay") services.lens.dragged();

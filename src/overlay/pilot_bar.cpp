@@ -65,10 +65,12 @@ void PilotBar::become(Shown shown) {
 // The first time only: afterwards it stays where the user has left it.
 void PilotBar::place_at_top() {
     const OwnWindow window = desktop_.windows.state(bar).value_or(OwnWindow());
-    const auto width = window.frame.width > 0 ? window.frame.width : std::int32_t(680 * window.scale);
-    if (const auto monitor = monitor_at(desktop_.screen.monitors(), desktop_.screen.pointer()))
+    const Point pointer = desktop_.screen.pointer();
+    const double scale = desktop_.windows.scale_at(pointer);
+    const auto width = window.frame.width > 0 ? window.size_at(scale).width : std::int32_t(680 * scale);
+    if (const auto monitor = monitor_at(desktop_.screen.monitors(), pointer))
         desktop_.windows.move(bar, {monitor->bounds.x + (monitor->bounds.width - width) / 2,
-                                    monitor->bounds.y + std::int32_t(12 * window.scale)});
+                                    monitor->bounds.y + std::int32_t(12 * scale)});
 }
 
 void PilotBar::copilot_resize(double width, double height) {

@@ -87,10 +87,11 @@ void Quill::show_at_cursor() {
     const Point cursor = desktop_.screen.pointer();
     if (const auto monitor = monitor_at(desktop_.screen.monitors(), cursor)) {
         const Rect bounds = monitor->bounds;
-        const Rect frame = window->frame.empty() ? Rect{0, 0, 460, 520} : window->frame;
+        const Size size =
+            window->frame.empty() ? Size{460, 520} : window->size_at(desktop_.own_windows.scale_at(cursor));
         desktop_.own_windows.move(quill,
-                                  {kept_inside(cursor.x + 18, bounds.x, bounds.right(), frame.width),
-                                   kept_inside(cursor.y + 26, bounds.y, bounds.bottom(), frame.height)});
+                                  {kept_inside(cursor.x + 18, bounds.x, bounds.right(), size.width),
+                                   kept_inside(cursor.y + 26, bounds.y, bounds.bottom(), size.height)});
     }
     desktop_.own_windows.bring_up(quill);
 }

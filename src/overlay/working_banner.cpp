@@ -62,7 +62,6 @@ void WorkingBanner::tell_of_microphone() {
 
 void WorkingBanner::show_banner(std::string_view run_id, const Run& run) {
     place_banner();
-    cut_out_bar();
     desktop_.windows.set_accepts_focus(banner, false); // the program that the run types into has it
     desktop_.windows.show(banner, OwnWindows::Activate::no);
     events_.emit_to(banner, "shield-show",
@@ -103,26 +102,31 @@ void WorkingBanner::follow_runs() {
 
 // Where the user dragged it, as long as that is still on a monitor; else at the top of the one he works on.
 void WorkingBanner::place_banner() {
-    constexpr double usual_width = 460, from_the_top = 8;
-    const OwnWindow window = desktop_.windows.state(banner).value_or(OwnWindow());
-    const auto width = window.frame.width > 0 ? window.frame.width : std::int32_t(usual_width * window.scale);
+    constexpr double width = 460, height = 48, from_the_top = 8;
+    desktop_.windows.resize(banner, width, height); // dragged to another scale, it has kept its pixels
     const auto monitors = desktop_.screen.monitors();
-    const auto is_on = [](const Monitor& monitor, Point point) { return monitor.bounds.contains(point); };
 
     if (const auto dragged_to = preferences_.banner_position()) {
-        const Point handle{std::int32_t(dragged_to->x + std::int64_t{width} / 2),
+        const double scale = desktop_.windows.scale_at(*dragged_to);
+        const Point handle{std::int32_t(dragged_to->x + std::int64_t(width * scale) / 2),
                            std::int32_t(dragged_to->y + std::int64_t{10})};
-        if (std::ranges::any_of(monitors, [&](const Monitor& each) { return is_on(each, handle); }))
-            return desktop_.windows.move(banner, *dragged_to);
+        if (std::ranges::any_of(monitors,
+                                [&](const Monitor& each) { return each.bounds.contains(handle); })) {
+            desktop_.windows.move(banner, *dragged_to);
+            return cut_out_bar(desktop_.windows.scale_at(handle));
+        }
     }
-    if (const auto monitor = monitor_at(monitors, desktop_.screen.pointer()))
-        desktop_.windows.move(banner, {monitor->bounds.x + (monitor->bounds.width - width) / 2,
-                                       monitor->bounds.y + std::int32_t(from_the_top * window.scale)});
+    const Point pointer = desktop_.screen.pointer();
+    const double scale = desktop_.windows.scale_at(pointer);
+    if (const auto monitor = monitor_at(monitors, pointer))
+        desktop_.windows.move(banner,
+                              {monitor->bounds.x + (monitor->bounds.width - std::int32_t(width * scale)) / 2,
+                               monitor->bounds.y + std::int32_t(from_the_top * scale)});
+    cut_out_bar(scale);
 }
 
 // The page leaves a clear margin around its bar, which is black on a desktop that cannot blend windows.
-void WorkingBanner::cut_out_bar() {
-    const double scale = desktop_.windows.state(banner).value_or(OwnWindow()).scale;
+void WorkingBanner::cut_out_bar(double scale) {
     const auto pixels = [scale](double logical) { return std::int32_t(std::round(logical * scale)); };
     const OwnWindows::Panel bar{{pixels(5), pixels(3), pixels(450), pixels(42)}, pixels(22)};
     desktop_.windows.set_shape(banner, {&bar, 1});

@@ -44,7 +44,7 @@ private:
     void show_banner(std::string_view run_id, const Run& run);
     void tell_of_microphone();
     void place_banner();
-    void cut_out_bar();
+    void cut_out_bar(double scale);
     void stop_runs();
 
     Desktop desktop_;

@@ -17,6 +17,12 @@ struct OwnWindow {
     Rect frame;         // physical
     double scale = 1.0; // physical pixels in a logical one
     std::uint64_t id = 0;
+
+    // On a monitor with that scale, in physical pixels.
+    Size size_at(double other_scale) const {
+        return {std::int32_t(frame.width * other_scale / scale),
+                std::int32_t(frame.height * other_scale / scale)};
+    }
 };
 
 class OwnWindows {

@@ -93,9 +93,11 @@ void ProgramShell::open(const WindowSpec& spec) {
     Window::Told told{
         .changed =
             [this, label](const OwnWindow& state) {
-                std::lock_guard held(states_lock_);
-                states_[label] = state;
+                std::unique_lock held(states_lock_);
+                const OwnWindow before = std::exchange(states_[label], state);
                 screens_ = scaled_screens();
+                held.unlock();
+                if (state.scale != before.scale && hooks_.rescaled) hooks_.rescaled(label);
             },
         .closing =
             [this, label] {

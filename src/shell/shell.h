@@ -46,6 +46,8 @@ struct ShellHooks {
     std::function<void(std::string_view window)> focused;
     // The user moved it: the physical place of its corner.
     std::function<void(std::string_view window, Point place)> moved;
+    // It has come to a monitor with another scale, where a shape in physical pixels fits no more.
+    std::function<void(std::string_view window)> rescaled;
     // On a thread of its own: ends everything that is ours, before the limit stops.
     std::function<void(std::stop_token limit)> end;
     std::function<void()> start_again; // last of all, when a page asked for it

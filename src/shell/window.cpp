@@ -82,6 +82,8 @@ void Window::appear(OwnWindows::Activate activate) {
     setAttribute(Qt::WA_ShowWithoutActivating, quietly);
     const auto window = winId(); // makes the native window
     windowHandle()->installEventFilter(this);
+    connect(windowHandle(), &QWindow::screenChanged, this, &Window::publish,
+            Qt::UniqueConnection); // its scale
     windowHandle()->setProperty("_q_showWithoutActivating", quietly);
     hints_.set_in_taskbar(window, in_taskbar_, false);
     placed_by_us_ = std::chrono::steady_clock::now();

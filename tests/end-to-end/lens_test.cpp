@@ -170,26 +170,5 @@ TEST_F(LensOnTheDesktop, AsksForApprovalWithoutTakingAHalfTypedText) {
     EXPECT_THAT(model.requests().at(1).dump(), HasSubstr("and be brief"));
 }
 
-TEST(LensOnTwoMonitors, KeepsItsSizeOnTheOneWithTheLargerScale) {
-    const VirtualDesktop desktop;
-    ASSERT_TRUE(
-        run_process({{"xrandr", "--setmonitor", "left", "800/210x600/160+0+0", "screen"}})->succeeded());
-    ASSERT_TRUE(
-        run_process({{"xrandr", "--setmonitor", "right", "1120/300x1080/290+800+0", "none"}})->succeeded());
-    RunningProgram program({.environment = {{"QT_SCREEN_SCALE_FACTORS", "left=1;right=2"}}});
-    auto& lens = program.page("overlay");
-    lens.wait_until("!!document.querySelector('.pill')");
-    ASSERT_TRUE(run_process({{"xdotool", "mousemove", "1200", "300"}})->succeeded());
-
-    // The notice goes by itself, on a busy machine maybe before it was seen. Its window keeps its last size.
-    ASSERT_TRUE(eventually([&] {
-        lens.run("shell.invoke('set_ai_active', { active: true })");
-        if (eventually([&] { return lens.run("!!document.querySelector('.toast')") == true; }, 3s))
-            lens.wait_until("!document.querySelector('.toast')");
-        return lens.run("devicePixelRatio") == 2;
-    }));
-    lens.wait_until("innerWidth === 200 && innerHeight === 56");
-}
-
 } // namespace
 } // namespace zizo

@@ -146,6 +146,13 @@ TEST_F(TheWorkingBanner, StandsWhereTheUserWantsItAsLongAsThereIsAMonitor) {
     EXPECT_EQ(place(), (Point{-550, 8}));
 }
 
+TEST_F(TheWorkingBanner, IsPlacedAndCutForTheMonitorThatItGoesTo) {
+    windows.monitor_scale = 1.25; // it comes from one without a scale
+    banner.shield_show("main:1");
+    EXPECT_EQ(place(), (Point{-640 + (640 - 575) / 2, 10}));
+    EXPECT_EQ(windows.shapes["shield"].at(0).box, (Rect{6, 4, 563, 53}));
+}
+
 TEST_F(TheWorkingBanner, AgreesWithTheRunsHoweverManyComeAndGoAtOnce) {
     {
         std::vector<std::jthread> threads;

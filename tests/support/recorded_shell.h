@@ -44,12 +44,13 @@ public:
     std::map<std::string, OwnWindow, std::less<>> windows;
     std::map<std::string, bool, std::less<>> in_taskbar;
     std::map<std::string, std::vector<Panel>, std::less<>> shapes;
+    double monitor_scale = 1;
 
     std::optional<OwnWindow> state(std::string_view label) const override {
         const auto found = windows.find(label);
         return found == windows.end() ? std::nullopt : std::optional(found->second);
     }
-    double scale_at(Point) const override { return 1; }
+    double scale_at(Point) const override { return monitor_scale; }
     void show(std::string_view label, Activate) override { windows[std::string(label)].visible = true; }
     void hide(std::string_view label) override { windows[std::string(label)].visible = false; }
     void focus(std::string_view label) override { windows[std::string(label)].focused = true; }
