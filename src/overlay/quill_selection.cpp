@@ -83,20 +83,29 @@ Result<std::string> QuillSelection::copy_selection_via_clipboard(Milliseconds li
     if (const auto marked = clipboard_.set_text(marker); !marked)
         return clipboard_unavailable(marked.error());
     TRY(pause(before_copy, stop));
-    TRY(keyboard_.press_key_combo("ctrl+c"));
+    auto copied = TRY(copy_over(marker, limit, stop));
+    // A busy LibreOffice hears of our marker only after its own copy, and then throws that away.
+    if (!copied) copied = TRY(copy_over(marker, limit, stop));
+    return copied.value_or("");
+}
 
-    if (auto copied = TRY(wait_for_other_text(clipboard_, marker, limit, stop))) return *copied;
+// None when the marker is gone, but no text has come in its place.
+Result<std::optional<std::string>> QuillSelection::copy_over(std::string_view marker, Milliseconds limit,
+                                                             const std::stop_token& stop) {
+    TRY(keyboard_.press_key_combo("ctrl+c"));
+    if (auto copied = TRY(wait_for_other_text(clipboard_, marker, limit, stop))) return copied;
     // A busy program has a selection all the same, and its late copy would pass for the answer to a later
     // key.
     const auto asked = system_clock().steady_now();
     if (!input_.wait_until_keys_are_read(slowest_program, stop))
         return fail("Your app doesn't answer - try again when it does.", FailureKind::timed_out);
-    // Its time begins only now: LibreOffice acts on a shortcut well after it has read it.
+    // Its time begins only now: it may act on a shortcut well after it has read it.
     if (system_clock().steady_now() - asked > answer_when_idle)
-        if (auto copied = TRY(wait_for_other_text(clipboard_, marker, limit, stop))) return *copied;
+        if (auto copied = TRY(wait_for_other_text(clipboard_, marker, limit, stop))) return copied;
     const auto text = clipboard_.text();
     if (!text && text.error().kind == FailureKind::timed_out) return clipboard_unavailable(text.error());
-    return text && *text != marker ? *text : std::string();
+    if (!text) return std::nullopt;
+    return *text != marker ? *text : std::string();
 }
 
 Result<std::string> QuillSelection::copy_whole_field(const std::stop_token& stop) {

@@ -2,6 +2,7 @@
 
 #include "desktop/keyboard.h"
 
+#include <optional>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -33,6 +34,8 @@ public:
 
 private:
     Result<std::string> copy_selection_via_clipboard(Milliseconds limit, const std::stop_token& stop);
+    Result<std::optional<std::string>> copy_over(std::string_view marker, Milliseconds limit,
+                                                 const std::stop_token& stop);
     Result<std::string> copy_whole_field(const std::stop_token& stop);
     Result<bool> select_beside_caret(std::string_view wanted, const std::stop_token& stop);
     Result<> extend_selection(std::string_view arrow, std::size_t steps, const std::stop_token& stop);
