@@ -66,7 +66,7 @@ Result<TakenText> Quill::take_from(const DesktopWindow& window, const std::stop_
 
     // Terminals get no key at all: some turn even Ctrl+Shift+C into an interrupt.
     TakenText taken = is_terminal(window) ? TakenText{desktop_.clipboard.selected_in(window.id), false}
-                                          : TRY(selection_.take(stop));
+                                          : TRY(selection_.take(window, stop));
     if (taken.text.empty())
         return fail(
             fmt::format("No text found. Click into the text you are writing, or select some, then press {}.",

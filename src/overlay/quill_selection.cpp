@@ -50,9 +50,12 @@ std::string with_line_feeds(std::string text) {
     return replace_all(replace_all(std::move(text), "\r\n", "\n"), "\r", "\n");
 }
 
-Result<TakenText> QuillSelection::take(std::stop_token stop) {
+Result<TakenText> QuillSelection::take(const DesktopWindow& window, std::stop_token stop) {
     return keeping_users_text(clipboard_, [&]() -> Result<TakenText> {
         auto selected = TRY(copy_selection_via_clipboard(time_for_selection, stop));
+        // A busy LibreOffice may drop the shortcut. Not for all: browsers keep PRIMARY without a selection.
+        if (selected.empty() && window.program == "soffice.bin" && !clipboard_.selected_in(window.id).empty())
+            selected = TRY(copy_selection_via_clipboard(time_for_selection, stop));
         if (!selected.empty()) return TakenText{std::move(selected), false};
         auto all = TRY(copy_whole_field(stop));
         return is_blank(all) ? TakenText() : TakenText{std::move(all), true};

@@ -25,7 +25,7 @@ public:
         : input_(input), keyboard_(keyboard), clipboard_(clipboard) {}
 
     // The selection, else the whole field. Empty when there is neither.
-    Result<TakenText> take(std::stop_token stop);
+    Result<TakenText> take(const DesktopWindow& window, std::stop_token stop);
 
     // Sees to it that exactly this is selected, so that a paste replaces it. The user may have clicked
     // meanwhile, and GTK drops its selection as soon as a word is selected in any other program, Quill
