@@ -22,6 +22,11 @@ struct ToolOutcome {
     };
     std::optional<ChangedLines> changed_lines{}; // of a file that the tool wrote
 
+    // Whether files, programs or windows are different now, as the tool saw it afterwards. None: it can't
+    // tell.
+    std::optional<bool> changed{};
+    bool still_waiting = false; // for something that goes on, such as a job: neither progress nor its absence
+
     std::optional<std::string> amount{}; // for the feed, what it brought: "12 lines"
     FailureKind failure_kind =
         FailureKind::other; // `declined` also where the model gets the user's no as a result
