@@ -2,6 +2,7 @@
 
 #include "base/result.h"
 
+#include <filesystem>
 #include <stop_token>
 #include <string>
 
@@ -10,6 +11,10 @@ namespace zizo {
 // Opens an address or a file with the program that the user has chosen for it, which lives on without us.
 // Takes a moment: not for the window thread.
 Result<> open_externally(const std::string& address_or_path, std::stop_token stop = {});
+
+// What "Open" does with a file or folder, wherever it is offered: like open_externally, but nothing that
+// would run is started. A script or a desktop entry is shown as text, and a program is refused.
+Result<> open_without_running(const std::filesystem::path& path, std::stop_token stop = {});
 
 // Starts an installed application, which lives on without us, by the name that its menu entry, its package or
 // its program has: "Text Editor", "firefox". Only what the desktop has in its menu, so never a command.

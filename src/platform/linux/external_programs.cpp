@@ -7,8 +7,10 @@
 #include "platform/folders.h"
 #include "platform/linux/session_bus.h"
 
+#include <fmt/format.h>
 #include <gio/gdesktopappinfo.h>
 
+#include <algorithm>
 #include <unistd.h>
 
 namespace zizo {
@@ -89,7 +91,49 @@ Result<> launch(GDesktopAppInfo* application, std::string address) {
     return fail(sentence);
 }
 
+std::string content_type(const fs::path& path) {
+    const Object<GFile> file(g_file_new_for_path(path.c_str()));
+    const Object<GFileInfo> info(g_file_query_info(file.get(), G_FILE_ATTRIBUTE_STANDARD_CONTENT_TYPE,
+                                                   G_FILE_QUERY_INFO_NONE, nullptr, nullptr));
+    return info ? text_or_nothing(g_file_info_get_content_type(info.get())) : "";
+}
+
+bool is_a(const std::string& type, const char* wider) { return g_content_type_is_a(type.c_str(), wider); }
+
+// Some desktops run it, others hand it to Python, Java or Wine, which do.
+bool would_run(const std::string& type) {
+    static constexpr const char* kinds[] = {"application/x-executable",
+                                            "application/x-sharedlib", // what most programs are taken for
+                                            "application/x-desktop",
+                                            "application/x-java",
+                                            "application/x-java-archive",
+                                            "application/x-java-jnlp-file",
+                                            "application/x-ms-dos-executable",
+                                            "application/vnd.microsoft.portable-executable",
+                                            "application/x-msi",
+                                            "application/x-ms-shortcut",
+                                            "application/x-bat",
+                                            "text/vbscript"};
+    // The table of types derives it from scripts in JavaScript.
+    if (is_a(type, "application/json")) return false;
+    return std::ranges::any_of(kinds, [&](const char* kind) { return is_a(type, kind); });
+}
+
 } // namespace
+
+Result<> open_without_running(const fs::path& path, std::stop_token stop) {
+    // A link has a name of its own, which may tell another type.
+    std::error_code unknown;
+    const fs::path file = fs::weakly_canonical(path, unknown);
+    const std::string type = content_type(file);
+    if (!would_run(type)) return open_externally(file, std::move(stop));
+
+    const Object<GAppInfo> editor(g_app_info_get_default_for_type("text/plain", false));
+    if (!editor || !is_a(type, "text/plain"))
+        return fail(
+            fmt::format("{} is a program. To run it, start it from its folder.", path.filename().string()));
+    return launch(G_DESKTOP_APP_INFO(editor.get()), address_of(file));
+}
 
 Result<> open_externally(const std::string& address_or_path, std::stop_token stop) {
     const auto nothing = ChildProcess::Stream::nothing;

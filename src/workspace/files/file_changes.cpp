@@ -124,7 +124,7 @@ Result<> reveal_in_explorer(const std::string& path, std::stop_token stop) {
 
 Result<> fs_open_default(const std::string& path, std::stop_token stop) {
     TRY(check_for_the_desktop(path, path));
-    return open_externally(path, std::move(stop));
+    return open_without_running(path, std::move(stop));
 }
 
 } // namespace zizo

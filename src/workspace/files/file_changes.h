@@ -22,6 +22,7 @@ Result<> fs_delete(const std::string& path); // into the trash
 
 // Shows it in the file manager. The path may stand in quotes and begin with "~".
 Result<> reveal_in_explorer(const std::string& path, std::stop_token stop = {});
+// With the program that the user has chosen for it. What would run is not started.
 Result<> fs_open_default(const std::string& path, std::stop_token stop = {});
 
 } // namespace zizo
