@@ -28,12 +28,18 @@ const Occupation occupations[] = {
      [](ScriptedModel& model) {
          model.calls("run_command", {{"command", "trap '' TERM; sleep 60 | cat"}});
      }},
-    {"an answer", [](ScriptedModel& model) { model.calls("request_confirmation", {}); }},
+    {"an answer",
+     [](ScriptedModel& model) {
+         model.calls("request_confirmation", {{"message", "Send it?"}});
+     }},
     {"a pause",
      [](ScriptedModel& model) {
          model.calls("wait", {{"seconds", 15}});
      }},
-    {"the keyboard", [](ScriptedModel& model) { model.calls("type_text", {}); }},
+    {"the keyboard",
+     [](ScriptedModel& model) {
+         model.calls("type_text", {{"text", "a"}});
+     }},
     {"sub-agents",
      [](ScriptedModel& model) {
          model.calls("spawn_agents", {{"tasks", {{{"task", "one"}}, {{"task", "two"}}}}});

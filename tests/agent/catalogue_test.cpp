@@ -77,6 +77,19 @@ TEST(Catalogue, KnowsNoToolWithoutAnEffect) {
     EXPECT_EQ(tool_record("something_else").effect, Effect::unknown);
 }
 
+TEST(Catalogue, HasNoSecondNameThatIsTheFirstOfAnother) {
+    for (const ToolRecord& tool : built_in_tools()) {
+        const Json& declared = tool.declaration.parameters.at("properties");
+        std::set<std::string> known;
+        for (const auto& [argument, others] : tool.aliases) {
+            EXPECT_TRUE(declared.contains(argument)) << tool.declaration.name << " " << argument;
+            for (const std::string& other : others)
+                EXPECT_TRUE(!declared.contains(other) && known.insert(other).second)
+                    << tool.declaration.name << " " << other;
+        }
+    }
+}
+
 TEST(Catalogue, LetsTheScreenSettleAfterEveryActionOnIt) {
     for (const ToolRecord& tool : built_in_tools())
         EXPECT_EQ(tool.settle_ms.has_value(),

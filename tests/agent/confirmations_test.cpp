@@ -105,8 +105,10 @@ TEST(PauseTools, WaitAsLongAsTheyMay) {
     EXPECT_EQ(wait(2.34, 2340ms), "Waited 2.3s.");
     EXPECT_EQ(wait("5", 1s), "Waited 1.0s.");
 
-    EXPECT_EQ(run.call("request_confirmation", {{"message", 5}}).text.substr(0, 21), "The user clicked Deny");
-    EXPECT_EQ(question(events).message, "Proceed with this action?");
+    EXPECT_TRUE(run.call("request_confirmation", {{"message", " "}}).failed()) << "nobody can answer that";
+    const ToolOutcome asked = run.call("request_confirmation", {{"message", "Send it?"}});
+    EXPECT_EQ(asked.text.substr(0, 21), "The user clicked Deny");
+    EXPECT_EQ(question(events).message, "Send it?");
 
     run.stop.request_stop();
     EXPECT_EQ(wait(10, 0ms), "error: Stopped.");

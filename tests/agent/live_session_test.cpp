@@ -119,7 +119,7 @@ TEST_F(ALiveRun, ShowsTheScreenBeforeTheTaskAndBeforeTheResultsOfActions) {
 
 TEST_F(ALiveRun, DoesNothingThatBuildsOnAFailedActionOrThatTheGuardForbids) {
     LiveLine line = begun();
-    const Json fails = {{"fails", true}}, none = Json::object();
+    const Json fails = {{"fails", true}, {"query", "tea"}}, none = Json::object();
     line.calls({{"read_file", none},
                 {"web_search", fails},
                 {"web_search", fails},
@@ -147,7 +147,7 @@ TEST_F(ALiveRun, DoesNothingThatBuildsOnAFailedActionOrThatTheGuardForbids) {
 
 TEST_F(ALiveRun, HasLimitsForActionsAndForTime) {
     LiveLine line = begun();
-    line.calls(std::vector(301, std::pair<std::string, Json>("web_search", Json::object())));
+    line.calls(std::vector(301, std::pair<std::string, Json>("web_search", {{"query", "tea"}})));
     EXPECT_THAT(line.next_results()[300]["error"], HasSubstr("action limit was reached"));
     clock.advance(29min);
     EXPECT_THAT(end(), StartsWith("failed: The live session reached its time limit. 301 action(s)"));

@@ -216,6 +216,7 @@ TEST(ToolArguments, AreRepaired) {
         {"run_command",
          {{"command", "ls"}, {"timeout", "1e2"}},
          {{"command", "ls"}, {"timeout_seconds", 100}}},
+        {"edit_file", {{"old_text", 3000}, {"new", 80.5}}, {{"old_text", "3000"}, {"new_text", "80.5"}}},
         {"update_plan", {{"steps", "[\"a\"]"}}, {{"plan", {"a"}}}},
         {"update_plan", {{"plan", "{\"a\":1}"}}, {{"plan", "{\"a\":1}"}}},
         {"mcp__x__y", {{"file_path", "1"}}, {{"file_path", "1"}}},

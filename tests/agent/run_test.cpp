@@ -301,6 +301,35 @@ TEST_F(AnAgentsRun, CopesWithWhatAModelShouldNotSay) {
     EXPECT_THAT(agent.run("Say something").text, StartsWith("The model kept returning empty responses."));
 }
 
+TEST_F(AnAgentsRun, TakesNoMissingTextForAnEmptyOne) {
+    const Json missing = nullptr, object = {{"b", 1}, {"a", 2}};
+    struct Case {
+        const char* tool;
+        Json args;
+        const char *error, *text_after;
+    };
+    const Case cases[] = {
+        {"write_file", {}, "the argument `content` is missing", "port = 3000"},
+        {"write_file", {{"content", missing}}, "the argument `content` is missing", "port = 3000"},
+        {"write_file", {{"content", object}}, "`content` is no text. Send it as text", "port = 3000"},
+        {"write_file", {{"content", 5}}, "", "5"},
+        {"write_file", {{"content", ""}}, "", ""},
+        {"edit_file", {{"old_text", "3000"}}, "the argument `new_text` is missing", "port = 3000"},
+        {"edit_file", {{"old_text", "3000"}, {"new_text", {1}}}, "`new_text` is no text", "port = 3000"},
+        {"edit_file", {{"old_text", 3000}, {"new_text", 8080}}, "", "port = 8080"},
+        {"edit_file", {{"old_text", " = 3000"}, {"new_text", ""}}, "", "port"},
+    };
+    for (Case expected : cases) {
+        ASSERT_TRUE(replace_file(file("a.ini"), "port = 3000"));
+        expected.args["path"] = file("a.ini");
+        model.calls(expected.tool, expected.args).fails(400);
+        agent.run("Set the port");
+        EXPECT_EQ(read_file(file("a.ini")).value_or("gone"), expected.text_after) << expected.args;
+        EXPECT_THAT(write_json(model.results_in(model.requests().size() - 1).at(0)),
+                    AllOf(HasSubstr(expected.error), HasSubstr(*expected.error ? "error" : "result")));
+    }
+}
+
 TEST_F(AnAgentsRun, IsNotAdvisedToGetRoundARefusal) {
     agent.tools.add("download_file",
                     [](const ToolCallContext&, const ToolArguments&) { return tool_error("404"); });
@@ -313,7 +342,10 @@ TEST_F(AnAgentsRun, IsNotAdvisedToGetRoundARefusal) {
         write_json(model.requests().back()["contents"]),
         AllOf(HasSubstr("deny rule"), Not(HasSubstr("curl")), Not(HasSubstr("take a different route"))));
 
-    model.calls("download_file", {{"url", "https://good.com/a"}}).says("No.").says("No.").says("No.");
+    model.calls("download_file", {{"url", "https://good.com/a"}, {"path", "a"}})
+        .says("No.")
+        .says("No.")
+        .says("No.");
     agent.run("Download that");
     EXPECT_THAT(model.results_in(6).at(0).value("hint", ""), HasSubstr("curl"));
 }
@@ -538,7 +570,7 @@ TEST_F(AnAgentsRun, ActsOnTheDesktopOnlyWhenNobodyElseDoes) {
     const auto type_after = [&](std::function<void()> change) {
         model.does([change = std::move(change)] {
             change();
-            return ScriptedModel::reply({ScriptedModel::call("type_text", {})});
+            return ScriptedModel::reply({ScriptedModel::call("type_text", {{"text", "a"}})});
         });
     };
     type_after([] {});
@@ -564,7 +596,7 @@ TEST_F(AnAgentsRun, SkipsWhatBuildsOnAFailedOrUnseenStep) {
             return arguments.flag("fails") ? tool_error("no") : tool_ok("yes");
         });
     const auto call = [](const char* tool, bool fails = false) {
-        return ScriptedModel::call(tool, {{"fails", fails}});
+        return ScriptedModel::call(tool, {{"fails", fails}, {"title_contains", "form"}, {"text", "a"}});
     };
     model.gives({call("focus_window"), call("click"), call("type_text")});
     model.gives({call("click", true), call("type_text")});
@@ -596,7 +628,7 @@ TEST(SeveralRuns, TakeTurnsAtTheKeyboard) {
     agent.backend.on("POST /api/agent/step", [](const ServedRequest& request) {
         return ScriptedModel::reply({request.body.contains("functionResponse")
                                          ? Json{{"text", "It stands there."}}
-                                         : ScriptedModel::call("type_text", {})});
+                                         : ScriptedModel::call("type_text", {{"text", "a"}})});
     });
     {
         std::vector<std::jthread> runs;
@@ -653,12 +685,13 @@ TEST_F(AStoppedRun, RunsNoFurtherCall) {
         read = true;
         return tool_ok("");
     });
-    agent.model.gives({ScriptedModel::call("run_command", {}), ScriptedModel::call("read_file", {})});
+    agent.model.gives({ScriptedModel::call("run_command", {{"command", "make"}}),
+                       ScriptedModel::call("read_file", {{"path", "a"}})});
     EXPECT_THAT(stop_in_the_middle().text, HasSubstr("later steps were not run"));
     EXPECT_FALSE(read);
     const auto log = agent.checkpoints.read_run_ledger("main:1")->ledger.log;
     ASSERT_THAT(log, SizeIs(1));
-    EXPECT_THAT(format_log_entry(log[0]), StartsWith("1. $  (was under way")) << "half of it may be done";
+    EXPECT_THAT(format_log_entry(log[0]), StartsWith("1. $ make (was under way")) << "half of it may be done";
 }
 
 TEST_F(AStoppedRun, DoesNotTakeItsOpenQuestionForDeclined) {

@@ -54,7 +54,7 @@ TEST(AgentSafety, LetsNothingForbiddenTouchTheDisk) {
     backend.on("GET /api/auth/me", R"({"success":true,)" + user + "}");
     ScriptedModel model(backend);
     const auto writes = [](const char* path) {
-        return ScriptedModel::call("write_file", {{"file_path", path}});
+        return ScriptedModel::call("write_file", {{"file_path", path}, {"content", ""}});
     };
     model.gives({writes("~/work/../denied/a"), writes("~/work/../declined"), writes("~/work/hooked"),
                  ScriptedModel::call("run_command", {{"command", "touch ~/refused; false && reboot"}}),

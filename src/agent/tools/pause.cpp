@@ -14,11 +14,10 @@ void add_pause_tools(ToolSet& tools, Confirmations& confirmations, Clock& clock)
         return tool_ok(fmt::format("Waited {:.1f}s.", seconds));
     });
     tools.add("request_confirmation", [&](const ToolCallContext& context, const ToolArguments& args) {
-        const Json* message = args.value("message");
-        const std::string question =
-            message && message->is_string() ? args.text("message") : "Proceed with this action?";
+        const auto question = args.trimmed("message");
+        if (!question) return tool_error("message is required: what exactly you are about to do.");
         if (confirmations.request_user_confirmation(
-                context.run_id, {question, "request_confirmation", question}, context.stop))
+                context.run_id, {*question, "request_confirmation", *question}, context.stop))
             return tool_ok("The user clicked Allow. Proceed.");
         ToolOutcome no = tool_ok(
             "The user clicked Deny (or didn't respond within 5 minutes). Do not proceed with this action - "

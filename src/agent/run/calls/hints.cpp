@@ -133,6 +133,7 @@ const std::vector<Hint>& hints() {
 
 std::optional<std::string> hint_for(std::string_view tool, const Json& result) {
     const std::string text = lower_case(tool_result_text(result));
+    if (text.starts_with("not performed:")) return std::nullopt; // it says itself what to do
     const auto says = [&](std::string_view word) { return text.contains(word); };
     const auto shows = [&](const Words& sign) { return std::ranges::all_of(sign, says); };
     for (const Hint& hint : hints())

@@ -1,6 +1,7 @@
 #include "agent/run/calls/perform_call.h"
 
 #include "agent/run/calls/desktop_gate.h"
+#include "agent/run/calls/tool_arguments.h"
 #include "agent/run/prompt/notes.h"
 #include "agent/safety/hooks.h"
 #include "base/text.h"
@@ -53,6 +54,7 @@ ToolOutcome perform_call(const RunServices& services, const ToolCallContext& con
                          const Json& args, const Performing& how) {
     // Without them a tool would do something else than was meant, or say that they are missing.
     if (member(args, "_unparsed_arguments")) return tool_error(notes::unreadable_arguments);
+    if (const auto given = refuse_missing_texts(tool.record, args); !given) return tool_error(given.error());
     if (const auto reached = reach_other_windows(); !reached && tool.record.needs_windows)
         return tool_error(reached.error());
     const ToolCall call{tool.record.declaration.name, args, &tool.record};

@@ -1,7 +1,9 @@
 #include "agent/run/calls/tool_arguments.h"
 
-#include "agent/catalogue.h"
+#include "agent/run/prompt/notes.h"
 #include "base/text.h"
+
+#include <fmt/format.h>
 
 #include <algorithm>
 #include <charconv>
@@ -92,11 +94,28 @@ Json check_tool_args(std::string_view tool_name, Json args) {
     const ToolRecord& tool = tool_record(tool_name);
     rename_aliases(tool, args);
     for (auto& [name, value] : args.items()) {
+        const std::string type = declared_type(tool, name);
+        if (value.is_number() && type == "string") value = write_json(value);
         if (!value.is_string()) continue;
         const std::string& text = value.get_ref<const std::string&>();
-        if (auto converted = convert(trim(text), declared_type(tool, name))) value = std::move(*converted);
+        if (auto converted = convert(trim(text), type)) value = std::move(*converted);
     }
     return args;
+}
+
+Result<> refuse_missing_texts(const ToolRecord& tool, const Json& args) {
+    const Json* properties = member(tool.declaration.parameters, "properties");
+    if (tool.effect == Effect::unknown || !properties) return {};
+    const Json& required = list_member(tool.declaration.parameters, "required");
+    for (const auto& [name, declared] : properties->items()) {
+        if (text_member(declared, "type") != "string") continue;
+        if (is_given(args, name)) {
+            if (!args.at(name).is_string()) return fail(fmt::format(notes::no_text, name));
+        } else if (std::ranges::find(required, Json(name)) != required.end()) {
+            return fail(fmt::format(notes::missing_text, name));
+        }
+    }
+    return {};
 }
 
 } // namespace zizo

@@ -41,6 +41,9 @@ inline constexpr char not_performed[] =
 inline constexpr char unreadable_arguments[] =
     "Not performed: the arguments are not one complete JSON object. Send the call again with valid JSON; "
     "long content goes into several calls.";
+inline constexpr char missing_text[] =
+    "Not performed: the argument `{}` is missing. Send the call again with it.";
+inline constexpr char no_text[] = "Not performed: the argument `{}` is no text. Send it as text, in quotes.";
 inline constexpr char failed_before[] = "an earlier action in this same turn failed";
 inline constexpr char unseen_screen[] = "a window was opened or switched earlier in this turn, so these "
                                         "coordinates point at a screen you have not seen";

@@ -13,8 +13,7 @@ namespace zizo {
 namespace {
 
 ToolOutcome create_document_docx(const ToolArguments& arguments, const GuardConfig& config) {
-    // The check of arguments calls it `content`, as for other files.
-    const std::string markdown = arguments.text(arguments.trimmed("markdown") ? "markdown" : "content");
+    const std::string markdown = arguments.text("markdown");
     const auto written = arguments.trimmed("path");
     if (!written || is_blank(markdown))
         return tool_error("create_document needs a path and the markdown content");
