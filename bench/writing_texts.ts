@@ -1,29 +1,49 @@
-// The writing checker on texts that nobody here wrote: the Debian handbook as correct prose, and codespell's list as
-// real misspellings. Run by quill_bench. With SHOW_ISSUES=1 it lists what it calls wrong in the handbook.
+// The writing checker on texts that nobody here wrote: the Debian handbook and GNOME's help as correct prose, and the
+// lists of codespell and Lintian as real misspellings. Run by quill_bench. With SHOW_ISSUES=1 it lists what it calls
+// wrong in the books, and what "Fix n" would change there.
 import { readdirSync, readFileSync } from "node:fs";
 import { createRequire } from "node:module";
 
 import { check } from "../frontend/src/writing/check";
 import { loadDictionary } from "../frontend/src/writing/dictionary";
-import { endOf } from "../frontend/src/writing/issue";
+import { autofixable, endOf, type Issue } from "../frontend/src/writing/issue";
 import { unknownWords } from "../frontend/src/writing/spelling";
 import { wordsIn } from "../frontend/src/writing/text";
 
 const { JSDOM } = createRequire(new URL("../frontend/", import.meta.url))("jsdom");
 const handbook = "/usr/share/doc/debian-handbook/html/en-US";
+const help = "/usr/share/help/C/gnome-help";
 const misspellings = "/usr/lib/python3/dist-packages/codespell_lib/data/dictionary.txt";
+const otherMisspellings = "/usr/share/lintian/data/spelling/corrections";
 const row = (...cells: string[]) => console.log(cells.join(" | "));
 
-// Running text, with commands and file names between backquotes as a writer would have them.
-function paragraphsOf(file: string): string[] {
-    const page = JSDOM.fragment(readFileSync(`${handbook}/${file}`, "utf8"));
-    for (const code of page.querySelectorAll("code")) code.textContent = `\`${code.textContent}\``;
-    return [...page.querySelectorAll("div.para")]
-        .filter((paragraph) => !paragraph.querySelector("div, pre"))
-        .map((paragraph) => paragraph.textContent.replace(/\s+/g, " ").trim());
+// Running text, with commands and file names between backquotes as a writer would have them. What shows a picture or
+// another page's title there would have a gap.
+function proseIn(page: ParentNode, paragraphs: string, code: string): string[] {
+    for (const each of page.querySelectorAll(code)) each.textContent = `\`${each.textContent}\``;
+    return [...page.querySelectorAll(paragraphs)]
+        .filter((paragraph) => !paragraph.querySelector("div, pre, :empty"))
+        .map((paragraph) => paragraph.textContent!.replace(/\s+/g, " ").trim());
 }
 
-const paragraphs = readdirSync(handbook).filter((file) => file.endsWith(".html")).sort().flatMap(paragraphsOf);
+const pagesOf = (folder: string, ending: string) =>
+    readdirSync(folder)
+        .filter((file) => file.endsWith(ending))
+        .sort()
+        .map((file) => readFileSync(`${folder}/${file}`, "utf8"));
+const books = {
+    "the Debian handbook": pagesOf(handbook, ".html").flatMap((page) =>
+        proseIn(JSDOM.fragment(page), "div.para", "code"),
+    ),
+    "GNOME's help": pagesOf(help, ".page").flatMap((page) =>
+        proseIn(
+            new JSDOM(page, { contentType: "application/xml" }).window.document,
+            ":not(comment) > p",
+            "cmd, code, sys, file, input",
+        ),
+    ),
+};
+const paragraphs = books["the Debian handbook"];
 const dictionary = await loadDictionary();
 
 async function measureSpeed() {
@@ -57,6 +77,38 @@ async function measureFalseAlarms() {
     row("Quill: the same, all errors with spelling", rate(counts.all), "10", `unknown to Hunspell: ${rate(counts.unknown)}`);
 }
 
+// Some of these changes mend a mistake of the book's own.
+async function measureUnseenChanges(book: string, texts: readonly string[]) {
+    const counts = { words: 0, changes: 0 };
+    for (const text of texts) {
+        counts.words += wordsIn(text).length;
+        for (const issue of (await check(text, {}, dictionary)).filter(autofixable)) {
+            ++counts.changes;
+            if (process.env.SHOW_ISSUES) console.error("unseen:", changeIn(text, issue));
+        }
+    }
+    const rate = ((10_000 * counts.changes) / counts.words).toFixed(2);
+    row(`Quill: what "Fix n" changes in ${counts.words} words of ${book}`, `${rate} in 10,000 words`, "1", "-");
+}
+
+const changeIn = (text: string, issue: Issue) =>
+    `${text.slice(Math.max(0, issue.offset - 40), endOf(issue))} → ${issue.replacements[0]!.value}`;
+
+async function measureUnseenMends() {
+    const pairs = [...readFileSync(otherMisspellings, "utf8").matchAll(/^([a-z]+)\|\|([a-z]+)$/gm)]
+        .filter(([, wrong, right]) => dictionary.knows(right!) && !dictionary.knows(wrong!))
+        .filter((_, index, all) => index % Math.floor(all.length / 1000) === 0);
+    const counts = { right: 0, changed: 0 };
+    for (const [, wrong, right] of pairs) {
+        const [mend] = (await check(wrong!, {}, dictionary)).filter(autofixable);
+        if (mend) ++counts.changed;
+        if (mend?.replacements[0]!.value === right) ++counts.right;
+    }
+    const share = (count: number, all: number) => `${((100 * count) / all).toFixed(1)} %`;
+    const left = share(pairs.length - counts.changed, pairs.length);
+    row(`Quill: right mends by "Fix n", of ${pairs.length}`, share(counts.right, counts.changed), "95 %", `left to the user: ${left}`);
+}
+
 async function measureSuggestions() {
     const pairs = [...readFileSync(misspellings, "utf8").matchAll(/^([a-z]+)->([a-z]+)$/gm)]
         .filter(([, wrong, right]) => dictionary.knows(right) && !dictionary.knows(wrong))
@@ -73,4 +125,6 @@ async function measureSuggestions() {
 
 await measureSpeed();
 await measureFalseAlarms();
+for (const [book, texts] of Object.entries(books)) await measureUnseenChanges(book, texts);
+await measureUnseenMends();
 await measureSuggestions();

@@ -114,7 +114,13 @@ describe("the settings' sync", () => {
                 ? { prefs: backend.prefs }
                 : { words: backend.words.map((word) => ({ word })) };
         };
+        signIn("ann");
     });
+    const signIn = (id: string) =>
+        void (program.answers.get_auth_state = () => ({
+            signed_in: true,
+            user: { id, email: null, name: null, picture: null, plan: null },
+        }));
     const load = async () => ({
         ...(await import("../src/writing/settings")),
         ...(await import("../src/writing/sync")),
@@ -132,6 +138,23 @@ describe("the settings' sync", () => {
             pendingRemove: [],
             disabledRules: ["CLICHE"],
         });
+    });
+
+    test("belong to the account with which they came", async () => {
+        const { addWord, syncSettings } = await load();
+        addWord("anns");
+        await syncSettings();
+        const anns = backend;
+        backend = { words: [], prefs: { picky: false, disabledRules: [] } };
+        signIn("ben");
+        await syncSettings();
+        expect(backend.words).toEqual([]);
+        expect(stored()).toMatchObject({ dictionary: [], disabledRules: [] });
+        addWord("bens");
+        backend = anns;
+        signIn("ann");
+        await syncSettings();
+        expect(stored().dictionary).toEqual(["anns", "old/word", "theirs"]);
     });
 
     test("tries again what has failed", async () => {

@@ -127,6 +127,33 @@ test("of overlapping issues the graver stays, and advice is not fixed unasked", 
     );
 });
 
+const fixedUnseen = async (text: string) =>
+    applyAll(text, (await check(text, {}, dictionary)).filter(autofixable));
+
+// prettier-ignore
+test.each([
+    ["Please adress the letter to our restarant, and mesure the window.", "Please address the letter to our restaurant, and measure the window."],
+    ["Thier freind has a apple. Its been there on monday.", "Their friend has an apple. It's been there on Monday."],
+    ["It was better then that , and it should of gone.", "It was better than that, and it should have gone."],
+])('"Fix" mends the sure mistakes in %j', async (text, mended) => {
+    expect(await fixedUnseen(text)).toBe(mended);
+});
+
+test.each([
+    "Ludovic Courtes\nAndreas Henriksson\nWrold Tours",
+    "Unmute it, organise the colours, and send it wirelessly to a selectable uploader.",
+    "The systemd unit reads procfs, passwd(5) and postfix-policyd-spf. Procfs, the procfs, a procfs, our procfs.",
+    "He was workin' at a chamfer.",
+    "Thanks! Hier ist alles gut, wir haben nicht viel Zeit im Moment, oder?",
+    '"If anything can go wrong, it will." Should you need anything else, we are here.',
+    "The next time you visit us, it will be open. The moment he saw it, he was gone.",
+    'See <a href="x" rel="nofolow">this</a> :tada: and <br/>.',
+    "Install the firefox package. cups-client has it. Press a again, i. e. twice.",
+    "Try and guide them, which is different than that.",
+])('"Fix" leaves %j alone', async (text) => {
+    expect(await fixedUnseen(text)).toBe(text);
+});
+
 test("a hundred short words in ten sentences are very easy to read", () => {
     expect(stats("The cat sat on the mat and had a nap. ".repeat(10))).toMatchObject({
         words: 100,

@@ -1,7 +1,7 @@
 import type { Dictionary } from "./dictionary";
-import { type CheckOptions, dedupe, type Issue } from "./issue";
+import { type CheckOptions, dedupe, endOf, type Issue } from "./issue";
 import { checkRules } from "./rules/run";
-import { spellingIssue, unknownWords } from "./spelling";
+import { foreignLines, spellingIssue, unknownWords } from "./spelling";
 
 export interface Progress {
     soFar(issues: Issue[]): void;
@@ -22,12 +22,20 @@ export async function check(
     let pauseAt = performance.now() + firstPause;
     const issues = checkRules(text, options);
     const explained = new Set(
-        issues.filter(({ severity }) => severity === "error").map(({ offset }) => offset),
+        issues
+            .filter(({ severity, autocorrect }) => severity === "error" || autocorrect)
+            .map(({ offset }) => offset),
     );
-    for (const word of unknownWords(text, dictionary, options)) {
-        if (explained.has(word.offset)) continue;
+    const unknown = unknownWords(text, dictionary, options).filter(({ offset }) => !explained.has(offset));
+    const foreign = foreignLines(text, unknown);
+    const isForeign = ({ offset }: Issue) =>
+        foreign.some((line) => line.offset <= offset && offset < endOf(line));
+    const found = () =>
+        dedupe(issues).map((issue) => (isForeign(issue) ? { ...issue, autocorrect: false } : issue));
+
+    for (const word of unknown) {
         if (progress && performance.now() > pauseAt) {
-            progress.soFar(dedupe(issues));
+            progress.soFar(found());
             await new Promise((resume) => setTimeout(resume));
             if (!progress.isWanted()) break;
             pauseAt = performance.now() + betweenPauses;
@@ -35,5 +43,5 @@ export async function check(
         const issue = spellingIssue(word, dictionary);
         if (issue) issues.push(issue);
     }
-    return dedupe(issues);
+    return found();
 }

@@ -41,7 +41,7 @@ export interface Issue extends Span {
     category: Category;
     severity: Severity;
     picky: boolean;
-    autocorrect: boolean; // safe without a look at it
+    autocorrect: boolean; // the first replacement may be applied unseen
     source: "rules" | "spell";
 }
 
@@ -81,7 +81,7 @@ export function dedupe(issues: readonly Issue[]): Issue[] {
 
 export function autofixable(issue: Issue): boolean {
     const isMistake = ["correctness", "grammar"].includes(groupOf(issue)) && issue.severity !== "suggestion";
-    return isMistake && issue.replacements.length > 0;
+    return isMistake && issue.autocorrect;
 }
 
 // Each span with its best replacement.

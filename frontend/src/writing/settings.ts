@@ -9,6 +9,7 @@ export interface WritingSettings {
     ignored: string[]; // by ignoreKey
     pendingRemove: string[]; // words that are removed here, and that the backend may still hold
     prefsDirty: boolean; // the backend doesn't know `picky` and `disabledRules` yet
+    account: string; // whose words these are; empty until somebody has signed in
 }
 
 const key = "vedid-av-quill";
@@ -25,8 +26,8 @@ function parsed(json: string | null): Partial<Record<keyof WritingSettings, unkn
 }
 
 // From the storage itself: another window may have written a moment ago.
-export function readSettings(): WritingSettings {
-    const stored = parsed(localStorage.getItem(key));
+export function readSettings(place = key): WritingSettings {
+    const stored = parsed(localStorage.getItem(place));
     return {
         enabled: stored.enabled !== false,
         picky: stored.picky === true,
@@ -35,6 +36,7 @@ export function readSettings(): WritingSettings {
         ignored: textsIn(stored.ignored),
         pendingRemove: textsIn(stored.pendingRemove),
         prefsDirty: stored.prefsDirty === true,
+        account: typeof stored.account === "string" ? stored.account : "",
     };
 }
 
@@ -47,6 +49,16 @@ export function updateSettings(change: (now: WritingSettings) => Partial<Writing
     if (JSON.stringify(changed) === JSON.stringify(now)) return;
     localStorage.setItem(key, JSON.stringify(changed));
     writingSettings.set(changed);
+}
+
+// What the last user has told the checker stays theirs, and is put aside until they come back.
+export function belongTo(account: string) {
+    const placeOf = (id: string) => `${key}:${id}`;
+    updateSettings((last) => {
+        if (last.account === account || !last.account) return { account };
+        localStorage.setItem(placeOf(last.account), JSON.stringify(last));
+        return { ...readSettings(placeOf(account)), enabled: last.enabled, account };
+    });
 }
 
 const including = (all: string[], one: string) => (all.includes(one) ? all : [...all, one]);

@@ -1,16 +1,20 @@
 import type { Dictionary } from "./dictionary";
-import type { CheckOptions, Issue, Span } from "./issue";
+import { type CheckOptions, endOf, type Issue, type Span } from "./issue";
 import { isMasked } from "./mask";
 import { setOf } from "./rules/rule";
+import { isClearSlip } from "./slip";
 import commonWords from "./tables/common-words.json";
 import { inCaseOf, isAllCapitals, isCapitalized, withStraightApostrophes } from "./text";
 
 export interface UnknownWord extends Span {
     word: string;
     next: string; // in lower case
+    isTerm: boolean; // it comes again and again, or is part of something longer: nobody's slip
 }
 
 const longestWord = 50; // nothing longer is a slip of the hand
+const mostSlips = 2; // alike in one text
+const fewestForeign = 3; // words of another language in a line
 
 export function unknownWords(
     written: string,
@@ -26,6 +30,7 @@ export function unknownWords(
         dictionary.knows(word) ||
         dictionary.knows(word.toLowerCase());
 
+    const times = (word: string) => text.split(word, mostSlips + 2).length - 1;
     const words = [...text.matchAll(/[\p{L}\p{M}]+(?:'\p{L}+)*/gu)];
     return words.flatMap(({ 0: word, index: offset }, place) => {
         const span = { offset, length: word.length };
@@ -33,8 +38,26 @@ export function unknownWords(
         if (isCapitalized(word) && !opensSentence(text, offset)) return []; // a name
         if (isMasked(span, text) || isCorrect(word) || isCorrect(word.replace(/'(?:s|ll|re|ve|d|m|t)$/i, "")))
             return [];
-        return { ...span, word, next: words[place + 1]?.[0].toLowerCase() ?? "" };
+        const isPart = /[-'(]/.test(text.charAt(offset + word.length)) || text[offset - 1] === "-";
+        const isTerm = isPart || times(word) > mostSlips;
+        return { ...span, word, next: words[place + 1]?.[0].toLowerCase() ?? "", isTerm };
     });
+}
+
+// Where half of the words or more are unknown, somebody writes another language, or about a machine.
+export function foreignLines(text: string, unknown: readonly UnknownWord[]): Span[] {
+    const lines = [...text.matchAll(/.+/g)].map(({ 0: line, index: offset }) => ({
+        offset,
+        length: line.length,
+        words: line.match(/(?<!\p{L})\p{Ll}{3,}/gu)?.length ?? 0,
+        unknown: 0,
+    }));
+    let line = 0;
+    for (const { offset } of unknown) {
+        while (endOf(lines[line]!) <= offset) ++line;
+        ++lines[line]!.unknown;
+    }
+    return lines.filter((each) => each.unknown >= fewestForeign && 2 * each.unknown >= each.words);
 }
 
 function opensSentence(text: string, offset: number): boolean {
@@ -44,7 +67,7 @@ function opensSentence(text: string, offset: number): boolean {
 
 // None for a word that is like no other: most likely a name or a term.
 export function spellingIssue(
-    { word, next, offset, length }: UnknownWord,
+    { word, next, isTerm, offset, length }: UnknownWord,
     dictionary: Dictionary,
 ): Issue | undefined {
     const values = new Set(suggestionsFor(word, next, dictionary).map((each) => inCaseOf(word, each)));
@@ -60,7 +83,7 @@ export function spellingIssue(
         category: "spelling",
         severity: "error",
         picky: false,
-        autocorrect: false,
+        autocorrect: !isTerm && isClearSlip(word, first, dictionary),
         source: "spell",
     };
 }

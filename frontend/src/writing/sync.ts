@@ -1,7 +1,14 @@
 // Keeps the user's words and preferences the same on all their devices. The user goes on meanwhile, so each answer
 // is merged into the settings as they are when it comes. What fails stays to be done, and nobody is told.
-import { invoke } from "../native/shell";
-import { readSettings, textsIn, updateSettings, type WritingSettings, writingSettings } from "./settings";
+import { invoke, listen } from "../native/shell";
+import {
+    belongTo,
+    readSettings,
+    textsIn,
+    updateSettings,
+    type WritingSettings,
+    writingSettings,
+} from "./settings";
 
 const dictionaryPath = "/api/writing/dictionary";
 const prefsPath = "/api/writing/prefs";
@@ -67,6 +74,9 @@ let queue: Promise<unknown> = Promise.resolve();
 // One at a time.
 export function syncSettings(): Promise<unknown> {
     return (queue = queue.then(async () => {
+        const { user } = await invoke("get_auth_state");
+        if (!user) return;
+        belongTo(user.id);
         await succeeds(syncDictionary());
         await succeeds(readSettings().prefsDirty ? sendPrefs() : fetchPrefs());
     }));
@@ -81,6 +91,7 @@ export function keepSettingsInSync() {
         soon = window.setTimeout(syncSettings, 2000);
     });
     addEventListener("online", syncSettings);
+    void listen("auth-changed", syncSettings);
     setInterval(syncSettings, 300_000);
     void syncSettings();
 }

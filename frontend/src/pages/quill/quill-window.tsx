@@ -41,7 +41,7 @@ export function QuillWindow({ draft }: { draft: Draft }) {
                 <strong>Zizo Quill</strong>
                 <span className="note clip">{originOf(state.capture)}</span>
                 <span className="note offline" data-tip="Checks run on this computer - no internet needed">
-                    offline-ready
+                    works offline
                 </span>
                 <WindowKeys onClose={() => draft.hide()} />
             </header>
@@ -137,11 +137,16 @@ function Foot({ draft }: { draft: Draft }) {
             >
                 Apply
             </Button>
-            {fixable > 0 && (
-                <Button kind="solid" onClick={fixAll}>
-                    Fix {fixable}
-                </Button>
-            )}
+            {/* It stays when all is fixed: else Apply would come to lie under a pointer that clicks once more. */}
+            <Button
+                className="fix-all"
+                kind={fixable > 0 ? "solid" : "line"}
+                data-tip="Mends what is surely a mistake"
+                disabled={fixable === 0}
+                onClick={fixAll}
+            >
+                {fixable > 0 ? `Fix ${fixable}` : "Fix"}
+            </Button>
         </footer>
     );
 }

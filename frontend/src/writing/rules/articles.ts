@@ -2,7 +2,7 @@
 import misspellings from "../tables/misspellings.json";
 import spelledAbbreviations from "../tables/spelled-abbreviations.json";
 import { isAllCapitals } from "../text";
-import type { Match } from "./match";
+import { determiners, type Match } from "./match";
 import { gap, type Rule, setOf, wordStart } from "./rule";
 
 // Unknown: people say it both ways, or the letters don't tell.
@@ -39,6 +39,7 @@ function firstSound(written: string): Sound {
 const noNouns = setOf("and, or, is, are, in, into, of, on, as, at, if, it");
 const isLetter = (match: Match) =>
     noNouns.has(match.word(2)) ||
+    /^press(?:ing)?$/.test(match.previous) ||
     (match.group(1) === "A" && match.previous !== "" && !isAllCapitals(match.before.slice(-12)));
 
 const withNextWord = (article: string) =>
@@ -49,6 +50,7 @@ export const aBeforeVowel: Rule = {
     description: '"a" before a vowel sound',
     category: "grammar",
     severity: "error",
+    autocorrect: true,
     pattern: withNextWord("a"),
     find(match) {
         if (firstSound(match.group(2)) !== "vowel" || isLetter(match)) return;
@@ -56,6 +58,7 @@ export const aBeforeVowel: Rule = {
             message: `Use "an" instead of "a" before "${match.group(2)}" - it starts with a vowel sound.`,
             shortMessage: "Article",
             replacements: [match.withFirst("an")],
+            sure: match.group(2).length > 1,
         };
     },
 };
@@ -65,6 +68,7 @@ export const anBeforeConsonant: Rule = {
     description: '"an" before a consonant sound',
     category: "grammar",
     severity: "error",
+    autocorrect: true,
     pattern: withNextWord("an"),
     find(match) {
         if (firstSound(match.group(2)) !== "consonant") return;
@@ -72,6 +76,7 @@ export const anBeforeConsonant: Rule = {
             message: `Use "a" instead of "an" before "${match.group(2)}" - it starts with a consonant sound.`,
             shortMessage: "Article",
             replacements: [match.withFirst("a")],
+            sure: !determiners.has(match.word(2)),
         };
     },
 };

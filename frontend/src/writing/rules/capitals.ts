@@ -1,6 +1,7 @@
 // Rules about capital letters.
 import properNouns from "../tables/proper-nouns.json";
 import { capitalized, wordsIn } from "../text";
+import { isFunctionWord } from "./match";
 import { anyOf, type Rule, setOf, wordList } from "./rule";
 
 export const lowercaseI: Rule = {
@@ -11,9 +12,11 @@ export const lowercaseI: Rule = {
     autocorrect: true,
     pattern: /(?<=^|[\s"“([])i(?=[\s,.!?;:')\]]|$)/g,
     find({ before, after, previous }) {
-        const isAbbreviation = /^\.\p{L}|^-(?!speaking|based|born|made|style)/u.test(after);
+        const isAbbreviation = /^\.\s?\p{L}\b|^-(?!speaking|based|born|made|style)/u.test(after);
         const isNumeral = /^[.)\]]/.test(after) && /(?:^|[\n([])[ \t]*$/.test(before);
-        const isVariable = /^\s*[=<>+]/.test(after) || /^(?:the|an|letter|variable|index)$/.test(previous);
+        const isVariable =
+            /^\s*[=<>+]/.test(after) ||
+            /^(?:the|an|letter|variable|index|key|press|pressing|type|typing)$/.test(previous);
         if (isAbbreviation || isNumeral || isVariable) return;
         return {
             message: 'The pronoun "I" is always capitalized.',
@@ -38,12 +41,14 @@ export const sentenceCapitalization: Rule = {
     category: "capitalization",
     severity: "warning",
     pattern: /\p{Ll}(?<=[.!?]["'”)\]]?\s+.)/gu,
-    find({ text, before }) {
+    find({ text, before, after }) {
         if (endsNoSentence.test(before)) return;
+        const word = /^\p{L}*/u.exec(text + after)![0];
         return {
             message: "Start the new sentence with a capital letter.",
             shortMessage: "Capitalization",
             replacements: [text.toUpperCase()],
+            sure: /\p{L}{4}\.\s+$/u.test(before) && isFunctionWord(word), // else a name or a command
         };
     },
 };
@@ -70,6 +75,10 @@ export const firstWordLowercase: Rule = {
 const innerCapitals = ["YouTube", "LinkedIn", "iPhone", "WhatsApp", "TikTok"];
 // "zoom in", "some slack": names only where a place or a means is named.
 const commonWordsToo = setOf("zoom, slack, chrome, china, august, twitter, android");
+// Programs and packages are written like this too.
+const products =
+    setOf(`google, microsoft, amazon, facebook, instagram, youtube, netflix, linkedin, twitter, gmail, chrome, firefox,
+    iphone, android, whatsapp, tiktok, spotify, zoom, slack`);
 const beforeName = setOf(
     "on, in, via, over, from, since, until, by, use, using, open, visit, visited, last, next",
 );
@@ -88,6 +97,7 @@ export const properNounLowercase: Rule = {
             message: `"${name}" is a proper noun - capitalize it.`,
             shortMessage: "Capitalization",
             replacements: [name],
+            sure: !products.has(text) && !/^[-_]/.test(after),
         };
     },
 };

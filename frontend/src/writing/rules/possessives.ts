@@ -13,7 +13,7 @@ import {
 } from "./match";
 import { anyOf, phrase, type Rule, setOf } from "./rule";
 
-const mistake = { category: "grammar", severity: "error" } as const;
+const mistake = { category: "grammar", severity: "error", autocorrect: true } as const;
 
 // `certain`: the words that no possessive is followed by.
 function needsContraction(match: Match, certain: ReadonlySet<string>): boolean {
@@ -77,6 +77,7 @@ export const itsForItIs: Rule = {
             shortMessage: "its / it's",
             replacements: [inCaseOf(match.group(1), "it's")],
             span: { offset: match.offset, length: match.group(1).length },
+            sure: neverAfterIts.has(match.word(2)),
         };
     },
 };
@@ -102,6 +103,7 @@ export const theirForTheyAre: Rule = {
             message: `"they're" (they are) is needed here. "their" is the possessive.`,
             shortMessage: "their / they're",
             replacements: [match.withFirst("they're")],
+            sure: neverAfterTheir.has(match.word(2)),
         };
     },
 };
@@ -125,6 +127,7 @@ export const itIsForIts: Rule = {
             message: `"it's" means "it is". The possessive is "its".`,
             shortMessage: "its / it's",
             replacements: [match.withFirst("its")],
+            sure: !predicatesAfterItIs.has(match.word(2)),
         };
     },
 };
@@ -155,6 +158,7 @@ export const yourForYouAre: Rule = {
             message: `Did you mean "you're" (you are)? "your" shows possession.`,
             shortMessage: "your / you're",
             replacements: [match.withFirst("you're")],
+            sure: neverAfterYour.has(match.word(2)),
         };
     },
 };
@@ -183,6 +187,7 @@ export const youAreForYour: Rule = {
             message: `"you're" means "you are". The possessive is "your".`,
             shortMessage: "you're / your",
             replacements: [match.withFirst("your")],
+            sure: !predicatesAfterYouAre.has(match.word(2)) && !adjectives.has(match.word(2)),
         };
     },
 };

@@ -1,6 +1,6 @@
 // Rules about marks and spaces.
 import { capitalized, isCapitalized, wordsIn } from "../text";
-import { auxiliaries, type Match, prepositions } from "./match";
+import { auxiliaries, isFunctionWord, type Match, prepositions } from "./match";
 import { anyOf, gap, type Rule, sentenceStart, setOf, wordEnd, wordStart } from "./rule";
 
 const introduction = new RegExp(
@@ -11,7 +11,10 @@ const introduction = new RegExp(
 const dependentClause = new RegExp(
     String.raw`^(?:(?:and|but|so)\s+)?(?:${anyOf(`because, although, though, while, when, whenever, if, unless, until, after,
         before, since, as, once, even though, even if, whereas, so that, in case, now that, by the time, whether, where,
-        wherever, whatever, however, no matter, given, like, unlike, besides, due to, prior to, every time, each time`)})\b`,
+        wherever, whatever, however, no matter, given, like, unlike, besides, due to, prior to, every time, each time,
+        the first time, the next time, the last time, the moment, the minute, the instant, the day, the more, the less,
+        should you, should we, should they, should anyone, should anything, should there, had I, had you, had we, had they,
+        had he, had she, had it, were I, were you, were we, were they, were it`)})\b`,
     "i",
 );
 
@@ -32,7 +35,7 @@ function followsSentence({ whole, offset }: Match): boolean {
         .slice(Math.max(0, offset - 400), offset)
         .split(/[.!?:;]\s|[(—]|\n\s*\n/)
         .at(-1)!;
-    const parts = sentence.split(",").map((part) => part.trim());
+    const parts = sentence.split(",").map((part) => part.trim().replace(/^["'“‘]+/, ""));
     const opening = parts.find((part) => wordsIn(part).length >= 3) ?? "";
     const last = parts.at(-1)!;
     return (
@@ -89,6 +92,7 @@ export const repeatedWord: Rule = {
             message: `The word "${word}" is repeated.`,
             shortMessage: "Repeated word",
             replacements: [word],
+            sure: isFunctionWord(match.word(1)),
         };
     },
 };
@@ -149,6 +153,7 @@ export const spaceBeforeMark: Rule = {
             message: `Remove the space before "${group(2)}".`,
             shortMessage: "Spacing",
             replacements: [group(1) + group(2)],
+            sure: /\p{L}/u.test(group(1)) && /^(?:\s|$)/.test(after),
         };
     },
 };

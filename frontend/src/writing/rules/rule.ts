@@ -8,6 +8,7 @@ export interface Finding {
     shortMessage?: string; // else the rule's description
     replacements?: string[];
     span?: Span; // else the whole match
+    sure?: boolean; // whether the first replacement may be applied unseen; else as `autocorrect` has it
     removesSpace?: boolean; // an empty replacement takes a space along, and mends the sentence's start
 }
 

@@ -51,7 +51,7 @@ function findingOf(rule: Rule, match: Match, options: CheckOptions): Finding | u
 
 function issueOf(
     rule: Rule,
-    { message, shortMessage, replacements = [], span }: Finding,
+    { message, shortMessage, replacements = [], span, sure = rule.autocorrect }: Finding,
     match: Span,
 ): Issue {
     const { offset, length } = span ?? match;
@@ -65,7 +65,7 @@ function issueOf(
         category: rule.category,
         severity: rule.severity,
         picky: rule.picky ?? false,
-        autocorrect: Boolean(rule.autocorrect && replacements.length === 1 && replacements[0]),
+        autocorrect: Boolean(sure && replacements.length === 1 && replacements[0]),
         source: "rules",
     };
 }

@@ -36,6 +36,7 @@ export const thenForThan: Rule = {
     description: '"then" for "than"',
     category: "grammar",
     severity: "error",
+    autocorrect: true,
     pattern: phrase([comparatives, "then"]),
     find(match) {
         const { next, wordsBefore, wordsAfter } = match;
@@ -114,6 +115,7 @@ export const looseForLose: Rule = {
     description: '"loose" for "lose"',
     category: "grammar",
     severity: "error",
+    autocorrect: true,
     pattern: phrase([
         anyOf(`will, would, can, could, might, may, should, shall, to, don't, dont, doesn't, didn't, won't, never, always,
             not, gonna, going to, about to`),

@@ -46,6 +46,7 @@ export const thirdPersonDont: Rule = {
     description: `"don't" for "doesn't"`,
     category: "grammar",
     severity: "error",
+    autocorrect: true,
     pattern: phrase([
         anyOf("he, she, it, this, that, everyone, everybody, someone, somebody, nobody, no one"),
         "don'?t",

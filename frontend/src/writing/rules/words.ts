@@ -54,6 +54,10 @@ const meantAsWritten: [phrase: RegExp, isMeant: (match: Match) => boolean][] = [
     [/^on accident|^make due/, ({ next }) => !isFunctionWord(next)],
 ];
 
+// Matters of taste, and words that meet by right more often than can be told.
+const toBeLookedAt =
+    /^(?:could care|hunger|piece|tow|very|most|you've|in regards|with regards|try|different|less|amount|where|there|on|everyday|advice)\b|\b(?:where|advise)$/;
+
 export const confusedPhrase: Rule = {
     id: "CONFUSED_PHRASE",
     description: "Confused phrases",
@@ -68,6 +72,7 @@ export const confusedPhrase: Rule = {
             message: `"${match.text}" is usually a slip for "${fix}".`,
             shortMessage: "Confused words",
             replacements: [fix],
+            sure: !toBeLookedAt.test(key),
         };
     },
 };
