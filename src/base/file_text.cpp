@@ -42,7 +42,8 @@ std::string decode_file_text(std::string_view bytes) {
     for (std::size_t at = 0; at < units.size(); ++at)
         units[at] = static_cast<char16_t>(static_cast<unsigned char>(bytes[2 * at + low]) |
                                           static_cast<unsigned char>(bytes[2 * at + 1 - low]) << 8);
-    return from_utf16(units);
+    // Half a unit at the end can't be read either.
+    return from_utf16(units).append(bytes.size() % 2 == 0 ? "" : "\uFFFD");
 }
 
 std::string encode_file_text(std::string_view text, Kind kind) {

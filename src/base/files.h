@@ -26,8 +26,8 @@ enum class Access { as_it_was, only_the_owner }; // only_the_owner: new folders 
 // The disk takes a while to make a file safe from power cuts; from crashes of programs it is safe at once.
 enum class SafeFrom { power_cuts, crashes };
 
-// The file has its old content or the new one, never half of it, whatever happens. Keeps mode and owner and
-// follows links; creates missing folders.
+// The file has its old content or the new one, never half of it, whatever happens. All else of it stays:
+// owner, mode, access list, other names. Follows links; creates missing folders.
 Result<> replace_file(const fs::path& path, std::string_view content, Access access = Access::as_it_was,
                       SafeFrom safe_from = SafeFrom::power_cuts);
 

@@ -1,6 +1,8 @@
 // ZIP archives by libzip, with ISA-L to inflate.
 #include "base/zip_archive.h"
 
+#include "base/text.h"
+
 #include <isa-l/igzip_lib.h>
 
 #include <algorithm>
@@ -10,6 +12,18 @@
 namespace zizo {
 
 namespace {
+
+// By the exact name, or else as office programs compare. -1: there is none.
+zip_int64_t index_of(const ZipArchive& archive, zip_t* files, const std::string& name) {
+    const zip_int64_t exact = zip_name_locate(files, name.c_str(), ZIP_FL_ENC_RAW);
+    if (exact >= 0) return exact;
+    const auto all = archive.names();
+    const auto found = std::ranges::find_if(all, [&](std::string other) {
+        std::ranges::replace(other, '\\', '/');
+        return equal_ignoring_ascii_case(other, name);
+    });
+    return found == all.end() ? -1 : found - all.begin();
+}
 
 std::unexpected<Failure> zip_failure(zip_error_t& error) {
     const std::string sentence = zip_error_strerror(&error);
@@ -119,13 +133,12 @@ std::vector<std::string> ZipArchive::names() const {
     return names;
 }
 
-bool ZipArchive::has(const std::string& name) const {
-    return zip_name_locate(archive_.get(), name.c_str(), ZIP_FL_ENC_RAW) >= 0;
-}
+bool ZipArchive::has(const std::string& name) const { return index_of(*this, archive_.get(), name) >= 0; }
 
 std::optional<ZipEntry> ZipArchive::entry(const std::string& name) const {
     zip_stat_t about;
-    if (zip_stat(archive_.get(), name.c_str(), ZIP_FL_ENC_RAW, &about) != 0) return std::nullopt;
+    if (zip_stat_index(archive_.get(), index_of(*this, archive_.get(), name), 0, &about) != 0)
+        return std::nullopt;
     const bool is_deflated = about.comp_method == ZIP_CM_DEFLATE && about.comp_size > 0;
     zip_file_t* file = zip_fopen_index(archive_.get(), about.index, is_deflated ? ZIP_FL_COMPRESSED : 0);
     if (!file) return std::nullopt;
@@ -134,7 +147,8 @@ std::optional<ZipEntry> ZipArchive::entry(const std::string& name) const {
 
 std::optional<std::string> ZipArchive::read(const std::string& name, std::uint64_t most_bytes) const {
     zip_stat_t about;
-    if (zip_stat(archive_.get(), name.c_str(), ZIP_FL_ENC_RAW, &about) != 0 || about.size > most_bytes)
+    if (zip_stat_index(archive_.get(), index_of(*this, archive_.get(), name), 0, &about) != 0 ||
+        about.size > most_bytes)
         return std::nullopt;
     std::optional<ZipEntry> found = entry(name);
     if (!found) return std::nullopt;

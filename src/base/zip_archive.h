@@ -44,7 +44,7 @@ public:
 
     std::vector<std::string> names() const; // in the order of the directory
     bool has(const std::string& name) const;
-    // By the exact name. None when there is no such entry, or when it cannot be read.
+    // By its name, or else in any case and with "\\" for "/". None when it isn't there or is unreadable.
     std::optional<ZipEntry> entry(const std::string& name) const;
     // The whole entry; none also when it is damaged or longer than this.
     std::optional<std::string> read(const std::string& name, std::uint64_t most_bytes) const;

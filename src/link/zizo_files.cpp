@@ -1,6 +1,7 @@
 #include "link/zizo_files.h"
 
 #include "base/encoding.h"
+#include "base/file_names.h"
 #include "base/text.h"
 #include "platform/folders.h"
 
@@ -91,11 +92,6 @@ std::string with_suffix(std::string_view name, const std::string& suffix) {
     return std::string(first_bytes(name.substr(0, dot), 255 - ending.size())) + ending;
 }
 
-bool is_taken(const fs::path& path) { // also by a link that leads nowhere
-    std::error_code unknown;
-    return fs::exists(fs::symlink_status(path, unknown));
-}
-
 Result<std::string> save_file_bytes(const fs::path& folder, const std::string& name, std::string_view bytes) {
     constexpr int most_numbers = 9999;
     std::error_code failure;
@@ -106,10 +102,10 @@ Result<std::string> save_file_bytes(const fs::path& folder, const std::string& n
     for (int number = 0;; ++number) {
         const std::string suffix = number > most_numbers ? random_uuid() : std::to_string(number);
         const fs::path path = folder / (number == 0 ? name : with_suffix(name, "-" + suffix));
-        if (is_taken(path)) continue;
+        if (name_is_taken(path)) continue;
         const auto created = create_file(path, bytes);
         if (created) return path.string();
-        if (!is_taken(path)) // or else somebody was faster
+        if (!name_is_taken(path)) // or else somebody was faster
             return fail(fmt::format("Could not write {}: {}", path.string(), created.error().sentence));
     }
 }

@@ -1,4 +1,5 @@
 #include "base/files.h"
+#include "base/unfinished_file.h"
 #include "support/test_folder.h"
 
 #include <gtest/gtest.h>
@@ -108,14 +109,43 @@ TEST(ReplacingAFile, NeverLeavesHalfOfItWhenKilled) {
         ASSERT_TRUE(found == one || found == other);
     }
 
-    remove_unfinished_files(folder.path()); // they may still be written
-    const std::size_t left = count_entries(folder.path());
-    EXPECT_GT(left, 1u);
-    for (const auto& entry : fs::directory_iterator(folder.path()))
-        fs::last_write_time(entry, fs::file_time_type::clock::now() - std::chrono::hours(2));
-    remove_unfinished_files(folder.path());
+    EXPECT_GT(count_entries(folder.path()), 1u);
+    auto being_written = FileReplacement::begin(file); // by another that lives
+    finish_interrupted_writes();
+    EXPECT_EQ(count_entries(folder.path()), 2u);
+    ASSERT_TRUE(being_written->append(one));
+    EXPECT_TRUE(being_written->finish());
     EXPECT_EQ(count_entries(folder.path()), 1u);
     EXPECT_TRUE(is_there(file));
+}
+
+// Such a file is written in place, and a kill may leave half of it until the next start.
+TEST(ReplacingAFile, OfSeveralNamesIsFinishedAfterAKill) {
+    const TestFolder folder;
+    const fs::path file = folder / "file";
+    const std::string old(30'000'000, '1'), wanted(40'000'000, '2');
+    ASSERT_TRUE(create_file(file, old));
+    fs::create_hard_link(file, folder / "other");
+
+    for (bool is_half = false; !is_half;) {
+        ASSERT_TRUE(replace_file(file, old));
+        const pid_t writer = ::fork();
+        if (writer == 0) ::_exit(replace_file(file, wanted) ? 0 : 1);
+        while (read_file(file, 1) == "1")
+            continue;
+        ::kill(writer, SIGKILL);
+        ::waitpid(writer, nullptr, 0);
+        const auto left = read_file(file);
+        is_half = left != old && left != wanted;
+        finish_interrupted_writes();
+        ASSERT_TRUE(read_file(folder / "other") == wanted);
+    }
+    EXPECT_EQ(count_entries(folder.path()), 2u);
+
+    // By now somebody may have written something else.
+    ASSERT_TRUE(replace_file(file, "mine"));
+    finish_interrupted_writes();
+    EXPECT_EQ(read_file(file), "mine");
 }
 
 TEST(ANewName, NeverReplacesWhatIsThere) {

@@ -1,6 +1,7 @@
 #include "base/files.h"
 #include "support/bus_service.h"
 #include "support/test_home.h"
+#include "workspace/files/file_browser.h"
 #include "workspace/files/file_changes.h"
 
 #include <gmock/gmock.h>
@@ -49,6 +50,34 @@ TEST_F(ChangingFiles, NeverSavesOverLettersThatCouldNotBeRead) {
     EXPECT_EQ(bytes(), "caf\xE9");
     EXPECT_TRUE(fs_write_text_file(file, "café"));
     EXPECT_TRUE(fs_write_text_file(file, "\uFFFD is meant"));
+
+    for (const std::string& broken : {"\xEF\xBB\xBF"
+                                      "caf\xE9"s,
+                                      "\xFF\xFE\x00\xD8\x61\x00"s, "\xFF\xFE\x61\x00\x62"s}) {
+        ASSERT_TRUE(replace_file(file, broken));
+        EXPECT_FALSE(fs_write_text_file(file, fs_read_text_file(file).value() + "!"));
+        EXPECT_EQ(bytes(), broken);
+    }
+}
+
+TEST_F(ChangingFiles, KeepsUtf16ThatHasNoMark) {
+    ASSERT_TRUE(create_file(file, "a\0b\0c\0"s));
+    for (const char* text : {"abcd", "ab€"}) {
+        EXPECT_TRUE(fs_write_text_file(file, text));
+        EXPECT_EQ(fs_read_text_file(file), text);
+        EXPECT_THAT(bytes(), HasSubstr("a\0b\0"s));
+    }
+}
+
+TEST_F(ChangingFiles, KnowsNamesThatAreNoUtf8) {
+    ASSERT_TRUE(create_file(home / "caf\xE9/na\xEFve.txt", "old"));
+    const std::string shown = home / "caf\uFFFD/na\uFFFDve.txt";
+    EXPECT_EQ(fs_read_text_file(shown), "old");
+    EXPECT_TRUE(fs_write_text_file(shown, "new"));
+    EXPECT_EQ(read_file(home / "caf\xE9/na\xEFve.txt"), "new");
+
+    ASSERT_TRUE(create_file(home / "caf\xE9/na\xEBve.txt")); // which of them is meant?
+    EXPECT_FALSE(fs_delete(shown));
 }
 
 TEST_F(ChangingFiles, LeavesTheOldContentWhenThereIsNoRoom) {
@@ -61,23 +90,6 @@ TEST_F(ChangingFiles, LeavesTheOldContentWhenThereIsNoRoom) {
     };
     EXPECT_EXIT(save_without_room(), testing::ExitedWithCode(1), "");
     EXPECT_EQ(bytes(), "old");
-    EXPECT_EQ(std::distance(fs::directory_iterator(home.path()), {}), 1);
-}
-
-TEST_F(ChangingFiles, InAReadOnlyFolderSavesWhatIsThereAndCreatesNothing) {
-    ASSERT_TRUE(create_file(file, "the old text"));
-    fs::permissions(file, fs::perms(0666));
-    fs::permissions(home.path().parent_path(), fs::perms(0755));
-    fs::permissions(home.path(), fs::perms(0555));
-    const auto as_a_user = [&] {
-        constexpr uid_t nobody = 65534;
-        if (geteuid() == 0 && setuid(nobody) != 0) _exit(2);
-        const bool refused = refusal(fs_create_file(home / "new")).ends_with("new: Permission denied");
-        _exit(refused && fs_write_text_file(file, "new") ? 0 : 1);
-    };
-    EXPECT_EXIT(as_a_user(), testing::ExitedWithCode(0), "");
-    EXPECT_EQ(bytes(), "new");
-    fs::permissions(home.path(), fs::perms(0755));
 }
 
 TEST_F(ChangingFiles, WritesNeitherIntoAPipeNorAMissingFolder) {

@@ -1,6 +1,6 @@
 #include "agent/state/paths.h"
 
-#include "base/files.h"
+#include "base/file_names.h"
 #include "base/text.h"
 #include "platform/folders.h"
 
@@ -130,7 +130,7 @@ fs::path resolve_agent_path(std::string_view written) {
     replace_variables(text);
 
     const fs::path path(text);
-    if (path.is_absolute()) return in_moved_folder(path).value_or(path);
+    if (path.is_absolute()) return path_shown_as(in_moved_folder(path).value_or(path));
     if (!path.empty())
         if (const auto folder = known_folder_for_word(path.begin()->string()))
             return *folder / rest_after(path, 1);

@@ -1,38 +1,17 @@
-// XDG base directories and xdg-user-dirs.
+// xdg-user-dirs.
 #include "platform/folders.h"
 
 #include "base/files.h"
+#include "base/state_folder.h"
 #include "base/text.h"
 
 #include <fmt/format.h>
 
-#include <cstdlib>
-#include <pwd.h>
 #include <unistd.h>
 
 namespace zizo {
 
 namespace {
-
-// The desktop's rules have a relative path there count as absent.
-std::optional<fs::path> folder_variable(const char* name) {
-    const char* value = std::getenv(name);
-    if (!value || *value != '/') return std::nullopt;
-    return fs::path(value);
-}
-
-std::optional<fs::path> home_folder() {
-    if (auto home = folder_variable("HOME")) return home;
-    const passwd* user = ::getpwuid(::getuid());
-    if (!user || !user->pw_dir || *user->pw_dir != '/') return std::nullopt;
-    return fs::path(user->pw_dir);
-}
-
-std::optional<fs::path> config_folder() {
-    if (auto folder = folder_variable("XDG_CONFIG_HOME")) return folder;
-    const auto home = home_folder();
-    return home ? std::optional(*home / ".config") : std::nullopt;
-}
 
 struct Name {
     std::string_view variable, usual;
@@ -92,17 +71,7 @@ std::optional<fs::path> user_folder(UserFolder folder) {
     return found.value_or(*home / name.usual);
 }
 
-std::optional<fs::path> app_data_dir() {
-    const auto parent = config_folder();
-    if (!parent) return std::nullopt;
-    // People keep their settings elsewhere and link to them.
-    std::error_code unusual;
-    fs::path folder = fs::weakly_canonical(*parent / "vedid-av", unusual);
-    if (unusual) folder = *parent / "vedid-av";
-    // If this fails, the first save says why.
-    [[maybe_unused]] const auto made = make_private_folder(folder);
-    return folder;
-}
+std::optional<fs::path> app_data_dir() { return state_folder(); }
 
 fs::path temporary_folder() { return folder_variable("TMPDIR").value_or("/tmp"); }
 

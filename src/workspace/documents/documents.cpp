@@ -1,6 +1,6 @@
 #include "workspace/documents/documents.h"
 
-#include "base/files.h"
+#include "base/file_names.h"
 #include "base/log.h"
 #include "base/process.h"
 #include "base/program_folder.h"
@@ -10,7 +10,8 @@ namespace zizo {
 
 namespace {
 
-constexpr Milliseconds longest_reading = 60s;
+// A large sheet takes its time. What a PDF hasn't said by then, it never will.
+constexpr Milliseconds longest_reading = 60s, longest_reading_of_pdf = 20s;
 constexpr std::size_t longest_answer = 64 * 1024 * 1024; // a small file can say one text a million times
 
 // It stands beside us. What is built for tests stands one folder further down.
@@ -20,13 +21,15 @@ fs::path reader_program() {
 }
 
 Result<std::string> read_in_its_own_process(std::vector<std::string> arguments, std::stop_token stop) {
-    const std::string damaged = document_kind(arguments.at(1)) == DocumentKind::pdf
-                                    ? "This PDF could not be read (it may be damaged)."
-                                    : "This document could not be read (it may be damaged).";
+    const bool is_pdf = document_kind(arguments.at(1)) == DocumentKind::pdf;
+    const std::string damaged = is_pdf ? "This PDF could not be read (it may be damaged)."
+                                       : "This document could not be read (it may be damaged).";
     arguments.insert(arguments.begin(), reader_program());
-    auto finished =
-        run_process({.arguments = std::move(arguments)},
-                    {.limit = longest_reading, .keep_head = longest_answer, .keep_tail = 0}, std::move(stop));
+    auto finished = run_process({.arguments = std::move(arguments)},
+                                {.limit = is_pdf ? longest_reading_of_pdf : longest_reading,
+                                 .keep_head = longest_answer,
+                                 .keep_tail = 0},
+                                std::move(stop));
     if (!finished)
         return fail("The program that reads documents did not start: " + finished.error().sentence);
     if (const std::string_view said = finished->error.head; said.starts_with(not_confined))
@@ -50,21 +53,21 @@ Result<JsonText> preview(std::vector<std::string> arguments, std::stop_token sto
 } // namespace
 
 Result<std::string> extract_document_text(const std::string& path, std::stop_token stop) {
-    if (document_kind(path) == DocumentKind::plain_text) return plain_text(path);
-    return read_in_its_own_process({"text", path}, std::move(stop));
+    if (document_kind(path) == DocumentKind::plain_text) return plain_text(path_shown_as(path));
+    return read_in_its_own_process({"text", path_shown_as(path)}, std::move(stop));
 }
 
 Result<JsonText> doc_read_docx(const std::string& path, std::stop_token stop) {
-    return preview({"docx", path}, std::move(stop));
+    return preview({"docx", path_shown_as(path)}, std::move(stop));
 }
 
 Result<JsonText> doc_read_pptx(const std::string& path, std::stop_token stop) {
-    return preview({"pptx", path}, std::move(stop));
+    return preview({"pptx", path_shown_as(path)}, std::move(stop));
 }
 
 Result<JsonText> doc_read_sheet(const std::string& path, const std::optional<std::string>& sheet,
                                 std::stop_token stop) {
-    std::vector<std::string> arguments = {"sheet", path};
+    std::vector<std::string> arguments = {"sheet", path_shown_as(path)};
     if (sheet) arguments.push_back(*sheet);
     return preview(std::move(arguments), std::move(stop));
 }

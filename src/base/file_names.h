@@ -1,0 +1,12 @@
+#pragma once
+
+#include "base/files.h"
+
+namespace zizo {
+
+bool name_is_taken(const fs::path& path); // also by a link that leads nowhere
+
+// The path that pages and models know by this text: what is no UTF-8 in a name reaches them as U+FFFD.
+fs::path path_shown_as(const fs::path& shown);
+
+} // namespace zizo
