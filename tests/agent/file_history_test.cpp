@@ -12,6 +12,7 @@ namespace zizo {
 namespace {
 
 using testing::EndsWith;
+using testing::HasSubstr;
 using testing::StartsWith;
 
 class FileHistoryOfAgent : public testing::Test, protected ToolCalls {
@@ -35,6 +36,11 @@ protected:
         return change("write_file", {{"path", home / name}, {"content", text}}, run);
     }
     Json undo(const Json& arguments = Json::object()) { return call("undo_edit", arguments).data; }
+    std::vector<fs::path> files_taken_back() {
+        std::error_code none;
+        const fs::directory_iterator found(home / "undo/taken-back", none);
+        return {fs::begin(found), fs::end(found)};
+    }
     std::string content(const std::string& name) { return read_file(home / name).value_or("(none)"); }
 
     TestHome home;
@@ -58,6 +64,7 @@ TEST_F(FileHistoryOfAgent, WalksBackChangeByChangeAlsoAfterARestart) {
                              {"detail", "Restored " + (home / "a.txt").string() +
                                             " to how it was before the delete_file."},
                              {"older_versions_available", 3}}));
+    EXPECT_THAT(files_taken_back(), testing::IsEmpty());
     EXPECT_EQ(content("a.txt"), "three");
     undo(a);
     EXPECT_EQ(content("a.txt"), "two");
@@ -65,11 +72,37 @@ TEST_F(FileHistoryOfAgent, WalksBackChangeByChangeAlsoAfterARestart) {
     EXPECT_EQ(content("a.txt"), "one");
     const Json last = undo(a);
     EXPECT_THAT(last.at("detail").get<std::string>(),
-                EndsWith(" - it did not exist before the agent created it."));
+                HasSubstr(" - it did not exist before the agent created it."));
     EXPECT_EQ(last.at("older_versions_available"), 0);
     EXPECT_EQ(content("a.txt"), "(none)");
     EXPECT_THAT(undo(a).at("error").get<std::string>(), StartsWith("Nothing to undo"));
     EXPECT_EQ(content("b.txt"), "other");
+}
+
+TEST_F(FileHistoryOfAgent, KeepsWhatTheUserWroteSince) {
+    write("letter.txt", "Dear Bob");
+    write("letter.txt", "Dear Ann");
+    write("new.txt", "one");
+    ASSERT_TRUE(replace_file(home / "letter.txt", "Dear Ann, a new chapter"));
+    ASSERT_TRUE(replace_file(home / "new.txt", "a new chapter"));
+
+    for (const char* name : {"new.txt", "letter.txt"}) {
+        const ToolOutcome outcome = call("undo_edit");
+        EXPECT_EQ(outcome.changed, true);
+        const std::string kept = outcome.text.substr(outcome.text.find(" is kept in ") + 12);
+        EXPECT_THAT(read_file(kept.substr(0, kept.size() - 1)).value_or(outcome.text),
+                    EndsWith("a new chapter"))
+            << name;
+    }
+    EXPECT_EQ(content("new.txt"), "(none)");
+    EXPECT_EQ(content("letter.txt"), "Dear Bob");
+    undo();
+    EXPECT_EQ(content("letter.txt"), "(none)");
+
+    fs::last_write_time(home / "undo/taken-back", fs::file_time_type::clock::from_sys(clock.now() - 73h));
+    start_program();
+    write("a.txt", "one");
+    EXPECT_EQ(files_taken_back().size(), 3);
 }
 
 TEST_F(FileHistoryOfAgent, LeavesAloneWhatTheUserHasForbiddenSince) {

@@ -12,6 +12,7 @@
 #include <sys/stat.h>
 
 #include <csignal>
+#include <thread>
 
 namespace zizo {
 namespace {
@@ -228,6 +229,44 @@ TEST_F(FileTools, CountChangedLinesWhileThatIsCheap) {
     EXPECT_EQ(line_change_counts(old_lines, new_lines)->added, 2000);
     EXPECT_FALSE(line_change_counts(old_lines, new_lines + "one more\n"));
     EXPECT_EQ(line_change_counts("a\nb\nc\nd\n", "b\nx\r\nd")->removed, 2);
+}
+
+TEST_F(FileTools, FindLinesWhateverEndsThem) {
+    struct Case {
+        std::string before, old_text, new_text, after;
+    };
+    const Case cases[] = {
+        {"a\r\nb\nc\r\n", "a\nb\nc", "a\nB\nc", "a\r\nB\nc\r\n"},
+        {"a\r\nb\nc\r\n", "b\nc", "b\nx\ny\nc", "a\r\nb\nx\ny\nc\r\n"},
+        {"a\nb\r\nc\n", "b", "b\nx", "a\nb\r\nx\r\nc\n"},
+        {"a\r\nb\nc", "\nb\n", "\n", "a\r\nc"},
+        {"a\r\nb\r\n", "a\r\nb\r\n", "a\nb\n", "a\nb\n"}, // to change them is the job
+        {"a\nb\n", "a\r\nb", "a\r\nc", "a\nc\n"},
+    };
+    for (const auto& [before, old_text, new_text, after] : cases) {
+        const std::string path = put("a.txt", before);
+        const ToolOutcome outcome =
+            call("edit_file", {{"path", path}, {"old_text", old_text}, {"new_text", new_text}});
+        EXPECT_EQ(content("a.txt"), after) << outcome.text;
+        EXPECT_EQ(outcome.changed, true);
+    }
+}
+
+TEST_F(FileTools, LoseNoEditOfSeveralRuns) {
+    const std::string path = put("a.txt", "0");
+    fs::create_symlink("a.txt", home / "link");
+    {
+        std::vector<std::jthread> runs;
+        for (const std::string way : {path, (home / "link").string(), path})
+            runs.emplace_back([&, way] {
+                ToolCalls run;
+                add_file_tools(run.tools);
+                for (int edit = 0; edit < 40; ++edit)
+                    EXPECT_FALSE(run.call("edit_file", {{"path", way}, {"old_text", "0"}, {"new_text", "01"}})
+                                     .failed());
+            });
+    }
+    EXPECT_EQ(content("a.txt"), "0" + std::string(120, '1'));
 }
 
 TEST_F(FileTools, TellWhatAnEditBroke) {

@@ -103,7 +103,7 @@ TEST_F(TheSkills, WrittenByHandCanBeEditedAndRenamedAndKeepWhatLiesBesideThem) {
 
 class AWordDocument : public testing::Test {
 protected:
-    AWordDocument() { add_document_tool(agent.tools, agent.guard_settings); }
+    AWordDocument() { add_document_tool(agent.tools, agent.guard_settings, agent.file_history); }
     Json create(std::string_view path, std::string_view markdown) {
         const std::size_t step = agent.model.requests().size() + 1;
         agent.model.calls("create_document", {{"path", path}, {"markdown", markdown}})
@@ -151,6 +151,22 @@ TEST_F(AWordDocument, OfARunIsOpenedByLibreOfficeAndByOurReader) {
 TEST_F(AWordDocument, KeepsEachCellInItsColumn) {
     create("~/new/letter", "||2025|\n|-|-|\n|Tea|3|");
     EXPECT_THAT(part("word/document.xml"), testing::ContainsRegex("<w:p></w:p></w:tc><w:tc>.*2025"));
+}
+
+TEST_F(AWordDocument, TakesTheNameOfNoOther) {
+    ToolCalls run;
+    add_document_tool(run.tools, agent.guard_settings, agent.file_history);
+    const auto write = [&](const char* name, const char* text) {
+        run.call("create_document", {{"path", agent.home / name}, {"markdown", text}});
+    };
+    write("Meeting 12.03.2026", "Tea");
+    write("Meeting 12.03.2027", "Coffee");
+    const Json first = {{"path", agent.home / "Meeting 12.03.2026.docx"}};
+    EXPECT_THAT(extract_document_text(first["path"]).value(), HasSubstr("Tea"));
+
+    write("Meeting 12.03.2026", "Milk");
+    agent.file_history.undo_edit_restore(run.run_id, ToolArguments(first), [](auto&) { return Result<>(); });
+    EXPECT_THAT(extract_document_text(first["path"]).value(), HasSubstr("Tea"));
 }
 
 TEST_F(AWordDocument, GetsPastNoDenyRuleByItsEnding) {

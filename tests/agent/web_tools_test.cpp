@@ -24,7 +24,7 @@ class WebTools : public testing::Test, protected ToolCalls {
 protected:
     WebTools() {
         add_web_tools(tools, backend.client, settings, events, clock);
-        add_download_tool(tools, backend.http, settings);
+        add_download_tool(tools, backend.http, settings, history);
         backend.sign_in();
     }
 
@@ -51,6 +51,7 @@ protected:
 
     TestHome home;
     GuardSettings settings{home / "settings"};
+    FileHistory history{home / "undo"};
     ScriptedBackend backend;
     RecordedEvents events;
     TestClock clock;

@@ -1,12 +1,17 @@
 #include "agent/state/file_history.h"
 
 #include "agent/state/paths.h"
+#include "base/descriptor.h"
+#include "base/file_attributes.h"
+#include "base/file_names.h"
+#include "base/file_turn.h"
 #include "base/json.h"
 #include "base/text.h"
 
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <fcntl.h>
 #include <ranges>
 #include <unistd.h>
 
@@ -16,7 +21,8 @@ namespace {
 
 constexpr std::size_t most_snaps = 60, most_listed = 30;
 constexpr std::uint64_t largest_copied = 5 * 1024 * 1024;
-constexpr auto kept_for = std::chrono::days(3);
+constexpr auto kept_for = std::chrono::days(3), kept_for_the_user = std::chrono::days(30);
+constexpr std::string_view taken_back = "taken-back"; // no run is called so
 
 using Snaps = std::vector<Snap>; // oldest first
 
@@ -36,10 +42,23 @@ Result<> result_of(std::error_code failure) {
     return failure ? Result<>(fail(system_error_text(failure.value()))) : Result<>{};
 }
 
+std::string name_of_copy(const fs::path& path, std::int64_t now, std::uint64_t seq) {
+    constexpr std::size_t longest_name = 200; // the system takes 255 bytes, with the numbers
+    const std::string name = path.has_filename() ? path.filename().string() : "file";
+    return fmt::format("{}_{}_{}", now, seq, last_bytes(name, longest_name));
+}
+
+// As far as we may.
+void copy_attributes(const fs::path& from, const fs::path& to) {
+    const Descriptor file(::open(to.c_str(), O_RDONLY | O_CLOEXEC));
+    if (file) (void)carry_attributes(from, file.get(), Access::as_it_was);
+}
+
 // A link that is deleted is kept as a link. All others are followed, as the tools do.
 Result<> copy(const fs::path& from, const fs::path& to, bool as_link) {
     std::error_code failure;
     as_link ? fs::copy_symlink(from, to, failure) : (void)fs::copy_file(from, to, failure);
+    if (!as_link && !failure) copy_attributes(from, to);
     return result_of(failure);
 }
 
@@ -50,8 +69,21 @@ Result<> put_back(const fs::path& path, const fs::path& backup) {
     const std::string content = TRY(read_file(backup));
     if (is_there(path)) return replace_file(path, content);
     TRY(replace_file(path, content, Access::only_the_owner));
+    copy_attributes(backup, path);
     fs::permissions(path, fs::status(backup).permissions(), failure);
     return result_of(failure);
+}
+
+// The user may have gone on with the file since. None: to undo changes nothing there.
+Result<std::optional<fs::path>> keep_present(const Snap& snap, const fs::path& old,
+                                             const fs::path& copy_path) {
+    std::error_code unknown;
+    if (!fs::is_regular_file(snap.path, unknown)) return std::nullopt;
+    const std::string present = TRY(read_file(snap.path));
+    if (snap.backup && read_file(old) == present) return std::nullopt;
+    TRY(make_private_folder(copy_path.parent_path()));
+    TRY(copy(snap.path, copy_path, false));
+    return copy_path;
 }
 
 Result<> remove_created(const fs::path& path) {
@@ -92,9 +124,7 @@ Result<> FileHistory::snapshot(const fs::path& folder, const fs::path& path, std
     std::error_code unknown;
     const bool as_link = tool == "delete_file" && fs::is_symlink(path, unknown);
     if (as_link || is_there(path)) {
-        constexpr std::size_t longest_name = 200; // the system takes 255 bytes, with the numbers
-        const std::string name = path.has_filename() ? path.filename().string() : "file";
-        snap.backup = folder / fmt::format("{}_{}_{}", now, snap.seq, last_bytes(name, longest_name));
+        snap.backup = folder / name_of_copy(path, now, snap.seq);
     } else if (fs::is_symlink(path, unknown)) {
         snap.path =
             to_valid_utf8(real_path(path).string()); // the new file comes to lie where the link points
@@ -123,9 +153,10 @@ void FileHistory::remove_old_folders() const {
     for (fs::directory_iterator entry(folder_, ignored), end; !ignored && entry != end;
          entry.increment(ignored)) {
         std::error_code unknown;
+        const auto longest = entry->path().filename() == taken_back ? kept_for_the_user : kept_for;
         // A folder's time is that of the last copy that came or went.
         const auto changed = fs::file_time_type::clock::to_sys(entry->last_write_time(unknown));
-        if (!unknown && clock_.now() - changed > kept_for && entry->is_directory(unknown))
+        if (!unknown && clock_.now() - changed > longest && entry->is_directory(unknown))
             fs::remove_all(entry->path(), unknown);
     }
 }
@@ -173,19 +204,30 @@ void FileHistory::forget(const Found& undone) {
 
 ToolOutcome FileHistory::undo(const Found& found) {
     const Snap& snap = found.snap;
-    const auto done =
-        snap.backup ? put_back(snap.path, copy_of(snap, found.folder)) : remove_created(snap.path);
-    if (!done) return tool_error(fmt::format("Could not undo {}: {}", snap.path, done.error().sentence));
+    const FileTurn turn(snap.path);
+    const fs::path old = snap.backup ? copy_of(snap, found.folder) : fs::path();
+    const auto could_not = [&](const Failure& failure) {
+        return tool_error(fmt::format("Could not undo {}: {}", snap.path, failure.sentence));
+    };
+    const bool was_there = name_is_taken(snap.path);
+    const auto kept = keep_present(
+        snap, old, folder_ / taken_back / name_of_copy(snap.path, clock_.unix_milliseconds(), snap.seq));
+    if (!kept) return could_not(kept.error());
+    if (const auto done = snap.backup ? put_back(snap.path, old) : remove_created(snap.path); !done)
+        return could_not(done.error());
     forget(found);
 
-    const std::string detail =
+    std::string detail =
         snap.backup ? fmt::format("Restored {} to how it was before the {}.", snap.path, snap.tool)
                     : fmt::format("Removed {} - it did not exist before the agent created it.", snap.path);
+    if (*kept) detail += fmt::format(" What was in it until now is kept in {}.", kept->value().string());
     const auto older = std::ranges::count(list_in(found.folder).get(), snap.path, &Snap::path);
-    return {
-        .text = detail,
-        .data = {
-            {"undone", true}, {"path", snap.path}, {"detail", detail}, {"older_versions_available", older}}};
+    return {.text = detail,
+            .data = {{"undone", true},
+                     {"path", snap.path},
+                     {"detail", detail},
+                     {"older_versions_available", older}},
+            .changed = *kept || was_there != snap.backup.has_value()};
 }
 
 ToolOutcome FileHistory::undo_edit_restore(std::string_view run_id, const ToolArguments& arguments,
@@ -197,7 +239,8 @@ ToolOutcome FileHistory::undo_edit_restore(std::string_view run_id, const ToolAr
     const auto found = newest_change(run_id, path);
     if (!found)
         return tool_error("Nothing to undo: no snapshot exists for that file. (Only changes made with "
-                          "write_file / edit_file / delete_file in the last 3 days are kept.)");
+                          "write_file / edit_file / delete_file / create_document / download_file in "
+                          "the last 3 days are kept.)");
     if (const auto allowed = may_change(found->snap.path); !allowed) return tool_error(allowed.error());
     return undo(*found);
 }

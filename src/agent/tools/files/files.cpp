@@ -3,7 +3,9 @@
 #include "agent/state/paths.h"
 #include "agent/tools/files/changed_lines.h"
 #include "agent/tools/files/diagnostics.h"
+#include "agent/tools/files/snippet.h"
 #include "base/file_text.h"
+#include "base/file_turn.h"
 #include "base/files.h"
 #include "base/text.h"
 #include "workspace/documents/documents.h"
@@ -104,16 +106,17 @@ ToolOutcome read_file_tool(const fs::path& path, const ToolArguments& arguments,
 struct Before {
     bool existed = false;
     FileEncoding encoding{};
-    std::optional<std::string> text{};
+    std::optional<std::string> bytes{}, text{};
 };
 
 Before look_before_writing(const fs::path& path) {
     Before before{.existed = is_there(path)};
     if (!before.existed) before.text = "";
-    if (const auto bytes = read_file(path, largest_text)) {
+    if (auto bytes = read_file(path, largest_text)) {
         // Zeros alone are no text in UTF-16.
         if (!bytes->starts_with('\0')) before.encoding = encoding_of(*bytes);
         if (size_of(path) <= largest_text) before.text = decode_file_text(*bytes);
+        before.bytes = std::move(*bytes);
     }
     return before;
 }
@@ -138,6 +141,7 @@ ToolOutcome written_file(const fs::path& path, std::string_view verb, bool creat
 ToolOutcome write_file_tool(const fs::path& path, const ToolArguments& arguments) {
     const std::string content = arguments.text("content");
     const bool append = arguments.flag("append");
+    const FileTurn turn(path);
     const Before before = look_before_writing(path);
 
     fs::path created_folder;
@@ -156,22 +160,11 @@ ToolOutcome write_file_tool(const fs::path& path, const ToolArguments& arguments
     ToolOutcome outcome = written_file(path, verb, !before.existed, created_folder);
     if (before.text)
         outcome.changed_lines = line_change_counts(*before.text, append ? *before.text + content : content);
+    outcome.changed = !before.existed || (append ? !content.empty() : before.bytes != content);
     return outcome;
 }
 
 // ---- edit_file
-
-std::size_t count_occurrences(std::string_view text, std::string_view wanted) {
-    std::size_t count = 0;
-    for (std::size_t at = text.find(wanted); at != std::string_view::npos;
-         at = text.find(wanted, at + wanted.size()))
-        ++count;
-    return count;
-}
-
-std::string with_windows_line_ends(std::string text) {
-    return replace_all(replace_all(std::move(text), "\r\n", "\n"), "\n", "\r\n");
-}
 
 Result<std::string> read_edited(const fs::path& path) {
     if (size_of(path) > largest_edited) return fail(system_error_text(EFBIG));
@@ -182,16 +175,13 @@ Result<std::string> read_edited(const fs::path& path) {
 }
 
 ToolOutcome edit_file_tool(const fs::path& path, const ToolArguments& arguments) {
-    std::string old_text = arguments.text("old_text"), new_text = arguments.text("new_text");
+    const std::string old_text = arguments.text("old_text");
     if (old_text.empty()) return tool_error(std::string(edit_needs));
+    const FileTurn turn(path);
     const auto before = read_edited(path);
     if (!before) return could_not("read", path, before.error().sentence);
 
-    if (before->find("\r\n") != std::string::npos && old_text.find("\r\n") == std::string::npos) {
-        old_text = with_windows_line_ends(std::move(old_text));
-        new_text = with_windows_line_ends(std::move(new_text));
-    }
-    const std::size_t count = count_occurrences(*before, old_text);
+    const auto [after, count] = replace_snippet(*before, old_text, arguments.text("new_text"));
     if (count == 0)
         return tool_error(fmt::format("old_text was not found in {} - read_file it again and copy the "
                                       "snippet exactly (whitespace matters).",
@@ -201,22 +191,24 @@ ToolOutcome edit_file_tool(const fs::path& path, const ToolArguments& arguments)
                                       "make it unique, or set replace_all.",
                                       count, path.string()));
 
-    const std::string after = replace_all(*before, old_text, new_text);
     if (const auto done = replace_file(path, after); !done)
         return could_not("write", path, done.error().sentence);
     ToolOutcome outcome =
         tool_ok(fmt::format("Edited {} ({} replacement{}).", path.string(), count, count > 1 ? "s" : ""));
     outcome.amount = counted(count, "replacement");
     outcome.changed_lines = line_change_counts(*before, after);
+    outcome.changed = after != *before;
     return outcome;
 }
 
 // ---- delete_file and list_directory
 
 ToolOutcome delete_file_tool(const fs::path& path, const ToolArguments&) {
+    const FileTurn turn(path);
     const auto before = size_of(path) <= largest_text ? read_file(path, largest_text) : fail("");
     if (::unlink(path.c_str()) != 0) return could_not("delete", path, system_error_text(errno));
     ToolOutcome outcome = tool_ok(fmt::format("Deleted {}.", path.string()));
+    outcome.changed = true;
     if (before && is_valid_utf8(*before)) outcome.changed_lines = line_change_counts(*before, "");
     return outcome;
 }

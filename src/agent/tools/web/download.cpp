@@ -2,6 +2,7 @@
 
 #include "agent/safety/guard_rules.h"
 #include "agent/state/paths.h"
+#include "agent/tools/files/undo.h"
 #include "base/clock.h"
 #include "base/files.h"
 #include "base/waiting.h"
@@ -25,8 +26,10 @@ std::uint64_t announced_size(const HttpResponse& head) {
     return size;
 }
 
+// Into the file, once it is whole.
 ToolOutcome download(HttpClient& http, const std::string& url, const fs::path& path,
-                     const GuardConfig& config, std::stop_token stop) {
+                     const GuardConfig& config, std::stop_token stop,
+                     const std::function<std::optional<std::string>()>& before_writing) {
     std::stop_source too_slow;
     const std::jthread watch([&](std::stop_token done) {
         if (system_clock().sleep(longest_download, done)) too_slow.request_stop();
@@ -70,26 +73,33 @@ ToolOutcome download(HttpClient& http, const std::string& url, const fs::path& p
     if (announced_size(*head) > largest_download)
         return tool_error("file is larger than 300 MB - use run_command (e.g. curl) if you really need it");
     if (size > largest_download) return tool_error("file is larger than 300 MB");
+    const auto undo_warning = written ? before_writing() : std::nullopt;
     if (written) written = file->finish();
     if (!written)
         return tool_error(fmt::format("could not write {}: {}", path.string(), written.error().sentence));
-    return tool_ok(fmt::format("Saved {} ({} KB).", path.string(), size / 1024));
+    ToolOutcome outcome = tool_ok(fmt::format("Saved {} ({} KB).", path.string(), size / 1024));
+    outcome.changed = true;
+    if (undo_warning) outcome.data["undo_warning"] = *undo_warning;
+    return outcome;
 }
 
-ToolOutcome download_file(HttpClient& http, const GuardConfig& config, const ToolCallContext& context,
-                          const ToolArguments& arguments) {
+ToolOutcome download_file(HttpClient& http, const GuardConfig& config, FileHistory& history,
+                          const ToolCallContext& context, const ToolArguments& arguments) {
     const std::string url = arguments.trimmed("url").value_or("");
-    const auto path = arguments.trimmed("path");
-    if ((!url.starts_with("http://") && !url.starts_with("https://")) || !path)
+    const auto written = arguments.trimmed("path");
+    if ((!url.starts_with("http://") && !url.starts_with("https://")) || !written)
         return tool_error("download_file needs an http(s) 'url' and a destination 'path'");
-    return download(http, url, resolve_agent_path(*path), config, context.stop);
+    const fs::path path = resolve_agent_path(*written);
+    return download(http, url, path, config, context.stop,
+                    [&] { return copy_for_undo(history, context, "download_file", path); });
 }
 
 } // namespace
 
-void add_download_tool(ToolSet& tools, HttpClient& http, const GuardSettings& settings) {
+void add_download_tool(ToolSet& tools, HttpClient& http, const GuardSettings& settings,
+                       FileHistory& history) {
     tools.add("download_file", [&](const ToolCallContext& context, const ToolArguments& arguments) {
-        return download_file(http, settings.load_guard_config(), context, arguments);
+        return download_file(http, settings.load_guard_config(), history, context, arguments);
     });
 }
 

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <cstddef>
+#include <string>
+#include <string_view>
+
+namespace zizo {
+
+struct SnippetReplacement {
+    std::string text;
+    std::size_t count = 0; // of the places that had the snippet
+};
+
+// A model is shown lines, and not how they end. So a snippet without a carriage return is found whatever ends
+// its lines, and each new line ends as the one in its place did.
+SnippetReplacement replace_snippet(std::string_view text, std::string_view snippet, std::string_view with);
+
+} // namespace zizo
