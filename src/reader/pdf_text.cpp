@@ -27,8 +27,25 @@ std::unexpected<Failure> could_not_read(const std::string& why) {
     return fail("Could not read this PDF: " + (why.empty() ? "it is damaged" : why));
 }
 
+// A few bytes behind eight of them unfold to more than anybody can read; real files have two.
+bool has_absurd_filters(const Object& content) {
+    constexpr int most_filters = 4;
+    if (!content.isStream()) return false;
+    const Object filters = content.streamGetDict()->lookup("Filter");
+    return filters.isArray() && filters.arrayGetLength() > most_filters;
+}
+
+bool can_be_unfolded(Page& page) {
+    const Object contents = page.getContents();
+    if (!contents.isArray()) return !has_absurd_filters(contents);
+    for (int part = 0; part < contents.arrayGetLength(); ++part)
+        if (has_absurd_filters(contents.arrayGet(part))) return false;
+    return true;
+}
+
 std::optional<std::string> page_text(PDFDoc& document, int number) {
-    if (!document.getPage(number)) return std::nullopt;
+    Page* const page = document.getPage(number);
+    if (!page || !can_be_unfolded(*page)) return std::nullopt;
     std::string text;
     const auto append = [](void* text, const char* piece, int size) {
         static_cast<std::string*>(text)->append(piece, size);

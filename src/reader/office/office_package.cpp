@@ -84,12 +84,15 @@ Relationships read_relationships(const OfficePackage& package, std::string_view 
 
 std::string main_part(const OfficePackage& package, std::string_view usual) {
     if (package.has(std::string(usual))) return std::string(usual);
-    // That of another kind of document has a name of another kind: "document2.xml" is no workbook.
+    // That of another kind of document has another folder and name: "word/document2.xml" is no workbook.
     const fs::path usual_name = fs::path(usual).filename();
     for (const auto& [id, relationship] : read_relationships(package, "")) {
         const fs::path part = package_resolve_target("", relationship.target);
+        const bool is_of_this_kind =
+            equal_ignoring_ascii_case(folder_of_part(part.native()), folder_of_part(usual)) ||
+            lower_case_ascii(part.stem().native()).starts_with(usual_name.stem().native());
         if (relationship.type.ends_with("/officeDocument") && part.extension() == usual_name.extension() &&
-            lower_case_ascii(part.stem().native()).starts_with(usual_name.stem().native()))
+            is_of_this_kind)
             return part;
     }
     return std::string(usual);

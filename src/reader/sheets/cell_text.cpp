@@ -1,5 +1,6 @@
 #include "reader/sheets/cell_text.h"
 
+#include "base/text.h"
 #include "reader/office/numbers.h"
 
 #include <fmt/format.h>
@@ -84,6 +85,17 @@ std::string date_text(const DateSerial& serial) {
 constexpr std::string_view error_texts[] = {"#DIV/0!", "#N/A",  "#NAME?",  "#NULL!",
                                             "#NUM!",   "#REF!", "#VALUE!", "#DATA!"};
 
+bool begins_with_general(std::string_view pattern) {
+    constexpr std::string_view general = "general";
+    return equal_ignoring_ascii_case(pattern.substr(0, general.size()), general);
+}
+
+// "e", as in "[$-411]e", but not the exponent of "0.0E+00".
+bool is_year_of_an_emperor(std::string_view pattern) {
+    return (pattern[0] == 'e' || pattern[0] == 'E') &&
+           (pattern.size() == 1 || (pattern[1] != '+' && pattern[1] != '-'));
+}
+
 struct CellWriter {
     std::string operator()(std::monostate) const { return {}; }
     std::string operator()(std::int64_t value) const { return std::to_string(value); }
@@ -163,6 +175,7 @@ CellStyles::Kind CellStyles::kind_of_pattern(std::string_view pattern) {
     for (std::size_t at = 0; at < pattern.size(); ++at) {
         const char c = pattern[at];
         if (c == ';') break; // what follows is for negative numbers
+        if (begins_with_general(pattern.substr(at))) break;
         if (c == '\\' || c == '_' || c == '*') {
             ++at;
         } else if (c == '"' || c == '[') {
@@ -174,7 +187,7 @@ CellStyles::Kind CellStyles::kind_of_pattern(std::string_view pattern) {
                                      inner.find_first_not_of(inner[0]) == std::string_view::npos;
             if (c == '[' && counts_time) return Kind::duration;
             at = end;
-        } else if (is_part(c)) {
+        } else if (is_part(c) || is_year_of_an_emperor(pattern.substr(at))) {
             return Kind::date;
         }
     }

@@ -27,8 +27,8 @@ struct CellStart {
 
 // What a cell says as an attribute. Its paragraphs show the same in the writer's language.
 CellStart read_cell_start(const XmlEvent& event) {
-    static constexpr std::string_view values[] = {"office:string-value", "office:boolean-value",
-                                                  "office:date-value", "office:time-value"};
+    static constexpr std::string_view values[] = {"office:string-value", "office:date-value",
+                                                  "office:time-value"};
     CellStart start;
     bool is_error = false; // which is told in a paragraph alone
     for (XmlAttributes attributes(event); attributes.next();) {
@@ -39,6 +39,9 @@ CellStart read_cell_start(const XmlEvent& event) {
         } else if (attributes.name == "office:value") {
             start.value = attributes.value;
             start.is_number = true;
+        } else if (attributes.name == "office:boolean-value") { // some programs write "1"
+            start.value = attributes.value == "1" || attributes.value == "true" ? "true" : "false";
+            start.is_number = false;
         } else if (std::ranges::find(values, attributes.name) != std::end(values)) {
             start.value = attributes.value;
             start.is_number = false;

@@ -42,9 +42,7 @@ Result<> WorkbookParts::read_sheet(const std::string& id, const Reading& reading
     if (id.empty()) return {}; // macros of an old workbook are listed as a sheet without a part
     const auto found = relationships_.find(id);
     if (found == relationships_.end()) return fail("The workbook does not say where it is");
-    return read(
-        spelled_as_in_the_file(package_resolve_target(folder_of_part(workbook_), found->second.target)),
-        reading);
+    return read(package_resolve_target(folder_of_part(workbook_), found->second.target), reading);
 }
 
 // Every sheet needs them anew, but once is enough to read on to their checksum.
@@ -58,20 +56,12 @@ Result<> WorkbookParts::read_shared_texts(const Reading& reading) {
     return reading(stream);
 }
 
-// Some programs refer to "sharedStrings" and write "SharedStrings".
-std::string WorkbookParts::spelled_as_in_the_file(const std::string& part) const {
-    if (archive_.has(part)) return part;
-    for (const std::string& name : archive_.names())
-        if (equal_ignoring_ascii_case(name, part)) return name;
-    return part;
-}
-
 // Where the workbook does not refer to it, it has its usual name.
 std::string WorkbookParts::part_of_type(std::string_view type) const {
     std::string target = fmt::format("{}{}", type, extension_);
     for (const auto& [id, relationship] : relationships_)
         if (relationship.type.ends_with(fmt::format("/{}", type))) target = relationship.target;
-    return spelled_as_in_the_file(package_resolve_target(folder_of_part(workbook_), target));
+    return package_resolve_target(folder_of_part(workbook_), target);
 }
 
 // Damage of the file comes first: it is the cause of whatever the reading found.

@@ -25,7 +25,6 @@ public:
     Result<> read_shared_texts(const Reading& reading); // which may stop when it has what it needs
 
 private:
-    std::string spelled_as_in_the_file(const std::string& part) const;
     std::string part_of_type(std::string_view type) const;
     Result<> read(const std::string& part, const Reading& reading) const;
 

@@ -8,6 +8,7 @@
 
 #include <fmt/format.h>
 
+#include <map>
 #include <optional>
 #include <utility>
 
@@ -129,11 +130,28 @@ private:
 };
 
 std::string from_code_page(std::string_view text, std::uint16_t page) {
-    constexpr std::uint16_t apple_roman = 10000, of_excel_5 = 32769;
-    const std::string name = page == apple_roman               ? "macintosh"
-                             : page == of_excel_5 || page == 0 ? "windows-1252"
-                                                               : fmt::format("cp{}", page);
-    return decode_character_set(text, name);
+    // Those of the Macintosh, or what has the same letters at the same places.
+    static const std::map<std::uint16_t, std::string> named = {
+        {0, "windows-1252"},
+        {10000, "macintosh"},
+        {10001, "Shift_JIS"},
+        {10002, "Big5"},
+        {10003, "EUC-KR"},
+        {10004, "ISO-8859-6"},
+        {10005, "ISO-8859-8"},
+        {10006, "x-mac-greek"},
+        {10007, "x-mac-cyrillic"},
+        {10008, "GB2312"},
+        {10010, "macintosh"},
+        {10017, "x-mac-cyrillic"},
+        {10029, "x-mac-centraleurroman"},
+        {10079, "macintosh"},
+        {10081, "x-mac-turkish"},
+        {10082, "macintosh"},
+        {32769, "windows-1252"}, // of Excel 5
+    };
+    const auto found = named.find(page);
+    return decode_character_set(text, found == named.end() ? fmt::format("cp{}", page) : found->second);
 }
 
 // A file may hold the same workbook for Excel 97 and, with less in it, for Excel 5.

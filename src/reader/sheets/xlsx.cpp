@@ -220,6 +220,11 @@ private:
             const XmlEvent inner = reader_.next();
             if (inner.is_last() || (inner.kind == XmlEvent::Kind::end && xml_local_name(inner.name) == "c"))
                 break;
+            if (inner.kind == XmlEvent::Kind::start && xml_local_name(inner.name) == "is") {
+                // Some programs write the text a second time, as the value.
+                value_.clear();
+                collector = TextCollector("t");
+            }
             collector.take(inner, value_);
         }
         if (value_.empty() && start.type != CellType::text) return;

@@ -74,6 +74,10 @@ TEST(ACell, IsADateWhenItsFormatSaysSo) {
                                                           {"[Red]0.00", "2"},
                                                           {"0 \"days\"", "2"},
                                                           {"0;yyyy", "2"},
+                                                          {"[$-411]e", "1900-01-02"},
+                                                          {"[$-411]ggge\"年\"", "1900-01-02"},
+                                                          {"0.0E+00", "2"},
+                                                          {"General\\ e", "2"},
                                                           {"General", "2"}}) {
         CellStyles styles;
         styles.add_style(14);

@@ -95,6 +95,8 @@ TEST_F(AnAttachedFile, MayBeAPdf) {
     EXPECT_THAT(text("a.pdf", "%PDF-1.4 and then nothing"), StartsWith("Could not read this PDF: "));
     EXPECT_THAT(text("a.pdf", replace_all(pdf("a"), "Kids[3", "Kids[9")),
                 StartsWith("Could not read this PDF: "));
+    EXPECT_THAT(text("a.pdf", replace_all(pdf("a"), "<</Length 3", "<</Filter[/RL/RL/RL/RL/RL]/Length 3")),
+                StartsWith("Could not read this PDF: "));
     EXPECT_EQ(text_of(files / "locked.pdf"), "Could not read this PDF: it is protected by a password");
     ASSERT_EQ(::mkfifo((folder / "pipe.pdf").c_str(), 0600), 0);
     EXPECT_THAT(text_of(folder / "pipe.pdf"), testing::EndsWith("pipe.pdf: Not a regular file"));

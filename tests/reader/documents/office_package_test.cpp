@@ -37,7 +37,8 @@ TEST(AnOfficeFile, GivesItsPartsUpToALimit) {
     ASSERT_TRUE(package);
     EXPECT_EQ(zip_read_entry_capped(*package, "word/a.xml", 1000), std::string(1000, 'a'));
     EXPECT_EQ(zip_read_entry_capped(*package, "word/a.xml", 999), std::nullopt);
-    EXPECT_EQ(zip_read_entry_capped(*package, "WORD/a.xml", 1000), std::nullopt);
+    EXPECT_EQ(zip_read_entry_capped(*package, "WORD/a.xml", 1000), std::string(1000, 'a'));
+    EXPECT_EQ(zip_read_entry_capped(*package, "word/c.xml", 1000), std::nullopt);
     EXPECT_EQ(zip_read_entry_capped(*package, "empty", 0), "");
     EXPECT_EQ(zip_read_text_entry(*package, "word/b.xml"), "a\uFFFDb");
 }

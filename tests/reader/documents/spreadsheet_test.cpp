@@ -96,6 +96,24 @@ TEST_F(ASpreadsheet, OfExcel5IsReadInItsCodePage) {
     EXPECT_EQ(doc_read_sheet_worker(folder / "a.xls", std::nullopt)->rows.at(0).at(0), "Größe & Maß");
 }
 
+TEST_F(ASpreadsheet, OfAMacintoshIsReadInItsCodePage) {
+    using namespace std::string_literals;
+    const std::string written = read_file(files / "mixed-excel-5.xls").value_or("");
+    const std::size_t code_page = written.find("\x42\0\x02\0"s);
+    ASSERT_NE(code_page, std::string::npos);
+    const std::tuple<std::uint16_t, std::string, std::string> pages[] = {
+        {10007, "\x8C\xE0\xF0", "Мар"}, {10006, "\xAA\xE1\xF2", "Σαρ"}, {10001, "\x93\xFA", "日"}};
+    for (const auto& [page, bytes, text] : pages) {
+        std::string file = written;
+        file[code_page + 4] = static_cast<char>(page & 0xFF);
+        file[code_page + 5] = static_cast<char>(page >> 8);
+        const std::string padded = bytes + std::string(11 - bytes.size(), '.');
+        ASSERT_TRUE(replace_file(folder / "a.xls", replace_all(file, "Gr__e & Ma_", padded)));
+        EXPECT_THAT(doc_read_sheet_worker(folder / "a.xls", std::nullopt)->rows.at(0).at(0), StartsWith(text))
+            << page;
+    }
+}
+
 TEST_F(ASpreadsheet, OfExcel97HasTextsThatAreLongerThanARecord) {
     const std::string wide = "語" + std::string(4'200, 'a'), narrow(8'300, 'b');
     EXPECT_THAT(doc_read_sheet_worker(files / "long-texts.xls", std::nullopt)->rows,
@@ -160,6 +178,32 @@ TEST_F(ASpreadsheet, MayComeFromAProgramWithHabitsOfItsOwn) {
          {"xl/SharedStrings.xml", "<sst><si><t>_xD83D__xDE00__x005F_x0041_</t></si></sst>"}});
     EXPECT_EQ(spreadsheet_text(path).value(), "## Sheet: a\uFFFD (1 rows x 2 columns)\n😀_x0041_\ta<b\n\n"
                                               "## Sheet: Module (0 rows x 0 columns)\n\n");
+}
+
+TEST_F(ASpreadsheet, MaySpellThePartsInItsOwnWay) {
+    for (const auto& [workbook, related, sheet] : std::vector<std::array<const char*, 3>>{
+             {"xl/WorkBook.xml", "xl/_rels/WorkBook.xml.rels", "xl/A.XML"},
+             {"xl\\workbook.xml", "xl\\_rels\\workbook.xml.rels", "xl\\a.xml"}})
+        EXPECT_THAT(doc_read_sheet_worker(
+                        write_package(folder / "a.xlsx",
+                                      {{workbook, "<workbook><sheet name='S' r:id='r'/></workbook>"},
+                                       {related, relationships("<Relationship Id='r' Target='a.xml'/>")},
+                                       {sheet, "<row>" + cell("A1") + "</row>"}}),
+                        std::nullopt)
+                        .value()
+                        .rows,
+                    ElementsAre(Row{"1"}));
+}
+
+TEST_F(ASpreadsheet, MaySayAValueTwice) {
+    EXPECT_THAT(window("<row><c t='inlineStr'><is><t>01.</t></is><v>1.</v></c>"
+                       "<c t='inlineStr'><v>1.</v><is><r><t>0</t></r><r><t>2.</t></r></is></c></row>")
+                    .rows,
+                ElementsAre(Row{"01.", "02."}));
+    EXPECT_THAT(open_document("<table:table-row><table:table-cell office:boolean-value='1'/>"
+                              "<table:table-cell office:boolean-value='false'/></table:table-row>")
+                    .rows,
+                ElementsAre(Row{"true", "false"}));
 }
 
 TEST_F(ASpreadsheet, EndsTheLinesInACellWithLineFeeds) {

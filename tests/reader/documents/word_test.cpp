@@ -51,6 +51,15 @@ const ZipContent numbering = {
                           "w:val='2'/></w:num><w:num w:numId='6'><w:abstractNumId w:val='3'/></w:num>"
                           "</w:numbering>"};
 
+TEST_F(AWordDocument, IsWhatThePackageCallsItsDocument) {
+    const std::string path = write_package(
+        folder / "a.docx",
+        {{"_rels/.rels",
+          relationships("<Relationship Id='a' Type='x/officeDocument' Target='word/letter.xml'/>")},
+         {"word/letter.xml", "<w:document><w:body>" + paragraph("Dear Sir") + "</w:body></w:document>"}});
+    EXPECT_EQ(doc_read_docx_worker(path).value().html, "<p>Dear Sir</p>");
+}
+
 TEST_F(AWordDocument, KeepsTheFormatOfItsText) {
     for (const auto& [body, expected] : std::vector<std::pair<std::string, std::string>>{
              {run("a&lt;b", "<w:b/><w:i w:val='1'/><w:u w:val='single'/>"),
