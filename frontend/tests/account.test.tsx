@@ -93,3 +93,23 @@ test("what could not be loaded says why, and comes with the next try", async () 
     await user.click(screen.getByRole("button", { name: "Try again" }));
     await screen.findByText("What Zizo remembers");
 });
+
+test("what was typed waits for the user who typed it", async () => {
+    const { accept, signOut } = await import("../src/pages/main/account/session");
+    const { conversationOf } = await import("../src/pages/main/chat/conversation");
+    const { openTab, openTabs } = await import("../src/pages/main/tabs");
+    const typed = () => openTabs().map(({ id }) => conversationOf(id).draft.get());
+    const signInAs = (id: string) =>
+        act(() =>
+            accept({ signed_in: true, user: { id, name: null, email: null, picture: null, plan: null } }),
+        );
+
+    conversationOf(openTab("chat", "Trip", "c1")).draft.set("Dear Bob");
+    await act(signOut);
+    expect(typed()).toEqual([""]);
+    signInAs("ben");
+    expect(typed()).toEqual([""]);
+    signInAs("ana");
+    expect(typed()).toContain("Dear Bob");
+    expect(openTabs().at(-1)).toMatchObject({ subject: "c1", title: "Trip" });
+});

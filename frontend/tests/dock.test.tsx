@@ -4,15 +4,24 @@ import { expect, test, vi } from "vitest";
 import { readDiff } from "../src/pages/main/dock/changes/diff";
 import { readChange } from "../src/pages/main/dock/changes/repository";
 import { columnName } from "../src/pages/main/dock/viewer/sheet";
+import type { TextDraft } from "../src/native/records";
 import { prepareWindow, Program } from "./program";
 
 prepareWindow();
 
 // One file on a disk, and the editor's text of it.
-async function editing(disk: { content: string; full?: boolean }) {
+async function editing(disk: { content: string; full?: boolean; draft?: TextDraft | null }) {
     const program = new Program();
+    let known = disk.content; // what the editor has seen of it
     program.answers = {
+        editor_draft: () => disk.draft ?? null,
+        editor_keep_draft: ({ draft }) => void (disk.draft = draft),
         fs_read_text_file: () => disk.content,
+        fs_read_newer_text: ({ length }) => {
+            const grown = disk.content.startsWith(known.slice(0, length));
+            known = disk.content;
+            return { grown, text: disk.content.slice(grown ? length : 0) };
+        },
         fs_write_text_file: ({ content }) => {
             if (disk.full) throw "Could not write /a.txt: No space left on device";
             disk.content = content;
@@ -24,7 +33,7 @@ async function editing(disk: { content: string; full?: boolean }) {
     const edited = await EditedText.open("/a.txt");
     const leave = edited.attend();
     const addLine = (line: string) => edited.text.set(edited.text.get().append(Text.of([line, ""])));
-    return { edited, unsaved, addLine, leave };
+    return { edited, unsaved, addLine, leave, program };
 }
 
 test.each([
@@ -55,19 +64,48 @@ test("somebody else's changes are taken over, but never mixed up with the user's
     expect(disk.content).toBe("two\nmine\n");
 });
 
+test.each([
+    ["a\n", "b\n"],
+    ["a\r\nb\r", "\nc\r\n"],
+    ["a\r\n", "b\n"],
+])("a file %j that grows by %j is shown and saved as it is", async (before, more) => {
+    const disk = { content: before };
+    const { edited, addLine } = await editing(disk);
+    disk.content += more;
+    await edited.followFile();
+    addLine("mine");
+    await edited.save();
+    expect(disk.content.replaceAll("\r", "")).toBe(`${before}${more}mine\n`.replaceAll("\r", ""));
+    expect(disk.content.startsWith(before + more)).toBe(true);
+});
+
 test("a text that could not be saved stays unsaved, and is there after a crash", async () => {
-    const disk = { content: "one\r\n", full: true };
+    const disk: Parameters<typeof editing>[0] = { content: "one\r\n", full: true };
     const before = await editing(disk);
     before.addLine("mine");
     expect(await before.edited.save()).toBe(false);
-    await vi.waitFor(() => expect(localStorage.getItem("vedid-av-dock-draft")).toContain("mine"), 20_000);
+    await vi.waitFor(() => expect(disk.draft?.text).toContain("mine"), 20_000);
 
     vi.resetModules();
     disk.full = false;
     const after = await editing(disk);
     expect(after.unsaved.get()).toBe(after.edited);
     await after.edited.save();
-    expect([disk.content, localStorage.getItem("vedid-av-dock-draft")]).toEqual(["one\r\nmine\r\n", "null"]);
+    expect([disk.content, disk.draft]).toEqual(["one\r\nmine\r\n", null]);
+});
+
+test("what is typed as the program ends comes back, long or with mixed line ends", async () => {
+    const disk: Parameters<typeof editing>[0] = { content: `${"x".repeat(1_200_000)}\na\r\n` };
+    const { edited, addLine, program } = await editing(disk);
+    const { Text } = await import("@codemirror/state");
+    edited.text.set(Text.of(["a\r", ""]));
+    addLine("b".repeat(1_200_000) + "\r");
+    program.emit("closing", null);
+
+    vi.resetModules();
+    const after = await editing(disk);
+    await after.edited.save();
+    expect(disk.content === `a\r\n${"b".repeat(1_200_000)}\r\n`).toBe(true);
 });
 
 test.each([

@@ -315,8 +315,10 @@ test("every run is in sight, all stop together, and quitting asks first", async 
     expect(panel().textContent).toMatch(/Another program's taskReading a.txt.*Write letters/);
     expect(program.called("agent_cancel_all")).toHaveLength(1);
 
+    program.answers.pty_busy = () => ({ "terminal-1": true, "terminal-2": false });
     program.emit("quit-requested", null);
     expect(await screen.findByText("Zizo has not finished 2 tasks.")).toBeTruthy();
+    expect(screen.getByText("A program is still running in a terminal.")).toBeTruthy();
     expect(program.called("quit_app")).toEqual([]);
 });
 

@@ -23,7 +23,7 @@ namespace zizo {
 
 Services::Services(Shell& shell) : shell(shell) {
     add_file_tools(tools);
-    add_document_tool(tools, guard_settings);
+    add_document_tool(tools, guard_settings, file_history);
     add_skill_tools(tools, skills);
     add_file_search_tools(tools, guard_settings);
     add_undo_tool(tools, file_history, guard_settings);
@@ -31,7 +31,7 @@ Services::Services(Shell& shell) : shell(shell) {
     add_job_tools(tools, jobs, guard_settings);
     add_workspace_tool(tools);
     add_web_tools(tools, backend, guard_settings, shell);
-    add_download_tool(tools, http, guard_settings);
+    add_download_tool(tools, http, guard_settings, file_history);
     add_notify_tool(tools, *notifications);
     add_open_tools(tools, {open_externally, start_application}, *windows, agent_window);
     add_clipboard_tools(tools, *clipboard);

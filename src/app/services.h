@@ -39,6 +39,7 @@
 #include "settings/shortcuts.h"
 #include "settings/window_preferences.h"
 #include "shell/shell.h"
+#include "workspace/files/text_draft.h"
 #include "workspace/terminals/terminals.h"
 
 #include <memory>
@@ -77,6 +78,10 @@ struct Services {
 
     PtyState terminals{shell, workers};
     bool has_unsaved_text = false; // in the dock's editor; for the window thread
+    StateFile<std::optional<TextDraft>> text_draft{
+        app_data_dir()
+            .transform([](const fs::path& folder) { return folder / "unsaved.json"; })
+            .value_or("")};
 
     // The Lens has its own, so that its turns and those of the main window never mix.
     OpenConversation open_conversation, lens_conversation;

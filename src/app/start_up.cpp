@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "base/process.h"
 #include "base/text.h"
+#include "base/unfinished_file.h"
 #include "link/bridge_server.h"
 #include "platform/appearance.h"
 #include "platform/session.h"
@@ -82,12 +83,18 @@ std::function<void()> action(Services& services, std::string_view id) {
     return [&] { services.quill.quill_shortcut_pressed(); };
 }
 
-// What would stop a run or lose an unsaved text, the main window asks about first.
+// What would stop a run, end a program in a terminal or lose an unsaved text, the main window asks about
+// first.
 void quit_unless_at_work(Services& services) {
-    if (services.runs.agent_active_runs().empty() && !services.has_unsaved_text)
-        return services.shell.quit(0);
-    services.shell.bring_up("main");
-    services.shell.emit_to("main", "quit-requested", nullptr);
+    const bool loses_text = services.has_unsaved_text;
+    services.workers.run([&services, loses_text](std::stop_token) {
+        const auto is_busy = [](const auto& terminal) { return terminal.second; };
+        if (!loses_text && services.runs.agent_active_runs().empty() &&
+            std::ranges::none_of(services.terminals.pty_busy({}), is_busy))
+            return services.shell.quit(0);
+        services.shell.bring_up("main");
+        services.shell.emit_to("main", "quit-requested", nullptr);
+    });
 }
 
 struct TrayEntry {
@@ -165,6 +172,7 @@ Result<> set_up(Services& services) {
             services.shortcuts.set_up(id, action(services, id));
         remember_version();
         if (const auto folder = app_data_dir()) remove_unfinished_files(*folder);
+        finish_interrupted_writes();
     });
     serve_peers(services);
     services.workers.run([](std::stop_token) { end_abandoned_commands(); });

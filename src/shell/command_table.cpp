@@ -87,6 +87,12 @@ public:
         });
     }
 
+    std::string first_argument() const {
+        const std::string_view parameter = command_.parameters.front();
+        const Json given = parse_json(arguments_).value_or(Json());
+        return text_member(given, parameter.substr(0, parameter.find(':'))).value_or("");
+    }
+
     void run(std::stop_token stop) {
         if (!answer_) return;
         guard([&] {
@@ -132,7 +138,7 @@ void CommandTable::add(std::string_view feature, std::vector<Command> commands) 
     if (!queue) queue = std::make_unique<WorkQueue>(workers_);
     for (Command& command : commands) {
         std::string name = command.name;
-        if (!rows_.emplace(name, Row{std::move(command), queue.get()}).second)
+        if (!rows_.emplace(name, Row{std::move(command), std::string(feature), queue.get()}).second)
             throw std::logic_error(name + " stands in the table twice");
     }
 }
@@ -161,6 +167,10 @@ void CommandTable::invoke(Invocation invocation) const {
         return on_window_thread_([call] { call->run({}); });
     case Runs::in_order:
         row.queue->add([call](std::stop_token stop) { call->run(std::move(stop)); });
+        return;
+    case Runs::in_order_of_first:
+        queues_of_first_.try_emplace(row.feature + " " + call->first_argument(), workers_)
+            .first->second.add([call](std::stop_token stop) { call->run(std::move(stop)); });
         return;
     case Runs::on_workers:
         workers_.run([call](std::stop_token stop) { call->run(std::move(stop)); });

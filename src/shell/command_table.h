@@ -35,6 +35,8 @@ enum class Runs {
     on_the_window,
     // One after the other with the other commands of its feature.
     in_order,
+    // The same, but only with those that have the same first argument, such as a terminal's id.
+    in_order_of_first,
     // Everything that waits: a thread of its own.
     on_workers,
 };
@@ -83,11 +85,13 @@ public:
 private:
     struct Row {
         Command command;
+        std::string feature;
         WorkQueue* queue;
     };
     Workers& workers_;
     std::function<void(std::function<void()>)> on_window_thread_;
     std::map<std::string, std::unique_ptr<WorkQueue>, std::less<>> queues_; // by feature
+    mutable std::map<std::string, WorkQueue> queues_of_first_;              // by feature and argument
     std::map<std::string, Row, std::less<>> rows_;
 };
 

@@ -140,17 +140,19 @@ int ProgramShell::run(ShellHooks hooks) {
     return exit_code;
 }
 
-// The end: no more commands; everything that is ours is asked to stop while the windows go on; then the
-// pages, their profile, which writes the pages' storage only now, and the application.
+// The end: the pages' last word; no more commands; everything that is ours is asked to stop while the windows
+// go on; then the pages, their profile, which writes the pages' storage only now, and the application.
 
 void ProgramShell::quit(int exit_code) {
     queue_.post([this, exit_code] { begin_end(exit_code); });
 }
 
 void ProgramShell::begin_end(int exit_code) {
-    if (std::exchange(ending_, true)) return;
+    if (std::exchange(asked_to_end_, true)) return;
     ended_ = false;
     end_ = std::jthread([this, exit_code](std::stop_token limit) {
+        emit_json_and_wait("closing", "null"); // they keep what was typed a moment ago
+        ending_ = true;
         if (hooks_.end) hooks_.end(std::move(limit));
         ended_ = true;
         queue_.post([exit_code] { QApplication::exit(exit_code); });
@@ -167,6 +169,8 @@ void ProgramShell::close_everything() {
         else
             end_.detach();
     }
+    // Qt moves the focus on from what goes away, which a page takes for its Tab key.
+    if (QWidget* focused = QApplication::focusWidget()) focused->clearFocus();
     tray_.reset();
     web_window_.reset();
     for (auto& [label, open] : open_)

@@ -98,7 +98,8 @@ private:
 
     std::jthread end_; // runs the hook of the same name
     std::atomic<bool> ended_ = true;
-    bool ending_ = false, start_again_ = false;
+    std::atomic<bool> ending_ = false; // calls of the pages are refused
+    bool asked_to_end_ = false, start_again_ = false;
 };
 
 } // namespace zizo

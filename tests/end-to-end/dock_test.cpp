@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <csignal>
+
 namespace zizo {
 namespace {
 
@@ -82,6 +84,25 @@ TEST_F(TheDock, AsksAboutAnUnsavedTextBeforeTheEndAlsoWhileItIsClosed) {
     page.click("dialog[open] .answers button:last-child");
     EXPECT_EQ(program.process().wait(30s), 0);
     EXPECT_TRUE(comes_to_hold("a.txt", "one\ntwo"));
+}
+
+TEST(ATextInTheDock, IsThereAfterALogOutWithItsLastLetter) {
+    const TestFolder home;
+    {
+        OpenDock dock(&home);
+        dock.sh("echo one > a.txt");
+        dock.open();
+        dock.click(".tree .item", "a.txt");
+        dock.page.click(".editor .cm-line:last-child");
+        dock.page.wait_until("document.activeElement.matches('.cm-content')");
+        dock.page.type("two");
+        ::kill(dock.program.process().id(), SIGTERM);
+        EXPECT_EQ(dock.program.process().wait(30s), 0);
+    }
+    OpenDock dock(&home);
+    dock.wait_for(".cm-content", "two");
+    dock.click("[data-section=viewer] header button", "Save");
+    EXPECT_TRUE(eventually([&] { return read_file(dock.project / "a.txt") == "one\ntwo"; }));
 }
 
 TEST_F(TheDock, PreviewsFilesAndRunsNoneOfTheirScripts) {

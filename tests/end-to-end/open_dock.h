@@ -10,11 +10,14 @@ namespace zizo {
 // The running program with its dock open on a project.
 struct OpenDock {
     VirtualDesktop desktop;
-    RunningProgram program{{.environment = {{"SHELL", "/bin/bash"}, {"LANG", "C.UTF-8"}}}};
+    RunningProgram program;
     const fs::path project = program.home() / "project";
     DrivenPage& page = program.page("main");
 
-    OpenDock() { fs::create_directories(project); }
+    explicit OpenDock(const TestFolder* home = nullptr)
+        : program({.environment = {{"SHELL", "/bin/bash"}, {"LANG", "C.UTF-8"}}, .home = home}) {
+        fs::create_directories(project);
+    }
 
     void open() {
         page.run(

@@ -139,6 +139,24 @@ TEST_F(ACall, InOrderWaitsForItsOwnFeatureOnly) {
     EXPECT_EQ(done, "slow quick");
 }
 
+TEST_F(ACall, MayWaitForThoseOfTheSameThingOnly) {
+    std::promise<void> go_on;
+    std::string done;
+    table.add("terminals", {command("start", Runs::in_order_of_first, {"id"},
+                                    [&](const std::string& id) {
+                                        if (id == "hung") go_on.get_future().wait();
+                                        done += "start " + id;
+                                    }),
+                            command("type", Runs::in_order_of_first, {"id", "text"},
+                                    [&](const std::string&, const std::string& text) { done += text; })});
+    auto start = begin("start", R"({"id": "hung"})"),
+         type = begin("type", R"({"id": "hung", "text": ", b"})");
+    EXPECT_TRUE(call("type", R"({"id": "other", "text": "a, "})").succeeded);
+    go_on.set_value();
+    type.get();
+    EXPECT_EQ(done, "a, start hung, b");
+}
+
 TEST_F(ACall, TakesWhatItDependsOnWhenItArrives) {
     std::string open_chat = "first";
     std::promise<void> go_on;

@@ -21,7 +21,7 @@ protected:
     }
     std::vector<std::string> found(const std::string& query, std::optional<std::uint32_t> limit = {}) {
         std::vector<std::string> names;
-        for (const DirEntryInfo& entry : fs_search_files(folder.path(), query, limit, {}))
+        for (const DirEntryInfo& entry : fs_search_files(folder.path(), query, limit, {}).entries)
             names.push_back(fs::relative(entry.path, folder.path()));
         return names;
     }

@@ -20,6 +20,7 @@ import type {
     DirEntryInfo,
     DocxPreview,
     FileInfo,
+    FoundEntries,
     GitFileVersions,
     GitStatusEntry,
     GlassRect,
@@ -32,6 +33,7 @@ import type {
     LinkTask,
     MemoryEntry,
     MentionResult,
+    NewerText,
     PtyInfo,
     SheetWindow,
     ShellInfo,
@@ -39,6 +41,7 @@ import type {
     ShortcutInfo,
     ShownGuardConfig,
     SlideInfo,
+    TextDraft,
     WindowPrefs,
     Skill,
 } from "./records";
@@ -237,6 +240,8 @@ export interface Commands {
     doc_read_docx(args: { path: string }): DocxPreview;
     doc_read_pptx(args: { path: string }): SlideInfo[];
     doc_read_sheet(args: { path: string; sheet?: string }): SheetWindow;
+    editor_draft(): TextDraft | null;
+    editor_keep_draft(args: { draft?: TextDraft }): void;
     editor_unsaved(args: { unsaved: boolean }): void;
     terminal_focused(args: { focused: boolean }): void;
     fs_create_dir(args: { path: string }): void;
@@ -249,10 +254,11 @@ export interface Commands {
     fs_open_default(args: { path: string }): void;
     fs_parent_dir(args: { path: string }): string | null;
     fs_read_data_url(args: { path: string }): string;
+    fs_read_newer_text(args: { path: string; length: number; sum: number }): NewerText;
     fs_read_text_file(args: { path: string }): string;
     fs_rename(args: { from: string; to: string }): void;
     fs_reveal(args: { path: string }): void;
-    fs_search_files(args: { root: string; query: string; limit?: number }): DirEntryInfo[];
+    fs_search_files(args: { root: string; query: string; limit?: number }): FoundEntries;
     fs_write_base64(args: { path: string; b64: string }): void;
     fs_write_text_file(args: { path: string; content: string }): void;
     git_diff_file(args: { repoPath: string; filePath: string }): string;

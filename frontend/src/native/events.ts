@@ -27,6 +27,7 @@ export interface Events {
     };
     "bridge-task": LinkTask;
     "capture-analyze": null;
+    closing: null; // the program ends, and what a page says now is still heard
     "copilot-assist": "screen" | "suggest";
     "copilot-context": BrowserPage;
     "copilot-folded": boolean;

@@ -191,10 +191,28 @@ export interface DirEntryInfo {
     is_dir: boolean;
 }
 
+export interface FoundEntries {
+    entries: DirEntryInfo[];
+    gave_up: boolean; // before it had looked at all
+}
+
 export interface FileInfo {
     size: number;
     kind: "image" | "pdf" | "docx" | "pptx" | "sheet" | "audio" | "video" | "text" | "binary";
     crlf: boolean;
+}
+
+export interface NewerText {
+    grown: boolean; // what was known stands there still, and this follows it; else it is the whole
+    text: string;
+}
+
+// What was typed in the dock's editor and not saved.
+export interface TextDraft {
+    path: string;
+    text: string;
+    line_end: string;
+    began: number; // the checksum of the file's text that it began from
 }
 
 export interface GitStatusEntry {

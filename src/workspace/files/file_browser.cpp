@@ -1,8 +1,8 @@
 #include "workspace/files/file_browser.h"
 
 #include "base/encoding.h"
+#include "base/file_names.h"
 #include "base/file_text.h"
-#include "base/files.h"
 #include "base/text.h"
 #include "platform/folders.h"
 
@@ -96,6 +96,7 @@ public:
 
     void walk(const fs::path& folder, int depth) {
         constexpr int deepest = 8;
+        went_too_deep_ = went_too_deep_ || depth > deepest;
         if (depth > deepest || allowed_ == 0 || is_over()) return;
         auto entries = entries_by_name(folder, allowed_);
         if (!entries) return;
@@ -109,6 +110,7 @@ public:
         }
     }
     std::vector<DirEntryInfo> take_found() { return std::move(found_); }
+    bool gave_up() const { return allowed_ == 0 || went_too_deep_; }
 
 private:
     bool is_over() const { return found_.size() >= limit_ || stop_.stop_requested(); }
@@ -117,11 +119,20 @@ private:
     const std::size_t limit_;
     const std::stop_token stop_;
     std::size_t allowed_ = 20'000; // entries
+    bool went_too_deep_ = false;
     std::vector<DirEntryInfo> found_;
 };
 
 std::unexpected<Failure> could_not(std::string_view what, const std::string& path, std::string_view reason) {
     return fail(fmt::format("Could not {} {}: {}", what, path, reason));
+}
+
+// FNV-1a of UTF-16 units, as the pages' numbers have it.
+std::int32_t checksum(std::u16string_view text) {
+    std::uint32_t sum = 0x811C9DC5;
+    for (const char16_t unit : text)
+        sum = (sum ^ unit) * 0x01000193;
+    return static_cast<std::int32_t>(sum);
 }
 
 bool reads_as_text(std::string_view head) {
@@ -148,21 +159,22 @@ std::optional<std::string> fs_parent_dir(const std::string& path) {
 
 Result<std::vector<DirEntryInfo>> fs_list_dir(const std::string& path) {
     std::size_t all = SIZE_MAX;
-    auto entries = entries_by_name(path, all);
+    auto entries = entries_by_name(path_shown_as(path), all);
     if (!entries) return could_not("open", path, entries.error().sentence);
     std::ranges::stable_partition(*entries, &DirEntryInfo::is_dir);
     return entries;
 }
 
-std::vector<DirEntryInfo> fs_search_files(const std::string& root, const std::string& query,
-                                          std::optional<std::uint32_t> limit, std::stop_token stop) {
+FoundEntries fs_search_files(const std::string& root, const std::string& query,
+                             std::optional<std::uint32_t> limit, std::stop_token stop) {
     if (is_blank(query)) return {};
     Search search(lower_case(trim(query)), std::clamp(limit.value_or(30), 1u, 100u), std::move(stop));
     search.walk(root, 0);
-    return search.take_found();
+    return {search.take_found(), search.gave_up()};
 }
 
-Result<FileInfo> fs_file_info(const std::string& path) {
+Result<FileInfo> fs_file_info(const std::string& shown) {
+    const std::string path = path_shown_as(shown);
     std::error_code error;
     if (fs::is_directory(path, error)) return fail(path + " is a folder");
     const std::uint64_t size = error ? 0 : fs::file_size(path, error);
@@ -180,13 +192,23 @@ Result<FileInfo> fs_file_info(const std::string& path) {
 }
 
 Result<std::string> fs_read_text_file(const std::string& path) {
-    const auto bytes = read_file(path, largest_text + 1);
+    const auto bytes = read_file(path_shown_as(path), largest_text + 1);
     if (!bytes) return could_not("read", path, bytes.error().sentence);
     if (bytes->size() > largest_text) return could_not("read", path, "it is larger than 32 MB.");
     return decode_file_text(*bytes);
 }
 
-Result<std::string> fs_read_data_url(const std::string& path) {
+Result<NewerText> fs_read_newer_text(const std::string& path, std::uint64_t length, std::int64_t sum) {
+    std::string text = TRY(fs_read_text_file(path));
+    const std::u16string units = to_utf16(text);
+    if (length > units.size()) return NewerText{false, std::move(text)};
+    const std::u16string_view known = std::u16string_view(units).substr(0, length);
+    if (checksum(known) != sum) return NewerText{false, std::move(text)};
+    return NewerText{true, from_utf16(std::u16string_view(units).substr(length))};
+}
+
+Result<std::string> fs_read_data_url(const std::string& shown) {
+    const std::string path = path_shown_as(shown);
     std::error_code error;
     const std::uint64_t size = fs::file_size(path, error);
     if (error) return fail(system_error_text(error.value()));

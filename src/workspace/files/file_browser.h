@@ -23,6 +23,15 @@ struct DirEntryInfo {
     }
 };
 
+struct FoundEntries {
+    std::vector<DirEntryInfo> entries;
+    bool gave_up = false; // before it had looked at all
+
+    static constexpr auto fields() {
+        return record(field("entries", &FoundEntries::entries), field("gave_up", &FoundEntries::gave_up));
+    }
+};
+
 struct FileInfo {
     std::uint64_t size = 0;
     std::string kind;  // "image", "pdf", "docx", "pptx", "sheet", "audio", "video", "text" or "binary"
@@ -40,11 +49,22 @@ std::optional<std::string> fs_parent_dir(const std::string& path);
 // Folders first, each by name. Without what tools keep for themselves (node_modules, .git, ...).
 Result<std::vector<DirEntryInfo>> fs_list_dir(const std::string& path);
 // What has the query in its name, at most `limit` (30, never more than 100). Gives up on huge trees.
-std::vector<DirEntryInfo> fs_search_files(const std::string& root, const std::string& query,
-                                          std::optional<std::uint32_t> limit, std::stop_token stop);
+FoundEntries fs_search_files(const std::string& root, const std::string& query,
+                             std::optional<std::uint32_t> limit, std::stop_token stop);
+
+struct NewerText {
+    bool grown = false; // what was known stands there still, and this follows it; else it is the whole
+    std::string text;
+
+    static constexpr auto fields() {
+        return record(field("grown", &NewerText::grown), field("text", &NewerText::text));
+    }
+};
 
 Result<FileInfo> fs_file_info(const std::string& path);
 Result<std::string> fs_read_text_file(const std::string& path);
+// For who knows a text of so many UTF-16 units with this sum (FNV-1a).
+Result<NewerText> fs_read_newer_text(const std::string& path, std::uint64_t length, std::int64_t sum);
 Result<std::string> fs_read_data_url(const std::string& path); // for pictures and PDF
 
 } // namespace zizo

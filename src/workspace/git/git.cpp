@@ -62,7 +62,8 @@ Result<FinishedProcess> run_git(const std::filesystem::path& folder, std::vector
     GitSettings settings = {{"core.fsmonitor", "false"},
                             {"core.hooksPath", "/dev/null"},
                             {"diff.autoRefreshIndex", "false"}, // it would lock the index against the user
-                            {"diff.relative", "false"}};
+                            {"diff.relative", "false"},
+                            {"diff.suppressBlankEmpty", "false"}};
     const auto filters = TRY(filters_of_the_repository(folder, limit, stop));
     for (const std::string& filter : filters)
         settings.insert({{filter + ".clean", ""},

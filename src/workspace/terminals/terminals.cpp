@@ -41,13 +41,14 @@ fs::path starting_folder(const std::optional<std::string>& wanted) {
 Result<ShellInfo> PtyState::pty_spawn(const std::string& id, const std::optional<std::string>& cwd,
                                       std::uint16_t cols, std::uint16_t rows,
                                       const std::optional<std::string>& shell) {
+    const fs::path folder = starting_folder(cwd); // may wait for a disk
+    const auto shells = list_shells();
     const std::lock_guard starting(starting_);
     pty_kill(id);
-    const auto shells = list_shells();
     const auto named = std::ranges::find(shells, shell.value_or(""), &ShellInfo::id);
     const ShellInfo& chosen = named == shells.end() ? shells.front() : *named;
 
-    const auto session = TRY(PtySession::start(chosen, starting_folder(cwd), {cols, rows}));
+    const auto session = TRY(PtySession::start(chosen, folder, {cols, rows}));
     const auto not_read = [this] {
         events_.emit(
             "notice",
@@ -100,13 +101,19 @@ void PtyState::pty_kill(const std::string& id) {
 }
 
 std::map<std::string, bool> PtyState::pty_busy(const std::vector<std::string>& ids) const {
+    std::unique_lock held(lock_);
+    auto asked = sessions_;
+    held.unlock();
+    if (!ids.empty())
+        std::erase_if(asked, [&](const auto& session) { return !std::ranges::count(ids, session.first); });
+    if (asked.empty()) return {};
+
     const auto parents = processes_with_children();
     std::map<std::string, bool> busy;
-    for (const std::string& id : ids)
-        if (const auto session = find(id)) {
-            const auto shell = session->running_shell();
-            busy[id] = shell && parents.contains(*shell);
-        }
+    for (const auto& [id, session] : asked) {
+        const auto shell = session->running_shell();
+        busy[id] = shell && parents.contains(*shell);
+    }
     return busy;
 }
 

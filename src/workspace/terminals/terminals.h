@@ -30,7 +30,7 @@ public:
     // Back-pressure: a page that is behind with drawing holds the output up, and with it the program.
     void pty_pause(const std::string& id, bool paused);
     void pty_kill(const std::string& id);
-    // Whether the shell runs a program, for each of them that is known.
+    // Whether the shell runs a program, for each of them that is known; for all when none is named.
     std::map<std::string, bool> pty_busy(const std::vector<std::string>& ids) const;
 
 private:

@@ -55,13 +55,17 @@ export function showTab(id: number) {
     tabs.set({ ...rest, recent: [id, ...recent.filter((other) => other !== id)] });
 }
 
-// Shows the tab that has this subject already, else a new one. Without a subject a new one each time.
-export function openTab(view: string, title: string, subject: string | null = null) {
+// Shows the tab that has this subject already, else a new one. Without a subject a new one each time. Returns its id.
+export function openTab(view: string, title: string, subject: string | null = null): number {
     const { open, recent, last } = tabs.get();
     const found = subject !== null && open.find((tab) => tab.view === view && tab.subject === subject);
-    if (found) return showTab(found.id);
+    if (found) {
+        showTab(found.id);
+        return found.id;
+    }
     const tab: Tab = { id: last + 1, view, subject, title, lamp: null };
     tabs.set({ open: [...open, tab], recent: [tab.id, ...recent], last: tab.id });
+    return tab.id;
 }
 
 // For what a view learns while it is open: the conversation's id and title, whether something works or asks there.

@@ -2,6 +2,7 @@ import type { AuthState, AuthUser } from "../../../native/records";
 import { invoke, sentence } from "../../../native/shell";
 import { tellFailure } from "../../../ui/notices";
 import { Store } from "../../../ui/store";
+import { bringBackUnsent, keepUnsent } from "../chat/unsent";
 import { newChat } from "../open";
 import { closeTabs } from "../tabs";
 
@@ -14,16 +15,19 @@ const signingIn = new Store<SigningIn>({ state: "no" });
 export const useSession = (): AuthState | null => session.use();
 export const useSigningIn = (): SigningIn => signingIn.use();
 
-// What one user had open is not for the next one.
-function closeChats() {
+// What one user had open is not for the next one. What he has not sent waits for him.
+function closeChats(of: string) {
+    keepUnsent(of);
     closeTabs((tab) => tab.view === "chat");
     newChat();
 }
 
 function belongsTo(user: AuthUser) {
     const before = localStorage.getItem(key);
-    if (before !== null && before !== user.id) closeChats();
+    if (before === user.id) return;
+    if (before !== null) closeChats(before);
     localStorage.setItem(key, user.id);
+    bringBackUnsent(user.id);
 }
 
 export function accept(state: AuthState) {
@@ -84,7 +88,8 @@ export async function signInWithToken(accessToken: string) {
 
 export async function signOut() {
     await invoke("sign_out");
+    const user = localStorage.getItem(key);
     localStorage.removeItem(key);
-    closeChats();
+    if (user !== null) closeChats(user);
     session.set({ signed_in: false, user: null });
 }

@@ -6,6 +6,7 @@ import { Store } from "../../../ui/store";
 // Nobody watches the disk, so an idle dock costs nothing. It looks again when something may have written there: the
 // agent, a terminal, the dock itself, or another program while the window was not in front.
 const revision = new Store(0);
+const streamed = new Store(0); // revisions that nobody waits for
 let soon: number | undefined;
 
 export function lookAgain() {
@@ -16,7 +17,7 @@ export function lookAgain() {
 export function lookAgainSoon() {
     soon ??= window.setTimeout(() => {
         soon = undefined;
-        lookAgain();
+        streamed.set(streamed.get() + 1);
     }, 700);
 }
 
@@ -24,6 +25,9 @@ export interface Fresh<Value> {
     value?: Value; // the last one, also when there is a failure now
     failure?: string;
 }
+
+// What a load costs is followed by so many times as long a rest, before a stream has it done again.
+const restAfterStream = 100;
 
 // What `load` finds on the disk about `subject`, kept up to date while it is `shown`. One load runs at a time, and a
 // slow one is followed by a rest, so that a huge folder cannot keep the window busy.
@@ -35,6 +39,7 @@ export function useFresh<Value>(subject: string, load: () => Promise<Value>, sho
     useEffect(() => {
         if (!shown) return;
         let [over, loading, wanted] = [false, false, false];
+        let [restedAt, later] = [0, undefined as number | undefined];
         const ask = async () => {
             wanted = true;
             if (loading) return;
@@ -52,16 +57,24 @@ export function useFresh<Value>(subject: string, load: () => Promise<Value>, sho
                     value: last.subject === subject ? last.value : undefined,
                     ...found,
                 }));
-                const rest = Math.min(3 * (performance.now() - start), 5000);
-                await new Promise((rested) => setTimeout(rested, rest));
+                const cost = performance.now() - start;
+                restedAt = performance.now() + Math.min(restAfterStream * cost, 60_000);
+                await new Promise((rested) => setTimeout(rested, Math.min(3 * cost, 5000)));
             }
             loading = false;
         };
+        const askWhenRested = () => {
+            later ??= window.setTimeout(() => {
+                later = undefined;
+                void ask();
+            }, restedAt - performance.now());
+        };
         void ask();
-        const stop = revision.watch(ask);
+        const stops = [revision.watch(ask), streamed.watch(askWhenRested)];
         return () => {
             over = true;
-            stop();
+            clearTimeout(later);
+            for (const stop of stops) stop();
         };
     }, [subject, shown]);
     return state.subject === subject ? state : {};

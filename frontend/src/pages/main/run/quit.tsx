@@ -7,19 +7,26 @@ import { afterSaving } from "../dock/viewer/unsaved";
 
 interface Leaving {
     verb: "quit" | "restart";
-    tasks: number; // that it would stop
+    // What it would stop.
+    tasks: number;
+    terminals: number;
     goOn: () => void;
 }
 
 const asked = new Store<Leaving | null>(null);
 
-// At once, or when the user has agreed to what the end of the program would cost: a task, an unsaved text.
+// At once, or when the user has agreed to what the end of the program would cost: a task, a program in a terminal, an
+// unsaved text.
 export async function leave(verb: Leaving["verb"], end: () => void) {
-    const active = await invoke("agent_active_runs").catch(() => []);
+    const [active, busy] = await Promise.all([
+        invoke("agent_active_runs").catch(() => []),
+        invoke("pty_busy", { ids: [] }).catch(() => ({})),
+    ]);
     const tasks = active.filter((id) => !id.startsWith("sub:")).length;
+    const terminals = Object.values(busy ?? {}).filter(Boolean).length;
     const goOn = () => afterSaving(end);
-    if (tasks === 0) goOn();
-    else asked.set({ verb, tasks, goOn });
+    if (tasks + terminals === 0) goOn();
+    else asked.set({ verb, tasks, terminals, goOn });
 }
 
 // Closing the window only hides it, and not every desktop has a tray.
@@ -29,7 +36,7 @@ export function QuitDialog() {
     const leaving = asked.use();
     useEvent("quit-requested", quit);
     if (!leaving) return null;
-    const { verb, tasks, goOn } = leaving;
+    const { verb, tasks, terminals, goOn } = leaving;
     return (
         <Dialog
             title={`Stop the work and ${verb}?`}
@@ -41,7 +48,14 @@ export function QuitDialog() {
                 goOn();
             }}
         >
-            <p>Zizo has not finished {tasks === 1 ? "one task" : `${tasks} tasks`}.</p>
+            {tasks > 0 && <p>Zizo has not finished {tasks === 1 ? "one task" : `${tasks} tasks`}.</p>}
+            {terminals > 0 && (
+                <p>
+                    {terminals === 1
+                        ? "A program is still running in a terminal."
+                        : `Programs are still running in ${terminals} terminals.`}
+                </p>
+            )}
         </Dialog>
     );
 }

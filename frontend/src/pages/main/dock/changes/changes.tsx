@@ -1,12 +1,12 @@
 import { X } from "lucide-react";
-import { useState } from "react";
+import { useRef, useState } from "react";
 
 import { invoke } from "../../../../native/shell";
 import { Button, IconButton } from "../../../../ui/button";
 import { Item } from "../../../../ui/list";
 import { tellFailure } from "../../../../ui/notices";
 import { FileIcon } from "../files/icon";
-import { type Fresh, lookAgain, useFresh } from "../fresh";
+import { type Fresh, useFresh } from "../fresh";
 import { joined } from "../paths";
 import { Rows } from "../rows";
 import { enlarged, Instead, Section, shrink, useUnfolded } from "../section";
@@ -31,7 +31,8 @@ async function compare(folder: string, change: Change) {
         filePath: change.path,
     });
     if (binary) return view({ path });
-    view({ path, head: head ?? "", deleted: working === null }, () => enlarged.set("viewer"));
+    const compared = { folder, change: change.path };
+    view({ path, head: head ?? "", compared, deleted: working === null }, () => enlarged.set("viewer"));
 }
 
 // Git names a new folder, but not what is in it.
@@ -52,12 +53,17 @@ function useListed(repository: Repository | null | undefined, opened: readonly s
     const changes = repository?.changes ?? [];
     const newFolders = changes.filter(({ name }) => opened.includes(name));
     const { value } = useFresh(
-        JSON.stringify(newFolders),
+        JSON.stringify([newFolders, opened]),
         async () =>
             new Map((await Promise.all(newFolders.map(withContent))).map((all) => [all[0]!.name, all])),
         shown,
     );
-    return changes.flatMap((change) => value?.get(change.name) ?? [change]);
+    // The old rows stand while a folder that was just opened is read.
+    const last = useRef(value);
+    last.current = value ?? last.current;
+    return changes.flatMap((change) =>
+        opened.includes(change.name) ? (last.current?.get(change.name) ?? [change]) : [change],
+    );
 }
 
 function ChosenChange({
@@ -113,7 +119,6 @@ export function Changes({ folder, repository: { value: repository, failure }, sh
     const press = ({ name }: Change) => {
         if (!name.endsWith("/")) return choose(name === chosenName ? undefined : name);
         setOpened(opened.includes(name) ? opened.filter((other) => other !== name) : [...opened, name]);
-        lookAgain();
     };
     const row = (at: number) => {
         const change = listed[at]!;

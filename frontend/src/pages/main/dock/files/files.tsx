@@ -47,7 +47,7 @@ export function Files({ folder, goTo, repository, shown }: FilesProps) {
     const searches = !!query?.trim();
     const tree = useTreeRows(folder, opened, inSight && !searches);
     const found = useFoundRows(folder, query ?? "", inSight && searches);
-    const rows = searches ? found : tree.value;
+    const rows = searches ? found.rows : tree.value;
 
     // Opening a folder that was found leads to its place in the tree.
     const setOpen = (path: string, open: boolean) => {
@@ -118,7 +118,15 @@ export function Files({ folder, goTo, repository, shown }: FilesProps) {
             {tree.failure && !searches ? (
                 <Instead failed text={tree.failure} />
             ) : rows?.length === 0 && !naming ? (
-                <Instead text={searches ? "Nothing here has such a name." : "This folder is empty."} />
+                <Instead
+                    text={
+                        !searches
+                            ? "This folder is empty."
+                            : found.gaveUp
+                              ? "Not found yet, but there is more here than can be searched. Try a folder further down."
+                              : "Nothing here has such a name."
+                    }
+                />
             ) : (
                 <Tree
                     rows={rows ?? []}
@@ -126,8 +134,11 @@ export function Files({ folder, goTo, repository, shown }: FilesProps) {
                     {...{ opened, setOpen, noteFor, naming, chosen, choose }}
                 />
             )}
-            {searches && found?.length === mostFound && (
+            {searches && found.rows?.length === mostFound && (
                 <Instead text={`These are the first ${mostFound}.`} />
+            )}
+            {searches && found.gaveUp && !!found.rows?.length && found.rows.length < mostFound && (
+                <Instead text="There may be others: there is more here than can be searched." />
             )}
         </Section>
     );

@@ -41,5 +41,6 @@ export function useFoundRows(folder: string, query: string, shown: boolean) {
         () => invoke("fs_search_files", { root: folder, query, limit: mostFound }),
         shown,
     );
-    return useMemo(() => value?.map((entry): TreeRow => ({ ...entry, depth: 0 })), [value]);
+    const rows = useMemo(() => value?.entries.map((entry): TreeRow => ({ ...entry, depth: 0 })), [value]);
+    return { rows, gaveUp: value?.gave_up };
 }

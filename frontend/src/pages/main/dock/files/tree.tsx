@@ -20,7 +20,8 @@ function NameField({ naming, onEnd }: { naming: Naming; onEnd: (path?: string) =
     const old = naming.what === "rename" ? naming.entry.name : "";
     const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
         event.stopPropagation();
-        const name = event.currentTarget.value.trim();
+        const { value } = event.currentTarget;
+        const name = value === old ? old : value.trim(); // the old one may begin with a blank
         if (event.key === "Escape") focusTree();
         if (event.key !== "Enter" || !name || event.nativeEvent.isComposing) return;
         giveName(naming, name).then((path) => {

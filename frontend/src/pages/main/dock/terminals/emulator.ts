@@ -82,6 +82,7 @@ export class Emulator {
         terminal.unicode.activeVersion = "11";
         terminal.attachCustomKeyEventHandler((event) => this.isForTheShell(event));
         terminal.open(place);
+        place.addEventListener("paste", (event) => this.paste(event), true);
         for (const change of ["focus", "blur"]) terminal.textarea!.addEventListener(change, tellFocus);
         this.fitPlace();
         this.sizes.observe(place);
@@ -115,6 +116,14 @@ export class Emulator {
         this.terminal.dispose();
         tellFocus();
         invoke("pty_kill", { id: this.id }).catch(tellFailure);
+    }
+
+    // A control character would act as a key: end the bracketed paste, and run what follows.
+    private paste(event: ClipboardEvent) {
+        event.preventDefault();
+        event.stopPropagation();
+        const text = event.clipboardData?.getData("text/plain") ?? "";
+        this.terminal.paste(text.replace(/(?![\t\r\n])\p{Cc}/gu, ""));
     }
 
     private fitPlace() {

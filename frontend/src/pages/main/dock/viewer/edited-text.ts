@@ -1,6 +1,6 @@
 import { Text } from "@codemirror/state";
 
-import { invoke } from "../../../../native/shell";
+import { invoke, listen } from "../../../../native/shell";
 import { tellFailure } from "../../../../ui/notices";
 import { Store } from "../../../../ui/store";
 import { lookAgain } from "../fresh";
@@ -8,29 +8,31 @@ import { nameOf } from "../paths";
 import { type Unsaved, unsaved } from "./unsaved";
 import { draft } from "./viewed";
 
-const longestDraft = 1_000_000; // local storage is small, and shared with the chats
-
-// FNV-1a
-function checksum(text: string): number {
-    let sum = 0x811c9dc5;
+// FNV-1a, also of a text that goes on.
+function checksum(text: string, sum = 0x811c9dc5 | 0): number {
     for (let at = 0; at < text.length; ++at) sum = Math.imul(sum ^ text.charCodeAt(at), 0x01000193);
     return sum;
 }
 
 // Where line ends are mixed, a carriage return stays as a character of its line: no line changes by being saved.
 function linesOf(content: string) {
-    const lineEnd = content.includes("\r\n") && !/(?<!\r)\n/.test(content) ? "\r\n" : "\n";
+    const lineEnd = content.includes("\r\n") && onlyWindowsEnds(content) ? "\r\n" : "\n";
     return { lineEnd, text: Text.of(content.split(lineEnd)) };
 }
+
+const onlyWindowsEnds = (text: string) => !/(?<!\r)\n/.test(text);
 
 // A file's text between the disk and the editor. Others write the file too, the agent above all: their changes are
 // taken over while there are none here, and never overwritten without a question.
 export class EditedText implements Unsaved {
     readonly name: string;
     readonly text: Store<Text>;
+    history: unknown; // of the editor that showed it last, so that the next one can undo
     readonly overtaken = new Store(false); // saving has found somebody else's changes, and waits for an answer
     private file: { lineEnd: string; text: Text };
+    private lineEnd: string; // of what is in the editor
     private began: number;
+    private length: number; // of the content, with its line ends
     private writes = 0; // begun or ended
     private saving = Promise.resolve(true);
     private keeping: number | undefined;
@@ -51,18 +53,20 @@ export class EditedText implements Unsaved {
         this.name = nameOf(path);
         this.file = linesOf(content);
         this.began = left?.began ?? checksum(content);
-        this.text = new Store(left ? linesOf(left.text).text : this.file.text);
+        this.length = content.length;
+        this.lineEnd = left?.line_end ?? this.file.lineEnd;
+        this.text = new Store(left ? Text.of(left.text.split(this.lineEnd)) : this.file.text);
     }
 
     // While it is in the editor. Returns the function that ends it.
     attend(): () => void {
         const stop = this.text.watch(this.noteChanges);
         this.noteChanges();
-        addEventListener("pagehide", this.keepDraft);
+        const closing = listen("closing", this.keepDraft);
         return () => {
             stop();
             clearTimeout(this.keeping);
-            removeEventListener("pagehide", this.keepDraft);
+            void closing.then((stopListening) => stopListening());
             if (unsaved.get() !== this) return;
             this.keepDraft();
             unsaved.set(null);
@@ -70,12 +74,24 @@ export class EditedText implements Unsaved {
     }
 
     async followFile() {
-        const writes = this.writes;
-        const content = await invoke("fs_read_text_file", { path: this.path });
-        const sum = checksum(content);
-        if (sum === this.began || writes !== this.writes || this.isChanged()) return;
-        [this.file, this.began] = [linesOf(content), sum];
-        this.text.set(this.file.text);
+        const { path, writes, length, began: sum } = this;
+        const { grown, text } = await invoke("fs_read_newer_text", { path, length, sum });
+        if ((grown && !text) || writes !== this.writes || this.isChanged()) return;
+        if (grown) this.append(text);
+        else [this.file, this.began, this.length] = [linesOf(text), checksum(text), text.length];
+        this.showFile();
+    }
+
+    // A log may be long, and gets a line every moment.
+    private append(more: string) {
+        const { text, lineEnd } = this.file;
+        const fits =
+            lineEnd === "\n" || (onlyWindowsEnds(more) && text.sliceString(text.length - 1) !== "\r");
+        this.file = fits
+            ? { lineEnd, text: text.append(Text.of(more.split(lineEnd))) }
+            : linesOf(text.sliceString(0, undefined, lineEnd) + more);
+        this.began = checksum(more, this.began);
+        this.length += more.length;
     }
 
     save(overwrite = false): Promise<boolean> {
@@ -84,8 +100,13 @@ export class EditedText implements Unsaved {
     }
 
     discard() {
-        this.text.set(this.file.text);
+        this.showFile();
         lookAgain();
+    }
+
+    private showFile() {
+        this.lineEnd = this.file.lineEnd;
+        this.text.set(this.file.text);
     }
 
     private async write(overwrite: boolean): Promise<boolean> {
@@ -97,25 +118,28 @@ export class EditedText implements Unsaved {
 
         ++this.writes;
         await invoke("fs_write_text_file", { path: this.path, content }).finally(() => ++this.writes);
-        [this.file, this.began] = [{ ...this.file, text }, checksum(content)];
+        this.file = { lineEnd: this.lineEnd, text };
+        [this.began, this.length] = [checksum(content), content.length];
         this.noteChanges();
         lookAgain();
         return !this.isChanged(); // the user may have typed meanwhile
     }
 
-    private isChanged = () => !this.text.get().eq(this.file.text);
-    private content = () => this.text.get().sliceString(0, undefined, this.file.lineEnd);
+    private isChanged = () => this.lineEnd !== this.file.lineEnd || !this.text.get().eq(this.file.text);
+    private content = () => this.text.get().sliceString(0, undefined, this.lineEnd);
 
     private noteChanges = () => {
         const changed = this.isChanged();
         unsaved.set(changed ? this : null);
         clearTimeout(this.keeping);
-        if (changed) this.keeping = window.setTimeout(this.keepDraft, 300);
+        // All of it is kept each time, so a long text waits for a longer pause.
+        const pause = 300 + this.text.get().length / 1000;
+        if (changed) this.keeping = window.setTimeout(this.keepDraft, pause);
         else this.keepDraft();
     };
 
     private keepDraft = () => {
-        const keeps = this.isChanged() && this.text.get().length <= longestDraft;
-        draft.set(keeps ? { path: this.path, text: this.content(), began: this.began } : null);
+        const { path, lineEnd: line_end, began } = this;
+        draft.set(this.isChanged() ? { path, text: this.content(), line_end, began } : null);
     };
 }

@@ -1,9 +1,9 @@
 // CodeMirror, as an editor and as a comparison.
-import { indentWithTab } from "@codemirror/commands";
+import { historyField, indentWithTab } from "@codemirror/commands";
 import { HighlightStyle, indentUnit, LanguageDescription, syntaxHighlighting } from "@codemirror/language";
 import { languages } from "@codemirror/language-data";
 import { MergeView } from "@codemirror/merge";
-import { EditorState, type Extension, StateEffect, type Text, Transaction } from "@codemirror/state";
+import { EditorState, type Extension, StateEffect, Text, Transaction } from "@codemirror/state";
 import { EditorView, keymap } from "@codemirror/view";
 import { tags } from "@lezer/highlight";
 import { basicSetup } from "codemirror";
@@ -26,20 +26,29 @@ function indentationOf(text: Text): string {
 
 // Only what differs is replaced, so that the caret and the place in the text stay.
 function takeOver(view: EditorView, text: Text) {
-    if (view.state.doc === text) return;
-    const [old, now] = [view.state.doc.toString(), text.toString()];
+    const { doc } = view.state;
+    if (doc.eq(text)) return;
+    const annotations = Transaction.addToHistory.of(false);
+    if (text.length > doc.length && text.slice(0, doc.length).eq(doc))
+        return view.dispatch({ changes: { from: doc.length, insert: text.slice(doc.length) }, annotations });
+    const [old, now] = [doc.toString(), text.toString()];
     const most = Math.min(old.length, now.length);
     let [from, same] = [0, 0];
     while (from < most && old[from] === now[from]) ++from;
     while (same < most - from && old.at(-1 - same) === now.at(-1 - same)) ++same;
     view.dispatch({
         changes: { from, to: old.length - same, insert: text.slice(from, now.length - same) },
-        annotations: Transaction.addToHistory.of(false),
+        annotations,
     });
 }
 
-// With `head` on its left, if there is one. Returns the function that removes it.
-export function showEditor(parent: HTMLElement, edited: EditedText, head?: string): () => void {
+export interface ShownEditor {
+    showHead(head: string): void; // in a comparison
+    remove(): void;
+}
+
+// With `head` on its left, if there is one.
+export function showEditor(parent: HTMLElement, edited: EditedText, head?: string): ShownEditor {
     const doc = edited.text.get();
     const shared = (label: string): Extension => [
         basicSetup,
@@ -51,6 +60,7 @@ export function showEditor(parent: HTMLElement, edited: EditedText, head?: strin
         shared(edited.name),
         indentUnit.of(indentationOf(doc)),
         keymap.of([indentWithTab]),
+        edited.history === undefined ? [] : historyField.init(() => edited.history),
         EditorView.updateListener.of(({ docChanged, state }) => docChanged && edited.text.set(state.doc)),
     ];
     const comparison =
@@ -76,9 +86,13 @@ export function showEditor(parent: HTMLElement, edited: EditedText, head?: strin
                 view?.dispatch({ effects: StateEffect.appendConfig.of(language) });
         });
     const stop = edited.text.watch(() => takeOver(editor, edited.text.get()));
-    return () => {
-        isShown = false;
-        stop();
-        (comparison ?? editor).destroy();
+    return {
+        showHead: (head) => comparison && takeOver(comparison.a, Text.of(head.split("\n"))),
+        remove() {
+            isShown = false;
+            stop();
+            edited.history = editor.state.field(historyField);
+            (comparison ?? editor).destroy();
+        },
     };
 }

@@ -3,14 +3,14 @@ import "./editor.css";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 
-import { sentence } from "../../../../native/shell";
+import { invoke, sentence } from "../../../../native/shell";
 import { Button } from "../../../../ui/button";
 import { Dialog } from "../../../../ui/dialog";
 import { type Fresh, useFresh } from "../fresh";
 import { Instead } from "../section";
 import { EditedText } from "./edited-text";
-import { showEditor } from "./editor-views";
-import { view, type Viewed } from "./viewed";
+import { showEditor, type ShownEditor } from "./editor-views";
+import { view, type Viewed, viewed } from "./viewed";
 
 function OvertakenDialog({ edited }: { edited: EditedText }) {
     if (!edited.overtaken.use()) return null;
@@ -39,11 +39,26 @@ function OvertakenDialog({ edited }: { edited: EditedText }) {
     );
 }
 
+// There may be a new last commit.
+async function followCommit({ compared, head }: Viewed) {
+    const { folder: repoPath, change: filePath } = compared!;
+    const now = (await invoke("git_file_versions", { repoPath, filePath })).head ?? "";
+    const current = viewed.get();
+    if (now !== head && current?.compared === compared) viewed.set({ ...current!, head: now });
+}
+
 function Opened({ edited, file, shown }: { edited: EditedText; file: Viewed; shown: boolean }) {
     const place = useRef<HTMLDivElement>(null);
     useEffect(() => edited.attend(), [edited]);
-    useEffect(() => showEditor(place.current!, edited, file.head), [edited, file.head]);
+    const editor = useRef<ShownEditor>(null);
+    const compares = file.head !== undefined;
+    useEffect(() => {
+        editor.current = showEditor(place.current!, edited, file.head);
+        return editor.current.remove;
+    }, [edited, compares]);
+    useEffect(() => editor.current?.showHead(file.head ?? ""), [file.head]);
     const { failure } = useFresh(edited.path, () => edited.followFile(), shown);
+    useFresh(edited.path, () => followCommit(file), shown && !!file.compared);
 
     const onKeyDown = (event: KeyboardEvent) => {
         if (!event.ctrlKey || event.altKey || event.key.toLowerCase() !== "s") return;

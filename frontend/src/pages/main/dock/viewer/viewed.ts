@@ -1,24 +1,21 @@
+import { invoke } from "../../../../native/shell";
+import type { TextDraft } from "../../../../native/records";
 import { Store } from "../../../../ui/store";
-import { remembered } from "../remembered";
 import { enlarged, shrink, unfold } from "../section";
 import { afterSaving } from "./unsaved";
 
 export interface Viewed {
     path: string;
     head?: string; // its text in the last commit, to be shown beside it
+    compared?: { folder: string; change: string }; // how git is asked for that
     deleted?: boolean; // only that is left
 }
 
 // What was typed and not saved outlasts a crash.
-export interface Draft {
-    path: string;
-    text: string;
-    began: number; // the checksum of the file that it began from
-}
+const left = await invoke("editor_draft").catch(() => null);
+export const draft = new Store<TextDraft | null>(left);
+draft.watch(() => void invoke("editor_keep_draft", { draft: draft.get() }).catch(() => {}));
 
-export const draft = remembered<Draft | null>("draft", null);
-
-const left = draft.get();
 export const viewed = new Store<Viewed | null>(left && { path: left.path });
 
 export function view(file: Viewed, then?: () => void) {

@@ -1,0 +1,26 @@
+import { openTab, openTabs } from "../tabs";
+import { conversationOf } from "./conversation";
+
+// What a user had typed and not sent when he was signed out. Nobody else gets to see it.
+interface Unsent {
+    subject: string | null;
+    title: string;
+    text: string;
+}
+
+const keyOf = (user: string) => `vedid-av-unsent-${user}`;
+
+export function keepUnsent(user: string) {
+    const unsent = openTabs()
+        .filter(({ view }) => view === "chat")
+        .map(({ id, subject, title }): Unsent => ({ subject, title, text: conversationOf(id).draft.get() }))
+        .filter(({ text }) => text.trim());
+    if (unsent.length > 0) localStorage.setItem(keyOf(user), JSON.stringify(unsent));
+}
+
+export function bringBackUnsent(user: string) {
+    const unsent = JSON.parse(localStorage.getItem(keyOf(user)) ?? "[]") as Unsent[];
+    for (const { subject, title, text } of unsent)
+        conversationOf(openTab("chat", title, subject)).draft.set(text);
+    localStorage.removeItem(keyOf(user));
+}
