@@ -94,6 +94,19 @@ void measure_editor(OpenDock& dock) {
               "1 s, 100 chunks");
     page.click("[aria-label='Close the file']");
 
+    dock.sh("seq -f 'line %015g of a log that is written' 500000 > ../grows.log; mv ../grows.log .");
+    page.run("dispatchEvent(new Event('focus'))");
+    (void)time_of(".tree .item", "grows.log", "document.querySelector('.cm-line')");
+    page.run("window.stall = 0, window.last = performance.now(), window.watch = setInterval(() => {"
+             " stall = Math.max(stall, performance.now() - last); last = performance.now(); }, 5)");
+    for (int line = 0; line < 5; ++line) {
+        dock.sh("echo one more >> grows.log; sleep 1");
+        page.run("dispatchEvent(new Event('focus'))");
+    }
+    const double stall = page.run("clearInterval(watch), stall");
+    print_row("the longest stall while an open log of 20 MB grows", in_milliseconds(stall), "50 ms");
+    page.click("[aria-label='Close the file']");
+
     dock.sh("mkdir many; cd many; seq 50000 | xargs touch");
     page.run("dispatchEvent(new Event('focus'))");
     print_row("open a folder of 50,000 entries",

@@ -168,8 +168,16 @@ TEST_F(TheDock, HasATerminalThatGetsEveryKeyAndRunsVim) {
     page.wait_until("/^(y\\s*)+$/.test(document.querySelector('.xterm-rows').innerText)");
     keys("ctrl+c");
     wait_for(".xterm-rows", "project");
-    enter("exit 3");
+    // What ends a bracketed paste would let the rest run.
+    page.run("(data => (data.setData('text/plain', 'echo\\u001b[201~\\rtouch ran\\r'),"
+             "document.querySelector('.xterm-helper-textarea').dispatchEvent("
+             "new ClipboardEvent('paste', { clipboardData: data, bubbles: true, cancelable: true }))))"
+             "(new DataTransfer())");
+    wait_for(".xterm-rows", "touch ran");
+    keys("ctrl+c");
+    enter("clear; exit 3");
     wait_for(".terminal-ended", "The shell has ended with code 3.");
+    EXPECT_FALSE(is_there(project / "ran"));
     click(".terminal-ended button", "Start again");
     page.wait_until("!document.querySelector('.terminal-ended')");
     wait_for_focus(".xterm-helper-textarea");

@@ -1,5 +1,5 @@
-import { invoke } from "../../../../native/shell";
 import type { TextDraft } from "../../../../native/records";
+import { invoke } from "../../../../native/shell";
 import { Store } from "../../../../ui/store";
 import { enlarged, shrink, unfold } from "../section";
 import { afterSaving } from "./unsaved";
@@ -11,8 +11,16 @@ export interface Viewed {
     deleted?: boolean; // only that is left
 }
 
+// Earlier versions left it in the local storage.
+function earlierDraft(): TextDraft | null {
+    const key = "vedid-av-dock-draft";
+    const draft = JSON.parse(localStorage.getItem(key) ?? "null") as TextDraft | null;
+    localStorage.removeItem(key);
+    return draft && { ...draft, line_end: /(?<!\r)\n/.test(draft.text) ? "\n" : "\r\n" };
+}
+
 // What was typed and not saved outlasts a crash.
-const left = await invoke("editor_draft").catch(() => null);
+const left = (await invoke("editor_draft").catch(() => null)) ?? earlierDraft();
 export const draft = new Store<TextDraft | null>(left);
 draft.watch(() => void invoke("editor_keep_draft", { draft: draft.get() }).catch(() => {}));
 
