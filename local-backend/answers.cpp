@@ -1,10 +1,10 @@
 #include "local-backend/answers.h"
 
+#include "backend/written.h"
 #include "base/text.h"
 #include "base/waiting.h"
 #include "local-backend/model_failures.h"
 #include "local-backend/rules.h"
-#include "local-backend/written.h"
 
 #include <fmt/format.h>
 
@@ -62,11 +62,20 @@ It is {}.)";
     return text;
 }
 
+// A run's first turn mostly tells it too, among what it tells of the screen.
+bool is_told(std::string_view environment, const Json& contents) {
+    return !contents.empty() &&
+           std::ranges::any_of(list_member(contents.front(), "parts"), [&](const Json& part) {
+               return text_member(part, "text").value_or("").contains(environment);
+           });
+}
+
 std::string agent_instruction(const Json& request) {
     std::string text = text_member(request, "system").value_or("");
     const Json* context = member(request, "promptContext");
     const auto environment = context ? text_member(*context, "environment") : std::nullopt;
-    if (environment && !is_blank(*environment)) text += "\n\n" + *environment;
+    if (environment && !is_told(*environment, list_member(request, "contents")))
+        text += "\n\n" + *environment;
     return text;
 }
 
@@ -145,7 +154,8 @@ Result<Completion> Answers::ask_once(std::vector<Json> messages, const Json& too
     const auto take = [&](CompletionPiece kind, std::string_view piece) {
         if (kind == CompletionPiece::text) on_piece(piece);
     };
-    return complete_chat(http_, model_->server, std::move(request), take, stop);
+    constexpr auto until_its_first_word = 30min; // a slow one reads a long conversation for minutes
+    return complete_chat(http_, model_->server, std::move(request), take, stop, until_its_first_word);
 }
 
 Result<Completion> Answers::ask(const Messages& messages, const Json& tools, const OnPiece& on_piece,

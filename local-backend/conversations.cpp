@@ -1,9 +1,9 @@
 #include "backend/chat.h"
+#include "backend/written.h"
 #include "base/encoding.h"
 #include "base/text.h"
 #include "local-backend/endpoints.h"
 #include "local-backend/personal.h"
-#include "local-backend/written.h"
 
 #include <charconv>
 #include <thread>
@@ -33,8 +33,8 @@ struct Entry {
 
 // The first line of what the user wrote, or what came without words.
 std::string title_of(const Entry& entry) {
-    const auto [words, first_file] = Written::in(without_project_tag(entry.asked));
-    const auto lines = split_lines(words.empty() ? first_file : words);
+    const auto [words, files] = Written::in(without_project_tag(entry.asked));
+    const auto lines = split_lines(words.empty() && !files.empty() ? files.front().name : words);
     if (lines.empty()) return entry.picture ? "A picture" : "New chat";
     return truncate_ellipsis(trim(lines[0]), 60);
 }
@@ -99,6 +99,10 @@ std::string found_on_the_web(const Call& call, std::string_view question) {
     return results ? "Web search results:\n" + write_json_pretty(*results) + "\n" : "";
 }
 
+// The model sees the last ones alone, and they are large.
+const std::string latest_pictures =
+    "CASE WHEN row_number() OVER (ORDER BY place DESC) <= 40 THEN picture END AS picture";
+
 Result<Json> chat(const Call& call) {
     const auto request = from_json_value<ChatRequest>(call.body);
     if (!request) return refuse(400, "This is no chat message: " + request.error().sentence);
@@ -106,7 +110,7 @@ Result<Json> chat(const Call& call) {
     for (const ChatTurn& turn : request->messages)
         said.push_back({{"role", turn.role}, {"content", turn.content}});
     if (request->conversation_id)
-        said = TRY(messages_of(call, *request->conversation_id, 40, "role, content, picture"));
+        said = TRY(messages_of(call, *request->conversation_id, -1, "role, content, " + latest_pictures));
     said.push_back({{"role", "user"}, {"content", request->user_text}});
     if (request->image_data_url) said.back()["picture"] = *request->image_data_url;
 

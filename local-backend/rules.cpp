@@ -1,9 +1,9 @@
 #include "local-backend/rules.h"
 
+#include "backend/written.h"
 #include "base/clock.h"
 #include "base/regular_expression.h"
 #include "base/text.h"
-#include "local-backend/written.h"
 
 #include <fmt/format.h>
 

@@ -52,7 +52,7 @@ Result<Json> search(const Call& call) {
 Result<Json> fetch(const Call& call) {
     const auto url = text_member(call.body, "url");
     if (!url) return refuse(400, "The address is missing.");
-    const auto page = fetch_page_text(call.services.http, *url, call.stop);
+    const auto page = fetch_page_text(call.services.http, *url, call.stop, Links::with_address);
     if (!page) return Json{{"error", page.error().sentence}};
     const auto most = integer_member(call.body, "maxChars").value_or(8000);
     return Json{{"title", page->title},

@@ -335,8 +335,8 @@ test("files go along with their text, or with why there is none", async () => {
     expect(program.called("send_chat")).toEqual([
         {
             text:
-                "[Attached file: notes.odt]\nBuy milk\n[End of notes.odt]\n\n" +
-                "[Attached file: broken.docx]\nThis document is damaged.\n[End of broken.docx]\n\nsearch it",
+                "[Attached file: notes.odt]\n[Its path: /home/ana/notes.odt]\nBuy milk\n[End of notes.odt]\n\n" +
+                "[Attached file: broken.docx]\n[Its path: /home/ana/broken.docx]\nThis document is damaged.\n[End of broken.docx]\n\nsearch it",
             imageDataUrl: null,
             webSearch: false,
             turnId: expect.any(String),

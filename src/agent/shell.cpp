@@ -1,11 +1,16 @@
 #include "agent/shell.h"
 
 #include "base/files.h"
+#include "base/login_environment.h"
 #include "base/process_tree.h"
+#include "base/regular_expression.h"
 #include "base/text.h"
 #include "platform/folders.h"
 
 #include <fmt/format.h>
+
+#include <algorithm>
+#include <cctype>
 
 namespace zizo {
 
@@ -65,18 +70,53 @@ Result<FinishedProcess> run_command_line(const ProcessSpec& spec, const RunLimit
 }
 
 std::string text_of(const BoundedOutput& output) {
-    if (!output.truncated()) return to_valid_utf8(output.text());
+    const auto read = [](std::string_view bytes) {
+        return without_progress(without_colours(to_valid_utf8(bytes)));
+    };
+    if (!output.truncated()) return read(output.text());
     const std::uint64_t kept = output.head.size() + output.tail.size();
-    return to_valid_utf8(output.head) +
+    return read(output.head) +
            fmt::format("\n…[{} bytes omitted - output capped at {} KiB per stream]…\n",
                        output.total_bytes - kept, kept / 1024) +
-           to_valid_utf8(output.tail);
+           read(output.tail);
 }
 
-std::optional<ToolAnswer> ask_developer_tool(ProcessSpec spec, Milliseconds limit, std::stop_token stop) {
+std::string without_colours(std::string text) {
+    static const RegularExpression sequence(R"(\x1b\[[0-9;?]*[ -/]*[@-~]|\x1b\][^\x07\x1b]*(?:\x07|\x1b\\))");
+    return text.contains('\x1b') ? sequence.replace_all(text, "") : text;
+}
+
+std::string without_progress(std::string text) {
+    if (!text.contains('\r')) return text;
+    text = replace_all(std::move(text), "\r\n", "\n");
+    // The line ends of another system are the same sign, but there each line says something else.
+    const auto words = [](std::string_view line) {
+        std::string kept;
+        std::ranges::copy_if(line, std::back_inserter(kept),
+                             [](unsigned char sign) { return std::isalpha(sign) != 0; });
+        return kept;
+    };
+    std::string result;
+    for (std::size_t at = 0; at < text.size();) {
+        const std::size_t end = std::min(text.find_first_of("\r\n", at), text.size());
+        const std::string_view line = std::string_view(text).substr(at, end - at);
+        const std::string_view rest = std::string_view(text).substr(std::min(end + 1, text.size()));
+        const std::string said = words(line);
+        const bool is_overwritten =
+            end < text.size() && text[end] == '\r' && !rest.empty() &&
+            (line.contains('%') ||
+             (!said.empty() && said == words(rest.substr(0, rest.find_first_of("\r\n")))));
+        if (!is_overwritten) result.append(line).append(end < text.size() ? "\n" : "");
+        at = end + 1;
+    }
+    return result;
+}
+
+std::optional<ToolAnswer> ask_developer_tool(ProcessSpec spec, const RunLimits& limits,
+                                             std::stop_token stop) {
     spec.whole_environment = login_environment();
     spec.environment["NO_COLOR"] = "1";
-    const auto finished = run_command_line(spec, {.limit = limit}, stop);
+    const auto finished = run_command_line(spec, limits, stop);
     constexpr int not_found = 127; // what a version manager says of a program that it only stands for
     if (!finished || finished->end != FinishedProcess::End::exited || finished->exit_code == not_found)
         return std::nullopt;

@@ -29,14 +29,17 @@ void end_abandoned_commands();
 Result<FinishedProcess> run_command_line(const ProcessSpec& spec, const RunLimits& limits,
                                          std::stop_token stop);
 
-// What a stream said, with a line in place of what was left out.
+// What a stream said, as it is left to be read, with a line in place of what was left out.
 std::string text_of(const BoundedOutput& output);
+std::string without_colours(std::string text); // and without window titles
+// A line that overwrites itself, as a progress bar does, stays as it was last.
+std::string without_progress(std::string text);
 
 // A developer tool that answers a question. Nothing when it is not installed or does not come to an end.
 struct ToolAnswer {
     bool succeeded;
     std::string text; // errors first
 };
-std::optional<ToolAnswer> ask_developer_tool(ProcessSpec spec, Milliseconds limit, std::stop_token stop);
+std::optional<ToolAnswer> ask_developer_tool(ProcessSpec spec, const RunLimits& limits, std::stop_token stop);
 
 } // namespace zizo

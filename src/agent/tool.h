@@ -37,6 +37,7 @@ struct ToolCallContext {
     LastScreenshotRect& screenshot;
     std::set<std::string>& consent; // programs that the user lets this run control
     ToolSet* gained = nullptr; // a tool added here is the run's from its next step on; null: it can gain none
+    bool changed_again = false; // the file, by a later call of the same reply: it is checked after that
 };
 
 // Arguments as the model sent them. A value of the wrong type counts as absent: "30" is no number, 2.0 no

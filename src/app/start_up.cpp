@@ -3,6 +3,7 @@
 #include "agent/shell.h"
 #include "app/pages.h"
 #include "base/log.h"
+#include "base/login_environment.h"
 #include "base/process.h"
 #include "base/text.h"
 #include "base/unfinished_file.h"

@@ -88,8 +88,11 @@ std::string body_of(const AgentStepRequest& request) {
 Result<Json> backend_agent_step(BackendClient& client, const AgentStepRequest& request,
                                 std::stop_token stop) {
     const std::string body = body_of(request);
-    const BackendRequest message{
-        .path = "/api/agent/step", .written_body = body, .signed_out = signed_out, .expired = expired};
+    const BackendRequest message{.path = "/api/agent/step",
+                                 .written_body = body,
+                                 .limit = request.limit,
+                                 .signed_out = signed_out,
+                                 .expired = expired};
 
     auto response = client.send(message, stop);
     if (!response && response.error().kind == FailureKind::unreachable) {

@@ -21,6 +21,7 @@ struct AgentStepRequest {
     std::optional<std::string> profile{};
     std::optional<Json> prompt_context{};
     std::optional<std::uint32_t> thinking_budget{};
+    Milliseconds limit = 65s;
 };
 
 // One step. The reply's `parts` are the model's turn. A refusal carries its status and the wait that was

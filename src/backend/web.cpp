@@ -26,11 +26,6 @@ Result<FetchedPage> backend_fetch_page(BackendClient& client, const std::string&
     return FetchedPage{text_member(reply, "title").value_or(""), text};
 }
 
-Result<std::string> web_fetch_via_backend(BackendClient& client, const std::string& url,
-                                          std::stop_token stop) {
-    return TRY(backend_fetch_page(client, url, 8000, stop)).text;
-}
-
 Result<std::string> backend_watch_video(BackendClient& client, const VideoQuestion& question,
                                         std::stop_token stop) {
     Json body = {{"url", question.url}, {"mode", question.mode}, {"question", question.question}};

@@ -20,8 +20,6 @@ struct FetchedPage {
 };
 Result<FetchedPage> backend_fetch_page(BackendClient& client, const std::string& url,
                                        std::uint32_t most_characters, std::stop_token stop);
-Result<std::string> web_fetch_via_backend(BackendClient& client, const std::string& url,
-                                          std::stop_token stop);
 
 struct VideoQuestion {
     std::string url;

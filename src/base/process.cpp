@@ -14,7 +14,6 @@
 #include <atomic>
 #include <fcntl.h>
 #include <poll.h>
-#include <pwd.h>
 #include <signal.h>
 #include <spawn.h>
 #include <thread>
@@ -53,17 +52,6 @@ Result<> wait_for(int descriptor, short event, TimePoint deadline, const StopDes
         if (ready == 0 && std::chrono::steady_clock::now() >= deadline)
             return fail(system_error_text(ETIMEDOUT), FailureKind::timed_out);
     }
-}
-
-Environment our_environment() {
-    Environment environment;
-    for (char** entry = environ; entry && *entry; ++entry) {
-        const std::string_view text = *entry;
-        const auto equals = text.find('=');
-        if (equals != std::string_view::npos)
-            environment.emplace(text.substr(0, equals), text.substr(equals + 1));
-    }
-    return environment;
 }
 
 Environment environment_of(const ProcessSpec& spec) {
@@ -203,6 +191,17 @@ void leave_a_reader(Descriptor stream) {
 }
 
 } // namespace
+
+Environment our_environment() {
+    Environment environment;
+    for (char** entry = environ; entry && *entry; ++entry) {
+        const std::string_view text = *entry;
+        const auto equals = text.find('=');
+        if (equals != std::string_view::npos)
+            environment.emplace(text.substr(0, equals), text.substr(equals + 1));
+    }
+    return environment;
+}
 
 struct ChildProcess::State {
     pid_t id = 0;
@@ -481,42 +480,6 @@ std::optional<fs::path> find_program(std::string_view name, std::string_view sea
         begin = end + 1;
     }
     return std::nullopt;
-}
-
-Result<Environment> read_shell_environment(const fs::path& shell, Milliseconds limit, std::stop_token stop) {
-    // Many people extend their PATH in the file for interactive shells. These files may print something of
-    // their own.
-    const std::string begin = "zizo-" + new_tree_mark();
-    const ProcessSpec spec{.arguments = {shell, "-i", "-l", "-c", "printf " + begin + "; exec env -0"}};
-    const auto finished = TRY(run_process(spec, {.limit = limit, .keep_head = 8 << 20}, stop));
-    const std::string& said = finished.output.head;
-    const auto at = said.find(begin);
-    if (!finished.succeeded() || at == std::string::npos)
-        return fail("The login shell did not tell its environment");
-
-    Environment environment;
-    for (std::string_view rest = std::string_view(said).substr(at + begin.size()); !rest.empty();) {
-        const auto end = std::min(rest.find('\0'), rest.size());
-        const std::string_view entry = rest.substr(0, end);
-        const auto equals = entry.find('=');
-        if (equals != std::string_view::npos)
-            environment.emplace(entry.substr(0, equals), entry.substr(equals + 1));
-        rest.remove_prefix(std::min(end + 1, rest.size()));
-    }
-    for (const char* of_that_shell : {"_", "SHLVL", "PWD", "OLDPWD", tree_variable})
-        environment.erase(of_that_shell);
-    return environment;
-}
-
-const Environment& login_environment(std::stop_token stop) {
-    static const Environment environment = [&] {
-        constexpr auto limit = 5s;
-        const char* shell = ::getenv("SHELL");
-        if (const passwd* user = shell ? nullptr : ::getpwuid(::getuid())) shell = user->pw_shell;
-        return read_shell_environment(shell && *shell ? shell : "/bin/sh", limit, stop)
-            .value_or(our_environment());
-    }();
-    return environment;
 }
 
 } // namespace zizo

@@ -18,6 +18,7 @@
 namespace zizo {
 
 using Environment = std::map<std::string, std::string>;
+Environment our_environment();
 
 // Our children inherit no descriptor, have a session of their own and are always reaped.
 struct ProcessSpec {
@@ -107,11 +108,5 @@ Result<> start_detached(const ProcessSpec& spec);
 
 std::optional<std::filesystem::path> find_program(std::string_view name); // in PATH
 std::optional<std::filesystem::path> find_program(std::string_view name, std::string_view search_path);
-
-// What the user's programs see in a terminal. Read once, which may take some seconds; ours when it cannot be
-// read.
-const Environment& login_environment(std::stop_token stop = {});
-Result<Environment> read_shell_environment(const std::filesystem::path& shell, Milliseconds limit,
-                                           std::stop_token stop = {});
 
 } // namespace zizo

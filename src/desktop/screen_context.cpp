@@ -116,7 +116,8 @@ std::string ScreenContext::screen_context_block(WindowId target, Point point,
 
 AppContent ScreenContext::read_app_content(std::stop_token stop) {
     const auto window = windows_.foreground();
-    AppContent content{window_context(windows_, window, {}), texts_shown_in(window, stop)};
+    AppContent content{.window = window_context(windows_, window, {})};
+    add_texts_shown_in(window, content, stop);
 
     // Of a long page only the beginning is listed; what is to be seen of the rest is found where it stands.
     constexpr std::size_t told_apart_by = 160;
@@ -132,16 +133,18 @@ AppContent ScreenContext::read_app_content(std::stop_token stop) {
     return content;
 }
 
-std::vector<AccessibleElement> ScreenContext::texts_shown_in(WindowId window, std::stop_token stop) {
+void ScreenContext::add_texts_shown_in(WindowId window, AppContent& content, std::stop_token stop) {
     const Accessibility::Question texts{
         .wanted = [](const AccessibleNode& node) { return !is_blank(node.name) || !is_blank(node.value); },
         .hidden_too = false,
         .limit = 2s};
-    std::vector<AccessibleElement> items;
+    std::vector<AccessibleElement>& items = content.items;
     const auto nodes = accessibility_.descendants(window, texts, std::move(stop));
-    if (!nodes) return items;
+    if (!nodes) return;
+    content.goes_on = nodes->size() >= texts.enough;
     Rect outer;
     for (const AccessibleNode& node : *nodes) {
+        content.goes_on |= node.offscreen || count_characters(node.value) >= longest_value;
         if (node.offscreen) continue;
         // A button and the label within it say the same, as do a paragraph and its text.
         const std::string& text = node.name.empty() ? node.value : node.name;
@@ -152,7 +155,6 @@ std::vector<AccessibleElement> ScreenContext::texts_shown_in(WindowId window, st
         items.push_back({node.name, node.value, std::string(word_for(node.type)), {}});
         outer = node.box;
     }
-    return items;
 }
 
 ScreenFacts ScreenContext::screen_facts(std::stop_token stop) {

@@ -16,6 +16,7 @@ namespace zizo {
 struct AppContent {
     CursorContext window;
     std::vector<AccessibleElement> items;
+    bool goes_on = false; // outside of what the window shows now
 };
 std::string app_content_text(const AppContent& content);  // for the model, a line an item
 std::string app_content_lines(const AppContent& content); // the same without its heading
@@ -93,7 +94,7 @@ public:
     std::optional<FolderContext> folder_in_sight(WindowId window, Point point, std::stop_token stop = {});
 
 private:
-    std::vector<AccessibleElement> texts_shown_in(WindowId window, std::stop_token stop);
+    void add_texts_shown_in(WindowId window, AppContent& content, std::stop_token stop);
     std::string browser_address(WindowId window);
 
     Screen& screen_;

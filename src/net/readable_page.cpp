@@ -3,8 +3,10 @@
 #include "base/file_text.h"
 #include "base/regular_expression.h"
 #include "base/text.h"
+#include "net/url.h"
 
 #include <algorithm>
+#include <set>
 #include <utility>
 
 namespace zizo {
@@ -45,7 +47,35 @@ std::string_view name_of(std::string_view tag) {
     return tag.substr(0, std::size_t(end - tag.begin()));
 }
 
-std::string without_tags(std::string_view html, std::string_view lower) {
+// The addresses of a page's links, each once: a picture and a title often lead to the same place.
+class LinkAddresses {
+public:
+    explicit LinkAddresses(const std::string& page) : page_(page) {}
+
+    // What follows the text so far.
+    std::string at_tag(std::string_view tag) {
+        static const RegularExpression reference(R"-(\shref\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s>]+)))-",
+                                                 RegularExpression::Case::ignored);
+        if (page_.empty()) return {};
+        const std::string address = std::exchange(open_, "");
+        if (const auto found = tag.starts_with("</") ? std::nullopt : reference.find(tag)) {
+            std::string link;
+            for (std::size_t quotes = 1; quotes <= 3; ++quotes)
+                link += found->groups[quotes].value_or("");
+            const auto url = link.starts_with('#') ? std::nullopt : resolve_url(page_, link);
+            if (url && url->scheme.starts_with("http") && known_.insert(url->text).second) open_ = url->text;
+        }
+        return address.empty() ? "" : " (" + address + ")";
+    }
+
+private:
+    const std::string& page_;
+    std::string open_;
+    std::set<std::string> known_;
+};
+
+std::string without_tags(std::string_view html, std::string_view lower, const std::string& address) {
+    LinkAddresses links(address);
     std::string text;
     for (std::size_t at = 0; at < html.size();) {
         if (html[at] != '<') {
@@ -57,7 +87,9 @@ std::string without_tags(std::string_view html, std::string_view lower) {
         } else {
             const std::size_t bracket = html.find('>', at);
             const std::size_t after = bracket == std::string_view::npos ? html.size() : bracket + 1;
-            if (starts_a_line(name_of(lower.substr(at, after - at))))
+            const std::string_view name = name_of(lower.substr(at, after - at));
+            if (name == "a") text += links.at_tag(to_valid_utf8(html.substr(at, after - at)));
+            if (starts_a_line(name))
                 text += '\n';
             else if (!text.ends_with(' '))
                 text += ' ';
@@ -148,12 +180,14 @@ std::string decode_html_entities(std::string text) {
     return text;
 }
 
-PageText readable_text(std::string_view html) {
+PageText readable_text(std::string_view html, const std::string& address) {
     const std::string lower = lower_case_ascii(html); // of the same length, so that places agree
-    return {title_of(html, lower), with_plain_spaces(decode_html_entities(without_tags(html, lower)))};
+    return {title_of(html, lower),
+            with_plain_spaces(decode_html_entities(without_tags(html, lower, address)))};
 }
 
-Result<PageText> fetch_page_text(HttpClient& http, const std::string& url, std::stop_token stop) {
+Result<PageText> fetch_page_text(HttpClient& http, const std::string& url, std::stop_token stop,
+                                 Links links) {
     HttpRequest request;
     request.url = url;
     request.headers = {{"User-Agent", std::string(user_agent)}};
@@ -169,7 +203,8 @@ Result<PageText> fetch_page_text(HttpClient& http, const std::string& url, std::
 
     std::string body = decoded(response.body, type);
     const bool is_html = type.contains("html") || trim_start(body).starts_with('<');
-    PageText page = is_html ? readable_text(body) : PageText{"", std::move(body)};
+    const std::string address = links == Links::with_address ? response.final_url : "";
+    PageText page = is_html ? readable_text(body, address) : PageText{"", std::move(body)};
     if (is_blank(page.text)) return fail("Nothing readable on that page");
     return page;
 }

@@ -14,11 +14,15 @@ struct PageText {
     std::string text;
 };
 
-// The readable text of a web page, asked for directly.
-Result<PageText> fetch_page_text(HttpClient& http, const std::string& url, std::stop_token stop);
+enum class Links { text_alone, with_address };
 
-// What HTML says to a reader. Scripts, styles, comments and drawings say nothing.
-PageText readable_text(std::string_view html);
+// The readable text of a web page, asked for directly.
+Result<PageText> fetch_page_text(HttpClient& http, const std::string& url, std::stop_token stop,
+                                 Links links = Links::text_alone);
+
+// What HTML says to a reader. Scripts, styles, comments and drawings say nothing. With the address of the
+// page, each link is followed by its own.
+PageText readable_text(std::string_view html, const std::string& address = "");
 
 std::string decode_html_entities(std::string text); // the usual ones
 

@@ -70,6 +70,8 @@ struct ElementReference {
 
 enum class ElementAction { invoke, toggle, select, expand, focus };
 
+constexpr std::int32_t longest_value = 10'000; // characters; of a longer text the beginning is told
+
 struct AccessibleNode {
     ElementReference reference;
     ControlType type = ControlType::unknown;

@@ -40,6 +40,14 @@ TEST_F(Diagnostics, TellTheMessagesOfNodeWithoutItsStack) {
     EXPECT_THAT(sound->problems, IsEmpty());
 }
 
+TEST_F(Diagnostics, TakeAScriptForWhatItSays) {
+    const std::string imports = "import { a } from './a.js';\n";
+    EXPECT_THAT(check("a.js", imports + "export const b = a;")->problems, IsEmpty());
+    EXPECT_THAT(check("a.js", imports + "const b = ;")->problems, Contains(StartsWith("SyntaxError")));
+    EXPECT_THAT(check("a.js", "const a = require('a'); exports.b = a;")->problems, IsEmpty());
+    EXPECT_FALSE(check("a.js", imports + "export const b = () => <b>{a}</b>;")) << "JSX";
+}
+
 TEST_F(Diagnostics, LeaveNothingBehindInAPythonProject) {
     EXPECT_THAT(check("p/a.py", "def f(:\n  pass")->problems, Contains(HasSubstr("SyntaxError")));
     EXPECT_THAT(check("p/a.py", "x = 1\n")->problems, IsEmpty());

@@ -1,6 +1,7 @@
 #include "agent/tools/files/file_search.h"
 #include "base/files.h"
 #include "base/text.h"
+#include "platform/folders.h"
 #include "support/test_home.h"
 #include "support/tool_calls.h"
 
@@ -66,8 +67,21 @@ TEST_F(FileSearch, FindsFilesAndFoldersByName) {
                 UnorderedElementsAre("work/Q3-Report.docx", "work/reports"));
     EXPECT_THAT(found("report", (home / "My Targets").string()),
                 UnorderedElementsAre("My Targets/report.txt"));
-    EXPECT_THAT(found("report", "/no/such/folder"), UnorderedElementsAre());
+    EXPECT_THAT(found("report", "~/My Targets"), UnorderedElementsAre("My Targets/report.txt"));
+    for (const char* tool : {"find_files", "search_in_files"})
+        EXPECT_EQ(
+            call(tool, {{"name_contains", "a"}, {"query", "a"}, {"root", "/none"}, {"folder", "/none"}}).text,
+            "error: /none does not exist.");
     EXPECT_EQ(call("find_files", {{"name_contains", "  "}}).text, "error: name_contains is required");
+}
+
+TEST_F(FileSearch, FindsNoCopiesThatWeKeepUnlessAskedForThem) {
+    const std::string ours = app_data_dir().value().lexically_relative(home.path());
+    put(ours + "/undo/main/1-letter.txt", "Dear Sir");
+    put("letter.txt", "Dear Sir");
+    EXPECT_THAT(found("letter"), UnorderedElementsAre("letter.txt"));
+    EXPECT_EQ(search("dear"), "letter.txt:1: Dear Sir");
+    EXPECT_THAT(found("letter", "~/" + ours), UnorderedElementsAre(ours + "/undo/main/1-letter.txt"));
 }
 
 TEST_F(FileSearch, StopsAtSixtyNames) {

@@ -93,6 +93,13 @@ TEST_F(FileTools, ReadTextInWhateverEncodingAndNothingElse) {
                 HasSubstr("is 20 MB - too large to read whole"));
 }
 
+TEST_F(FileTools, ReadDocumentsAsPeopleDo) {
+    const fs::path letter = TEST_PEERS "/../reader/documents/files/letter.pdf";
+    EXPECT_THAT(call("read_file", {{"path", letter}}).data.value("content", ""), HasSubstr("A bold"));
+    fs::copy(letter, home / "download");
+    EXPECT_THAT(call("read_file", {{"path", home / "download"}}).text, HasSubstr("a name that ends in .pdf"));
+}
+
 TEST_F(FileTools, ReadTwentyThousandCharactersAtOnce) {
     std::string text;
     for (int count = 0; count < 20'000; ++count)

@@ -102,7 +102,6 @@ TEST_F(ALiveRun, ShowsTheScreenBeforeTheTaskAndBeforeTheResultsOfActions) {
     EXPECT_FALSE(setup.contains("inputAudioTranscription"));
     EXPECT_EQ(tools.size(), 4u) << "neither files nor a browser that is not linked";
     EXPECT_THAT(write_json(tools), HasSubstr("the latest video frame's"));
-    EXPECT_THAT(write_json(tools), HasSubstr("A fresh frame is sent"));
     EXPECT_EQ(line.next()["realtimeInput"]["video"]["mimeType"], "image/jpeg");
     EXPECT_TRUE(line.next().contains("clientContent"));
 

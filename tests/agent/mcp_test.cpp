@@ -218,6 +218,14 @@ TEST_F(ARunWithMcpServers, KeepsKeysOutOfItsFeedAndGoesOnWhenOneDies) {
     EXPECT_EQ(model.results_in(5).at(0)["result"], R"({"filter":{"a":1}})");
 }
 
+TEST_F(ARunWithMcpServers, LearnsWhatThereIsWhenItsWordsFindNothing) {
+    set({unruly()});
+    model.calls("mcp_search", {{"query", "remember somebody"}});
+    run();
+    EXPECT_THAT(result(1),
+                AllOf(HasSubstr("No MCP tool matches"), HasSubstr("arguments"), HasSubstr("dies")));
+}
+
 TEST_F(ARunWithMcpServers, IsToldToSearchForAToolThatItOnlyRemembers) {
     set({unruly()});
     model.calls("mcp__unruly__arguments", Json::object());

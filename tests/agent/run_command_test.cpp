@@ -1,5 +1,6 @@
 #include "agent/tools/commands/run_command.h"
 #include "base/files.h"
+#include "base/login_environment.h"
 #include "base/process.h"
 #include "support/eventually.h"
 #include "support/processes.h"
@@ -79,6 +80,8 @@ TEST_F(Commands, TellWhatTheyPrintedAndHowTheyEnded) {
         {"echo warning >&2; echo result", "warning\nresult", "result\n", "warning\n", 0},
         {"read answer || echo nobody answers", "nobody answers", "nobody answers\n", "", 0},
         {"echo $GIT_TERMINAL_PROMPT$NO_COLOR", "01", "01\n", "", 0},
+        {"printf '\\033[32mgreen\\033[0m\\n1 %%\\r2 %%\\r3 %%\\na\\rb'", "green\n3 %\na\nb",
+         "green\n3 %\na\nb", "", 0},
         {"printf '\\xff'", "\uFFFD", "\uFFFD", "", 0},
         {"kill -9 $$", " [exit 137]", "", "", 137},
     };
@@ -89,7 +92,6 @@ TEST_F(Commands, TellWhatTheyPrintedAndHowTheyEnded) {
         EXPECT_EQ(outcome.data["stderr"], expected.error) << expected.command;
         EXPECT_EQ(outcome.data["exit_code"], expected.exit_code) << expected.command;
         EXPECT_EQ(outcome.data["ok"], expected.exit_code == 0) << expected.command;
-        EXPECT_EQ(outcome.data.contains("note"), expected.exit_code != 0) << expected.command;
     }
 }
 

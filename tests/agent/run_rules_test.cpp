@@ -62,15 +62,18 @@ TEST(AConversation, ShortensOldResults) {
         Json before, after;
     };
     const std::string long_text(2000, 'x'),
-        kept = std::string(1499, 'x') + "…",
-        note = "older result shortened to save space - re-run the tool if you need it in full";
+        saved = "/tmp/vedid-av-agent-spill/cmd-1f.txt",
+        note = "older result shortened to save space - re-run the tool if "
+               "you need it in full";
     const Case cases[] = {
-        {{{"result", "short"}, {"verification", "v"}, {"run_status", 1}}, {{"result", "short"}}},
+        {{{"result", "short"}}, {{"result", "short"}}},
         {{{"error", long_text}, {"path", "a"}}, {{"error", std::string(599, 'x') + "…"}, {"trimmed", true}}},
         {{{"stdout", " " + long_text}, {"stderr", "bad\n"}},
-         {{"result_preview", "bad\n" + std::string(1495, 'x') + "…"}, {"trimmed", note}}},
+         {{"result_preview", "bad\n" + std::string(595, 'x') + "…"}, {"trimmed", note}}},
         {{{"result", {{"deep", long_text}}}},
-         {{"result_preview", "{\"deep\":\"" + std::string(1490, 'x') + "…"}, {"trimmed", note}}},
+         {{"result_preview", "{\"deep\":\"" + std::string(590, 'x') + "…"}, {"trimmed", note}}},
+        {{{"text", long_text + " saved to " + saved + " - read_file it"}},
+         {{"result_preview", "{\"text\":\"" + std::string(590, 'x') + "…"}, {"full_output", {saved}}}},
     };
     for (const Case& expected : cases) {
         Conversation conversation("task");
@@ -83,6 +86,24 @@ TEST(AConversation, ShortensOldResults) {
         EXPECT_EQ(turns[1]["parts"][0], result(expected.after));
         EXPECT_EQ(turns[3]["parts"][0], result(expected.before));
     }
+}
+
+TEST(AConversation, ChangesNothingEarlyUntilThatSavesEnough) {
+    Conversation conversation = conversation_of(4, 2000);
+    const auto trims = [&](std::size_t worth) {
+        const Json before = sent(conversation);
+        conversation.trim_results(1, worth);
+        return sent(conversation) != before;
+    };
+    EXPECT_FALSE(trims(6000));
+    EXPECT_TRUE(trims(3000));
+
+    for (const char* seen : {"first", "second", "third"})
+        conversation.add_screenshot(picture(seen));
+    conversation.drop_old_screenshots(1, 3);
+    EXPECT_THAT(write_json(sent(conversation)), HasSubstr("first"));
+    conversation.drop_old_screenshots(1, 2);
+    EXPECT_THAT(write_json(sent(conversation)), AllOf(Not(HasSubstr("second")), HasSubstr("third")));
 }
 
 TEST(AConversation, KeepsTheNewestScreenshotsAndAllThatTheUserAttached) {

@@ -122,9 +122,9 @@ TEST_F(AnAgentsRun, FinishesAJobAndChecksItFirst) {
     EXPECT_EQ(status["step"], "1 of 40 (extends while you make progress)");
     EXPECT_EQ(status["plan"], Json({"→ 1. Write the note", "· 2. Check it"}));
     const std::string check = requests[3]["contents"].back()["parts"].back()["text"];
-    EXPECT_THAT(check,
-                AllOf(HasSubstr("Definition of done: the check passes"),
-                      HasSubstr("Your most recent tool call FAILED"), HasSubstr("2 unfinished step(s)")));
+    EXPECT_THAT(check, AllOf(HasSubstr("Definition of done: the check passes"),
+                             HasSubstr("nothing since shows that it was fixed: 2. $ false - FAILED"),
+                             HasSubstr("2 unfinished step(s)")));
     EXPECT_EQ(requests[0]["thinkingBudget"], 1024);
     EXPECT_FALSE(requests[1].contains("thinkingBudget"));
     EXPECT_EQ(requests[0]["promptContext"]["clientVersion"], "0.2.26");
@@ -221,6 +221,18 @@ TEST_F(AnAgentsRun, TellsTheModelWhatIsKnownBeforeItsTask) {
     EXPECT_THAT(first_turn(), Not(AnyOf(HasSubstr("[CONNECTION]"), HasSubstr("3000"))));
 }
 
+TEST_F(AnAgentsRun, KnowsTheQuestionsOfTheChatBeforeAndTheirFiles) {
+    const std::string asked = "[Attached file: book.pdf]\n[Its path: /home/ann/book.pdf]\n" +
+                              std::string(999, 'b') + "\n[End of book.pdf]\n\nWho wrote it?";
+    agent.backend.on(
+        "GET /api/history/conversations/c7/messages",
+        write_json(
+            {{"messages", {{{"id", "1"}, {"role", "user"}, {"content", asked}, {"created_at", ""}}}}}));
+    model.says("It says so in the book.");
+    run_agent_task(agent.services, {.source = "main:1", .task = "Look it up", .conversation_id = "c7"}, {});
+    EXPECT_THAT(first_turn(), HasSubstr("\nuser: Who wrote it? [attached: /home/ann/book.pdf]\n"));
+}
+
 TEST_F(AnAgentsRun, ShowsThatACommandFailedHoweverMuchItPrinted) {
     add_command_tool(agent.tools, agent.guard_settings);
     model.calls("run_command", {{"command", "seq 500; exit 3"}}).fails(400);
@@ -289,16 +301,38 @@ TEST_F(AnAgentsRun, CopesWithWhatAModelShouldNotSay) {
         model.says("There is nothing to read.");
     EXPECT_EQ(agent.run("Read it").text, "There is nothing to read.");
     const auto results = model.results_in(4);
-    ASSERT_EQ(results.size(), 6u);
-    EXPECT_EQ(results[2]["error"], "Unknown tool: fly_away");
-    EXPECT_EQ(results[2]["hint"], "Use only the tools you were given.");
-    EXPECT_THAT(results[3]["hint"].get<std::string>(), StartsWith("That path doesn't exist."));
-    EXPECT_EQ(results[4]["ok"], true);
-    EXPECT_THAT(results[5]["error"].get<std::string>(), HasSubstr("Send the call again with valid JSON"));
+    ASSERT_EQ(results.size(), 4u) << "nothing answers a call that names no tool";
+    EXPECT_EQ(results[0]["error"], "Unknown tool: fly_away");
+    EXPECT_EQ(results[0]["hint"], "Use only the tools you were given.");
+    EXPECT_THAT(results[1]["hint"].get<std::string>(), StartsWith("That path doesn't exist."));
+    EXPECT_EQ(results[2]["ok"], true);
+    EXPECT_THAT(results[3]["error"].get<std::string>(), HasSubstr("Send the call again with valid JSON"));
+    const Json said = model.requests()[4]["contents"].end()[-2]["parts"];
+    for (const Json& part : said)
+        EXPECT_TRUE(part["functionCall"]["name"].is_string()) << part;
 
     for (int i = 0; i < 4; ++i)
         model.gives({});
     EXPECT_THAT(agent.run("Say something").text, StartsWith("The model kept returning empty responses."));
+}
+
+TEST_F(AnAgentsRun, IsOfferedTheToolsThatItIsAdvisedToUse) {
+    for (const ToolRecord& tool : built_in_tools())
+        if (!agent.tools.has(tool.declaration.name) && tool.declaration.name != "update_plan")
+            agent.tools.add(tool.declaration.name,
+                            [](const ToolCallContext&, const ToolArguments&) { return tool_ok("done"); });
+    add_command_tool(agent.tools, agent.guard_settings);
+    model.calls("run_command", {{"command", "sleep 9"}, {"timeout_seconds", 1}}).fails(400);
+    agent.run("Look at the shop");
+    const auto offered = [&](std::size_t request) {
+        std::vector<std::string> names;
+        const Json tools = model.requests()[request]["tools"];
+        for (const Json& tool : tools)
+            names.push_back(tool["name"]);
+        return names;
+    };
+    EXPECT_THAT(offered(0), Not(Contains("job_start")));
+    EXPECT_EQ(offered(1).back(), "job_start") << "and the beginning of the request is what it was";
 }
 
 TEST_F(AnAgentsRun, TakesNoMissingTextForAnEmptyOne) {
@@ -328,6 +362,16 @@ TEST_F(AnAgentsRun, TakesNoMissingTextForAnEmptyOne) {
         EXPECT_THAT(write_json(model.results_in(model.requests().size() - 1).at(0)),
                     AllOf(HasSubstr(expected.error), HasSubstr(*expected.error ? "error" : "result")));
     }
+}
+
+TEST_F(AnAgentsRun, ChecksAFileOnceAfterSeveralEdits) {
+    const auto writes = [&](const char* text) {
+        return ScriptedModel::call("write_file", {{"path", file("a.json")}, {"content", text}});
+    };
+    model.gives({writes("{"), writes("{}")}).fails(400);
+    agent.run("Write it");
+    EXPECT_FALSE(model.results_in(1).at(0).contains("diagnostics"));
+    EXPECT_EQ(model.results_in(1).at(1)["diagnostics"]["ok"], true);
 }
 
 TEST_F(AnAgentsRun, IsNotAdvisedToGetRoundARefusal) {
@@ -587,7 +631,7 @@ TEST_F(AnAgentsRun, ActsOnTheDesktopOnlyWhenNobodyElseDoes) {
     EXPECT_THAT(write_json(model.results_in(1)), HasSubstr("Another task kept the mouse and keyboard busy"));
     EXPECT_THAT(write_json(model.results_in(2)),
                 HasSubstr("The user is actively using the mouse and keyboard"));
-    EXPECT_THAT(write_json(model.results_in(3)), HasSubstr("A fresh screenshot"));
+    EXPECT_THAT(write_json(model.results_in(3)), HasSubstr("typed"));
 }
 
 TEST_F(AnAgentsRun, SkipsWhatBuildsOnAFailedOrUnseenStep) {
@@ -607,7 +651,7 @@ TEST_F(AnAgentsRun, SkipsWhatBuildsOnAFailedOrUnseenStep) {
     const auto first = model.results_in(1), second = model.results_in(2);
     EXPECT_TRUE(first[0].contains("batched"));
     EXPECT_THAT(write_json(first[1]), HasSubstr("a screen you have not seen"));
-    EXPECT_TRUE(first[2].contains("verification"));
+    EXPECT_FALSE(first[2].contains("batched"));
     EXPECT_THAT(write_json(second[1]), HasSubstr("an earlier action in this same turn failed"));
     const Json last_turn = model.requests()[2]["contents"].back()["parts"];
     EXPECT_EQ(last_turn[1]["text"], "Screenshot after the action:") << "what the failure looks like";

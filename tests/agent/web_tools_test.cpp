@@ -75,6 +75,10 @@ TEST_F(WebTools, KeepLongPagesInFiles) {
     EXPECT_THAT(outcome.data.at("text").get<std::string>(),
                 StartsWith(std::string(6000, 'x') + "\n…\n[Full output: 6001 chars, saved to " +
                            home.temporary().string()));
+    EXPECT_FALSE(outcome.data.contains("goes_on"));
+    pages_hold(std::string(200'000, 'x'));
+    EXPECT_THAT(call("web_fetch", {{"url", "https://a.example"}}).data["goes_on"].get<std::string>(),
+                HasSubstr("first 200000 characters"));
 }
 
 TEST_F(WebTools, TryOnceMoreWhenThatMayHelp) {
@@ -126,6 +130,13 @@ TEST_F(WebTools, MergeSearchesAndRankWhatSeveralFound) {
                 StartsWith("error: Every search failed: "));
     EXPECT_EQ(call("web_search_many", {{"queries", {"six"}}}).text, "0 unique results from 1 searches");
     EXPECT_THAT(call("web_search_many", {{"queries", "one"}}).text, StartsWith("error: queries is required"));
+}
+
+TEST_F(WebTools, PassOnWhatASearchSaysInPlaceOfResults) {
+    backend.on("POST /api/agent/search", R"({"results":[{"title":"Web search is not connected"}]})");
+    const Json results = call("web_search_many", {{"queries", {"one", "two"}}}).data["results"];
+    ASSERT_EQ(results.size(), 1);
+    EXPECT_EQ(results[0]["title"], "Web search is not connected");
 }
 
 TEST_F(WebTools, KeepTwentyFiveResultsOfSixSearches) {

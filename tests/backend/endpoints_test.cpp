@@ -113,7 +113,7 @@ const Endpoint endpoints[] = {
      "The AI stream ended without an answer - try again."},
     {"POST /api/agent/search", [](auto& client) { return failure_of(backend_search(client, "x", {})); },
      "Not signed in", "Search failed (429)", "Failed to parse search: invalid JSON at byte 0"},
-    {"POST /api/agent/fetch", [](auto& client) { return failure_of(web_fetch_via_backend(client, "x", {})); },
+    {"POST /api/agent/fetch", [](auto& client) { return failure_of(backend_fetch_page(client, "x", 1, {})); },
      "Not signed in", "Fetch failed (429)", "Failed to parse fetch: invalid JSON at byte 0"},
     {"POST /api/agent/live-token",
      [](auto& client) { return failure_of(backend_live_token(client, {}, {})); }, "Not signed in",
@@ -292,9 +292,9 @@ TEST_F(TheBackend, ReadsTheWeb) {
     EXPECT_EQ(page.title + "|" + page.text, "| page ");
     EXPECT_EQ(backend.last_request().body, R"({"maxChars":12000,"url":"https://example.com"})");
     backend.on("POST /api/agent/fetch", R"({"text":"  ","error":"Paywall"})");
-    EXPECT_EQ(web_fetch_via_backend(client, "x", {}).error().sentence, "Paywall");
+    EXPECT_EQ(backend_fetch_page(client, "x", 1, {}).error().sentence, "Paywall");
     backend.on("POST /api/agent/fetch", "{}");
-    EXPECT_EQ(web_fetch_via_backend(client, "x", {}).error().sentence, "Nothing readable on that page");
+    EXPECT_EQ(backend_fetch_page(client, "x", 1, {}).error().sentence, "Nothing readable on that page");
 
     backend.on("POST /api/agent/video", R"({"text":"notes"})");
     EXPECT_EQ(backend_watch_video(client, {.url = "v", .start_seconds = 1.5}, {}).value(), "notes");

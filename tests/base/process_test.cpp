@@ -1,5 +1,6 @@
 #include "base/descriptor.h"
 #include "base/files.h"
+#include "base/login_environment.h"
 #include "base/process.h"
 #include "base/process_tree.h"
 #include "support/eventually.h"
@@ -239,6 +240,16 @@ TEST(TheLoginShell, TellsItsEnvironmentWhateverElseItPrints) {
 
     EXPECT_FALSE(read_shell_environment(write_shell("hanging", "#!/bin/sh\nsleep 1000\n"), 50ms));
     EXPECT_FALSE(read_shell_environment("/bin/false", 1h));
+
+    const auto slow = write_shell(
+        "slow",
+        "#!/bin/sh\nuntil [ -e \"$0.go\" ]; do sleep 0.01; done\nexport TOOLS=x\nshift 2\nexec sh \"$@\"\n");
+    LoginEnvironment ours_until_then(slow, 50ms);
+    EXPECT_FALSE(ours_until_then.get().contains("TOOLS"));
+    EXPECT_FALSE(ours_until_then.is_known());
+    ASSERT_TRUE(create_file(slow.string() + ".go"));
+    EXPECT_TRUE(eventually([&] { return ours_until_then.is_known(); }));
+    EXPECT_EQ(ours_until_then.get().at("TOOLS"), "x");
 }
 
 TEST(AbandonedTrees, AreOnlyThoseOfANoteThatNobodyHolds) {

@@ -130,6 +130,15 @@ TEST_F(ScreenContextTest, does_not_take_what_covers_a_window_for_its_content) {
     EXPECT_EQ(app_content_lines(context.read_app_content()), "- edit: Text: Milk\n");
 }
 
+TEST_F(ScreenContextTest, tells_that_a_window_holds_more_than_it_shows) {
+    windows.windows = {{.id = 1, .title = "Notes", .program = "mousepad"}};
+    controls.nodes = {{.type = ControlType::text, .name = "Milk", .box = {0, 0, 9, 9}}};
+    EXPECT_FALSE(context.read_app_content().goes_on);
+    controls.nodes.push_back(
+        {.type = ControlType::text, .name = "Tea", .box = {0, 99, 9, 9}, .offscreen = true});
+    EXPECT_TRUE(context.read_app_content().goes_on);
+}
+
 TEST(ScreenContext, reads_the_texts_of_the_window_in_front) {
     AccessibleDesktop desktop;
     const TestFolder folder;

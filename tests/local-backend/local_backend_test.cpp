@@ -464,6 +464,15 @@ TEST_F(ConnectedToAModel, KnowsALongFileAtTheNextQuestionAndForgetsOnlyWhatDoesN
                 HasSubstr("Chat failed (413): This is more than the model can hold"));
 }
 
+TEST_F(ConnectedToAModel, KnowsWhatWasAttachedHoweverManyQuestionsAgo) {
+    connect();
+    answers({{{"content", "Yes"}}});
+    const auto id = chat("A whole book").conversation_id;
+    for (int question = 0; question < 21; ++question)
+        chat("And then?", id);
+    EXPECT_EQ(asked()["messages"][1]["content"], "A whole book");
+}
+
 TEST_F(ConnectedToAModel, ReadsAnswersAsServersReallyWriteThem) {
     connect();
     const auto event = [](const char* text, const Json& end = nullptr) {

@@ -27,6 +27,15 @@ TEST(ReadablePage, KeepsWhatAReaderSees) {
     EXPECT_EQ(readable_text("<title>open").title, "");
 }
 
+TEST(ReadablePage, KeepsTheAddressesOfItsLinksWhenItsOwnIsKnown) {
+    const char* page =
+        "<a href='/hours?a=1&amp;b=2'>Hours</a><a href=\"http://a.example/hours?a=1&amp;b=2\">again</a>"
+        "<a class=x HREF=b>B</a> <a href='#top'>up</a> <a href='javascript:go()'>go</a> <a>none</a>";
+    EXPECT_EQ(readable_text(page, "http://a.example/shop/").text,
+              "Hours (http://a.example/hours?a=1&b=2) again B (http://a.example/shop/b) up go none");
+    EXPECT_EQ(readable_text(page).text, "Hours again B up go none");
+}
+
 TEST(ReadablePage, IsFetchedWhenItIsText) {
     HttpClient http;
     const auto serve = [&](std::string type, std::string body, int status = 200) {

@@ -35,12 +35,8 @@ Json task_done_declaration() {
 }
 
 std::string worded_for_video(std::string description) {
-    description = replace_all(std::move(description), "relative to the most recent screenshot's",
-                              "relative to the latest video frame's");
-    return replace_all(std::move(description),
-                       "The result automatically includes a fresh after-screenshot: inspect it to verify the "
-                       "click did what you intended.",
-                       "A fresh frame is sent right before the result: check it.");
+    return replace_all(std::move(description), "relative to the most recent screenshot's",
+                       "relative to the latest video frame's");
 }
 
 class LiveBatch {

@@ -1,5 +1,6 @@
 // MCP's stdio transport: a child process, and one JSON-RPC message a line.
 #include "agent/mcp/transport.h"
+#include "base/login_environment.h"
 #include "base/process.h"
 #include "base/text.h"
 

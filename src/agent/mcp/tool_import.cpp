@@ -190,7 +190,8 @@ std::vector<McpTool> rank_mcp_tools(std::string_view query, const std::optional<
     std::multimap<int, const McpTool*, std::greater<>> by_score; // equals keep their order
     for (const McpTool& tool : tools) {
         if (server && !equal_ignoring_ascii_case(*server, tool.server)) continue;
-        const std::string name = lower_case(tool.tool), description = lower_case(tool.description);
+        const std::string name = lower_case(tool.tool),
+                          description = lower_case(tool.server + " " + tool.description);
         int score = 0;
         for (const std::string& word : words)
             score += 3 * name.contains(word) + description.contains(word);

@@ -31,10 +31,11 @@ Reply read_reply(const Run& run, const Json& step) {
     for (const Json& part : *parts) {
         const auto text = text_member(part, "text");
         const Json* call = member(part, "functionCall");
-        const bool says_something = text && !is_blank(*text), calls = call && call->is_object();
+        // Without a name it calls nothing, and some services refuse a conversation that holds one.
+        const std::string tool = call ? text_member(*call, "name").value_or("") : "";
+        const bool says_something = text && !is_blank(*text), calls = !is_blank(tool);
         if (says_something) reply.text += *text;
         if (calls) {
-            const std::string tool = text_member(*call, "name").value_or("");
             const Json* args = member(*call, "args");
             reply.calls.push_back({tool, check_tool_args(tool, args ? *args : Json::object())});
             if (const Tool* known = run.find_tool(tool)) reply.calls.back().tool = &known->record;
@@ -60,7 +61,10 @@ std::optional<std::string> reason_to_stop(Run& run) {
 Result<Reply> take_step(Run& run) {
     run.watch.begin_step();
     run.ledger.steps = run.watch.steps();
-    run.history.drop_old_screenshots(2);
+    if (run.steps_without_screen < 3)
+        run.history.drop_old_screenshots(2, 6);
+    else
+        run.history.drop_old_screenshots(0); // what it shows has changed, and the work is elsewhere
     const bool asked_for = std::exchange(run.think_next, false);
     const bool deeper = asked_for || run.watch.steps() == 1 || run.watch.is_struggling();
     return read_reply(run, TRY(agent_step_with_retry(run, deeper ? Thinking::deeper : Thinking::usual)));

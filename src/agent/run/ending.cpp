@@ -43,6 +43,12 @@ std::string unfinished_steps(const RunLedger& ledger) {
     return fmt::format(notes::plan_unfinished, steps.size(), join(steps, ", "), ledger.plan.size());
 }
 
+std::string last_failure(const RunLedger& ledger) {
+    const auto newest_first = ledger.log | std::views::reverse;
+    const auto failed = std::ranges::find(newest_first, false, &LogEntry::ok);
+    return failed == newest_first.end() ? "" : format_log_entry(*failed);
+}
+
 bool gives_up(std::string_view answer) {
     return contains_any_phrase(text_match_key(first_characters(answer, 400)), giving_up);
 }
@@ -58,7 +64,7 @@ std::vector<std::string> concerns(const Run& run, std::string_view answer) {
     }
 
     std::vector<std::string> found;
-    if (run.last_turn_failed) found.push_back(notes::last_call_failed);
+    if (run.last_turn_failed) found.push_back(fmt::format(notes::last_call_failed, last_failure(ledger)));
     if (!contains_any_phrase(key, done_claims)) return found;
     const bool asks_for_action =
         contains_any_phrase(text_match_key(strip_project_folder_tag(run.task)), action_verbs);

@@ -49,9 +49,7 @@ Json update_plan(Run& run, const Json& args) {
     tell_plan(run);
     ledger.push_recent_action("updated plan", true);
 
-    Json answer = {{"ok", true}, {"plan", format_plan_checklist(ledger)}};
-    if (!ledger.done_when.empty()) answer["done_when"] = ledger.done_when;
-    return answer;
+    return {{"ok", true}}; // the plan comes with the status of the run
 }
 
 void tell_plan(const Run& run) {

@@ -54,7 +54,23 @@ void Run::tell_phase_summary() {
 
 void Run::offer_all_tools() {
     if (offered.names.size() < prompt.tools.size() && services.model.has_room_for_all_tools(id))
-        offered = OfferedTools(prompt.tools);
+        offer_too(prompt.tools);
+}
+
+void Run::offer_tools_named_in(std::string_view advice) {
+    Json named = Json::array();
+    for (const Json& declaration : prompt.tools) {
+        const std::string name = text_member(declaration, "name").value_or("");
+        if (name.contains('_') && advice.contains(name) && !offered.has(name)) named.push_back(declaration);
+    }
+    if (!named.empty()) offer_too(named);
+}
+
+void Run::offer_too(const Json& declarations) {
+    Json all = parse_json(offered.text).value();
+    for (const Json& declaration : declarations)
+        if (!offered.has(text_member(declaration, "name").value_or(""))) all.push_back(declaration);
+    offered = OfferedTools(all);
 }
 
 void Run::offer_gained_tools() {
@@ -64,8 +80,8 @@ void Run::offer_gained_tools() {
         if (!has_tool(declaration.at("name").get<std::string>()))
             prompt.tools.push_back(std::move(declaration));
     if (prompt.tools.size() > before)
-        offered = OfferedTools(
-            offers_all ? prompt.tools : focused_tools(task, prompt.tools, services.browser_link().paired));
+        offer_too(offers_all ? prompt.tools
+                             : focused_tools(task, prompt.tools, services.browser_link().paired));
 }
 
 const Tool* Run::find_tool(std::string_view name) const {

@@ -34,6 +34,9 @@ struct Run {
     void tell_phase_summary(); // what was done since the last one
     void offer_all_tools();    // no longer those alone that seem to fit
     void offer_gained_tools();
+    void offer_tools_named_in(std::string_view advice);
+    // At the end, so that providers know the beginning of the request again.
+    void offer_too(const Json& declarations);
     bool has_tool(std::string_view tool) const; // offered or not
     const Tool* find_tool(std::string_view name) const;
     void write_checkpoint(std::string_view status) const;
@@ -55,7 +58,8 @@ struct Run {
     LastScreenshotRect screenshot;
     std::set<std::string> consent; // programs that the user lets this run control
 
-    bool think_next = false; // the next step needs more thought
+    std::uint64_t steps_without_screen = 0; // in a row
+    bool think_next = false;                // the next step needs more thought
     bool last_turn_failed = false;
     bool last_call_fell_short = false; // it failed, or the user said no
     bool was_refused = false;          // something, by the user or a rule

@@ -1,6 +1,7 @@
 #include "agent/skills/skills.h"
 
 #include "agent/skills/built_in.h"
+#include "base/process.h"
 #include "base/text.h"
 
 #include <fmt/format.h>
@@ -170,8 +171,11 @@ Result<> Skills::skill_delete(const std::string& name) const {
 std::string Skills::section_for_a_run() const {
     std::string section = "[SKILLS - playbooks for common jobs. If the task matches one, call "
                           "use_skill(name) FIRST and follow it]\n";
+    constexpr std::string_view for_powershell[] = {"linux-and-wsl", "windows-powershell-cheatsheet"};
+    const bool has_powershell = find_program("pwsh").has_value();
     for (const Skill& skill : list_skills())
-        section += fmt::format("- {}: {}\n", skill.name, skill.description);
+        if (skill.user || has_powershell || !is_one_of(skill.name, for_powershell))
+            section += fmt::format("- {}: {}\n", skill.name, skill.description);
     if (skills_dir_)
         section += fmt::format("(The user can add their own skills as SKILL.md files in {}.)",
                                skills_dir_->string());

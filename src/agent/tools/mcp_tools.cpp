@@ -64,6 +64,14 @@ void gain(ToolSet& tools, McpRunState& servers, const McpTool& tool) {
               std::bind_front(call_mcp_tool, std::ref(servers), tool));
 }
 
+// What there is, for a model whose words were not the servers' own.
+std::string names_of(std::span<const McpTool> tools) {
+    constexpr std::size_t longest = 3000;
+    std::vector<std::string> names;
+    std::ranges::transform(tools, std::back_inserter(names), &McpTool::tool);
+    return truncate_ellipsis(join(names, ", "), longest);
+}
+
 ToolOutcome mcp_search(McpRunState& servers, Events& events, const ToolCallContext& context,
                        const ToolArguments& arguments) {
     constexpr std::size_t most_in_a_run = 16, most_at_once = 8;
@@ -86,7 +94,9 @@ ToolOutcome mcp_search(McpRunState& servers, Events& events, const ToolCallConte
     }
     const std::string message =
         room == 0       ? "The MCP tool limit for this run is reached; use the tools already loaded."
-        : found.empty() ? "No matching MCP tool. Try different words, or continue with the built-in tools."
+        : found.empty() ? "No MCP tool matches these words. Search again with the name of one of these, or "
+                          "continue with the built-in tools: " +
+                              names_of(servers.tools())
                         : fmt::format("{} tool(s) are now callable by the names below.", found.size());
     Json data = {{"message", message}, {"tools", std::move(listed)}, {"servers", lines}};
     return {.text = write_json(data), .data = std::move(data), .amount = counted(found.size(), "tool")};

@@ -2,6 +2,7 @@
 
 #include "base/encoding.h"
 #include "base/files.h"
+#include "base/regular_expression.h"
 #include "base/text.h"
 #include "platform/folders.h"
 
@@ -58,6 +59,14 @@ std::optional<fs::path> spill_output(std::string_view name, std::string_view tex
     fs::path file = *folder / file_name(name);
     if (!replace_file(file, text, Access::only_the_owner, SafeFrom::crashes)) return std::nullopt;
     return file;
+}
+
+std::vector<std::string> spilled_files_in(std::string_view text) {
+    static const RegularExpression name(fmt::format(R"(/[^\s"]*{}[^\s"]*\.txt)", folder_name));
+    std::vector<std::string> files;
+    for (const auto& match : name.find_all(text))
+        files.emplace_back(text.substr(match.begin, match.end - match.begin));
+    return files;
 }
 
 std::string cap_output_with_spill(std::string_view name, std::string_view text, std::size_t most) {

@@ -1,6 +1,7 @@
 // The git program, kept from running what a repository names.
 #include "workspace/git/git.h"
 
+#include "base/login_environment.h"
 #include "base/text.h"
 #include "workspace/git/repository_code.h"
 

@@ -2,6 +2,7 @@
 #include "workspace/git/repository_code.h"
 
 #include "base/files.h"
+#include "base/login_environment.h"
 #include "base/text.h"
 
 #include <fmt/format.h>

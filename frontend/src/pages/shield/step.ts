@@ -46,7 +46,8 @@ export function shownAfter(shown: Shown, progress: AgentProgress): Shown {
     const plan = kind === "plan" ? told : kind === "done" ? undefined : known;
     // The plan's step says what the work is about; what it waits for, or asks, comes first.
     const planned = remark || request_id || kind === "error" ? undefined : plan?.titles[plan.done];
-    const text = planned ?? (told ? "" : plainly(progress));
+    const isResult = kind === "tool-result" && !isFromTheBrowser(progress); // may be long, and is over in a moment
+    const text = planned ?? (told || isResult ? "" : plainly(progress));
     return {
         step: step(kind, kind === "done" ? "" : text, remark === "waits_for_user"),
         plans: plan ? { ...others, [source]: plan } : others,

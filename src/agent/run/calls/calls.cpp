@@ -20,6 +20,16 @@ namespace {
 
 bool is_on_desktop(const ToolCall& call) { return call.tool->effect == Effect::desktop; }
 
+// The last of several such calls shows what came of them all.
+bool brings_picture(const ToolCall& call) { return call.tool->settle_ms.has_value(); }
+
+bool uses_screen(const ToolCall& call) { return call.tool->needs_windows || brings_picture(call); }
+
+bool change_the_same_file(const ToolCall& call, const ToolCall& other) {
+    return call.tool->effect == Effect::files && other.tool->effect == Effect::files &&
+           call.subject() == other.subject();
+}
+
 // For the ledger: the last line, which mostly says what came of it.
 std::string gist(const Json& result) {
     const std::string text = tool_result_text(result);
@@ -36,12 +46,14 @@ public:
     std::optional<RunEnd> carry_out() {
         for (std::size_t i = 0; i < calls_.size(); ++i) {
             if (run_.is_stopped()) return stopped_by_user(run_, LaterSteps::skipped);
-            const bool more_on_desktop =
-                std::any_of(calls_.begin() + std::ptrdiff_t(i) + 1, calls_.end(), is_on_desktop);
+            const std::span later = std::span(calls_).subspan(i + 1);
+            const bool more_pictures = std::ranges::any_of(later, brings_picture);
+            context_.changed_again =
+                std::ranges::any_of(later, std::bind_front(change_the_same_file, calls_[i]));
             if (calls_[i].name == "update_plan")
                 answer(calls_[i], update_plan(run_, calls_[i].args));
             else
-                carry_out(calls_[i], is_on_desktop(calls_[i]) && more_on_desktop);
+                carry_out(calls_[i], brings_picture(calls_[i]) && more_pictures);
         }
         if (run_.is_stopped()) return stopped_by_user(run_);
         finish_turn();
@@ -49,7 +61,7 @@ public:
     }
 
 private:
-    void carry_out(const ToolCall& call, bool more_on_desktop) {
+    void carry_out(const ToolCall& call, bool more_pictures) {
         ++run_.ledger.tool_calls;
         if (!run_.offered.has(call.name) && run_.has_tool(call.name)) run_.offer_all_tools();
         const std::string label = call.label();
@@ -59,11 +71,11 @@ private:
 
         run_.ledger.under_way = label;
         run_.write_checkpoint("running");
-        ToolOutcome outcome = perform(call, more_on_desktop);
+        ToolOutcome outcome = perform(call, more_pictures);
         // Nobody knows how far a call came that was stopped: for whoever goes on, it stays under way.
         if (run_.is_stopped()) return report(call, std::move(outcome));
         run_.ledger.under_way.reset();
-        if (more_on_desktop && outcome.failed()) failed_on_desktop_ = true;
+        if (more_pictures && outcome.failed()) failed_on_desktop_ = true;
 
         judge(call, label, outcome);
         report(call, std::move(outcome));
@@ -85,14 +97,14 @@ private:
 
     // ---- The call itself
 
-    ToolOutcome perform(const ToolCall& call, bool more_on_desktop) {
+    ToolOutcome perform(const ToolCall& call, bool more_pictures) {
         const Tool* tool = run_.find_tool(call.name);
         if (!tool && call.name.starts_with("mcp__")) return tool_error("unknown MCP tool: " + call.name);
         // A sub-agent has heard of the tools of the desktop, but the user sees no banner for it.
         if (!tool || (is_on_desktop(call) && !run_.has_tool(call.name)))
             return tool_error("Unknown tool: " + call.name);
         const auto look_afterwards = [&](ToolOutcome& outcome) {
-            if (!more_on_desktop)
+            if (!more_pictures)
                 add_screenshot(call, outcome);
             else if (!outcome.failed())
                 let_screen_settle(call, outcome);
@@ -107,13 +119,12 @@ private:
         const auto settle = call.tool->settle_ms;
         if (!settle || outcome.image || outcome.failed()) return;
         outcome.image = look(Milliseconds(*settle), run_.screenshot);
-        if (outcome.image && outcome.data.is_object()) outcome.data["verification"] = notes::fresh_screenshot;
     }
 
     void let_screen_settle(const ToolCall& call, ToolOutcome& outcome) {
         constexpr Milliseconds between_actions = 150ms;
         const auto settle = call.tool->settle_ms;
-        if (!settle) return;
+        if (!settle || outcome.image) return;
         if (call.tool->changes_window) {
             LastScreenshotRect unseen =
                 run_.screenshot; // by the model, whose coordinates mean the last it saw
@@ -187,6 +198,8 @@ private:
     }
 
     void answer(const ToolCall& call, Json response) {
+        for (const char* advice : {"error", "hint", "note"})
+            run_.offer_tools_named_in(text_member(response, advice).value_or(""));
         last_answer_ = answers_.size();
         answers_.push_back({{"functionResponse", {{"name", call.name}, {"response", std::move(response)}}}});
     }
@@ -196,6 +209,8 @@ private:
     void finish_turn() {
         run_.last_turn_failed = call_failed_;
         run_.watch.end_step();
+        run_.steps_without_screen =
+            std::ranges::any_of(calls_, uses_screen) ? 0 : run_.steps_without_screen + 1;
         answers_[last_answer_]["functionResponse"]["response"]["run_status"] = run_status(run_);
         run_.history.add_user_turn(std::move(answers_));
         run_.write_checkpoint("running");
@@ -210,7 +225,8 @@ private:
         }
         if (const auto reason = run_.watch.reason_to_stop()) return wrap_up(run_, *reason);
         if (run_.watch.is_nearly_over()) run_.history.add_note(notes::nearly_over);
-        run_.history.trim_results(3);
+        constexpr std::size_t worth_a_change = 6000; // characters
+        run_.history.trim_results(2, worth_a_change);
         if (run_.history.compact(ledger_progress_summary(run_.ledger, 30)))
             run_.remark("Compacting older steps to keep the context small…");
         return std::nullopt;
@@ -219,7 +235,7 @@ private:
     Run& run_;
     const RunServices& services_;
     const std::vector<ToolCall>& calls_;
-    const ToolCallContext context_{run_.id, run_.stop, run_.screenshot, run_.consent, &run_.own_tools};
+    ToolCallContext context_{run_.id, run_.stop, run_.screenshot, run_.consent, &run_.own_tools};
 
     std::vector<Json> answers_;
     std::size_t last_answer_ = 0;

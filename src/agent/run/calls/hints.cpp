@@ -46,8 +46,8 @@ const std::vector<Hint>& hints() {
          "The command line is too long. write_file the content (or a .sh script) first, then run that file."},
         {{{"timed out"}},
          "It ran past the timeout. For a slow-but-finite command pass a larger timeout_seconds (max 300); "
-         "for servers/watchers use background=true and read_file the log it writes. It may have partly run - "
-         "check the current state before re-running."},
+         "for servers/watchers use job_start. It may have partly run - check the current state before "
+         "re-running."},
         {{{"cwd \"", "doesn't exist"}},
          "Pass an existing ABSOLUTE folder as cwd - the project folder from the task's [Project folder: …] "
          "prefix, or verify the path with list_directory first."},
@@ -138,7 +138,7 @@ std::optional<std::string> hint_for(std::string_view tool, const Json& result) {
     const auto shows = [&](const Words& sign) { return std::ranges::all_of(sign, says); };
     for (const Hint& hint : hints())
         if (std::ranges::any_of(hint.signs, shows)) return hint.text;
-    return tool_record(tool).hint;
+    return member(result, "note") ? std::nullopt : tool_record(tool).hint; // which would say it again
 }
 
 } // namespace zizo

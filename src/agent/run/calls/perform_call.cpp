@@ -4,6 +4,7 @@
 #include "agent/run/calls/tool_arguments.h"
 #include "agent/run/prompt/notes.h"
 #include "agent/safety/hooks.h"
+#include "base/regular_expression.h"
 #include "base/text.h"
 #include "platform/session.h"
 
@@ -48,6 +49,21 @@ std::optional<CallFailure> failure_of(const ToolCall& call, const ToolOutcome& o
     return has_call_failed(call, outcome) ? std::optional(CallFailure::failed) : std::nullopt;
 }
 
+// Our own texts tell first what is the case, and then what the model should do about it. That is for nobody
+// else.
+std::string without_advice(const std::string& text) {
+    static const RegularExpression advice(R"((?s) - (?!.*: ).*|(?<=[^.])\. (?=[A-Z`]).*)");
+    const auto found = advice.find(text);
+    return found ? text.substr(0, found->begin) : text;
+}
+
+std::string words_for_people(const ToolCall& call, const ToolOutcome& outcome) {
+    if (outcome.failed() && call.tool->effect != Effect::unknown)
+        return truncate_chars_note(without_advice(outcome.text), 300);
+    // A command shortens its output itself, and says at the very end whether it went wrong.
+    return call.tool->effect == Effect::command ? outcome.text : truncate_chars_note(outcome.text, 300);
+}
+
 } // namespace
 
 ToolOutcome perform_call(const RunServices& services, const ToolCallContext& context, const Tool& tool,
@@ -80,11 +96,9 @@ AgentProgress call_begins(const ToolCallContext& context, const ToolCall& call) 
 }
 
 AgentProgress call_ended(const ToolCallContext& context, const ToolCall& call, const ToolOutcome& outcome) {
-    // A command shortens its output itself, and says at the very end whether it went wrong.
-    const bool is_output = call.tool->effect == Effect::command && !outcome.failed();
     return {.source = context.run_id,
             .kind = "tool-result",
-            .message = is_output ? outcome.text : truncate_chars_note(outcome.text, 300),
+            .message = words_for_people(call, outcome),
             .tool = call.name,
             .amount = outcome.amount,
             .failure = failure_of(call, outcome)};

@@ -9,6 +9,9 @@ namespace zizo {
 namespace {
 
 constexpr std::uint32_t deeper_thinking = 1024;
+// A model on this machine may read a long conversation for minutes, and would begin anew if it were asked
+// again.
+constexpr auto patience_with_this_machine = 30min;
 
 // What this program can do, for the server, which adds its own instructions to ours.
 constexpr std::array<std::string_view, 13> capabilities = {"structured_run_command",
@@ -43,7 +46,9 @@ AgentStepRequest request_for(const ModelStep& step, std::string_view version) {
 
 Result<Json> BackendModel::take_step(const ModelStep& step, std::stop_token stop) {
     const auto start = clock_.steady_now();
-    auto reply = backend_agent_step(backend_, request_for(step, version_), std::move(stop));
+    AgentStepRequest request = request_for(step, version_);
+    if (backend_.is_on_this_machine()) request.limit = patience_with_this_machine;
+    auto reply = backend_agent_step(backend_, request, std::move(stop));
     if (reply) {
         const auto taken = std::chrono::duration_cast<Milliseconds>(clock_.steady_now() - start);
         connection_.record_success(backend_.base_url(), taken, text_member(*reply, "promptVersion"));

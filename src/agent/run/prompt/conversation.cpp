@@ -1,5 +1,6 @@
 #include "agent/run/prompt/conversation.h"
 
+#include "agent/tools/output_spill.h"
 #include "base/text.h"
 
 #include <algorithm>
@@ -28,21 +29,19 @@ std::string text_or_json(const Json& value) {
 }
 
 // What stays of a tool's result that is no longer new.
-void shorten_result(Json& response) {
-    constexpr std::size_t short_enough = 1500, most_of_error = 600;
-    if (response.is_object()) {
-        response.erase("verification");
-        response.erase("run_status");
-        if (response.contains("trimmed")) return;
-    }
-    if (write_json(response).size() <= short_enough) return;
-    if (const Json* error = member(response, "error")) {
-        response = {{"error", truncate_ellipsis(text_or_json(*error), most_of_error)}, {"trimmed", true}};
-    } else {
-        response = {
-            {"result_preview", truncate_ellipsis(tool_result_text(response), short_enough)},
-            {"trimmed", "older result shortened to save space - re-run the tool if you need it in full"}};
-    }
+Json shortened_result(const Json& response) {
+    constexpr std::size_t short_enough = 600;
+    if (write_json(response).size() <= short_enough + short_enough / 2) return response;
+    if (const Json* error = member(response, "error"))
+        return {{"error", truncate_ellipsis(text_or_json(*error), short_enough)}, {"trimmed", true}};
+    const std::string text = tool_result_text(response);
+    Json shortened = {{"result_preview", truncate_ellipsis(text, short_enough)}};
+    if (const auto files = spilled_files_in(text); !files.empty())
+        shortened["full_output"] = files;
+    else
+        shortened["trimmed"] =
+            "older result shortened to save space - re-run the tool if you need it in full";
+    return shortened;
 }
 
 std::string output_text(const Json& result) {
@@ -105,20 +104,33 @@ std::vector<std::size_t> Conversation::tool_result_turn_indexes() const {
     return indexes;
 }
 
-void Conversation::trim_results(std::size_t keep) {
+void Conversation::trim_results(std::size_t keep, std::size_t least_saved) {
+    std::vector<std::pair<Part*, Part>> shorter;
+    std::size_t saved = 0;
     const auto indexes = tool_result_turn_indexes();
     for (std::size_t i = 0; i + keep < indexes.size(); ++i) {
         for (Part& part : turns_[indexes[i]].parts) {
-            Json* response = function_response_body(part.value);
-            if (!response || part.trimmed) continue;
-            shorten_result(*response);
-            part.write();
-            part.trimmed = true;
+            if (part.trimmed || !function_response_body(part.value)) continue;
+            Part trimmed = part;
+            Json& response = *function_response_body(trimmed.value);
+            response = shortened_result(response);
+            trimmed.write();
+            trimmed.trimmed = true;
+            saved += part.text.size() - std::min(part.text.size(), trimmed.text.size());
+            shorter.emplace_back(&part, std::move(trimmed));
         }
     }
+    if (saved < least_saved) return;
+    for (auto& [part, trimmed] : shorter)
+        *part = std::move(trimmed);
 }
 
-void Conversation::drop_old_screenshots(std::size_t keep) {
+void Conversation::drop_old_screenshots(std::size_t keep, std::size_t most) {
+    std::size_t count = 0;
+    for (const Turn& turn : turns_)
+        count += std::ranges::count_if(turn.parts,
+                                       [](const Part& part) { return part.is_picture() && !part.attached; });
+    if (count <= most) return;
     for (Turn& turn : turns_ | std::views::reverse) {
         for (Part& part : turn.parts | std::views::reverse) {
             if (!part.is_picture() || part.attached) continue;

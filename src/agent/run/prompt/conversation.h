@@ -27,8 +27,10 @@ public:
     void add_attachment(Json picture); // the user's own picture, which doesn't grow old
 
     void forget_run_status(); // only the newest result carries one
-    void trim_results(std::size_t keep);
-    void drop_old_screenshots(std::size_t keep);
+    // Shorten or drop all but the newest. Providers charge little for what begins like the request before,
+    // and a change makes all that follows it new: so these wait until enough has come together.
+    void trim_results(std::size_t keep, std::size_t least_saved = 0);
+    void drop_old_screenshots(std::size_t keep, std::size_t most = 0);
     // Puts the summary in the place of the early turns when there are many or large ones; with `force` also
     // when there are few. False: nothing has changed.
     bool compact(std::string_view summary, bool force = false);

@@ -24,7 +24,7 @@ constexpr std::string_view autonomous_mode =
 constexpr const char* shell_rules =
     "Shell for run_command: bash. Paths with spaces must be quoted. Nobody can type a password: sudo works "
     "only where it asks for none. Never retry the same failing command.";
-constexpr const char* no_wsl = "WSL: not installed, and not needed (this is Linux)";
+constexpr const char* powershell = "PowerShell 7: installed (shell=pwsh)\n";
 
 constexpr const char* unrestricted_commands =
     "Command safety: UNRESTRICTED by the user's choice (research mode) - the blocklist and the risky-command "
@@ -68,12 +68,11 @@ std::string base_system_instruction(bool autonomous) {
 std::string environment_block(const GuardSettings& settings, Clock& clock) {
     const bool unrestricted = settings.load_guard_config().unrestricted;
     return fmt::format("[ENVIRONMENT]\nUser: {}\nHome: {}\nDesktop: {}\nDocuments: {}\nDownloads: {}\nToday: "
-                       "{}\nOS: {}\n{}\n{}\n{}\n{}",
+                       "{}\nOS: {}\n{}\n{}{}",
                        user_name(), folder_name(UserFolder::home), folder_name(UserFolder::desktop),
                        folder_name(UserFolder::documents), folder_name(UserFolder::downloads),
-                       local_time_text(clock.now(), "%A %Y-%m-%d %H:%M"), system_name(), shell_rules, no_wsl,
-                       find_program("pwsh") ? "PowerShell 7: installed (shell=pwsh)"
-                                            : "PowerShell 7: not installed",
+                       local_time_text(clock.now(), "%A %Y-%m-%d %H:%M"), system_name(), shell_rules,
+                       find_program("pwsh") ? powershell : "",
                        unrestricted ? unrestricted_commands : standard_commands);
 }
 

@@ -30,10 +30,6 @@ inline constexpr char wrap_up[] =
     "the user asked for. Be specific and brief.";
 
 // With the result of a call.
-inline constexpr char fresh_screenshot[] =
-    "A fresh screenshot of the screen AFTER this action is attached. Inspect it to confirm the action "
-    "actually had the intended effect before moving on - if the expected change isn't visible, the action "
-    "did NOT work. Base any next click/scroll coordinates on this screenshot.";
 inline constexpr char no_screenshot[] = "No screenshot for this step: more actions followed in the same "
                                         "turn. The last one's screenshot shows the result.";
 inline constexpr char not_performed[] =
@@ -59,8 +55,7 @@ inline constexpr char gives_up_early[] =
     "route: a different command or tool, checking the path/prerequisites, the terminal instead of the GUI, a "
     "direct URL, or web_search for how it's normally done.";
 inline constexpr char last_call_failed[] =
-    "Your most recent tool call FAILED (error or non-zero exit code) and nothing since shows it was fixed - "
-    "the last thing you tried did not work.";
+    "This tool call FAILED (error or non-zero exit code), and nothing since shows that it was fixed: {}";
 inline constexpr char nothing_changed[] =
     "You're reporting the task as done, but no state-changing action (write/edit a file, a successful "
     "command, a click/typing, a browser task…) has succeeded in this run. If the task genuinely needed no "

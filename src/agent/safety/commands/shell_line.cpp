@@ -1,5 +1,6 @@
 #include "agent/safety/commands/shell_line.h"
 
+#include "base/login_environment.h"
 #include "base/process.h"
 #include "base/text.h"
 

@@ -1,6 +1,5 @@
 #include "agent/tools/commands/background_job.h"
 
-#include "base/regular_expression.h"
 #include "base/text.h"
 
 #include <algorithm>
@@ -11,14 +10,6 @@ namespace {
 
 constexpr std::size_t kept_output = 512 * 1024, largest_pipe = 64 * 1024;
 constexpr auto for_ever = Milliseconds::max();
-
-// Colours, window titles, and lines that overwrite themselves.
-std::string strip_ansi(std::string text) {
-    static const RegularExpression sequence(R"(\x1b\[[0-9;?]*[ -/]*[@-~]|\x1b\][^\x07\x1b]*(?:\x07|\x1b\\))");
-    if (text.find('\x1b') != std::string::npos) text = sequence.replace_all(text, "");
-    if (text.find('\r') == std::string::npos) return text;
-    return replace_all(replace_all(std::move(text), "\r\n", "\n"), "\r", "\n");
-}
 
 } // namespace
 
@@ -77,14 +68,16 @@ bool BackgroundJob::note_state() {
     return !ended_;
 }
 
-BackgroundJob::Look BackgroundJob::look(std::uint64_t from) {
+BackgroundJob::Look BackgroundJob::look(std::uint64_t from, const std::optional<std::string>& awaited) {
     std::unique_lock held(lock_);
     const std::uint64_t kept = std::min(newest_output_.size(), kept_output),
                         wanted = output_end_ - std::min(from, output_end_);
     std::string text = newest_output_.substr(newest_output_.size() - std::min(kept, wanted));
     Look now{.end = output_end_, .running = note_state(), .exit_code = exit_code_};
     held.unlock();
-    now.text = strip_ansi(to_valid_utf8(text));
+    text = without_colours(to_valid_utf8(text));
+    now.matched = awaited && !awaited->empty() && text.contains(*awaited);
+    now.text = without_progress(std::move(text));
     return now;
 }
 
@@ -94,8 +87,7 @@ BackgroundJob::Look BackgroundJob::wait_output(std::uint64_t from, Milliseconds 
     constexpr Milliseconds longest = 60s, pause = 400ms, between_looks = 80ms;
     const Time deadline = std::chrono::steady_clock::now() + std::min(limit, longest);
     while (true) {
-        Look now = look(from);
-        now.matched = awaited && !awaited->empty() && now.text.find(*awaited) != std::string::npos;
+        Look now = look(from, awaited);
         const bool is_over = stop.stop_requested() || std::chrono::steady_clock::now() >= deadline;
         if (now.matched || !now.running || is_over) return now;
 

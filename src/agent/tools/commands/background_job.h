@@ -57,7 +57,7 @@ public:
         std::optional<int> exit_code; // -1 when it was stopped
         bool matched = false;         // the awaited text is in it
     };
-    Look look(std::uint64_t from = 0);
+    Look look(std::uint64_t from = 0, const std::optional<std::string>& awaited = {});
     // Returns when the awaited text is there, or without one when it has said something and pauses; also when
     // it ends, after the time and on a stop.
     Look wait_output(std::uint64_t from, Milliseconds limit, const std::optional<std::string>& awaited,

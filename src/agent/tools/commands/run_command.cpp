@@ -6,6 +6,7 @@
 #include "agent/tools/output_spill.h"
 #include "base/encoding.h"
 #include "base/files.h"
+#include "base/login_environment.h"
 #include "base/text.h"
 #include "platform/folders.h"
 #include "workspace/git/repository_code.h"
@@ -51,14 +52,11 @@ ToolOutcome run_to_its_end(const CommandRequest& request, std::chrono::seconds l
                  {"truncated", truncated},
                  {"duration_ms", std::chrono::duration_cast<Milliseconds>(took).count()}};
     if (timed_out)
-        data["note"] = fmt::format("The command was ended after {}s with its process tree. Pass a longer "
-                                   "timeout_seconds (up to 300) for a slow-but-finite command, or "
-                                   "background=true for a server/watcher.",
-                                   limit.count());
-    else if (!finished->succeeded())
         data["note"] =
-            "Non-zero exit code - read stderr (then stdout) for the cause and fix it; do not re-run "
-            "the same command unchanged.";
+            fmt::format("The command was ended after {}s with its process tree, and may have done a "
+                        "part. Pass a longer timeout_seconds (up to 300) for a slow-but-finite "
+                        "command; start a server, watcher or anything longer with job_start.",
+                        limit.count());
     if (truncated)
         data["truncation_note"] =
             "The middle of the output was dropped (256 KiB per stream kept). Narrow the command (head, tail, "
@@ -80,14 +78,16 @@ ToolOutcome leave_running(const CommandRequest& request) {
     auto child = ChildProcess::start(request.process(), {nothing, file, same_as_output, *log});
     if (!child) return tool_error("failed to start: " + child.error().sentence);
     child->let_go();
-    return {.text = "started in background: " + request.command,
-            .data = {{"started", true},
-                     {"pid", child->id()},
-                     {"log_path", log->string()},
-                     {"note", "Runs detached. read_file the log after a short wait to confirm it actually "
-                              "started (and on which port) before relying on it."},
-                     {"stop_hint",
-                      fmt::format("kill {0} (or kill -- -{0} for its whole process group)", child->id())}}};
+    return {
+        .text = "started in background: " + request.command,
+        .data = {{"started", true},
+                 {"pid", child->id()},
+                 {"log_path", log->string()},
+                 {"note", "Runs detached: job_list doesn't show it, and it goes on when Zizo ends. Servers "
+                          "and watchers belong to job_start. read_file the log after a short wait to "
+                          "confirm that it started."},
+                 {"stop_hint",
+                  fmt::format("kill {0} (or kill -- -{0} for its whole process group)", child->id())}}};
 }
 
 // What counts as only looking is run without a question, also in a stranger's repository.
@@ -113,6 +113,10 @@ void add_command_tool(ToolSet& tools, const GuardSettings& settings) {
 
         ToolOutcome outcome = arguments.flag("background") ? leave_running(*request)
                                                            : run_to_its_end(*request, limit, context.stop);
+        if (bool_member(outcome.data, "ok") == false && !is_login_environment_known())
+            outcome.data["path_note"] =
+                "The user's login shell has not told its PATH yet, so programs that only it names are "
+                "missing here. A later command has them.";
         if (git->leaves_programs_out)
             outcome.data["git_note"] =
                 "The filters and diff programs that this repository names were not run, so "

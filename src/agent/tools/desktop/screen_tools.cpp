@@ -37,8 +37,12 @@ ToolOutcome read_app_content(ScreenContext& context, std::stop_token stop) {
                                    "accessible content, could be empty, or you may need to click into it "
                                    "first.",
                                    window.window_title, window.process_name));
+    Json data = {{"result", spill_large_output("appcontent", app_content_text(content), kept_inline)}};
+    if (content.goes_on)
+        data["goes_on"] =
+            "The window holds more than it shows now: scroll and read it again, or read its file.";
     return {.text = fmt::format("read {} content node(s) from {}", content.items.size(), window.process_name),
-            .data = {{"result", spill_large_output("appcontent", app_content_text(content), kept_inline)}}};
+            .data = std::move(data)};
 }
 
 } // namespace

@@ -3,6 +3,7 @@
 #include "agent/shell.h"
 #include "agent/state/paths.h"
 #include "base/files.h"
+#include "base/regular_expression.h"
 #include "base/text.h"
 
 #include <fmt/format.h>
@@ -18,8 +19,9 @@ using Report = std::optional<DiagnosticsReport>;
 constexpr std::uint64_t largest_checked = 1'000'000;
 constexpr std::size_t most_problems = 10, longest_problem = 240;
 
-std::optional<ToolAnswer> run_checker(ProcessSpec spec, std::stop_token stop, Milliseconds limit = 12s) {
-    return ask_developer_tool(std::move(spec), limit, stop);
+std::optional<ToolAnswer> run_checker(ProcessSpec spec, std::stop_token stop,
+                                      const RunLimits& limits = {.limit = 12s}) {
+    return ask_developer_tool(std::move(spec), limits, stop);
 }
 
 template<class Test>
@@ -62,7 +64,7 @@ Report check_typescript(const fs::path& path, std::stop_token stop) {
         run_checker({.arguments = {"node", *installed / compiler, "--noEmit", "--pretty", "false", "-p",
                                    in_parts ? "tsconfig.app.json" : "tsconfig.json"},
                      .folder = *project},
-                    stop, 40s);
+                    stop, {.limit = 40s});
     if (!output) return std::nullopt;
 
     const auto is_error = [](std::string_view line) {
@@ -85,9 +87,23 @@ Report check_typescript(const fs::path& path, std::stop_token stop) {
     return report;
 }
 
+// By what it says: Node takes a .js file for one, or not, by its version and by what lies beside the file.
+bool is_javascript_module(const fs::path& path, std::string_view text) {
+    static const RegularExpression statement(
+        R"((?m)^\s*(?:import\s*["'{*]|import\s+[\w$]|export\s*[{*]|export\s+[a-z]))");
+    return lower_case(path.extension().string()) == ".js" && statement.found_in(text);
+}
+
+std::optional<ToolAnswer> ask_node(const fs::path& path, std::stop_token stop) {
+    const std::string text = to_valid_utf8(read_file(path, largest_checked).value_or(""));
+    if (!is_javascript_module(path, text)) return run_checker({.arguments = {"node", "--check", path}}, stop);
+    return run_checker({.arguments = {"node", "--check", "--input-type=module", "-"}}, stop,
+                       {.limit = 12s, .input = text});
+}
+
 Report check_javascript(const fs::path& path, std::stop_token stop) {
-    const auto output = run_checker({.arguments = {"node", "--check", path}}, stop);
-    if (!output) return std::nullopt;
+    const auto output = ask_node(path, stop);
+    if (!output || output->text.contains("Unexpected token '<'")) return std::nullopt; // it knows no JSX
     DiagnosticsReport report{"node --check", {}, {}};
     if (output->succeeded) return check_typescript(path, stop).value_or(report);
     report.problems = lines_that(output->text, [](std::string_view line) {
@@ -207,7 +223,7 @@ Report check_file_syntax(const fs::path& path, std::stop_token stop) {
 ToolExecutor checked_after(ToolExecutor edit) {
     return [edit = std::move(edit)](const ToolCallContext& context, const ToolArguments& arguments) {
         ToolOutcome outcome = edit(context, arguments);
-        if (outcome.failed()) return outcome;
+        if (outcome.failed() || context.changed_again) return outcome;
         const fs::path path = resolve_agent_path(arguments.text("path"));
         if (path_within_dir(path, agent_scratch_dir())) return outcome;
         const Report report = check_file_syntax(path, context.stop);

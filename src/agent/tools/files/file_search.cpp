@@ -31,6 +31,14 @@ bool lies_in_made_up(const fs::path& root) {
     return path_within_dir(root, "/proc") || path_within_dir(root, "/sys");
 }
 
+// Where we keep copies and records of the user's work, which would be found before the work itself. Whoever
+// asks for a folder in there gets it.
+std::string own_folder() { return app_data_dir().value_or("").string(); }
+
+ToolOutcome no_such_folder(const fs::path& root) {
+    return tool_error(fmt::format("{} does not exist.", root.string()));
+}
+
 std::string joined(std::string_view folder, std::string_view name) {
     return std::string(folder).append(folder.ends_with('/') ? "" : "/").append(name);
 }
@@ -51,6 +59,7 @@ bool is_searched_by_name(const std::string& folder) {
 std::vector<std::string> find_files_walk(const fs::path& root, std::string_view name_contains,
                                          const GuardConfig& config, std::stop_token stop) {
     const TextFinder wanted(name_contains);
+    const std::string ours = own_folder();
     std::vector<std::string> found;
     std::size_t looked_at = 0;
 
@@ -58,10 +67,12 @@ std::vector<std::string> find_files_walk(const fs::path& root, std::string_view 
                           std::vector<std::string_view>& enter) -> FolderReport {
         std::vector<std::string> matches;
         for (const auto& [name, kind] : entries) {
+            const std::string path = joined(folder, name);
+            if (path == ours) continue;
             if (matches.size() < most_paths && wanted.found_in(name) &&
-                !is_path_denied(config, "find_files", joined(folder, name)))
-                matches.push_back(joined(folder, name));
-            if (kind == Kind::folder && is_searched_by_name(joined(folder, name))) enter.push_back(name);
+                !is_path_denied(config, "find_files", path))
+                matches.push_back(path);
+            if (kind == Kind::folder && is_searched_by_name(path)) enter.push_back(name);
         }
         return [&found, &looked_at, count = entries.size(), matches = std::move(matches)]() mutable {
             std::ranges::move(matches, std::back_inserter(found));
@@ -78,8 +89,9 @@ ToolOutcome find_files_tool(const ToolCallContext& context, const ToolArguments&
                             const GuardConfig& config) {
     const auto name = arguments.trimmed("name_contains");
     if (!name) return tool_error("name_contains is required");
-    const fs::path root = arguments.trimmed("root") ? fs::path(arguments.text("root"))
+    const fs::path root = arguments.trimmed("root") ? resolve_agent_path(arguments.text("root"))
                                                     : user_folder(UserFolder::home).value_or("/");
+    if (!is_there(root)) return no_such_folder(root);
 
     std::vector<std::string> matches;
     for (const std::string& path : find_files_walk(root, *name, config, context.stop))
@@ -96,11 +108,11 @@ ToolOutcome find_files_tool(const ToolCallContext& context, const ToolArguments&
 constexpr std::size_t most_files = 20'000, most_lines = 80, longest_line = 200;
 constexpr std::size_t largest_file = 1'500'000;
 
-bool is_searched_by_content(std::string_view folder, std::string_view name) {
+bool is_searched_by_content(std::string_view folder, std::string_view name, std::string_view ours) {
     static constexpr std::string_view slow_and_useless[] = {"node_modules", ".git",  "target",      "dist",
                                                             "build",        ".next", "__pycache__", ".venv"};
     return std::ranges::find(slow_and_useless, name) == std::end(slow_and_useless) &&
-           !is_made_up(joined(folder, name));
+           !is_made_up(joined(folder, name)) && joined(folder, name) != ours;
 }
 
 struct FoundFile {
@@ -114,6 +126,7 @@ std::vector<FoundFile> files_below(const fs::path& root, std::stop_token stop) {
     // The note about a long output sends the model to search in that one file.
     std::error_code unknown;
     if (fs::is_regular_file(root, unknown)) return {{root, Kind::file}};
+    const std::string ours = own_folder();
     std::vector<FoundFile> files;
     const auto look = [&](const std::string& folder, std::span<const FolderEntry> entries,
                           std::vector<std::string_view>& enter) -> FolderReport {
@@ -121,7 +134,7 @@ std::vector<FoundFile> files_below(const fs::path& root, std::stop_token stop) {
         for (const auto& [name, kind] : entries)
             if (kind != Kind::folder)
                 here.push_back({joined(folder, name), kind});
-            else if (is_searched_by_content(folder, name))
+            else if (is_searched_by_content(folder, name, ours))
                 enter.push_back(name);
         return [&files, here = std::move(here)]() mutable {
             std::ranges::move(here, std::back_inserter(files));
@@ -178,7 +191,8 @@ std::vector<std::string> matching_lines(const std::string& path, std::string_vie
     for (const std::string_view line : split_lines(text)) {
         ++number;
         if (!wanted.found_in(line)) continue;
-        found.push_back(fmt::format("{}:{}: {}", to_valid_utf8(path), number,
+        // The path stands before the first line of a file alone.
+        found.push_back(fmt::format("{}:{}: {}", found.empty() ? to_valid_utf8(path) : "", number,
                                     first_characters(trim(line), longest_line)));
         if (found.size() == most_lines) break;
     }
@@ -241,8 +255,11 @@ ToolOutcome search_in_files_tool(const ToolCallContext& context, const ToolArgum
     const auto folder = arguments.trimmed("folder"), query = arguments.trimmed("query");
     if (!folder || !query) return tool_error("search_in_files needs 'folder' and 'query'");
 
-    const auto [lines, stopped_early] = search_in_files_walk(
-        resolve_agent_path(*folder), *query, extension_filter(arguments), config, context.stop);
+    const fs::path root = resolve_agent_path(*folder);
+    if (!is_there(root)) return no_such_folder(root);
+
+    const auto [lines, stopped_early] =
+        search_in_files_walk(root, *query, extension_filter(arguments), config, context.stop);
     if (context.stop.stop_requested()) return tool_error("Stopped.");
     if (lines.empty())
         return tool_ok(stopped_early

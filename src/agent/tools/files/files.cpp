@@ -9,6 +9,7 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "workspace/documents/documents.h"
+#include "workspace/documents/plain_text.h"
 
 #include <fmt/format.h>
 
@@ -44,15 +45,9 @@ bool is_binary(std::string_view bytes) {
            bytes.substr(0, looked_at).find('\0') != std::string_view::npos;
 }
 
-bool is_document(const fs::path& path) {
-    static constexpr std::string_view extensions[] = {".docx", ".docm", ".pptx", ".xlsx",
-                                                      ".xlsm", ".xls",  ".ods"};
-    return is_one_of(lower_case_ascii(path.extension().string()), extensions);
-}
-
 // The text, or the sentence for the model.
 Result<std::string> read_text(const fs::path& path, std::stop_token stop) {
-    if (is_document(path)) {
+    if (document_kind(path) != DocumentKind::plain_text) {
         auto text = extract_document_text(path, std::move(stop));
         if (!text) return fail(fmt::format("could not read {}: {}", path.string(), text.error().sentence));
         return text;
@@ -66,6 +61,9 @@ Result<std::string> read_text(const fs::path& path, std::stop_token stop) {
             path.string(), size / mebibyte));
     const auto bytes = read_file(path, largest_text);
     if (!bytes) return fail(fmt::format("could not read {}: {}", path.string(), bytes.error().sentence));
+    if (bytes->starts_with("%PDF-"))
+        return fail(
+            fmt::format("{} is a PDF, and can be read under a name that ends in .pdf.", path.string()));
     if (is_binary(*bytes)) return fail(fmt::format("{} is a binary file (no text to read).", path.string()));
     return decode_file_text(*bytes);
 }

@@ -4,6 +4,7 @@
 #include "agent/state/paths.h"
 #include "agent/tools/files/detect_project.h"
 #include "base/files.h"
+#include "base/login_environment.h"
 #include "base/text.h"
 #include "workspace/git/git.h"
 

@@ -15,7 +15,8 @@ namespace zizo {
 
 namespace {
 
-constexpr std::uint32_t page_characters_of_many = 14'000;
+constexpr std::uint32_t longest_page =
+    200'000; // of which the model gets the beginning, and the rest in a file
 constexpr std::size_t kept_inline = 6'000, excerpt_characters = 2'500, error_characters = 160;
 constexpr std::size_t most_at_once = 6, most_results = 25;
 
@@ -36,19 +37,27 @@ Result<ToolOutcome> web_search(BackendClient& backend, const GuardConfig& config
     // The model reads the first one next anyway.
     const auto url = count > 0 ? text_member(results[0], "url") : std::nullopt;
     if (url && !is_address_denied(config, "web_fetch", *url))
-        if (const auto page = web_fetch_via_backend(backend, *url, stop)) {
+        if (const auto page = backend_fetch_page(backend, *url, longest_page, stop)) {
             data["top_result_url"] = *url;
-            data["top_result_excerpt"] = truncate_chars_note(*page, excerpt_characters);
+            data["top_result_excerpt"] = truncate_chars_note(page->text, excerpt_characters);
         }
     return ToolOutcome{.text = fmt::format("{} results for \"{}\"", count, query),
                        .data = std::move(data),
                        .amount = counted(count, "result")};
 }
 
+void note_if_longer(Json& data, std::size_t characters) {
+    if (characters >= longest_page)
+        data["goes_on"] = fmt::format("Only the first {} characters of this page were read.", characters);
+}
+
 Result<ToolOutcome> web_fetch(BackendClient& backend, const std::string& url, std::stop_token stop) {
-    const std::string page = TRY(web_fetch_via_backend(backend, url, stop));
-    return ToolOutcome{.text = fmt::format("fetched {} ({} chars)", url, count_characters(page)),
-                       .data = {{"text", spill_large_output("fetch", page, kept_inline)}}};
+    const std::string page = TRY(backend_fetch_page(backend, url, longest_page, stop)).text;
+    const std::size_t characters = count_characters(page);
+    Json data = {{"text", spill_large_output("fetch", page, kept_inline)}};
+    note_if_longer(data, characters);
+    return ToolOutcome{.text = fmt::format("fetched {} ({} chars)", url, characters),
+                       .data = std::move(data)};
 }
 
 bool may_pass_by_itself(const Failure& failure) {
@@ -159,9 +168,9 @@ struct MergedResult {
 void merge(std::vector<MergedResult>& merged, const Json& results, std::size_t query) {
     if (!results.is_array()) return;
     for (const Json& item : results) {
+        // Without an address it is a remark, such as that web search isn't connected.
         const auto url = text_member(item, "url");
-        if (!url) continue;
-        const std::string key = result_url_key(*url);
+        const std::string key = url ? result_url_key(*url) : write_json(item);
         const auto known = std::ranges::find(merged, key, &MergedResult::key);
         if (known == merged.end()) {
             merged.push_back({key, item, 1, query});
@@ -223,15 +232,15 @@ Json page_entry(const std::string& url, const FetchedPage& page) {
     if (characters > excerpt_characters)
         if (const auto file = spill_output("page", fmt::format("{}\n{}\n\n{}", page.title, url, page.text)))
             entry["full_text_file"] = file->string();
+    note_if_longer(entry, characters);
     return entry;
 }
 
 ToolOutcome web_fetch_many(BackendClient& backend, const ToolArguments& arguments, std::stop_token stop) {
     const auto urls = some_texts(arguments, "urls");
     if (urls.empty()) return tool_error("urls is required: 1-6 page URLs (take them from web_search_many).");
-    auto replies = ask_all(urls, [&](const std::string& url) {
-        return backend_fetch_page(backend, url, page_characters_of_many, stop);
-    });
+    auto replies = ask_all(
+        urls, [&](const std::string& url) { return backend_fetch_page(backend, url, longest_page, stop); });
 
     Json pages = Json::array(), failed = Json::array();
     for (std::size_t at = 0; at < urls.size(); ++at) {

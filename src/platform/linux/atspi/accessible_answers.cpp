@@ -40,7 +40,7 @@ std::uint64_t states_in(DBusMessage* answer) {
 }
 
 void ask_text(BusConversation& bus, const ElementReference& element, Told<std::string> told) {
-    static constexpr std::int32_t first = 0, longest = 10000, to_its_end = -1;
+    static constexpr std::int32_t first = 0, to_its_end = -1;
     const auto tell = [told](DBusMessage* answer) { told(readable(BusAnswer(answer).text())); };
     bus.ask(
         element, bus_interface::text, "GetText",
@@ -49,7 +49,7 @@ void ask_text(BusConversation& bus, const ElementReference& element, Told<std::s
             // Some programs tell nothing when they are asked for more than there is.
             bus.ask(element, bus_interface::text, "GetText", tell, first, to_its_end);
         },
-        first, longest);
+        first, longest_value);
 }
 
 void ask_text_unless_masked(BusConversation& bus, const ElementReference& element, Told<std::string> told) {

@@ -5,6 +5,7 @@ import { invoke, sentence } from "../../../native/shell";
 export interface Attachment {
     source: string; // the same thing is attached once
     name: string;
+    path?: string;
     picture?: string; // data URL
     text?: string;
     refused?: boolean; // the text says why there is none
@@ -16,6 +17,7 @@ type Content = Pick<Attachment, "picture" | "text" | "refused">;
 export interface Reading {
     source: string;
     name: string;
+    path?: string;
     content: Promise<Content>;
 }
 
@@ -71,7 +73,7 @@ export function attachPath(path: string): Reading {
         if (info.kind === "image") return fromPicture(name, await invoke("fs_read_data_url", { path }));
         return invoke("fs_extract_text", { path }).then((text) => ({ text }), refused);
     };
-    return { source: path, name, content: read() };
+    return { source: path, name, path, content: read() };
 }
 
 // Pasted: a picture without a file, in all but rare cases.
@@ -97,9 +99,10 @@ export function attachChat(id: string, title: string): Reading {
     return { source: id, name: `Chat: ${oneLine(title)}`, content: read() };
 }
 
+// With its path, the agent can work on the file itself.
 export function messageWith(attachments: readonly Attachment[], message: string): string {
-    return attachments.reduceRight(
-        (rest, { name, text }) => (text === undefined ? rest : withFile(name, text, rest)),
-        message,
-    );
+    return attachments.reduceRight((rest, { name, path, text }) => {
+        const content = [path && `[Its path: ${path}]`, text].filter((part) => part !== undefined);
+        return content.length > 0 ? withFile(name, content.join("\n"), rest) : rest;
+    }, message);
 }

@@ -1,14 +1,18 @@
 #pragma once
 
 #include <string_view>
+#include <vector>
 
 namespace zizo {
 
 // A message from the program, in which what came along (files, what lies on the screen, the project) stands
 // before the user's own words.
 struct Written {
-    std::string_view words;      // may be empty
-    std::string_view first_file; // its name; empty: none came along
+    struct File {
+        std::string_view name, path; // no path: it is no file, such as another chat
+    };
+    std::string_view words; // may be empty
+    std::vector<File> files;
 
     static Written in(std::string_view message);
 };

@@ -1,4 +1,4 @@
-#include "local-backend/written.h"
+#include "backend/written.h"
 
 #include "base/regular_expression.h"
 #include "base/text.h"
@@ -8,7 +8,7 @@
 namespace zizo {
 
 Written Written::in(std::string_view message) {
-    static const RegularExpression file(R"(^\[Attached file: (.*)\]\n)");
+    static const RegularExpression file(R"(^\[Attached file: (.*)\]\n(?:\[Its path: (.*)\]\n)?)");
     static const RegularExpression project(R"(^\[Project folder: .*\]\n)");
     static const RegularExpression about_the_screen(
         R"((?s)^\[DESKTOP [A-Z ]+\]\n(?:.*(?: asks: |\nUser question: )|.*\n\n))");
@@ -20,7 +20,7 @@ Written Written::in(std::string_view message) {
         const std::string last_line = fmt::format("\n[End of {}]", *begin->groups[1]);
         const std::size_t end = written.words.find(last_line);
         if (end == std::string_view::npos) break;
-        if (written.first_file.empty()) written.first_file = *begin->groups[1];
+        written.files.push_back({*begin->groups[1], begin->groups[2].value_or("")});
         written.words = trim(written.words.substr(end + last_line.size()));
     }
     if (const auto seen = about_the_screen.find(written.words))
