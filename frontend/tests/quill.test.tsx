@@ -86,12 +86,17 @@ describe("the window", () => {
         expect(shown()).toBe("The cat.");
     });
 
-    test("keeps the edits when the same text is taken again, until it is closed", async () => {
+    test("brings the edits back with their text until they are given back", async () => {
         capture("Teh cat.");
         await user.click(await screen.findByRole("button", { name: "Fix 1" }));
+        await user.keyboard("{Escape}");
         capture("Teh cat.");
         expect(shown()).toBe("The cat.");
-        await user.keyboard("{Escape}");
+        capture("Teh dog.");
+        expect(shown()).toBe("Teh dog.");
+        capture("Teh cat.");
+        expect(shown()).toBe("The cat.");
+        await user.click(screen.getByRole("button", { name: "Apply" }));
         capture("Teh cat.");
         expect(shown()).toBe("Teh cat.");
     });

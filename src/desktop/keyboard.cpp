@@ -2,17 +2,15 @@
 
 #include "base/clock.h"
 #include "base/text.h"
-#include "desktop/app_text.h"
-
-#include <algorithm>
+#include "desktop/text_keys.h"
 
 namespace zizo {
 
 namespace {
 
 constexpr Milliseconds between_combos = 30ms;
-constexpr Milliseconds before_paste = 60ms, before_restore = 450ms;
-constexpr Milliseconds slowest_paste = 3s; // of a busy program
+constexpr Milliseconds before_paste = 60ms, before_restore = 450ms, between_looks = 5ms;
+constexpr Milliseconds usual_paste = 1s, slowest_program = 10s, longest_loan = 30s;
 
 std::vector<std::string> pieces_of(std::string_view text, std::string_view separator) {
     std::vector<std::string> pieces;
@@ -22,11 +20,16 @@ std::vector<std::string> pieces_of(std::string_view text, std::string_view separ
     return pieces;
 }
 
-// These know no paste from the clipboard, only from the text that is marked somewhere.
-bool is_old_terminal(std::string_view program) {
-    constexpr std::string_view names[] = {"xterm", "uxterm", "urxvt", "rxvt", "st"};
-    return std::ranges::find(names, program) != std::end(names);
+// In a terminal they would end the paste early, and what follows would run.
+std::string without_control_characters(std::string_view text) {
+    std::string kept;
+    for (const char32_t character : to_characters(text))
+        if (!is_control(character) || character == U'\n' || character == U'\t')
+            append_character(kept, character);
+    return kept;
 }
+
+std::unexpected<Failure> stopped() { return fail("Stopped.", FailureKind::stopped); }
 
 } // namespace
 
@@ -45,7 +48,7 @@ Result<> Keyboard::press_keys(std::span<const std::string> combos, std::stop_tok
                               const std::function<Result<>()>& may_go_on) {
     for (const std::string& combo : combos) {
         if (&combo != combos.data()) {
-            if (!system_clock().sleep(between_combos, stop)) return fail("Stopped.", FailureKind::stopped);
+            if (!system_clock().sleep(between_combos, stop)) return stopped();
             if (may_go_on) TRY(may_go_on());
         }
         TRY(press_key_combo(combo));
@@ -54,64 +57,99 @@ Result<> Keyboard::press_keys(std::span<const std::string> combos, std::stop_tok
 }
 
 Result<> Keyboard::paste_text(std::string_view text, std::stop_token stop) {
-    const std::string program = windows_.describe(windows_.foreground()).program;
-    if (is_old_terminal(program)) return type_unicode_text(text, std::move(stop));
+    const DesktopWindow window = windows_.describe(windows_.foreground());
+    const TextKeys& keys = text_keys_of(window);
+    if (keys.paste.empty())
+        return fail("This editor takes keys for commands - copy the text and paste it there yourself.");
 
     std::lock_guard lock(pasting_);
     // A busy program would get this text in place of the last one too.
-    if (pasted_ && !wait_until_read(*pasted_, stop)) return fail("Stopped.", FailureKind::stopped);
-    auto before = users_text();
-    const auto copy = clipboard_.set_text(std::string(text));
-    if (!copy) {
-        if (before) (void)clipboard_.set_text(*before);
-        pasted_.reset();
-        return fail("Clipboard unavailable: " + copy.error().sentence, FailureKind::unreachable);
+    if (pasted_ && !is_read(*pasted_)) TRY(wait_until_read(*pasted_, stop));
+    const bool in_shell = keys.meaning == TextKeys::Meaning::shell_commands;
+    pasted_ = TRY(lend_clipboard(in_shell ? without_control_characters(text) : std::string(text), window.id));
+    if (keys.pastes_marked) clipboard_.offer_as_marked();
+    if (!system_clock().sleep(before_paste, stop)) {
+        give_back(*pasted_);
+        return stopped();
     }
-    const bool goes_on = system_clock().sleep(before_paste, stop);
-    pasted_ = {*copy, system_clock().steady_now(), clipboard_.times_read()};
-    users_text_ = std::move(before);
-    give_back_later(*pasted_);
-    if (!goes_on) return fail("Stopped.", FailureKind::stopped);
-    return press_key_combo(app_kind_for_exe(program) == AppKind::terminal ? "ctrl+shift+v" : "ctrl+v");
+    pasted_->reads_before = clipboard_.times_read_by(window.id);
+    const auto pressed = press_key_combo(keys.paste);
+    const auto read = pressed ? wait_until_read(*pasted_, stop) : pressed;
+    const bool nobody_wants_it = !read && read.error().kind == FailureKind::other;
+    if (nobody_wants_it)
+        give_back(*pasted_);
+    else
+        give_back_later(*pasted_);
+    return read;
 }
 
 Result<Keyboard::Entered> Keyboard::paste_or_type(std::string_view text, std::stop_token stop) {
     const auto pasted = paste_text(text, stop);
     if (pasted) return Entered::by_paste;
-    if (pasted.error().kind != FailureKind::unreachable) return std::unexpected(pasted.error());
+    const bool is_plain_line = text.find_first_of("\n\t") == text.npos;
+    if (pasted.error().kind != FailureKind::unreachable || !is_plain_line)
+        return std::unexpected(pasted.error());
     TRY(type_unicode_text(text, std::move(stop)));
     return Entered::by_keys;
 }
 
-// False when the stop came first.
-bool Keyboard::wait_until_read(const Paste& paste, const std::stop_token& stop) {
-    while (clipboard_.times_read() == paste.reads_before && clipboard_.still_holds(paste.copy) &&
-           system_clock().steady_now() - paste.at < slowest_paste) {
-        if (!system_clock().sleep(10ms, stop)) return false;
-    }
-    return true;
-}
-
 // Pastes may follow each other before the first one's restore: what counts is what the user had before all of
 // them.
-std::optional<std::string> Keyboard::users_text() {
-    if (pasted_ && clipboard_.still_holds(pasted_->copy)) return std::move(users_text_);
-    auto text = clipboard_.text();
-    if (!text) return std::nullopt;
-    return std::move(*text);
+Result<Keyboard::Paste> Keyboard::lend_clipboard(std::string text, WindowId window) {
+    const auto unavailable = [](const Failure& why) {
+        return fail("Clipboard unavailable: " + why.sentence, FailureKind::unreachable);
+    };
+    if (!pasted_ || !clipboard_.still_holds(pasted_->copy)) {
+        auto content = clipboard_.content();
+        if (!content) return unavailable(content.error());
+        users_content_ = std::move(*content);
+    }
+    const auto copy = clipboard_.set_passing_text(std::move(text));
+    if (!copy) return unavailable(copy.error());
+    return Paste{*copy, window, system_clock().steady_now()};
+}
+
+bool Keyboard::is_read(const Paste& paste) {
+    // Some clipboard managers take every text over, and it is fetched from them.
+    return clipboard_.times_read_by(paste.window) > paste.reads_before || !clipboard_.still_holds(paste.copy);
+}
+
+Result<> Keyboard::wait_until_read(const Paste& paste, const std::stop_token& stop) {
+    const auto is_read_within = [&](Milliseconds limit) {
+        const auto deadline = system_clock().steady_now() + limit;
+        while (!is_read(paste))
+            if (system_clock().steady_now() > deadline || !system_clock().sleep(between_looks, stop))
+                return false;
+        return true;
+    };
+    if (is_read_within(usual_paste)) return {};
+    const bool answers = input_.wait_until_keys_are_read(slowest_program, stop);
+    if (is_read_within(answers ? usual_paste : 0ms)) return {};
+    if (stop.stop_requested()) return stopped();
+    if (!answers) return fail("Your app doesn't answer - try again when it does.", FailureKind::timed_out);
+    return not_taken();
+}
+
+std::unexpected<Failure> Keyboard::not_taken() {
+    return fail("Your app didn't take the text - click into the field where it belongs and try again.");
 }
 
 void Keyboard::give_back_later(Paste paste) {
     restores_.add([this, paste](std::stop_token stop) {
+        // A program that hangs would paste what is there when it goes on.
+        const auto may_wait = [&] { return system_clock().steady_now() < paste.at + longest_loan; };
         system_clock().sleep(
             std::chrono::ceil<Milliseconds>(paste.at + before_restore - system_clock().steady_now()), stop);
-        wait_until_read(paste, stop);
+        while (!is_read(paste) && may_wait() && system_clock().sleep(between_looks, stop)) {
+        }
         std::lock_guard lock(pasting_);
-        if (!pasted_ || pasted_->copy != paste.copy) return; // a newer paste does it
-        pasted_.reset();
-        if (users_text_ && clipboard_.still_holds(paste.copy)) (void)clipboard_.set_text(*users_text_);
-        users_text_.reset();
+        if (pasted_ && pasted_->copy == paste.copy) give_back(paste); // else a newer paste does it
     });
+}
+
+void Keyboard::give_back(const Paste& paste) {
+    if (clipboard_.still_holds(paste.copy)) (void)clipboard_.set_content(std::move(users_content_));
+    pasted_.reset();
 }
 
 std::vector<std::string> split_key_combos(std::string_view keys) { return pieces_of(keys, ","); }

@@ -22,9 +22,12 @@ public:
     Keyboard(Input& input, Clipboard& clipboard, DesktopWindows& windows, Workers& workers)
         : input_(input), clipboard_(clipboard), windows_(windows), restores_(workers) {}
 
-    Result<> type_unicode_text(std::string_view text, std::stop_token stop = {}) {
-        return input_.type_text(text, std::move(stop));
+    Result<> type_unicode_text(std::string_view text, std::stop_token stop = {},
+                               Input::UserMay user_may = Input::UserMay::press_nothing) {
+        return input_.type_text(text, std::move(stop), user_may);
     }
+    // For several keys in a row, as in Input.
+    std::shared_ptr<void> put_input_method_aside() { return input_.put_input_method_aside(); }
 
     // "ctrl+shift+t". Fails with "unknown key: {}" before any key goes down.
     Result<> press_key_combo(std::string_view combo);
@@ -33,29 +36,35 @@ public:
     Result<> press_keys(std::span<const std::string> combos, std::stop_token stop = {},
                         const std::function<Result<>()>& may_go_on = {});
 
-    // Through the clipboard. The user's own text comes back there half a second later, unless somebody copied
-    // something meanwhile.
+    // Through the clipboard, which is given back soon after, unless somebody copied something meanwhile.
+    // Fails when the program hasn't fetched the text: it has no field that takes one, or it hangs.
     Result<> paste_text(std::string_view text, std::stop_token stop = {});
+    static std::unexpected<Failure> not_taken(); // how it fails then
     enum class Entered { by_paste, by_keys };
-    Result<Entered> paste_or_type(std::string_view text, std::stop_token stop = {}); // without a clipboard
+    // By keys when the clipboard can't be used or given back, and only a single line: a line end may send
+    // what came before it.
+    Result<Entered> paste_or_type(std::string_view text, std::stop_token stop = {});
 
 private:
     struct Paste {
         Clipboard::Copy copy = 0;
+        WindowId window = 0;
         std::chrono::steady_clock::time_point at;
-        std::uint64_t reads_before = 0; // some desktops read every text as soon as it is there
+        std::uint64_t reads_before = 0; // some programs read every text as soon as it is there
     };
-    bool wait_until_read(const Paste& paste, const std::stop_token& stop);
-    std::optional<std::string> users_text();
+    Result<Paste> lend_clipboard(std::string text, WindowId window);
+    Result<> wait_until_read(const Paste& paste, const std::stop_token& stop);
+    bool is_read(const Paste& paste);
     void give_back_later(Paste paste);
+    void give_back(const Paste& paste);
 
     Input& input_;
     Clipboard& clipboard_;
     DesktopWindows& windows_;
 
     std::mutex pasting_;
-    std::optional<Paste> pasted_;           // the last one, while its restore is still to come
-    std::optional<std::string> users_text_; // what the clipboard held before it, when that was text
+    std::optional<Paste> pasted_;    // the last one, while its restore is still to come
+    ClipboardContent users_content_; // what the clipboard held before it
     WorkQueue restores_;
 };
 

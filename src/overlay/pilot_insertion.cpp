@@ -28,15 +28,23 @@ Result<PilotInsertion::Inserted> PilotInsertion::insert(WindowId target, const s
     if (!application_.restore_and_focus_window(target, stop))
         return fail("Couldn't switch back to your app - click into it and try again.");
     const DesktopWindow window = windows_.describe(target);
-    const AppKind kind = app_kind_for_exe(window.program);
-    const std::string fitting = format_text_for_app(text, kind, window.title).value_or(text);
-    if (by_keys) return type(target, fitting, kind == AppKind::terminal, stop);
-    TRY(keyboard_.paste_text(fitting, stop));
+    std::string fitting =
+        format_text_for_app(text, app_kind_for_exe(window.program), window.title).value_or(text);
+    const TextKeys& keys = text_keys_of(window);
+    // The line end behind a command would run it, which is for the user to do.
+    if (keys.meaning == TextKeys::Meaning::shell_commands) fitting = std::string(trim_end(fitting));
+    if (by_keys) return type(target, fitting, keys, stop);
+    TRY(keyboard_.paste_or_type(fitting, stop));
     return Inserted{true};
 }
 
 Result<PilotInsertion::Inserted> PilotInsertion::type(WindowId target, std::string_view text,
-                                                      bool in_terminal, const std::stop_token& stop) {
+                                                      const TextKeys& keys, const std::stop_token& stop) {
+    if (keys.meaning == TextKeys::Meaning::editor_commands)
+        return fail("This editor takes keys for commands - copy the text and paste it there yourself.");
+    if (keys.meaning == TextKeys::Meaning::shell_commands && text.contains('\n'))
+        return fail("A terminal would run each line as it is typed - use Paste instead.");
+
     const auto is_wanted = [&] {
         return !cancelled_ && !stop.stop_requested() && windows_.foreground() == target;
     };
@@ -44,26 +52,23 @@ Result<PilotInsertion::Inserted> PilotInsertion::type(WindowId target, std::stri
     const auto some = [&](int least, int most) {
         return Milliseconds(std::uniform_int_distribution(least, most)(chance));
     };
+    const auto aside = keyboard_.put_input_method_aside();
     for (const char32_t character : to_characters(text)) {
         if (!is_wanted()) return Inserted{false};
-        const Result<> typed = character == U'\n'
-                                   ? begin_line(in_terminal, stop)
-                                   : keyboard_.type_unicode_text(from_characters({&character, 1}), stop);
+        const auto typed = type_character(character, keys, stop);
         if (!typed && !is_wanted()) return Inserted{false};
-        if (!typed) return std::unexpected(typed.error());
+        if (!typed) return fail("Your app has stopped taking the text - see how far it came.");
         system_clock().sleep(3ms + (character == U' ' ? some(25, 70) : some(12, 45)), stop);
     }
     return Inserted{true};
 }
 
-// An editor would take Enter for the choice of a completion, and indent the new line before we do. A terminal
-// does neither, and would hand the other two keys to its program.
-Result<> PilotInsertion::begin_line(bool in_terminal, const std::stop_token& stop) {
-    if (in_terminal) return keyboard_.press_key_combo("enter");
-    TRY(keyboard_.press_key_combo("esc"));
-    TRY(keyboard_.press_key_combo("enter"));
-    system_clock().sleep(25ms, stop);
-    return keyboard_.press_key_combo("shift+home");
+Result<> PilotInsertion::type_character(char32_t character, const TextKeys& keys,
+                                        const std::stop_token& stop) {
+    if (character == U'\n') return keyboard_.press_keys(split_key_combos(keys.line_break), stop);
+    const std::string text =
+        character == U'\t' && !keys.is_editor ? "    " : from_characters({&character, 1});
+    return keyboard_.type_unicode_text(text, stop, Input::UserMay::press_keys);
 }
 
 } // namespace zizo

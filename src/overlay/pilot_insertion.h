@@ -2,6 +2,7 @@
 
 #include "base/record.h"
 #include "desktop/keyboard.h"
+#include "desktop/text_keys.h"
 #include "overlay/application_window.h"
 
 #include <atomic>
@@ -26,9 +27,9 @@ public:
 private:
     Result<Inserted> insert(WindowId target, const std::string& text, bool by_keys,
                             const std::stop_token& stop);
-    Result<Inserted> type(WindowId target, std::string_view text, bool in_terminal,
+    Result<Inserted> type(WindowId target, std::string_view text, const TextKeys& keys,
                           const std::stop_token& stop);
-    Result<> begin_line(bool in_terminal, const std::stop_token& stop);
+    Result<> type_character(char32_t character, const TextKeys& keys, const std::stop_token& stop);
 
     ApplicationWindow& application_;
     DesktopWindows& windows_;

@@ -1,7 +1,7 @@
 #include "overlay/quill.h"
 
 #include "base/text.h"
-#include "desktop/app_text.h"
+#include "desktop/text_keys.h"
 #include "platform/session.h"
 #include "settings/shortcuts.h"
 
@@ -26,7 +26,7 @@ std::int32_t kept_inside(std::int64_t wanted, std::int64_t begin, std::int64_t e
 
 Quill::Quill(Desktop desktop, ApplicationWindow& application, Events& events, Workers& workers)
     : desktop_(desktop), application_(application), events_(events), workers_(workers),
-      selection_(desktop.input, desktop.keyboard, desktop.clipboard) {}
+      selection_(desktop.windows, desktop.input, desktop.keyboard, desktop.clipboard) {}
 
 void Quill::quill_shortcut_pressed() {
     // Taking the text out of Quill itself would forget where it belongs.
@@ -64,9 +64,10 @@ Result<TakenText> Quill::take_from(const DesktopWindow& window, const std::stop_
     if (const auto key = key_named(split(combo, "+").back()))
         desktop_.input.wait_until_let_go(*key, longest_hold, stop);
 
+    const auto aside = desktop_.input.put_input_method_aside();
     // Terminals get no key at all: some turn even Ctrl+Shift+C into an interrupt.
-    TakenText taken = is_terminal(window) ? TakenText{desktop_.clipboard.selected_in(window.id), false}
-                                          : TRY(selection_.take(window, stop));
+    TakenText taken = is_own_terminal(window.id) ? TakenText{desktop_.clipboard.selected_in(window.id)}
+                                                 : TRY(selection_.take(window, stop));
     if (taken.text.empty())
         return fail(
             fmt::format("No text found. Click into the text you are writing, or select some, then press {}.",
@@ -74,11 +75,8 @@ Result<TakenText> Quill::take_from(const DesktopWindow& window, const std::stop_
     return taken;
 }
 
-// Ctrl+C would interrupt what runs there, so one that we don't know by name counts too.
-bool Quill::is_terminal(const DesktopWindow& window) {
-    if (window.id == desktop_.own_windows.state("main").value_or(OwnWindow()).id) return in_own_terminal_;
-    return app_kind_for_exe(window.program) == AppKind::terminal ||
-           lower_case(window.class_name).contains("term");
+bool Quill::is_own_terminal(WindowId window) {
+    return in_own_terminal_ && window == desktop_.own_windows.state("main").value_or(OwnWindow()).id;
 }
 
 void Quill::show_at_cursor() {
@@ -131,23 +129,26 @@ Result<WindowId> Quill::destination() {
         return fail("Click into the app you want to change first, then try again.");
     }
     // A paste would only add to the command line there, and run it at a line end.
-    if (is_terminal(desktop_.windows.describe(window)))
+    const auto meaning = text_keys_of(desktop_.windows.describe(window)).meaning;
+    if (meaning == TextKeys::Meaning::shell_commands || is_own_terminal(window))
         return fail("A terminal's text can't be replaced - copy the text and paste it where you need it.");
+    if (meaning == TextKeys::Meaning::editor_commands)
+        return fail("This editor takes keys for commands - copy the text and paste it where you need it.");
+    if (from && from->taken.has_more)
+        return fail(
+            "The original text also holds a link, a picture or a table, which would be replaced - copy "
+            "the text and paste it where you need it.");
     return window;
 }
 
 Result<> Quill::give_back(WindowId window, std::string text, const std::stop_token& stop) {
-    const auto not_in_front = fail("Couldn't switch back to your app - click into it and try again.");
-    if (!application_.restore_and_focus_window(window, stop)) return not_in_front;
-    if (const auto from = origin()) {
-        if (!TRY(selection_.select_again(from->taken, stop)))
-            return fail(
-                "The original text is no longer selected in your app - select it there and try again.");
-        if (desktop_.windows.foreground() != window) return not_in_front;
-        if (from->taken.text.contains("\r\n"))
-            text = replace_all(replace_all(std::move(text), "\r\n", "\n"), "\n", "\r\n");
-    }
-    return desktop_.keyboard.paste_text(text, stop);
+    if (!application_.restore_and_focus_window(window, stop))
+        return fail("Couldn't switch back to your app - click into it and try again.");
+    const auto aside = desktop_.input.put_input_method_aside();
+    const auto from = origin();
+    if (!from) return desktop_.keyboard.paste_text(text, stop);
+    if (from->taken.text.contains("\r\n")) text = replace_all(with_line_feeds(std::move(text)), "\n", "\r\n");
+    return selection_.replace(desktop_.windows.describe(window), from->taken, text, stop);
 }
 
 std::optional<Quill::Origin> Quill::origin() {

@@ -54,7 +54,7 @@ private:
     };
     void quill_capture_run(const DesktopWindow& window, const std::stop_token& stop);
     Result<TakenText> take_from(const DesktopWindow& window, const std::stop_token& stop);
-    bool is_terminal(const DesktopWindow& window);
+    bool is_own_terminal(WindowId window);
     void show_at_cursor();
     Result<WindowId> destination();
     Result<> give_back(WindowId window, std::string text, const std::stop_token& stop);

@@ -1,6 +1,8 @@
 #include "overlay/quill_selection.h"
 
+#include "base/regular_expression.h"
 #include "base/text.h"
+#include "desktop/text_keys.h"
 
 #include <fmt/format.h>
 
@@ -8,12 +10,12 @@ namespace zizo {
 
 namespace {
 
-constexpr Milliseconds before_copy = 40ms, between_looks = 25ms, after_select_all = 80ms;
-constexpr Milliseconds time_for_selection = 450ms, time_for_field = 600ms, slowest_program = 5s;
+constexpr Milliseconds before_copy = 40ms, between_looks = 25ms, after_select = 80ms;
+constexpr Milliseconds time_for_copy = 450ms, time_to_mark = 300ms, slowest_program = 5s;
 constexpr Milliseconds answer_when_idle = 50ms;
 // Selecting takes a key for each character, and a program some seconds for as many as these.
 constexpr std::size_t most_selected_by_keys = 10'000;
-constexpr int most_corrections = 8;
+constexpr int most_corrections = 8, most_copies = 3;
 
 std::unexpected<Failure> clipboard_unavailable(const Failure& why) {
     return fail("Clipboard unavailable: " + why.sentence, why.kind);
@@ -36,12 +38,24 @@ Result<std::optional<std::string>> wait_for_other_text(Clipboard& clipboard, std
 
 // The clipboard is left alone when its owner hangs: what it holds could not be given back.
 template<class Work>
-auto keeping_users_text(Clipboard& clipboard, Work work) -> decltype(work()) {
-    const auto kept = clipboard.text();
-    if (!kept && kept.error().kind == FailureKind::timed_out) return clipboard_unavailable(kept.error());
+auto keeping_users_copy(Clipboard& clipboard, Work work) -> decltype(work()) {
+    auto kept = clipboard.content();
+    if (!kept) return clipboard_unavailable(kept.error());
     auto result = work();
-    (void)clipboard.set_text(kept.value_or(""));
+    (void)clipboard.set_content(std::move(*kept));
     return result;
+}
+
+// Whether the copied text would lose more than its letters when a plain text takes its place.
+bool has_things(std::string_view html) {
+    static const RegularExpression things(
+        "(?i)<(a|img|table|svg|video|audio|iframe|object|canvas|input|button)[ >]");
+    return things.found_in(html);
+}
+bool is_formatted(std::string_view html) {
+    static const RegularExpression formatting(
+        "(?i)<(?!html|head|meta|title|style|body|div|p|br|span|font|pre)[a-z][a-z0-9]*[ />]");
+    return formatting.found_in(html);
 }
 
 } // namespace
@@ -51,52 +65,133 @@ std::string with_line_feeds(std::string text) {
 }
 
 Result<TakenText> QuillSelection::take(const DesktopWindow& window, std::stop_token stop) {
-    return keeping_users_text(clipboard_, [&]() -> Result<TakenText> {
-        auto selected = TRY(copy_selection_via_clipboard(time_for_selection, stop));
-        // A busy LibreOffice may drop the shortcut. Not for all: browsers keep PRIMARY without a selection.
-        if (selected.empty() && window.program == "soffice.bin" && !clipboard_.selected_in(window.id).empty())
-            selected = TRY(copy_selection_via_clipboard(time_for_selection, stop));
-        if (!selected.empty()) return TakenText{std::move(selected), false};
-        auto all = TRY(copy_whole_field(stop));
-        return is_blank(all) ? TakenText() : TakenText{std::move(all), true};
+    const TextKeys& keys = text_keys_of(window);
+    if (keys.copy.empty()) return TakenText{clipboard_.selected_in(window.id)};
+    return keeping_users_copy(clipboard_, [&]() -> Result<TakenText> {
+        std::string selected;
+        if (!keys.copies_line || !clipboard_.selected_in(window.id).empty())
+            selected = TRY(copy_selection(window, stop));
+        if (selected.empty() && keys.is_document)
+            return fail(
+                "Select the text that you want checked - with the whole document its pictures, tables "
+                "and styles would be replaced.");
+        if (selected.empty()) return take_whole_field(window, stop);
+        TakenText taken{std::move(selected)};
+        taken.has_more = !keys.is_editor && has_things(clipboard_.form("text/html").value_or(""));
+        taken.outlasts_paste = clipboard_.form("TK_APPLICATION").has_value();
+        return taken;
     });
 }
 
-Result<bool> QuillSelection::select_again(const TakenText& taken, std::stop_token stop) {
+// In two parts, from the caret: a selection that is left behind would be replaced by the user's next key.
+Result<TakenText> QuillSelection::take_whole_field(Window window, Stop stop) {
+    const TextKeys& keys = text_keys_of(window);
+    TakenText taken{.whole_field = true};
+    for (const auto& [end, back_to_caret] :
+         {std::pair("ctrl+shift+home", "right"), std::pair("ctrl+shift+end", "left")}) {
+        const std::string marked_before = keys.copies_line ? clipboard_.selected_in(window.id) : "";
+        TRY(keyboard_.press_key_combo(end));
+        TRY(pause(after_select, stop));
+        if (keys.copies_line && clipboard_.selected_in(window.id) == marked_before) continue;
+        const auto part = TRY(copy_selection(window, stop));
+        if (part.empty()) continue;
+        if (clipboard_.form("TK_APPLICATION")) { // where the caret has gone along
+            taken = {TRY(copy_all(window, stop)), true, false, true};
+            TRY(keyboard_.press_key_combo("ctrl+end"));
+            break;
+        }
+        TRY(keyboard_.press_key_combo(back_to_caret));
+        if (!keys.is_editor && is_formatted(clipboard_.form("text/html").value_or("")))
+            return fail("Select the text that you want checked - with all of it its links, pictures and "
+                        "formatting would be replaced.");
+        taken.text += part;
+    }
+    return is_blank(taken.text) ? TakenText() : taken;
+}
+
+Result<> QuillSelection::replace(const DesktopWindow& window, const TakenText& taken, std::string_view text,
+                                 std::stop_token stop) {
     const std::string wanted = with_line_feeds(taken.text);
-    return keeping_users_text(clipboard_, [&]() -> Result<bool> {
-        const auto selected = with_line_feeds(TRY(copy_selection_via_clipboard(time_for_selection, stop)));
-        if (selected == wanted) return true;
-        if (!taken.whole_field && !selected.empty()) return false;
-        if (!taken.whole_field && count_characters(wanted) <= most_selected_by_keys)
-            return select_beside_caret(wanted, stop);
-
-        const auto all = with_line_feeds(TRY(copy_whole_field(stop)));
-        if (all == wanted) return true;
-        if (!all.empty()) TRY(keyboard_.press_key_combo("right")); // the user's next key would replace it all
-        return false;
+    return keeping_users_copy(clipboard_, [&]() -> Result<> {
+        const bool selected = taken.whole_field ? TRY(select_whole_field(wanted, window, stop))
+                                                : TRY(select_again(wanted, window, stop));
+        if (!selected)
+            return fail(
+                "The original text is no longer selected in your app - select it there and try again.");
+        if (windows_.foreground() != window.id)
+            return fail("Couldn't switch back to your app - click into it and try again.");
+        if (taken.outlasts_paste) TRY(keyboard_.press_key_combo("delete"));
+        TRY(keyboard_.paste_text(text, stop));
+        // It may fetch the text again before it has done.
+        if (text_keys_of(window).is_editor) return pause(time_for_copy, stop);
+        // A browser fetches it also for a page that takes none.
+        if (with_line_feeds(TRY(copy_selection(window, stop))) == wanted) return Keyboard::not_taken();
+        return {};
     });
 }
 
-// Empty when the program copies nothing.
-Result<std::string> QuillSelection::copy_selection_via_clipboard(Milliseconds limit,
-                                                                 const std::stop_token& stop) {
+// The user may have clicked meanwhile, and GTK drops its selection as soon as a word is selected in any other
+// program, Quill included.
+Result<bool> QuillSelection::select_again(std::string_view wanted, Window window, Stop stop) {
+    const auto selected = with_line_feeds(TRY(copy_selection(window, stop)));
+    if (selected == wanted) return true;
+    if (!selected.empty() || count_characters(wanted) > most_selected_by_keys) return false;
+    // Still selected, perhaps, though something else is marked by now: then this goes to where it begins.
+    if (with_line_feeds(clipboard_.text().value_or("")) == wanted) TRY(keyboard_.press_key_combo("left"));
+    return select_beside_caret(wanted, window, stop);
+}
+
+Result<bool> QuillSelection::select_whole_field(std::string_view wanted, Window window, Stop stop) {
+    const auto all = with_line_feeds(TRY(copy_all(window, stop)));
+    if (all == wanted) return true;
+    if (!all.empty()) TRY(keyboard_.press_key_combo("right"));
+    return false;
+}
+
+Result<std::string> QuillSelection::copy_all(Window window, Stop stop) {
+    TRY(keyboard_.press_key_combo("ctrl+end"));
+    TRY(keyboard_.press_key_combo("ctrl+shift+home"));
+    TRY(pause(after_select, stop));
+    return copy_selection(window, stop);
+}
+
+// Empty when nothing is selected. Some editors copy the line of the caret then; what is marked in their
+// window tells it from a selected line.
+Result<std::string> QuillSelection::copy_selection(Window window, Stop stop) {
+    auto copied = TRY(copy_selection_via_clipboard(window, stop));
+    const bool is_one_line = copied.find('\n') + 1 == copied.size() && !copied.empty();
+    if (!is_one_line) return copied;
+    std::string marked;
+    for (auto waited = 0ms; waited < time_to_mark; waited += between_looks) {
+        marked = with_line_feeds(clipboard_.selected_in(window.id));
+        if (marked == with_line_feeds(copied)) return copied;
+        TRY(pause(between_looks, stop));
+    }
+    return text_keys_of(window).copies_line || !marked.empty() ? std::string() : copied;
+}
+
+Result<std::string> QuillSelection::copy_selection_via_clipboard(Window window, Stop stop) {
     const std::chrono::nanoseconds now = system_clock().now().time_since_epoch();
     const std::string marker = fmt::format("\u200Bzizo-quill-{}", now.count());
-    if (const auto marked = clipboard_.set_text(marker); !marked)
+    if (const auto marked = clipboard_.set_passing_text(marker); !marked)
         return clipboard_unavailable(marked.error());
     TRY(pause(before_copy, stop));
-    auto copied = TRY(copy_over(marker, limit, stop));
-    // A busy LibreOffice hears of our marker only after its own copy, and then throws that away.
-    if (!copied) copied = TRY(copy_over(marker, limit, stop));
+    // A busy LibreOffice drops the shortcut, or hears of our marker only after its own copy and then throws
+    // that away. Only there does PRIMARY tell: browsers keep it without a selection.
+    const auto is_dropped = [&](const std::optional<std::string>& copied) {
+        return !copied || (copied->empty() && window.program == "soffice.bin" &&
+                           !clipboard_.selected_in(window.id).empty());
+    };
+    auto copied = TRY(copy_over(marker, stop));
+    for (int tries = 1; tries < most_copies && is_dropped(copied); ++tries)
+        copied = TRY(copy_over(marker, stop));
     return copied.value_or("");
 }
 
 // None when the marker is gone, but no text has come in its place.
-Result<std::optional<std::string>> QuillSelection::copy_over(std::string_view marker, Milliseconds limit,
-                                                             const std::stop_token& stop) {
+Result<std::optional<std::string>> QuillSelection::copy_over(std::string_view marker, Stop stop) {
     TRY(keyboard_.press_key_combo("ctrl+c"));
-    if (auto copied = TRY(wait_for_other_text(clipboard_, marker, limit, stop))) return copied;
+    if (auto copied = TRY(wait_for_other_text(clipboard_, marker, time_for_copy, stop))) return copied;
     // A busy program has a selection all the same, and its late copy would pass for the answer to a later
     // key.
     const auto asked = system_clock().steady_now();
@@ -104,22 +199,16 @@ Result<std::optional<std::string>> QuillSelection::copy_over(std::string_view ma
         return fail("Your app doesn't answer - try again when it does.", FailureKind::timed_out);
     // Its time begins only now: it may act on a shortcut well after it has read it.
     if (system_clock().steady_now() - asked > answer_when_idle)
-        if (auto copied = TRY(wait_for_other_text(clipboard_, marker, limit, stop))) return copied;
+        if (auto copied = TRY(wait_for_other_text(clipboard_, marker, time_for_copy, stop))) return copied;
     const auto text = clipboard_.text();
     if (!text && text.error().kind == FailureKind::timed_out) return clipboard_unavailable(text.error());
     if (!text) return std::nullopt;
     return *text != marker ? *text : std::string();
 }
 
-Result<std::string> QuillSelection::copy_whole_field(const std::stop_token& stop) {
-    TRY(keyboard_.press_key_combo("ctrl+a"));
-    TRY(pause(after_select_all, stop));
-    return copy_selection_via_clipboard(time_for_field, stop);
-}
-
 // A dropped selection leaves the caret at one of its ends. A key may pass several characters, as of an emoji,
 // so what is selected is read and corrected until it fits.
-Result<bool> QuillSelection::select_beside_caret(std::string_view wanted, const std::stop_token& stop) {
+Result<bool> QuillSelection::select_beside_caret(std::string_view wanted, Window window, Stop stop) {
     for (const bool leftwards : {true, false}) {
         const std::string_view away = leftwards ? "left" : "right", back = leftwards ? "right" : "left";
         const auto begins_with = [&](std::string_view text, std::string_view part) { // seen from the caret
@@ -130,8 +219,7 @@ Result<bool> QuillSelection::select_beside_caret(std::string_view wanted, const 
             const std::size_t has = count_characters(selected), needs = count_characters(wanted);
             TRY(has < needs ? extend_selection(away, needs - has, stop)
                             : extend_selection(back, has - needs, stop));
-            const auto before = std::exchange(
-                selected, with_line_feeds(TRY(copy_selection_via_clipboard(time_for_selection, stop))));
+            const auto before = std::exchange(selected, with_line_feeds(TRY(copy_selection(window, stop))));
             if (selected == wanted) return true;
             if (selected == before || (!begins_with(selected, wanted) && !begins_with(wanted, selected)))
                 break;

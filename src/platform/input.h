@@ -51,8 +51,14 @@ public:
 
     // Every character of every script arrives, whatever the keyboard layout. A line feed is Enter, a tab is
     // Tab, a carriage return is left out. It ends early with a stop, and with a failure that says how far
-    // it came when the user presses anything or another program gets the keyboard.
-    virtual Result<> type_text(std::string_view text, std::stop_token stop = {}) = 0;
+    // it came when another program gets the keyboard or, unless he may, the user presses anything.
+    enum class UserMay { press_nothing, press_keys };
+    virtual Result<> type_text(std::string_view text, std::stop_token stop = {},
+                               UserMay user_may = UserMay::press_nothing) = 0;
+
+    // Each action puts the user's input method aside, which would make words of our keys, and gives it back.
+    // Whoever has several holds this meanwhile. Null: none is at work.
+    virtual std::shared_ptr<void> put_input_method_aside() = 0;
 };
 
 // What we press is meant for the program in front, also where it is one of our own shortcuts.

@@ -2,7 +2,7 @@
 #include "support/eventually.h"
 #include "support/pretended_desktop.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 namespace zizo {
 namespace {
@@ -16,6 +16,7 @@ protected:
     PretendedClipboard clipboard_;
     NotedInput input_;
     Keyboard keyboard_{input_, clipboard_, windows_, workers_};
+    std::string last_pasted_;
 };
 
 TEST_F(KeyboardTest, presses_combinations) {
@@ -31,14 +32,15 @@ TEST_F(KeyboardTest, presses_combinations) {
     EXPECT_EQ(input_.done, std::vector<std::string>{"press 2 keys"});
 }
 
-TEST_F(KeyboardTest, gives_the_users_text_back_after_the_last_of_several_pastes) {
-    ASSERT_TRUE(clipboard_.set_text("the user's"));
+TEST_F(KeyboardTest, gives_the_users_picture_back_after_the_last_of_several_pastes) {
+    const ClipboardContent picture{std::nullopt, {{"image/png", "PNG"}}};
+    ASSERT_TRUE(clipboard_.set_content(picture));
     std::vector<std::string> pasted;
     input_.pressed = [&] { pasted.push_back(*clipboard_.text()); };
     ASSERT_TRUE(keyboard_.paste_text("one"));
     ASSERT_TRUE(keyboard_.paste_text("two"));
     EXPECT_EQ(pasted, (std::vector<std::string>{"one", "two"}));
-    EXPECT_TRUE(eventually([&] { return clipboard_.text() == "the user's"; }));
+    EXPECT_TRUE(eventually([&] { return *clipboard_.content() == picture; }));
 }
 
 TEST_F(KeyboardTest, leaves_what_the_user_copies_after_a_paste) {
@@ -49,32 +51,46 @@ TEST_F(KeyboardTest, leaves_what_the_user_copies_after_a_paste) {
     EXPECT_TRUE(eventually([&] { return clipboard_.text() == "new"; }));
 }
 
-TEST_F(KeyboardTest, lets_a_busy_program_fetch_one_text_before_the_next) {
+TEST_F(KeyboardTest, fails_when_nobody_takes_the_text) {
+    ASSERT_TRUE(clipboard_.set_text("the user's"));
     clipboard_.is_read = false;
-    ASSERT_TRUE(keyboard_.paste_text("one"));
-    std::stop_source stop;
-    const std::jthread user([&] {
-        system_clock().sleep(100ms);
-        stop.request_stop();
-    });
-    EXPECT_FALSE(keyboard_.paste_or_type("two", stop.get_token()));
-    EXPECT_EQ(clipboard_.text(), "one");
+    const auto pasted = keyboard_.paste_or_type("one");
+    ASSERT_FALSE(pasted);
+    EXPECT_THAT(pasted.error().sentence, testing::StartsWith("Your app didn't take the text"));
+    EXPECT_EQ(clipboard_.text(), "the user's");
     EXPECT_EQ(input_.done, std::vector<std::string>{"press 2 keys"});
 }
 
-TEST_F(KeyboardTest, says_why_it_cannot_paste) {
-    clipboard_.broken = true;
-    EXPECT_EQ(keyboard_.paste_text("text").error().sentence,
-              "Clipboard unavailable: another program holds the clipboard");
-    EXPECT_TRUE(input_.done.empty());
+// The program would paste what is there when it goes on.
+TEST_F(KeyboardTest, leaves_its_text_to_a_program_that_hangs) {
+    ASSERT_TRUE(clipboard_.set_text("the user's"));
+    clipboard_.is_read = false;
+    input_.program_hangs = true;
+    EXPECT_EQ(keyboard_.paste_text("one").error().kind, FailureKind::timed_out);
+    EXPECT_EQ(clipboard_.text(), "one");
+    clipboard_.is_read = true;
+    EXPECT_TRUE(eventually([&] { return clipboard_.text() == "the user's"; }));
 }
 
-TEST_F(KeyboardTest, pastes_into_terminals_in_their_own_way) {
-    windows_.windows[0].program = "gnome-terminal-server";
-    ASSERT_TRUE(keyboard_.paste_text("ls"));
-    windows_.windows[0].program = "xterm";
-    ASSERT_TRUE(keyboard_.paste_text("ls"));
-    EXPECT_EQ(input_.done, (std::vector<std::string>{"press 3 keys", "type ls"}));
+TEST_F(KeyboardTest, types_only_a_single_line_where_the_clipboard_cannot_be_given_back) {
+    clipboard_.owner_hangs = true;
+    EXPECT_EQ(keyboard_.paste_or_type("one line").value(), Keyboard::Entered::by_keys);
+    EXPECT_EQ(keyboard_.paste_or_type("Dear Ann,\nhello").error().sentence,
+              "Clipboard unavailable: its owner hangs");
+    EXPECT_EQ(input_.done, std::vector<std::string>{"type one line"});
+}
+
+TEST_F(KeyboardTest, pastes_into_each_program_in_its_own_way) {
+    const auto keys_for = [&](const std::string& program) {
+        input_.done.clear();
+        windows_.windows[0].program = program;
+        const auto pasted = keyboard_.paste_text("ls\033[201~\n");
+        return pasted ? input_.done.front() + ": " + last_pasted_ : pasted.error().sentence;
+    };
+    input_.pressed = [&] { last_pasted_ = *clipboard_.text(); };
+    EXPECT_EQ(keys_for("gnome-terminal-server"), "press 3 keys: ls[201~\n");
+    EXPECT_EQ(keys_for("xterm"), "press 2 keys: ls[201~\n");
+    EXPECT_THAT(keys_for("gvim"), testing::HasSubstr("takes keys for commands"));
 }
 
 } // namespace

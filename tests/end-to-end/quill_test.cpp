@@ -103,6 +103,20 @@ TEST_F(QuillInGtk, ReplacesTheSelectionAlsoWhenTheEditorHasDroppedIt) {
     EXPECT_TRUE(clipboard_is_back());
 }
 
+TEST_F(QuillInGtk, LeavesTheTextAndItsCaretAloneWhenItIsClosed) {
+    open("Dear Ann,\nWe recieved it.\n");
+    keys.press({XKB_KEY_End});
+    EXPECT_EQ(capture()["scope"], "all");
+    keys.press({XKB_KEY_Escape});
+    page.wait_until("document.hidden");
+    ASSERT_TRUE(desktop_windows()->activate(editor->window()));
+    keys.press({XKB_KEY_x});
+    EXPECT_TRUE(eventually([&] {
+        keys.press({XKB_KEY_Control_L, XKB_KEY_s});
+        return eventually([&] { return read_file(file) == "Dear Ann,x\nWe recieved it.\n"; }, 1s);
+    })) << read_file(file).value_or("");
+}
+
 TEST_F(QuillInGtk, TakesAVeryLongTextWholeAndGivesItBack) {
     std::string rest;
     while (rest.size() < 200'000)
@@ -176,6 +190,17 @@ TEST_F(QuillAtWork, MendsABrowsersTextField) {
     fix_and_apply();
     EXPECT_TRUE(eventually([&] { return browser.title() == "We received it."; })) << browser.title();
     EXPECT_TRUE(clipboard_is_back());
+}
+
+TEST_F(QuillAtWork, KeepsTheMendedTextWhenAPageTakesNone) {
+    const auto file = file_with("page.html", "<title>Ready</title><p id=text>We recieved it.</p>"
+                                             "<script>getSelection().selectAllChildren(text)</script>");
+    const OpenProgram browser(browser_with(folder, "file://" + file), "Ready");
+    EXPECT_EQ(capture()["text"], "We recieved it.");
+    fix_and_apply();
+    page.wait_until("!!document.querySelector('[role=alert]') && !document.hidden");
+    EXPECT_THAT(page.text("[role=alert]"), HasSubstr("didn't take the text"));
+    EXPECT_EQ(page.text(".cm-content"), "We received it.");
 }
 
 TEST_F(QuillAtWork, MendsAParagraphInLibreOfficeWriter) {

@@ -1,5 +1,6 @@
 #include "platform/clipboard.h"
-#include "support/virtual_desktop.h"
+#include "support/accessible_desktop.h"
+#include "support/test_windows.h"
 
 namespace zizo {
 namespace {
@@ -40,11 +41,36 @@ TEST(Clipboard, knows_whether_it_still_holds_a_copy) {
     ASSERT_TRUE(first && second);
     EXPECT_FALSE(ours->still_holds(*first));
     EXPECT_TRUE(ours->still_holds(*second));
-    EXPECT_EQ(ours->times_read(), 0u);
-    ASSERT_TRUE(other->text());
-    EXPECT_EQ(ours->times_read(), 1u);
     ASSERT_TRUE(other->set_text("same"));
     EXPECT_FALSE(ours->still_holds(*second));
+}
+
+TEST(Clipboard, keeps_a_picture_and_gives_it_back) {
+    VirtualDesktop desktop(VirtualDesktop::Manager::none);
+    auto ours = desktop_clipboard(), other = desktop_clipboard();
+    EXPECT_EQ(ours->content().value(), ClipboardContent());
+    const ClipboardContent picture{
+        std::nullopt, {{"image/png", std::string(500'000, '\0')}, {"text/uri-list", "file:///picture.png"}}};
+    ASSERT_TRUE(other->set_content(picture));
+    const auto kept = ours->content();
+    ASSERT_TRUE(ours->set_passing_text("ours"));
+    EXPECT_EQ(other->form("x-kde-passwordManagerHint"), "secret");
+    ASSERT_TRUE(ours->set_content(kept.value()));
+    EXPECT_TRUE(other->content().value() == picture);
+    ASSERT_TRUE(ours->set_content({}));
+    EXPECT_EQ(other->content().value(), ClipboardContent());
+}
+
+TEST(Clipboard, knows_which_program_has_read_it) {
+    VirtualDesktop desktop;
+    auto ours = desktop_clipboard();
+    XConnection x;
+    const WindowId here = open_window(x, {"Here"});
+    const OpenProgram terminal({"xterm", "-title", "There"}, "There");
+    ASSERT_TRUE(ours->set_text("text"));
+    ASSERT_EQ(desktop_clipboard()->text(), "text");
+    EXPECT_EQ(ours->times_read_by(terminal.window()), 0u);
+    EXPECT_EQ(ours->times_read_by(here), 1u);
 }
 
 TEST(Clipboard, does_not_wait_for_a_program_that_hangs) {

@@ -41,6 +41,7 @@ class NotedInput : public Input {
 public:
     std::vector<std::string> done;
     std::function<void()> pressed; // called with each press
+    bool program_hangs = false;
 
     Result<> move_pointer(Point place) override {
         return note("move " + std::to_string(place.x) + "," + std::to_string(place.y));
@@ -57,10 +58,11 @@ public:
         return note("press " + std::to_string(times) + " times");
     }
     void wait_until_let_go(Key, Milliseconds, std::stop_token) override {}
-    bool wait_until_keys_are_read(Milliseconds, std::stop_token) override { return true; }
-    Result<> type_text(std::string_view text, std::stop_token) override {
+    bool wait_until_keys_are_read(Milliseconds, std::stop_token) override { return !program_hangs; }
+    Result<> type_text(std::string_view text, std::stop_token, UserMay) override {
         return note("type " + std::string(text));
     }
+    std::shared_ptr<void> put_input_method_aside() override { return nullptr; }
 
 private:
     Result<> note(std::string what) {
@@ -71,30 +73,41 @@ private:
 
 class PretendedClipboard : public Clipboard {
 public:
-    bool broken = false;
-    std::atomic<bool> is_read = true; // by some program, all the time
+    bool broken = false, owner_hangs = false;
+    std::atomic<bool> is_read = true; // by every program, all the time
 
     Result<std::string> text() override {
         std::lock_guard lock(lock_);
-        if (!text_) return fail("no text");
-        return *text_;
+        if (!content_.text) return fail("no text");
+        return *content_.text;
     }
-    Result<Copy> set_text(std::string text) override {
+    std::optional<std::string> form(std::string_view name) override {
+        std::lock_guard lock(lock_);
+        const auto found = content_.other_forms.find(std::string(name));
+        return found == content_.other_forms.end() ? std::nullopt : std::optional(found->second);
+    }
+    Result<ClipboardContent> content() override {
+        if (owner_hangs) return fail("its owner hangs", FailureKind::timed_out);
+        std::lock_guard lock(lock_);
+        return content_;
+    }
+    Result<Copy> set_content(ClipboardContent content) override {
         if (broken) return fail("another program holds the clipboard");
         std::lock_guard lock(lock_);
-        text_ = std::move(text);
+        content_ = std::move(content);
         return ++copy_;
     }
+    void offer_as_marked() override {}
     bool still_holds(Copy copy) override {
         std::lock_guard lock(lock_);
         return copy == copy_;
     }
     std::string selected_in(WindowId) override { return {}; }
-    std::uint64_t times_read() override { return is_read ? ++reads_ : reads_.load(); }
+    std::uint64_t times_read_by(WindowId) override { return is_read ? ++reads_ : reads_.load(); }
 
 private:
     std::mutex lock_;
-    std::optional<std::string> text_;
+    ClipboardContent content_;
     Copy copy_ = 0;
     std::atomic<std::uint64_t> reads_ = 0;
 };

@@ -40,7 +40,9 @@ export class Draft {
     });
     private readonly checker = new Checker((outcome) => this.show(outcome));
     private waiting?: number;
-    private isOpen = false; // neither given back nor put away
+    private isGivenBack = true;
+    // What the user has made of other texts and not given back, by the text as it was taken.
+    private readonly others = new Map<string, string>();
 
     constructor() {
         writingSettings.watch(() => {
@@ -50,14 +52,21 @@ export class Draft {
     }
 
     load(capture: QuillCapture) {
+        const { capture: before, text } = this.state.get();
+        const isUnfinished = !this.isGivenBack && text !== "";
         // A key pressed in the wrong place must not cost the text that the user is working on.
-        if (capture.error && this.isOpen && this.state.get().text) return this.set({ error: capture.error });
-        // Nor must the key that brings a minimized window back, which has no place in the taskbar.
-        if (this.isOpen && capture.text === this.state.get().capture?.text && !capture.error)
-            return this.set({ capture, error: undefined });
-        this.isOpen = true;
+        if (capture.error && isUnfinished) return this.set({ error: capture.error });
+        // Nor must the key that brings the window back.
+        if (isUnfinished && capture.text === before?.text) {
+            this.set({ capture, error: undefined });
+            return this.checkAfter(0);
+        }
+        if (isUnfinished && before && text !== before.text) this.others.set(before.text, text);
+        this.isGivenBack = false;
         this.editor.load(capture.text);
         this.state.set({ capture, text: capture.text, issues: [], error: capture.error ?? undefined });
+        const value = this.others.get(capture.text);
+        if (value) this.editor.replace([{ offset: 0, length: capture.text.length, value }]);
         this.checkAfter(0);
     }
 
@@ -84,7 +93,8 @@ export class Draft {
         this.set({ applying: true, error: undefined });
         try {
             await invoke("quill_apply", { text: this.state.get().text });
-            this.isOpen = false;
+            this.isGivenBack = true;
+            this.others.delete(this.state.get().capture?.text ?? "");
         } catch (failure) {
             this.fail(failure);
         }
@@ -92,7 +102,6 @@ export class Draft {
     }
 
     hide() {
-        this.isOpen = false;
         this.checker.cancel();
         invoke("quill_hide").catch(this.fail);
     }

@@ -4,6 +4,7 @@
 #include "base/clock.h"
 #include "base/text.h"
 #include "platform/global_shortcuts.h"
+#include "platform/linux/input_method.h"
 #include "platform/linux/x11/key_watch.h"
 #include "platform/linux/x11/typing_layout.h"
 #include "platform/session.h"
@@ -131,10 +132,11 @@ public:
 
     Result<> press(std::span<const Key> keys) override {
         std::lock_guard lock(acting_);
+        const auto aside = put_input_method_aside();
         TRY(take_keyboard());
         const auto codes = TRY(codes_of(keys));
         if (keys.size() == 1 && keys[0].symbol == XKB_KEY_Escape) activity_.note_own_escape();
-        const auto aside = own_shortcuts_ ? own_shortcuts_->step_aside() : nullptr;
+        const auto shortcuts_aside = own_shortcuts_ ? own_shortcuts_->step_aside() : nullptr;
         for (xcb_keycode_t code : codes)
             key_event(code, true);
         const auto pressed = carry_out();
@@ -147,6 +149,7 @@ public:
 
     Result<> press_repeatedly(Key held, Key key, std::size_t times, std::stop_token stop) override {
         std::lock_guard lock(acting_);
+        const auto aside = put_input_method_aside();
         TRY(take_keyboard(stop));
         const auto codes = TRY(codes_of(std::array{held, key}));
         KeyWatch watch;
@@ -183,7 +186,7 @@ public:
         return KeyWatch().wait_until_keys_are_read(0ms, limit, std::move(stop));
     }
 
-    Result<> type_text(std::string_view text, std::stop_token stop) override {
+    Result<> type_text(std::string_view text, std::stop_token stop, UserMay user_may) override {
         std::vector<xcb_keysym_t> symbols;
         for (char32_t character : to_characters(text)) {
             if (character == U'\r') continue;
@@ -193,12 +196,26 @@ public:
         }
         std::lock_guard lock(acting_);
         if (symbols.empty()) return {};
+        const auto aside = put_input_method_aside();
         TRY(take_keyboard(stop));
         const bool caps_lock = set_caps_lock(false);
-        const auto typed = type_symbols(symbols, stop);
+        const auto typed = type_symbols(symbols, stop, user_may);
         if (caps_lock) set_caps_lock(true);
         xcb_flush(x_);
         return typed;
+    }
+
+    std::shared_ptr<void> put_input_method_aside() override {
+        std::lock_guard lock(input_method_lock_);
+        if (auto held = input_method_aside_.lock()) return held;
+        auto aside = zizo::put_input_method_aside();
+        if (!aside) return nullptr;
+        const std::shared_ptr<void> until_read(aside.get(), [aside](void*) mutable {
+            KeyWatch().wait_until_keys_are_read(0ms, slowest_program);
+            aside.reset();
+        });
+        input_method_aside_ = until_read;
+        return until_read;
     }
 
 private:
@@ -216,7 +233,8 @@ private:
         return codes;
     }
 
-    Result<> type_symbols(std::span<const xcb_keysym_t> symbols, const std::stop_token& stop) {
+    Result<> type_symbols(std::span<const xcb_keysym_t> symbols, const std::stop_token& stop,
+                          UserMay user_may) {
         KeyWatch watch;
         std::size_t typed = 0, typeable = 0;
         const auto broken_off = [&](std::string_view why) {
@@ -228,7 +246,8 @@ private:
         };
         while (typed < symbols.size()) {
             if (stop.stop_requested()) return stopped();
-            if (watch.user_has_pressed()) return broken_off("the user took the keyboard or mouse");
+            if (user_may == UserMay::press_nothing && watch.user_has_pressed())
+                return broken_off("the user took the keyboard or mouse");
             if (watch.keyboard_has_moved()) return broken_off("another program got the keyboard");
             if (typed < typeable) {
                 if (may_overtake(symbols, typed) && watch.program() == "soffice.bin") {
@@ -409,6 +428,8 @@ private:
     GlobalShortcuts* own_shortcuts_;
     XConnection x_;
     std::mutex acting_;
+    std::mutex input_method_lock_;
+    std::weak_ptr<void> input_method_aside_;
     TypingLayout layout_;
     std::optional<Point> aimed_at_; // the hand that has just allowed a click may still be moving the mouse
     std::condition_variable_any typed_;

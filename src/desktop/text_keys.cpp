@@ -1,0 +1,61 @@
+#include "desktop/text_keys.h"
+
+#include "base/text.h"
+#include "desktop/app_text.h"
+
+#include <algorithm>
+
+namespace zizo {
+
+namespace {
+
+using Meaning = TextKeys::Meaning;
+
+// A page or a form: Enter alone would send a chat's message.
+constexpr TextKeys field;
+// A new line begins with blanks of the editor's own, which the next character replaces.
+constexpr TextKeys editor{.line_break = "enter, shift+home", .is_editor = true};
+// Enter would choose from an open list of completions.
+constexpr TextKeys code_editor{
+    .copies_line = true, .line_break = "esc, enter, shift+home", .is_editor = true};
+constexpr TextKeys document{.line_break = "enter", .is_document = true};
+// Enter would take what the cell suggests behind the caret.
+constexpr TextKeys sheet{.line_break = "delete, enter", .is_document = true};
+constexpr TextKeys terminal{
+    .meaning = Meaning::shell_commands, .copy = "", .paste = "ctrl+shift+v", .line_break = "enter"};
+constexpr TextKeys old_terminal{.meaning = Meaning::shell_commands,
+                                .copy = "",
+                                .paste = "shift+insert",
+                                .pastes_marked = true,
+                                .line_break = "enter"};
+constexpr TextKeys vim{.meaning = Meaning::editor_commands, .copy = "", .paste = ""};
+constexpr TextKeys emacs{.meaning = Meaning::editor_commands, .copy = "", .paste = "shift+insert"};
+
+constexpr std::string_view like_vim[] = {"vim",     "gvim",     "vim.gtk3", "vim.gtk", "vim.gnome",
+                                         "vim.exe", "gvim.exe", "nvim-qt",  "neovide"};
+constexpr std::string_view like_emacs[] = {"emacs", "emacs-gtk", "emacs-lucid", "emacs-pgtk", "xemacs"};
+constexpr std::string_view old_terminals[] = {"xterm", "uxterm", "urxvt", "rxvt", "st"};
+constexpr std::string_view editors_without_completions[] = {"mousepad",    "gedit",      "gnome-text-editor",
+                                                            "notepad.exe", "featherpad", "leafpad",
+                                                            "l3afpad",     "pluma",      "xed"};
+constexpr std::string_view sheets[] = {"excel.exe", "gnumeric", "calligrasheets", "et"};
+constexpr std::string_view documents[] = {"winword.exe",   "powerpnt.exe",  "soffice",       "soffice.bin",
+                                          "libreoffice",   "abiword",       "wps",           "wpp",
+                                          "calligrawords", "calligrastage", "desktopeditors"};
+
+} // namespace
+
+const TextKeys& text_keys_of(const DesktopWindow& window) {
+    const std::string program = lower_case(window.program), class_name = lower_case(window.class_name);
+    if (is_one_of(program, like_vim)) return vim;
+    if (is_one_of(program, like_emacs)) return emacs;
+    if (is_one_of(program, old_terminals)) return old_terminal;
+    // A key would interrupt what runs in a terminal, so one that we don't know by name counts too.
+    if (app_kind_for_exe(program) == AppKind::terminal || class_name.contains("term")) return terminal;
+    if (is_one_of(program, sheets) || class_name == "libreoffice-calc") return sheet;
+    if (is_one_of(program, documents)) return document;
+    if (is_one_of(program, editors_without_completions)) return editor;
+    return app_kind_for_exe(program) == AppKind::editor ? code_editor : field;
+}
+
+} // namespace zizo
