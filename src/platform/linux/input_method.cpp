@@ -13,7 +13,7 @@ namespace {
 
 constexpr int limit = 500; // milliseconds
 // What was being composed comes by another way than our keys, which would overtake it.
-constexpr Milliseconds time_to_write = 60ms;
+constexpr Milliseconds time_to_write = 60ms, slowest_change = 300ms, between_looks = 5ms;
 
 class Fcitx {
 public:
@@ -74,6 +74,8 @@ std::shared_ptr<void> put_input_method_aside() {
     const auto plain = fcitx->plain_keyboard();
     if (!plain) return nullptr;
     fcitx->choose(*plain);
+    for (auto waited = 0ms; fcitx->engine() != *plain && waited < slowest_change; waited += between_looks)
+        system_clock().sleep(between_looks);
     system_clock().sleep(time_to_write);
     return {fcitx.release(), [users](Fcitx* fcitx) {
                 fcitx->choose(users);

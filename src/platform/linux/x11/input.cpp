@@ -211,7 +211,7 @@ public:
         auto aside = zizo::put_input_method_aside();
         if (!aside) return nullptr;
         const std::shared_ptr<void> until_read(aside.get(), [aside](void*) mutable {
-            KeyWatch().wait_until_keys_are_read(0ms, slowest_program);
+            KeyWatch().wait_until_keys_are_read(time_to_read, slowest_program);
             aside.reset();
         });
         input_method_aside_ = until_read;
