@@ -176,10 +176,10 @@ TEST_F(QuillAtWork, MendsAQtFieldButNotOneThatHasChangedSince) {
     capture();
     ASSERT_TRUE(desktop_windows()->activate(form.window()));
     keys.press({XKB_KEY_x});
-    ASSERT_TRUE(form.comes_to_hold("notes=x"));
+    ASSERT_TRUE(form.comes_to_hold("notes=thex"));
     EXPECT_THAT(page.run("shell.invoke('quill_apply', { text: 'other' }).catch(why => why)").dump(),
                 HasSubstr("no longer selected"));
-    EXPECT_TRUE(form.comes_to_hold("notes=x"));
+    EXPECT_TRUE(form.comes_to_hold("notes=thex"));
 }
 
 TEST_F(QuillAtWork, MendsABrowsersTextField) {

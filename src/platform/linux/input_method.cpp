@@ -11,7 +11,7 @@ namespace zizo {
 
 namespace {
 
-constexpr int limit = 500; // milliseconds
+constexpr int limit = 5'000; // milliseconds: at its first word it reads its dictionaries
 // What was being composed comes by another way than our keys, which would overtake it.
 constexpr Milliseconds time_to_write = 60ms, slowest_change = 300ms, between_looks = 5ms;
 

@@ -91,7 +91,10 @@ public:
 
 private:
     Result<std::optional<std::string>> find_text() {
-        if (const auto text = TRY(read_form("UTF8_STRING"))) return to_valid_utf8(*text);
+        if (auto text = TRY(read_form("UTF8_STRING"))) {
+            if (text->ends_with('\0')) text->pop_back(); // of a program that hands on its own string whole
+            return to_valid_utf8(*text);
+        }
         if (const auto text = TRY(read_form("STRING"))) return from_latin1(*text);
         return std::nullopt;
     }
