@@ -29,7 +29,7 @@ const Json done = {{"success", true}};
 Result<Json> setting(const Call& call, std::string_view name, const Json& otherwise) {
     const Json rows = TRY(call.database().run("SELECT value FROM setting WHERE account = ? AND name = ?",
                                               {call.account, name}));
-    return rows.empty() ? otherwise : TRY(parse_json(rows[0]["value"].get_ref<const std::string&>()));
+    return rows.empty() ? otherwise : TRY(read_json<Json>(rows[0]["value"].get_ref<const std::string&>()));
 }
 
 Result<> set(const Call& call, std::string_view name, const Json& value) {

@@ -27,7 +27,7 @@ std::unexpected<Failure> refusal(const HttpResponse& response, std::string sente
 Result<Json> read_reply(const HttpResponse& response, std::string_view sentence);
 template<class Record>
 Result<Record> read_reply_as(const HttpResponse& response, std::string_view sentence) {
-    auto reply = read_json<Record>(response.body);
+    auto reply = from_json_value<Record>(parse_json(response.body).value_or(Json()));
     // A reply may hold a session's token: nothing of it gets into a failure.
     if (!reply) return fail(fmt::format("{}error decoding response body", sentence));
     return reply;

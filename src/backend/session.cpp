@@ -25,7 +25,7 @@ AuthState Session::verify_session(std::stop_token stop) {
         {.method = "GET", .path = "/api/auth/me", .expired = "Session expired - please sign in again."},
         stop);
     if (response && response->succeeded()) {
-        const auto reply = read_json<AuthResponse>(response->body);
+        const auto reply = read_reply_as<AuthResponse>(*response, "");
         if (reply && client_.session_token() == token) return {reply->success, reply->user};
     }
     return get_auth_state();

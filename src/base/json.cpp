@@ -50,12 +50,42 @@ namespace {
 
 constexpr std::size_t deepest = 128;
 
+// Strict: what we have stored, where anything else means that the file is damaged. Lenient: what others send.
+enum class Spelling { strict, lenient };
+
+// The UTF-16 unit that an escape such as "\\ud83c" stands for.
+std::optional<unsigned> escaped_unit(std::string_view text, std::size_t at) {
+    if (at >= text.size() || !text.substr(at).starts_with("\\u")) return std::nullopt;
+    const std::string_view digits = text.substr(at + 2, 4);
+    unsigned unit = 0;
+    const char* end = std::from_chars(digits.begin(), digits.end(), unit, 16).ptr;
+    return digits.size() == 4 && end == digits.end() ? std::optional(unit) : std::nullopt;
+}
+
+// Programs in JavaScript cut texts by length, and leave half of an emoji: one escape of a pair.
+void replace_half_pairs(std::string& text) {
+    constexpr std::size_t length = 6;
+    const auto is_first = [](unsigned unit) { return unit >= 0xD800 && unit < 0xDC00; };
+    const auto is_second = [](unsigned unit) { return unit >= 0xDC00 && unit < 0xE000; };
+    for (std::size_t at = 0; (at = text.find('\\', at)) != text.npos;) {
+        const auto unit = escaped_unit(text, at);
+        if (!unit) {
+            at += 2;
+        } else if (is_first(*unit) && is_second(escaped_unit(text, at + length).value_or(0))) {
+            at += 2 * length;
+        } else {
+            if (is_first(*unit) || is_second(*unit)) text.replace(at, length, "\\ufffd");
+            at += length;
+        }
+    }
+}
+
 // Takes what the parser finds and builds the tree, with what a tree alone forgets: repeated keys, and the
 // depth. The names of its functions are the parser's.
 class TreeBuilder {
 public:
-    TreeBuilder(Json& root, RepeatedKeys& repeated, std::size_t most_levels)
-        : next_(&root), repeated_(repeated), most_levels_(most_levels) {}
+    TreeBuilder(Json& root, RepeatedKeys& repeated, Spelling spelling, std::size_t most_levels)
+        : next_(&root), repeated_(repeated), spelling_(spelling), most_levels_(most_levels) {}
 
     bool Null() { return add(nullptr); }
     bool Bool(bool value) { return add(value); }
@@ -66,7 +96,8 @@ public:
     bool Double(double value) { return add(value); }
     bool RawNumber(const char*, std::size_t, bool) { return false; } // only on request
     bool String(const char* text, std::size_t length, bool) {
-        return is_text(text, length) && add(std::string(text, length));
+        auto value = text_from({text, length});
+        return value && add(std::move(*value));
     }
     bool StartObject() { return open(Json::object()); }
     bool StartArray() { return open(Json::array()); }
@@ -74,9 +105,10 @@ public:
     bool EndArray(std::size_t) { return close(); }
 
     bool Key(const char* name, std::size_t length, bool) {
-        if (!is_text(name, length)) return false;
+        auto key = text_from({name, length});
+        if (!key) return false;
         auto& object = open_.back()->get_ref<Json::object_t&>();
-        const auto [member, is_new] = object.try_emplace(std::string(name, length));
+        const auto [member, is_new] = object.try_emplace(std::move(*key));
         if (!is_new) {
             repeated_.keys.emplace_back(&object, member->first);
             repeated_.earlier_values.push_back(std::move(member->second));
@@ -88,11 +120,12 @@ public:
     const std::string& refusal() const { return refusal_; }
 
 private:
-    // The parser looks neither at the encoding nor for half a surrogate pair in an escape.
-    bool is_text(const char* text, std::size_t length) {
-        if (is_valid_utf8({text, length})) return true;
+    // The parser does not look at the encoding.
+    std::optional<std::string> text_from(std::string_view text) {
+        if (is_valid_utf8(text)) return std::string(text);
+        if (spelling_ == Spelling::lenient) return to_valid_utf8(text);
         refusal_ = "invalid JSON: a string is not Unicode text";
-        return false;
+        return std::nullopt;
     }
     Json& place() {
         if (next_) return *std::exchange(next_, nullptr);
@@ -121,13 +154,15 @@ private:
     Json* next_; // where the next value goes; null: to the end of the innermost array
     std::vector<Json*> open_;
     RepeatedKeys& repeated_;
+    Spelling spelling_;
     std::size_t most_levels_;
     std::string refusal_;
 };
 
 // RapidJSON reads the text, because it passes over long strings (pictures, files) some fifty times faster
 // than the parser that comes with the tree.
-Result<Json> parse(std::string_view text, RepeatedKeys& repeated, std::size_t most_levels = deepest) {
+Result<Json> parse(std::string_view text, RepeatedKeys& repeated, Spelling spelling = Spelling::strict,
+                   std::size_t most_levels = deepest) {
     constexpr unsigned flags = rapidjson::kParseInsituFlag | rapidjson::kParseFullPrecisionFlag;
     // It would take a zero byte for the end.
     if (const auto zero = text.find('\0'); zero != text.npos)
@@ -137,8 +172,9 @@ Result<Json> parse(std::string_view text, RepeatedKeys& repeated, std::size_t mo
     std::string copy;
     copy.reserve(text.size() + vector_width);
     copy.append(text).append(vector_width, '\0');
+    if (spelling == Spelling::lenient) replace_half_pairs(copy);
     Json root;
-    TreeBuilder builder(root, repeated, most_levels);
+    TreeBuilder builder(root, repeated, spelling, most_levels);
     rapidjson::InsituStringStream stream(copy.data());
     const auto result = rapidjson::Reader().Parse<flags>(stream, builder);
     if (!builder.refusal().empty()) return fail(builder.refusal());
@@ -477,14 +513,15 @@ void write_record(Writer& writer, std::span<const FieldToWrite> fields) {
 
 Json to_tree(std::string_view written) {
     RepeatedKeys repeated;
-    return parse(written, repeated, SIZE_MAX).value_or(nullptr); // our own text is always valid
+    return parse(written, repeated, Spelling::strict, SIZE_MAX)
+        .value_or(nullptr); // our own text is always valid
 }
 
 } // namespace json_records
 
 Result<Json> parse_json(std::string_view text) {
     json_records::RepeatedKeys repeated;
-    return json_records::parse(text, repeated);
+    return json_records::parse(text, repeated, json_records::Spelling::lenient);
 }
 
 std::string write_json(const Json& value) { return write_record(value); }

@@ -41,7 +41,7 @@ void prune(const fs::path& folder) {
         fs::remove(file, ignored);
 }
 
-Result<Json> read_session(const fs::path& file) { return parse_json(TRY(read_file(file))); }
+Result<Json> read_session(const fs::path& file) { return read_json<Json>(TRY(read_file(file))); }
 
 Json summary_of(const Json& session) {
     const Json& transcript = list_member(session, "transcript");

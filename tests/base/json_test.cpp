@@ -143,10 +143,30 @@ TEST(Json, TakesOneValueAndNothingElse) {
     }
     for (const std::string_view text :
          {""sv, " "sv, "{} x"sv, "{}{}"sv, "\xEF\xBB\xBF{}"sv, "{}\0"sv, "{}\0x"sv, "[1,]"sv, "{\"a\":1,}"sv,
-          "'a'"sv, "01"sv, "NaN"sv, "1e999"sv, "/**/1"sv, "\"\xFF\""sv, "\"\n\""sv, "\"\\udc00\""sv,
-          "\"\\ud83d\""sv, std::string_view(too_deep)}) {
+          "'a'"sv, "01"sv, "NaN"sv, "1e999"sv, "/**/1"sv, "\"\n\""sv, std::string_view(too_deep)}) {
         EXPECT_FALSE(parse_json(text)) << text;
     }
+}
+
+TEST(Json, IsReadWhateverTextOthersSendAndRefusedWhereWeHaveStoredIt) {
+    const std::pair<std::string_view, std::string_view> cases[] = {
+        {R"("cut \\ud83c")", "cut \\ud83c"}, // no escape: the backslash is one
+        {R"("😀 \ud83d\ude00")", "😀 😀"},
+        {R"("cut \ud83c")", "cut \uFFFD"},
+        {R"("cut \uD83C, and more")", "cut \uFFFD, and more"},
+        {R"("\ude00 the other half")", "\uFFFD the other half"},
+        {R"("\ude00\ud83d")", "\uFFFD\uFFFD"},
+        {R"("\ud83d\ud83d\ude00")", "\uFFFD😀"},
+        {R"("\ud83d\n")", "\uFFFD\n"},
+        {"\"in another encoding: \xFF\"", "in another encoding: \uFFFD"},
+    };
+    for (const auto& [text, read] : cases) {
+        EXPECT_EQ(parse_json(text).value_or(Json()), read) << text;
+        EXPECT_EQ(read_json<Json>(text).has_value(), !read.contains("\uFFFD")) << text;
+    }
+    EXPECT_EQ(text_member(parse_json(R"({"\ud83d": "a name too"})").value(), "\uFFFD"), "a name too");
+    for (const std::string_view broken : {R"("\ud83)", R"("\ud83d\u")", R"("\ud83g")", "\"\\"})
+        EXPECT_FALSE(parse_json(broken)) << broken;
 }
 
 TEST(Json, KeepsNumbersExactly) {
