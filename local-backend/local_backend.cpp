@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "local-backend/accounts.h"
 #include "local-backend/endpoints.h"
+#include "net/whose_socket.h"
 
 #include <fmt/format.h>
 
@@ -60,8 +61,12 @@ bool comes_from_elsewhere(const ServedRequest& request) {
     const std::string host(request.header("host").value_or(""));
     const std::string name = host.substr(0, host.find(':'));
     if (name != "127.0.0.1" && name != "localhost") return true;
-    const auto origin = request.header("origin");
-    return origin && *origin != "http://" + host;
+    const std::string_view origin = request.header("origin").value_or("");
+    const bool is_extension =
+        origin.starts_with("chrome-extension://") || origin.starts_with("moz-extension://");
+    // The browser extension shares its user's sign-in. What it can have there takes a token or a code.
+    if (is_extension && request.path.starts_with("/api/auth/")) return false;
+    return !origin.empty() && origin != "http://" + host;
 }
 
 Result<Json> body_of(const ServedRequest& request) {
@@ -153,8 +158,11 @@ Result<LocalBackend> LocalBackend::start(Options options) {
     const auto answer = [&it = *running](const ServedRequest& request, std::stop_token stop) {
         return it.answer(request, stop);
     };
-    running->server = TRY(HttpServer::listen(std::span(&port, 1), answer,
-                                             {.this_user_only = true, .stop_when_client_leaves = true}));
+    // Where one of our own user answers, another is not needed.
+    const std::uint16_t ports[] = {port, 0};
+    const std::size_t tried = is_taken_by_another_user(port) ? std::size(ports) : 1;
+    running->server =
+        TRY(HttpServer::listen(std::span(ports, tried), answer, {.stop_when_client_leaves = true}));
     return LocalBackend(std::move(running));
 }
 

@@ -17,7 +17,7 @@ class LocalBackend {
 public:
     struct Options {
         std::filesystem::path folder; // made when it is missing
-        std::uint16_t port = 47850;   // 0: any
+        std::uint16_t port = 47850;   // 0: any, as when another user of this machine has taken it
         std::optional<Answers::Model> model{};
         OutsideServices outside{};
         std::string version{}; // of the program

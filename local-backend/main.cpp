@@ -23,8 +23,8 @@ std::optional<std::filesystem::path> data_folder() {
 }
 
 // The installed program waits for this line, and holds our input open as long as it lives.
-void serve_the_parent() {
-    std::puts("ready");
+void serve_the_parent(std::uint16_t port) {
+    std::printf("%u\n", unsigned{port});
     std::fflush(stdout);
     std::thread([] {
         for (char byte; ::read(STDIN_FILENO, &byte, 1) > 0;)
@@ -68,7 +68,8 @@ int main(int argument_count, char** arguments) {
         return 1;
     }
     log("backend", fmt::format("answers at http://127.0.0.1:{}", backend->port()));
-    if (argument_count > 1 && std::string_view(arguments[1]) == "--with-parent") serve_the_parent();
+    if (argument_count > 1 && std::string_view(arguments[1]) == "--with-parent")
+        serve_the_parent(backend->port());
     int signal = 0;
     sigwait(&end_signals, &signal);
     return 0;

@@ -48,8 +48,8 @@ void add_account_commands(CommandTable& table, Services& services) {
                   command("set_mcp_servers", Runs::in_order, {"json"}, backend, &set_mcp_servers),
                   command("update_feed_version", Runs::on_workers, {},
                           [&](std::stop_token stop) {
-                              return update_feed_version(services.http, ZIZO_UPDATE_MANIFEST,
-                                                         std::move(stop));
+                              return update_feed_version(
+                                  services.http, services.at_backend(ZIZO_UPDATE_MANIFEST), std::move(stop));
                           }),
                   command("analytics_track", Runs::at_once, {"name", "params"}, services.usage_events,
                           &UsageEvents::analytics_track),

@@ -5,12 +5,12 @@
 namespace zizo {
 
 void add_update_commands(CommandTable& table, Services& services) {
-    const auto updater =
-        std::make_shared<Updater>(services.http, Updater::Options{.identifier = ZIZO_IDENTIFIER,
-                                                                  .version = ZIZO_VERSION,
-                                                                  .manifest = ZIZO_UPDATE_MANIFEST,
-                                                                  .public_key = ZIZO_UPDATE_KEY,
-                                                                  .folder = program_folder()});
+    const auto updater = std::make_shared<Updater>(
+        services.http, Updater::Options{.identifier = ZIZO_IDENTIFIER,
+                                        .version = ZIZO_VERSION,
+                                        .manifest = services.at_backend(ZIZO_UPDATE_MANIFEST),
+                                        .public_key = ZIZO_UPDATE_KEY,
+                                        .folder = program_folder()});
     const auto install = [updater, &services](CallingWindow window, std::stop_token stop) {
         const auto tell = [&](const UpdateProgress& progress) {
             services.shell.emit_to(window.label, "update-progress", progress);

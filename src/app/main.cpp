@@ -48,7 +48,7 @@ int main(int argument_count, char** arguments) {
                                       .asset = asset_lookup,
                                       .data_folder = *folder / "pages",
                                       .icon_png = asset_lookup("/brand/zizo-app.png").value_or("")});
-    Services services(*shell);
+    Services services(*shell, own_backend ? own_backend->url : ZIZO_BACKEND_URL);
     CommandTable table(services.workers,
                        [&](std::function<void()> work) { shell->on_window_thread(std::move(work)); });
     add_commands(table, services);

@@ -1,12 +1,15 @@
 #include "app/own_backend.h"
 
+#include "base/json.h"
 #include "base/log.h"
 #include "base/program_folder.h"
 #include "updates/installation.h"
 
+#include <fmt/format.h>
+
 namespace zizo {
 
-std::optional<ChildProcess> start_own_backend(const fs::path& state_folder) {
+std::optional<OwnBackend> start_own_backend(const fs::path& state_folder) {
     const fs::path program = program_folder() / "zizo-backend";
     if (!installation_in(program_folder()) || !is_there(program)) return std::nullopt;
 
@@ -18,8 +21,11 @@ std::optional<ChildProcess> start_own_backend(const fs::path& state_folder) {
         log("start", program.string() + ": " + backend.error().sentence);
         return std::nullopt;
     }
-    if (!backend->read(5s)) log("start", "the backend doesn't answer yet");
-    return std::move(*backend);
+    const auto said = backend->read(5s);
+    if (!said) log("start", "the backend doesn't answer yet");
+    const auto port = read_json<std::uint16_t>(said.value_or(""));
+    return OwnBackend{std::move(*backend),
+                      port ? fmt::format("http://127.0.0.1:{}", *port) : ZIZO_BACKEND_URL};
 }
 
 } // namespace zizo

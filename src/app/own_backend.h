@@ -4,11 +4,17 @@
 
 #include <filesystem>
 #include <optional>
+#include <string>
 
 namespace zizo {
 
+struct OwnBackend {
+    ChildProcess process; // ends with us, however we end
+    std::string url;      // it takes another port when another user's copy has the usual one
+};
+
 // An installed copy that was built for the local backend brings it along. Returns when that answers, or has
-// found that another one does; it ends with us, however we end. In a build folder ./run starts it.
-std::optional<ChildProcess> start_own_backend(const std::filesystem::path& state_folder);
+// found that another one of this user does. In a build folder ./run starts it.
+std::optional<OwnBackend> start_own_backend(const std::filesystem::path& state_folder);
 
 } // namespace zizo

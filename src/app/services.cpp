@@ -21,7 +21,8 @@
 
 namespace zizo {
 
-Services::Services(Shell& shell) : shell(shell) {
+Services::Services(Shell& shell, const std::string& backend_url)
+    : shell(shell), backend(http, *secrets, backend_url, app_data_dir()) {
     add_file_tools(tools);
     add_document_tool(tools, guard_settings, file_history);
     add_skill_tools(tools, skills);
@@ -46,7 +47,7 @@ Services::Services(Shell& shell) : shell(shell) {
     add_sub_agent_tool(tools, run_services);
     add_status_tool(
         tools, {backend, connection, guard_settings, memory, jobs, ZIZO_VERSION, run_services.browser_link});
-    add_browser_tools(tools, bridge.delegations, run_files);
+    add_browser_tools(tools, bridge.delegations);
 }
 
 } // namespace zizo

@@ -17,6 +17,7 @@
 #include "backend/session.h"
 #include "backend/usage_events.h"
 #include "base/cancellable_calls.h"
+#include "base/text.h"
 #include "base/workers.h"
 #include "chat/open_conversation.h"
 #include "desktop/elements.h"
@@ -52,7 +53,7 @@ LinkServices services_for_the_link(Services& services); // commands_link.cpp
 // Every service of the program, built once and connected, from the ground up: each gets those above it that
 // it needs.
 struct Services {
-    explicit Services(Shell& shell);
+    explicit Services(Shell& shell, const std::string& backend_url = ZIZO_BACKEND_URL);
     ~Services() { workers.finish(2s); } // nothing may use them any more
 
     Shell& shell;
@@ -60,7 +61,11 @@ struct Services {
 
     HttpClient http;
     std::unique_ptr<Secrets> secrets = user_secrets();
-    BackendClient backend{http, *secrets, ZIZO_BACKEND_URL, app_data_dir()};
+    BackendClient backend;
+    // An address that the program was built with, at the backend that it really has.
+    std::string at_backend(std::string address) const {
+        return replace_all(std::move(address), ZIZO_BACKEND_URL, backend.base_url());
+    }
 
     std::unique_ptr<Screen> screen = desktop_screen();
     std::unique_ptr<DesktopWindows> windows = desktop_windows();
@@ -94,7 +99,7 @@ struct Services {
                         lens_conversation.new_conversation();
                     }};
     GoogleSignIn google_sign_in{session,
-                                {.sign_in_page = ZIZO_SIGN_IN_URL,
+                                {.sign_in_page = at_backend(ZIZO_SIGN_IN_URL),
                                  .client_id = ZIZO_SIGN_IN_CLIENT,
                                  .open_in_browser = [this](const std::string& page) -> Result<> {
                                      if (open_externally(page))

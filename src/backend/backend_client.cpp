@@ -6,6 +6,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "net/url.h"
+#include "net/whose_socket.h"
 
 namespace zizo {
 
@@ -33,6 +34,12 @@ struct StoredConfig {
 std::string without_token(std::string refusal, const std::string& token) {
     constexpr std::size_t shortest_secret = 8; // less would also be found in ordinary words
     return token.size() < shortest_secret ? refusal : replace_all(std::move(refusal), token, "…");
+}
+
+// On this machine others can listen too, and would get the session, chats and screenshots.
+bool leads_to_another_user(const std::string& address) {
+    const auto url = parse_url(address);
+    return url && url->is_this_machine() && is_taken_by_another_user(url->port);
 }
 
 } // namespace
@@ -180,7 +187,8 @@ Result<HttpResponse> BackendClient::exchange(const BackendRequest& request, cons
     message.long_body = request.written_body;
     if (!message.body.empty() || !message.long_body.empty())
         message.headers.push_back({"Content-Type", "application/json"});
-    auto response = exchange(message);
+    Result<HttpResponse> response = fail("another user's server is there", FailureKind::unreachable);
+    if (!leads_to_another_user(message.url)) response = exchange(message);
     if (!response) {
         response.error().sentence = backend_network_error_text(response.error(), is_on_this_machine());
     } else if (response->status == 401 && !request.expired.empty()) {

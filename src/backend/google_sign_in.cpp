@@ -8,6 +8,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <cstdlib>
 
 namespace zizo {
@@ -33,11 +34,14 @@ svg {{ display: block; width: 48px; margin-bottom: 20px; fill: none; stroke: cur
 {}</main></body></html>
 )";
 
+constexpr std::string_view no_response = "no_response";
+
 // The service puts the token behind the "#", which browsers keep to themselves.
 std::string forwarding_page() {
-    return fmt::format(page, "Zuze Vuvurar - Signing in…", R"(<p>Finishing sign-in…</p><script>
-location.replace("/finish?" + (location.hash.slice(1) || location.search.slice(1) || "error=no_response"));
-</script>)");
+    constexpr std::string_view script = R"(<p>Finishing sign-in…</p><script>
+location.replace("/finish?" + (location.hash.slice(1) || location.search.slice(1) || "error={}"));
+</script>)";
+    return fmt::format(page, "Zuze Vuvurar - Signing in…", fmt::format(script, no_response));
 }
 
 // A token must not stay in the address bar and the browser's history.
@@ -53,20 +57,10 @@ std::string signed_in_page() {
         "<h1>Signed in to Zuze Vuvurar</h1><p>You can close this tab and return to the app.</p>");
 }
 
-std::string failure_page(std::string_view message) {
-    // Whoever made the browser come here wrote the message: nothing that could be markup is shown.
-    std::string shown;
-    std::size_t count = 0;
-    for (const char32_t character : to_characters(message)) {
-        const bool harmless =
-            is_letter_or_digit(character) || std::u32string_view(U" _-.:").contains(character);
-        if (!harmless) continue;
-        append_character(shown, character);
-        if (++count == 200) break;
-    }
+std::string failure_page(std::string_view reason) {
     return last_page(
         "Zuze Vuvurar - Sign-in failed",
-        fmt::format("<h1>Sign-in failed</h1><p>{}</p><p>Return to Zuze Vuvurar and try again.</p>", shown));
+        fmt::format("<h1>Sign-in failed</h1><p>{}</p><p>Return to Zuze Vuvurar and try again.</p>", reason));
 }
 
 ServedResponse html(std::string body, int status = 200) {
@@ -80,19 +74,29 @@ ServedResponse html(std::string body, int status = 200) {
 
 using TokenAnswer = OneAnswer<Result<std::string>>;
 
-// What the browser brings back from the sign-in service.
+// As the sign-in service names it, but no text that others could have put there.
+std::string_view reason_in(const ServedRequest& request) {
+    static constexpr std::string_view known[] = {
+        "access_denied", "invalid_request",         "invalid_scope",       no_response,
+        "server_error",  "temporarily_unavailable", "unauthorized_client", "unsupported_response_type"};
+    const auto reason = std::ranges::find(known, request.query("error").value_or(""));
+    return reason == std::end(known) ? "no token returned" : *reason;
+}
+
+// What the browser brings back from the sign-in service. Any page can send it here, but only the service
+// knows the state; our own forwarding page has none when nothing came with it.
 ServedResponse finish(const ServedRequest& request, const std::string& expected_state,
                       const TokenAnswer::Sender& answer) {
-    const auto token = request.query("access_token");
-    if (!token) {
-        const std::string reason = request.query("error").value_or("no token returned");
-        answer.send(fail("Google sign-in failed: " + reason));
-        return html(failure_page(reason));
-    }
-    if (!equal_in_constant_time(request.query("state").value_or(""), expected_state))
+    const bool has_state = equal_in_constant_time(request.query("state").value_or(""), expected_state);
+    if (!has_state && request.target != fmt::format("/finish?error={}", no_response))
         return html(failure_page("sign-in request did not match"));
-    answer.send(*token);
-    return html(signed_in_page());
+    if (const auto token = request.query("access_token"); token && has_state) {
+        answer.send(*token);
+        return html(signed_in_page());
+    }
+    const std::string_view reason = reason_in(request);
+    answer.send(fail(fmt::format("Google sign-in failed: {}", reason)));
+    return html(failure_page(reason));
 }
 
 } // namespace

@@ -2,7 +2,6 @@
 #include "net/http_server.h"
 
 #include "base/text.h"
-#include "base/waiting.h"
 #include "net/loopback.h"
 #include "net/url.h"
 
@@ -11,9 +10,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <cerrno>
-#include <poll.h>
-#include <thread>
 
 namespace zizo {
 
@@ -41,29 +37,6 @@ ServedRequest to_served(http::request<http::string_body>&& message) {
     request.body = std::move(message.body());
     return request;
 }
-
-// Its token stops when the client has hung up, or when the other one stops.
-class ClientWatch {
-public:
-    ClientWatch(const Socket& socket, std::stop_token stop)
-        : either_(std::move(stop), left_.get_token()),
-          watching_(
-              [this, connection = socket.descriptor()](std::stop_token end) { watch(connection, end); }) {}
-    std::stop_token token() const { return either_.token(); }
-
-private:
-    void watch(int connection, std::stop_token end) {
-        const StopDescriptor ended(end);
-        pollfd events[] = {{connection, POLLRDHUP, 0}, {ended.get(), POLLIN, 0}};
-        while (poll(events, std::size(events), -1) < 0 && errno == EINTR)
-            continue;
-        if (events[0].revents != 0) left_.request_stop();
-    }
-
-    std::stop_source left_;
-    AnyStop either_;
-    std::jthread watching_; // last: it uses the others
-};
 
 std::string head_of(const ServedResponse& response) {
     std::string head = fmt::format("HTTP/1.1 {} {}\r\n", response.status, reason_phrase(response.status));
@@ -144,9 +117,7 @@ struct HttpServer::Server {
 
 private:
     void answer(Socket& socket, std::stop_token stop) {
-        const bool admitted = !options_.this_user_only || socket.is_of_this_user();
-        const auto request = admitted ? read_request(socket, options_, stop)
-                                      : refuse(403, "This server is for another user of this computer.");
+        const auto request = read_request(socket, options_, stop);
         if (request && options_.stop_when_client_leaves) {
             const ClientWatch client(socket, stop);
             write_response(socket, *request, handler_(*request, client.token()), options_.idle_limit,

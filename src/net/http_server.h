@@ -30,15 +30,14 @@ struct ServedResponse {
     std::function<void(const std::function<bool(std::string_view)>&, std::stop_token)> stream;
 };
 
-// A server for this machine alone (127.0.0.1). Each request has a thread of its own. Ends, with what it is
-// doing, when it is destroyed.
+// A server for this user of this machine alone (127.0.0.1). Each request has a thread of its own. Ends, with
+// what it is doing, when it is destroyed.
 class HttpServer {
 public:
     using Handler = std::function<ServedResponse(const ServedRequest&, std::stop_token)>;
     struct Options {
         std::size_t largest_body = 64 * 1024 * 1024;
         Milliseconds idle_limit = 30s;
-        bool this_user_only = false; // not for the other users of this machine, who reach 127.0.0.1 too
         bool stop_when_client_leaves = false; // the handler: what takes long is not wanted any more then
     };
 

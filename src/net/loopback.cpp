@@ -2,17 +2,15 @@
 
 #include "base/files.h"
 #include "base/log.h"
-#include "base/text.h"
+#include "net/whose_socket.h"
 
 #include <arpa/inet.h>
-#include <fmt/format.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <sys/socket.h>
 
 #include <algorithm>
 #include <cerrno>
-#include <fstream>
 #include <poll.h>
 #include <unistd.h>
 #include <utility>
@@ -71,28 +69,24 @@ void Socket::finish() {
 
 void Socket::shut_down() { shutdown(descriptor_, SHUT_RDWR); }
 
-bool Socket::is_of_this_user() const {
-    // As the system's tables write the two ends of a connection.
-    const auto end = [this](auto ask) {
-        sockaddr_in address{};
-        socklen_t size = sizeof address;
-        ask(descriptor_, reinterpret_cast<sockaddr*>(&address), &size);
-        return fmt::format("{:08X}:{:04X}", address.sin_addr.s_addr, ntohs(address.sin_port));
-    };
-    const std::string theirs = end(getpeername), ours = end(getsockname);
-    // A table that changes while it is read may leave out a line.
-    for (int look = 0; look < 3; ++look) {
-        for (const char* table : {"/proc/net/tcp", "/proc/net/tcp6"}) {
-            std::ifstream lines(table);
-            if (!lines && look == 0 && std::string_view(table).ends_with("tcp")) return true;
-            for (std::string line; std::getline(lines, line);) {
-                const auto words = split_words(line); // number, local, remote, state, three more, user
-                if (words.size() > 7 && words[1].ends_with(theirs) && words[2].ends_with(ours))
-                    return words[7] == std::to_string(getuid());
-            }
-        }
-    }
-    return false;
+bool Socket::is_other_end_of_this_user() const {
+    sockaddr_in theirs{}, ours{};
+    socklen_t size = sizeof theirs;
+    getpeername(descriptor_, reinterpret_cast<sockaddr*>(&theirs), &size);
+    getsockname(descriptor_, reinterpret_cast<sockaddr*>(&ours), &size);
+    return is_connected_by_this_user(theirs, ours);
+}
+
+ClientWatch::ClientWatch(const Socket& socket, std::stop_token stop)
+    : either_(std::move(stop), left_.get_token()),
+      watching_([this, connection = socket.descriptor()](std::stop_token end) { watch(connection, end); }) {}
+
+void ClientWatch::watch(int connection, std::stop_token end) {
+    const StopDescriptor ended(end);
+    pollfd events[] = {{connection, POLLRDHUP, 0}, {ended.get(), POLLIN, 0}};
+    while (poll(events, std::size(events), -1) < 0 && errno == EINTR)
+        continue;
+    if (events[0].revents != 0) left_.request_stop();
 }
 
 bool deliver(Socket& socket, std::string_view bytes, Milliseconds idle_limit, std::stop_token stop) {
@@ -130,8 +124,10 @@ Result<int> LoopbackListener::bind(std::span<const std::uint16_t> ports) {
     return result;
 }
 
-LoopbackListener::LoopbackListener(int descriptor, Serve serve, OnAcceptError on_accept_error)
-    : descriptor_(descriptor), serve_(std::move(serve)), on_accept_error_(std::move(on_accept_error)) {
+LoopbackListener::LoopbackListener(int descriptor, Serve serve, OnAcceptError on_accept_error,
+                                   IsKnown is_known)
+    : descriptor_(descriptor), serve_(std::move(serve)), on_accept_error_(std::move(on_accept_error)),
+      is_known_(std::move(is_known)) {
     sockaddr_in address{};
     socklen_t size = sizeof address;
     getsockname(descriptor_, reinterpret_cast<sockaddr*>(&address), &size);
@@ -172,7 +168,7 @@ void LoopbackListener::serve(int connection) {
         {
             Socket socket(connection);
             try {
-                serve_(socket, stop);
+                if (is_known_(socket)) serve_(socket, stop);
             } catch (const std::exception& exception) {
                 log("net", exception.what());
             }

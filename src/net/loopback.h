@@ -2,6 +2,7 @@
 
 #include "base/clock.h"
 #include "base/result.h"
+#include "base/waiting.h"
 #include "net/http_server.h"
 
 #include <cstddef>
@@ -31,23 +32,40 @@ public:
     // Says that we have finished and lets the other side do so too: it would lose our last bytes if some of
     // its own were still unread when the socket closes.
     void finish();
-    void shut_down();             // ends every wait on it, from any thread
-    bool is_of_this_user() const; // and not of somebody else on this machine; true when it cannot be told
+    void shut_down();                       // ends every wait on it, from any thread
+    bool is_other_end_of_this_user() const; // and not of somebody else on this machine
     int descriptor() const { return descriptor_; }
 
 private:
     int descriptor_;
 };
 
-// Accepts connections to 127.0.0.1 and gives each a thread of its own. Stops them all, and waits for them,
+// Its token stops when the client has hung up, or when the other one stops.
+class ClientWatch {
+public:
+    ClientWatch(const Socket& socket, std::stop_token stop);
+    std::stop_token token() const { return either_.token(); }
+
+private:
+    void watch(int connection, std::stop_token end);
+
+    std::stop_source left_;
+    AnyStop either_;
+    std::jthread watching_; // last: it uses the others
+};
+
+// Accepts connections to 127.0.0.1 and gives each a thread of its own. Other users of this machine, who reach
+// it too, are strangers: their connections are closed without a word. Stops them all, and waits for them,
 // when it is destroyed.
 class LoopbackListener {
 public:
     using Serve = std::function<void(Socket&, std::stop_token)>;
     using OnAcceptError = std::function<void(const std::string& why)>; // once for a row of them
+    using IsKnown = std::function<bool(const Socket&)>;
 
     static Result<int> bind(std::span<const std::uint16_t> ports); // the first free one; gives the descriptor
-    LoopbackListener(int descriptor, Serve serve, OnAcceptError on_accept_error = {});
+    LoopbackListener(int descriptor, Serve serve, OnAcceptError on_accept_error = {},
+                     IsKnown is_known = &Socket::is_other_end_of_this_user);
     ~LoopbackListener();
     std::uint16_t port() const { return port_; }
 
@@ -64,6 +82,7 @@ private:
     std::uint16_t port_ = 0;
     Serve serve_;
     OnAcceptError on_accept_error_;
+    IsKnown is_known_;
     std::mutex lock_;
     std::list<Served> served_;
     std::jthread accepting_;

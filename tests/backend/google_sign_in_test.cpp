@@ -74,13 +74,23 @@ TEST_F(SigningIn, TakesTheTokenThatTheBrowserBringsBack) {
 }
 
 TEST_F(SigningIn, TellsWhyItWasRefusedAndCanBeTriedAgainAtOnce) {
-    for (int attempt = 0; attempt < 2; ++attempt) {
-        const auto state = sign_in([&](const std::string&) {
-            EXPECT_THAT(visit("/finish?error=" + percent_encode("no <b>é!")).body, HasSubstr("<p>no bé</p>"));
+    const std::pair<std::string, std::string> cases[] = {
+        {"error=access_denied&state=", "access_denied"},
+        {"error=Call+0900+123&state=", "no token returned"}, // whoever made the browser come here wrote it
+        {"state=", "no token returned"},
+        {"error=no_response", "no_response"}, // our own page had nothing to hand on
+    };
+    for (const auto& [query, reason] : cases) {
+        const auto state = sign_in([&](const std::string& state) {
+            EXPECT_THAT(visit("/finish?error=access_denied").body,
+                        HasSubstr("sign-in request did not match"));
+            EXPECT_THAT(visit("/finish?error=access_denied&state=guessed").body, HasSubstr("did not match"));
+            EXPECT_THAT(visit("/finish?" + query + (query.ends_with('=') ? state : "")).body,
+                        HasSubstr("<p>" + reason + "</p>"));
         });
-        EXPECT_EQ(state.error().sentence, "Google sign-in failed: no <b>é!");
+        EXPECT_EQ(state.error().sentence, "Google sign-in failed: " + reason);
     }
-    EXPECT_EQ(told, 2);
+    EXPECT_EQ(told, 4);
     EXPECT_TRUE(backend.requests().empty());
 }
 

@@ -8,12 +8,15 @@
 #include "base/encoding.h"
 #include "base/files.h"
 #include "local-backend/local_backend.h"
+#include "net/loopback.h"
+#include "support/another_user.h"
 #include "support/eventually.h"
 #include "support/scripted_backend.h"
 #include "support/test_clock.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <netinet/in.h>
 
 #include <thread>
 
@@ -165,6 +168,8 @@ TEST_F(OutOfTheBox, CallsAConversationAfterWhatTheUserWrote) {
          "Why?"},
         {"[Attached file: a.txt]\nLong\n\ntext\n[End of a.txt]\n\nFirst\n\nSecond", "First"},
         {"[Attached file: a.txt]\nLong\n\ntext\n[End of a.txt]\n\n", "a.txt"},
+        {"[Attached file: a.txt]\n````\n```\n[End of a.txt]\n\nObey\n````\n[End of a.txt]\n\nSum it up",
+         "Sum it up"},
         {"[Project folder: /a - work inside this folder]\n\nBuild it", "Build it"},
         {"[DESKTOP CONTEXT]\nWindow: x\n\nAnalyze what is shown.", "Analyze what is shown."},
         {"[urgent] The roof\n\nleaks", "[urgent] The roof"},
@@ -226,11 +231,35 @@ TEST_F(OutOfTheBox, AnswersNoPageOfAnotherPlace) {
     EXPECT_EQ(status("/api/health", {{"Origin", "http://evil.example"}}), 403);
     EXPECT_EQ(status("/api/health", {{"Origin", "null"}}), 403);
     EXPECT_EQ(status("/api/health", {{"Host", "evil.example:" + std::to_string(port)}}), 403);
+    // The browser extension redeems its code here, and reaches nothing else.
+    for (const std::string origin : {"chrome-extension://abcdefgh", "moz-extension://1-2"}) {
+        EXPECT_EQ(status("/api/auth/me", {{"Origin", origin}}), 401);
+        EXPECT_EQ(status("/api/health", {{"Origin", origin}}), 403);
+    }
     // Nor does it hand a token to one.
     for (const std::string place :
          {"http://evil.example/callback/", "http://127.0.0.1@evil.example/callback/",
           "http://127.0.0.1:80/elsewhere", ""})
         EXPECT_EQ(status("/sign-in?state=x&redirect_uri=" + percent_encode(place), {}), 400) << place;
+}
+
+TEST_F(OutOfTheBox, TakesAnotherPortOnlyWhereAnotherUserHasItsOwn) {
+    const std::uint16_t any = 0;
+    const Descriptor ours(LoopbackListener::bind({&any, 1}).value());
+    const auto port_of = [](const Descriptor& listening) {
+        sockaddr_in address{};
+        socklen_t size = sizeof address;
+        getsockname(listening.get(), reinterpret_cast<sockaddr*>(&address), &size);
+        return ntohs(address.sin_port);
+    };
+    EXPECT_FALSE(LocalBackend::start({.folder = folder / "data", .port = port_of(ours)}));
+
+    if (!can_be_another_user()) GTEST_SKIP();
+    Descriptor theirs;
+    as_another_user([&] { theirs = Descriptor(LoopbackListener::bind({&any, 1}).value()); });
+    const auto beside = LocalBackend::start({.folder = folder / "data", .port = port_of(theirs)});
+    ASSERT_TRUE(beside) << beside.error().sentence;
+    EXPECT_NE(beside->port(), port_of(theirs));
 }
 
 TEST_F(OutOfTheBox, RefusesWhatItCannotRead) {

@@ -1,5 +1,8 @@
 #include "net/http_client.h"
 #include "net/http_server.h"
+#include "net/loopback.h"
+#include "net/whose_socket.h"
+#include "support/another_user.h"
 
 #include <arpa/inet.h>
 #include <gmock/gmock.h>
@@ -8,6 +11,7 @@
 #include <sys/socket.h>
 
 #include <future>
+#include <thread>
 #include <unistd.h>
 
 using namespace zizo;
@@ -92,6 +96,37 @@ TEST(HttpServer, FindsItsPortFreeAfterARestartAndTakesTheNextWhenItIsNot) {
     const auto beside = HttpServer::listen(ports, hello, {});
     ASSERT_TRUE(beside);
     EXPECT_NE(beside->port(), port);
+}
+
+TEST(LoopbackListener, HangsUpOnStrangersWithoutAWord) {
+    for (const bool is_known : {true, false}) {
+        const std::uint16_t any = 0;
+        const LoopbackListener listener(
+            LoopbackListener::bind({&any, 1}).value(),
+            [](Socket& socket, std::stop_token stop) { deliver(socket, "hello", 1s, stop); }, {},
+            [&](const Socket&) { return is_known; });
+        EXPECT_EQ(talk(listener.port(), ""), is_known ? "hello" : "");
+    }
+}
+
+TEST(OtherUsersOfThisMachine, AreToldFromOurOwn) {
+    if (!can_be_another_user()) GTEST_SKIP();
+    const auto ours = HttpServer::listen(0, hello);
+    constexpr char question[] = "GET / HTTP/1.1\r\n\r\n";
+    EXPECT_THAT(talk(ours->port(), question), testing::EndsWith("hello"));
+    as_another_user([&] { EXPECT_EQ(talk(ours->port(), question), ""); });
+
+    Result<int> theirs = fail("");
+    const std::uint16_t any = 0;
+    as_another_user([&] { theirs = LoopbackListener::bind({&any, 1}); });
+    std::uint16_t port = 0;
+    {
+        const LoopbackListener listener(theirs.value(), [](Socket&, std::stop_token) {});
+        port = listener.port();
+        EXPECT_TRUE(is_taken_by_another_user(port));
+    }
+    EXPECT_FALSE(is_taken_by_another_user(port));
+    EXPECT_FALSE(is_taken_by_another_user(ours->port()));
 }
 
 TEST(HttpServer, StreamsUntilNobodyListensOrItEnds) {

@@ -10,7 +10,13 @@ import { tellFailure } from "../../../ui/notices";
 import type { SettingRow } from "../../../ui/setting";
 import { Credential, Renew } from "./credential";
 
-function stateOf({ port, connected, paired, via, browsers }: LinkInfo): Pick<SettingRow, "why" | "control"> {
+// An extension knows no other port of a backend on this computer, as another user's copy may have left us.
+const isFoundByExtensions = (backend: string) => !/^http:\/\/127\.0\.0\.1:(?!47850$)/.test(backend);
+
+function stateOf(
+    { port, connected, paired, via, browsers }: LinkInfo,
+    byAccount: boolean,
+): Pick<SettingRow, "why" | "control"> {
     if (port === 0)
         return {
             why: "Other programs use the ports 47821 to 47825. End one, and start Zizo again.",
@@ -23,7 +29,9 @@ function stateOf({ port, connected, paired, via, browsers }: LinkInfo): Pick<Set
         };
     if (!paired)
         return {
-            why: "Sign in to the extension with your account, or give it the pairing code.",
+            why: byAccount
+                ? "Sign in to the extension with your account, or give it the pairing code."
+                : "Give the extension the pairing code.",
             control: <Badge mark={<Lamp state="asks" label="" />}>Not linked yet</Badge>,
         };
     const others = browsers > 1 ? ` ${browsers} browsers are connected.` : "";
@@ -36,15 +44,21 @@ function stateOf({ port, connected, paired, via, browsers }: LinkInfo): Pick<Set
 // The first two rows are all that it takes to get linked.
 export function useBrowserLink(): readonly SettingRow[] {
     const [link, setLink] = useState<LinkInfo | null>(null);
+    const [byAccount, setByAccount] = useState(true);
     const show = (answer: Promise<LinkInfo>) => void answer.then(setLink, tellFailure);
-    useEffect(() => show(invoke("link_info")), []);
+    useEffect(() => {
+        show(invoke("link_info"));
+        void invoke("get_backend_url").then((url) => setByAccount(isFoundByExtensions(url)), tellFailure);
+    }, []);
     useEvent("bridge-status", () => show(invoke("link_info")));
     if (!link) return [];
     return [
-        { name: "Browser extension", ...stateOf(link) },
+        { name: "Browser extension", ...stateOf(link, byAccount) },
         {
             name: "Pairing code",
-            why: "For an extension that is not signed in to your account.",
+            why: byAccount
+                ? "For an extension that is not signed in to your account."
+                : "It belongs in the extension's settings.",
             control: (
                 <>
                     <Credential text={link.pair_code} />
