@@ -335,8 +335,8 @@ test("files go along with their text, or with why there is none", async () => {
     expect(program.called("send_chat")).toEqual([
         {
             text:
-                "[Attached file: notes.odt]\n[Its path: /home/ana/notes.odt]\nBuy milk\n[End of notes.odt]\n\n" +
-                "[Attached file: broken.docx]\n[Its path: /home/ana/broken.docx]\nThis document is damaged.\n[End of broken.docx]\n\nsearch it",
+                "[Attached file: notes.odt]\n[Its path: /home/ana/notes.odt]\n```\nBuy milk\n```\n[End of notes.odt]\n\n" +
+                "[Attached file: broken.docx]\n[Its path: /home/ana/broken.docx]\n```\nThis document is damaged.\n```\n[End of broken.docx]\n\nsearch it",
             imageDataUrl: null,
             webSearch: false,
             turnId: expect.any(String),
@@ -375,7 +375,7 @@ test("a saved chat goes along with the last of what was said in it", async () =>
     expect(program.called("get_conversation_messages")).toEqual([{ id: "a", limit: 10 }]);
     expect(program.called("send_chat")).toMatchObject([
         {
-            text: "[Attached file: Chat: Apples]\nUser: Which kind?\n\nZizo: Boskoop\n[End of Chat: Apples]\n\nA cake",
+            text: "[Attached file: Chat: Apples]\n```\nUser: Which kind?\n\nZizo: Boskoop\n```\n[End of Chat: Apples]\n\nA cake",
         },
     ]);
 });

@@ -1,5 +1,7 @@
 #include "agent/progress.h"
 
+#include "base/outside_text.h"
+
 #include <array>
 
 namespace zizo {
@@ -71,7 +73,8 @@ void emit_progress_event(Events& events, const AgentProgress& progress) {
 
 void emit_agent_progress(Events& events, AgentProgress progress) {
     progress.message = redact_secrets(progress.message);
-    if (progress.subject) progress.subject = redact_secrets(*progress.subject);
+    if (progress.tool) progress.message = hidden_characters_shown(progress.message);
+    if (progress.subject) progress.subject = hidden_characters_shown(redact_secrets(*progress.subject));
     if (progress.plan)
         for (std::string& title : progress.plan->titles)
             title = redact_secrets(title);

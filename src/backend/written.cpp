@@ -8,7 +8,8 @@
 namespace zizo {
 
 Written Written::in(std::string_view message) {
-    static const RegularExpression file(R"(^\[Attached file: (.*)\]\n(?:\[Its path: (.*)\]\n)?)");
+    static const RegularExpression file(
+        R"(^\[Attached file: (.*)\]\n(?:\[Its path: (.*)\]\n)?(?:(`{3,})\n)?)");
     static const RegularExpression project(R"(^\[Project folder: .*\]\n)");
     static const RegularExpression about_the_screen(
         R"((?s)^\[DESKTOP [A-Z ]+\]\n(?:.*(?: asks: |\nUser question: )|.*\n\n))");
@@ -17,11 +18,12 @@ Written Written::in(std::string_view message) {
     if (const auto folder = project.find(written.words))
         written.words = trim(written.words.substr(folder->end));
     while (const auto begin = file.find(written.words)) {
-        const std::string last_line = fmt::format("\n[End of {}]", *begin->groups[1]);
-        const std::size_t end = written.words.find(last_line);
+        const std::string fence = begin->groups[3] ? fmt::format("\n{}", *begin->groups[3]) : "";
+        const std::string last_lines = fmt::format("{}\n[End of {}]", fence, *begin->groups[1]);
+        const std::size_t end = written.words.find(last_lines);
         if (end == std::string_view::npos) break;
         written.files.push_back({*begin->groups[1], begin->groups[2].value_or("")});
-        written.words = trim(written.words.substr(end + last_line.size()));
+        written.words = trim(written.words.substr(end + last_lines.size()));
     }
     if (const auto seen = about_the_screen.find(written.words))
         written.words = trim(written.words.substr(seen->end));

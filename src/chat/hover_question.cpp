@@ -1,6 +1,7 @@
 #include "chat/hover_question.h"
 
 #include "backend/chat.h"
+#include "base/outside_text.h"
 #include "base/text.h"
 
 #include <fmt/format.h>
@@ -10,10 +11,10 @@ namespace zizo {
 namespace {
 
 std::string prompt_of(const HoverQuestion& asked, const std::optional<FolderContext>& folder) {
-    std::string text =
-        fmt::format("[DESKTOP HOVER CONTEXT]\nApplication: {}\nWindow: {}\nCursor position: ({}, {})",
-                    asked.app_name, asked.window_title, asked.point.x, asked.point.y);
-    if (!is_blank(asked.element_text)) text += "\nHovered element: " + asked.element_text;
+    std::string text = fmt::format(
+        "[DESKTOP HOVER CONTEXT]\nApplication: {}\nWindow: {}\nCursor position: ({}, {})",
+        on_one_line(asked.app_name), on_one_line(asked.window_title), asked.point.x, asked.point.y);
+    if (!is_blank(asked.element_text)) text += "\nHovered element: " + on_one_line(asked.element_text);
     if (folder) text += "\n\n" + folder_context_block(*folder);
     if (!is_blank(asked.extra_context)) text += "\n\n[ATTACHED BY THE USER]\n" + asked.extra_context;
     if (!is_blank(asked.question))

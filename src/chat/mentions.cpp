@@ -3,6 +3,7 @@
 #include "backend/web.h"
 #include "base/encoding.h"
 #include "base/files.h"
+#include "base/outside_text.h"
 #include "base/text.h"
 #include "desktop/clipboard_text.h"
 #include "net/readable_page.h"
@@ -38,7 +39,7 @@ Result<MentionResult> mention_link(const MentionSources& sources, const std::str
     const std::string label(is_blank(page.title) ? first_characters(address, 60)
                                                  : first_characters(trim(page.title), 80));
     return MentionResult{"link", label,
-                         fmt::format("[LINK - {} ({})]\n{}", label, url, truncate_with_note(page.text))};
+                         framed(fmt::format("[LINK - {} ({})]", label, url), truncate_with_note(page.text))};
 }
 
 Result<MentionResult> mention_window(ScreenContext& screen, const Mention& mention, std::stop_token stop) {
@@ -49,7 +50,8 @@ Result<MentionResult> mention_window(ScreenContext& screen, const Mention& menti
     if (!seen.content.window.window_title.empty()) label += " - " + seen.content.window.window_title;
     std::string lines = app_content_lines(seen.content);
     if (lines.empty()) lines = "(no readable accessible content; see the screenshot)\n";
-    return MentionResult{"window", label, truncate_with_note(fmt::format("[WINDOW - {}]\n{}", label, lines)),
+    return MentionResult{"window", label,
+                         framed(fmt::format("[WINDOW - {}]", label), truncate_with_note(lines)),
                          std::move(seen.image_data_url)};
 }
 
@@ -77,7 +79,7 @@ Result<MentionResult> mention_file(const std::string& path) {
     if (bytes->contains('\0'))
         return fail(fmt::format("{} is a binary file; attach text, code or an image.", name));
     const std::string text = to_valid_utf8(first_characters(*bytes, most_characters + 1));
-    return MentionResult{"file", name, fmt::format("[FILE - {}]\n{}", path, truncate_with_note(text))};
+    return MentionResult{"file", name, framed(fmt::format("[FILE - {}]", path), truncate_with_note(text))};
 }
 
 } // namespace
@@ -89,9 +91,9 @@ Result<MentionResult> resolve_mention(const MentionSources& sources, const Menti
     if (kind == "link") return mention_link(sources, mention.path.value_or(""), std::move(stop));
     if (kind == "file") return mention_file(mention.path.value_or(""));
     if (kind == "clipboard")
-        return MentionResult{kind, "Clipboard",
-                             "[CLIPBOARD]\n" +
-                                 truncate_with_note(clipboard_text_for_model(sources.clipboard))};
+        return MentionResult{
+            kind, "Clipboard",
+            framed("[CLIPBOARD]", truncate_with_note(clipboard_text_for_model(sources.clipboard)))};
     if (kind != "screen" && kind != "window") return fail("Unknown mention: " + kind);
 
     TRY(reach_other_windows());

@@ -1,5 +1,7 @@
 #include "chat/screen_question.h"
 
+#include "base/outside_text.h"
+
 #include <fmt/format.h>
 
 namespace zizo {
@@ -8,8 +10,8 @@ ChatMessage screen_question(PointedAt pointed, const std::optional<std::string>&
     const CursorContext& window = pointed.window;
     std::string text =
         fmt::format("[DESKTOP CONTEXT]\nApplication: {}\nWindow: {}\nCursor position: ({}, {})",
-                    window.process_name, window.window_title, window.x, window.y);
-    if (!pointed.element.empty()) text += "\nElement under cursor: " + pointed.element;
+                    on_one_line(window.process_name), on_one_line(window.window_title), window.x, window.y);
+    if (!pointed.element.empty()) text += "\nElement under cursor: " + on_one_line(pointed.element);
     if (pointed.folder) text += "\n\n" + folder_context_block(*pointed.folder);
     if (question)
         text += "\n\nUser question: " + *question;

@@ -1,5 +1,6 @@
 #include "desktop/folder_context.h"
 
+#include "base/outside_text.h"
 #include "base/text.h"
 
 #include <fmt/format.h>
@@ -73,13 +74,6 @@ std::vector<std::string> commonest_extensions(const std::vector<ListedEntry>& en
     for (const auto& [extension, count] : by_count)
         if (lines.size() < most) lines.push_back(fmt::format(".{} × {}", extension, count));
     return lines;
-}
-
-// A file's name may hold anything, also lines that look like ours.
-std::string on_one_line(std::string text) {
-    std::ranges::replace_if(
-        text, [](unsigned char byte) { return byte < ' ' || byte == 0x7f; }, ' ');
-    return text;
 }
 
 } // namespace

@@ -1,5 +1,6 @@
 #include "desktop/screen_context.h"
 
+#include "base/outside_text.h"
 #include "base/text.h"
 #include "desktop/app_text.h"
 #include "desktop/elements.h"
@@ -55,8 +56,9 @@ WindowId window_meant(DesktopWindows& windows, Point point) {
 } // namespace
 
 std::string app_content_text(const AppContent& content) {
-    return fmt::format("[APP CONTENT - {} ({})]\n{}", content.window.window_title,
-                       content.window.process_name, app_content_lines(content));
+    return framed(
+        fmt::format("[APP CONTENT - {} ({})]", content.window.window_title, content.window.process_name),
+        app_content_lines(content));
 }
 
 std::string app_content_lines(const AppContent& content) {
@@ -95,20 +97,20 @@ std::string ScreenContext::screen_context_block(WindowId target, Point point,
 
     auto block = fmt::format(
         "[CURRENT SCREEN CONTEXT]\nApp under cursor: {}\nWindow under cursor: {}\nCursor at: ({}, {})",
-        under_cursor.process_name, under_cursor.window_title, point.x, point.y);
+        on_one_line(under_cursor.process_name), on_one_line(under_cursor.window_title), point.x, point.y);
     if (focused.window_title != under_cursor.window_title ||
         focused.process_name != under_cursor.process_name)
-        block += fmt::format("\nActually-focused app: {}\nActually-focused window: {}", focused.process_name,
-                             focused.window_title);
+        block += fmt::format("\nActually-focused app: {}\nActually-focused window: {}",
+                             on_one_line(focused.process_name), on_one_line(focused.window_title));
     if (!on_own_window)
         if (const auto element = texts_of(accessible_element_at(accessibility_, point), " · ");
             !element.empty())
-            block += fmt::format("\nElement under cursor: {}", element);
+            block += "\nElement under cursor: " + on_one_line(element);
 
     const auto searched = target != 0 ? target : external_window_at(windows_, point);
     if (searched != 0 && app_kind_for_exe(under_cursor.process_name) == AppKind::browser)
         if (const auto address = browser_address(searched); !address.empty())
-            block += fmt::format("\nBrowser tab URL: {}", address);
+            block += "\nBrowser tab URL: " + on_one_line(address);
     if (const auto folder = explorer_folder_at(windows_, file_managers_, point))
         block += fmt::format("\n\n{}", folder_context_block(*folder));
     return block + fmt::format("\n\n{}", environment_block);

@@ -86,9 +86,9 @@ TEST_F(InTheLens, AFileIsAttachedOrRefusedInOneSentence) {
         longest += "ä";
     const std::pair<std::string, testing::Matcher<std::string>> cases[] = {
         {"   ", "No file chosen."},
-        {file("a.txt", "ok\xff"), "[FILE - " + (folder / "a.txt").string() + "]\nok\ufffd"},
-        {file("whole", longest), EndsWith("]\n" + longest)},
-        {file("cut", longest + "bc"), EndsWith("]\n" + longest + "\n…[truncated at 12000 characters]")},
+        {file("a.txt", "ok\xff"), "[FILE - " + (folder / "a.txt").string() + "]\n```\nok\ufffd\n```"},
+        {file("whole", longest), EndsWith("]\n```\n" + longest + "\n```")},
+        {file("cut", longest + "bc"), EndsWith("\n…[truncated at 12000 characters]\n```")},
         {file("wide", longest + std::string("a\0", 2)),
          "wide is a binary file; attach text, code or an image."},
         {file("a.JPG", std::string(6 << 20, 'x')), StartsWith("data:image/jpeg;base64,eHh4")},
@@ -107,15 +107,16 @@ TEST_F(InTheLens, ALinkIsReadDirectlyWhenTheBackendCannot) {
     EXPECT_EQ(said_of({"Link", url}), "Unknown mention: Link");
     EXPECT_THAT(said_of({"link", url}), EndsWith(" / HTTP 404"));
     backend.on("GET /page", "<p>Seen from here");
-    EXPECT_EQ(said_of({"link", url}), "[LINK - " + url.substr(7) + " (" + url + ")]\nSeen from here");
+    EXPECT_EQ(said_of({"link", url}),
+              "[LINK - " + url.substr(7) + " (" + url + ")]\n```\nSeen from here\n```");
     backend.on("POST /api/agent/fetch", R"({"success":true,"title":" News ","text":"Seen from there"})");
-    EXPECT_EQ(said_of({"link", url}), "[LINK - News (" + url + ")]\nSeen from there");
+    EXPECT_EQ(said_of({"link", url}), "[LINK - News (" + url + ")]\n```\nSeen from there\n```");
 }
 
 TEST_F(InTheLens, AWindowIsReadThroughTheBoxThatCoversIt) {
-    EXPECT_EQ(said_of({"window"}), "[WINDOW - mail - Inbox]\n- push button: Send\n");
+    EXPECT_EQ(said_of({"window"}), "[WINDOW - mail - Inbox]\n```\n- push button: Send\n```");
     const auto mute = resolve({.kind = "window", .window = 8}).value();
-    EXPECT_EQ(mute.text, "[WINDOW - game]\n(no readable accessible content; see the screenshot)\n");
+    EXPECT_EQ(mute.text, "[WINDOW - game]\n```\n(no readable accessible content; see the screenshot)\n```");
     EXPECT_TRUE(mute.image_data_url);
     EXPECT_EQ(said_of({.kind = "window", .window = 9}), "The window you pointed at has closed.");
 }

@@ -5,11 +5,26 @@ export interface Asked {
     files: string[]; // names of what went along
 }
 
-const fileBegins = (name: string) => `[Attached file: ${name}]\n`;
 const fileEnds = (name: string) => `\n[End of ${name}]\n\n`;
 
-export function withFile(name: string, content: string, message: string): string {
-    return fileBegins(name) + content + fileEnds(name) + message;
+// No line of a file can end its frame and speak as the user: the frame's have more backticks than any in it.
+function framed(text: string): string {
+    const runs = text.match(/`+/g) ?? [];
+    const fence = "`".repeat(runs.reduce((longest, run) => Math.max(longest, run.length), 2) + 1);
+    return `${fence}\n${text}\n${fence}`;
+}
+
+export interface SentFile {
+    name: string;
+    path?: string;
+    text?: string;
+}
+
+export function withFile({ name, path, text }: SentFile, message: string): string {
+    const lines = [`[Attached file: ${name}]`];
+    if (path) lines.push(`[Its path: ${path.replace(/\p{Cc}/gu, " ")}]`);
+    if (text !== undefined) lines.push(framed(text));
+    return lines.join("\n") + fileEnds(name) + message;
 }
 
 const surroundings = /^(?:\[[A-Z][A-Z ]*\]|(?:Application|Window|Cursor position|URL|Page|Selected text):)/;
@@ -44,11 +59,14 @@ export function asked(sent: string): Asked {
     sent = sent.replace(projectTag, "");
     const files: string[] = [];
     for (;;) {
-        const name = /^\[Attached file: (.*)\]\n/.exec(sent)?.[1];
-        const end = name === undefined ? -1 : sent.indexOf(fileEnds(name));
+        // In earlier chats the text stands there without a frame.
+        const [, name, fence] =
+            /^\[Attached file: (.*)\]\n(?:\[Its path: .*\]\n)?(?:(`{3,})\n)?/.exec(sent) ?? [];
+        const lastLines = (fence ? `\n${fence}` : "") + fileEnds(name ?? "");
+        const end = name === undefined ? -1 : sent.indexOf(lastLines);
         if (end < 0) return { text: ownWords(sent), files };
         files.push(name!);
-        sent = sent.slice(end + fileEnds(name!).length);
+        sent = sent.slice(end + lastLines.length);
     }
 }
 

@@ -2,34 +2,12 @@
 
 #include "agent/progress.h"
 #include "base/encoding.h"
+#include "base/outside_text.h"
 #include "base/text.h"
 
 #include <fmt/format.h>
 
 namespace zizo {
-
-namespace {
-
-// Nobody can agree to what he does not see: characters that hide, or that turn the order of others round, are
-// shown by their numbers.
-std::string with_hidden_characters_shown(std::string_view text) {
-    std::string shown;
-    for (const char32_t letter : to_characters(text)) {
-        const bool turns_round = (letter >= 0x202A && letter <= 0x202E) ||
-                                 (letter >= 0x2066 && letter <= 0x2069) || letter == 0x200E ||
-                                 letter == 0x200F || letter == 0x061C;
-        const bool hides = letter == 0xAD || letter == 0x200B || letter == 0x2060 || letter == 0xFEFF ||
-                           (letter >= 0xE0000 && letter <= 0xE007F);
-        const bool controls = is_control(letter) && letter != '\n' && letter != '\t';
-        if (turns_round || hides || controls)
-            shown += fmt::format("<U+{:04X}>", std::uint32_t(letter));
-        else
-            append_character(shown, letter);
-    }
-    return shown;
-}
-
-} // namespace
 
 bool Confirmations::request_user_confirmation(std::string_view run_id, const Question& question,
                                               std::stop_token stop) {
@@ -40,15 +18,15 @@ bool Confirmations::request_user_confirmation(std::string_view run_id, const Que
         waiting_.emplace(request_id, answer.sender());
     }
     emit_progress_event(
-        events_, {.source = std::string(run_id),
-                  .kind = "confirm",
-                  .message = with_hidden_characters_shown(question.message),
-                  .request_id = request_id,
-                  .tool = question.tool,
-                  .subject = with_hidden_characters_shown(question.subject),
-                  .folder = question.folder ? std::optional(with_hidden_characters_shown(*question.folder))
-                                            : std::nullopt,
-                  .risk = question.risk});
+        events_,
+        {.source = std::string(run_id),
+         .kind = "confirm",
+         .message = hidden_characters_shown(question.message),
+         .request_id = request_id,
+         .tool = question.tool,
+         .subject = hidden_characters_shown(question.subject),
+         .folder = question.folder ? std::optional(hidden_characters_shown(*question.folder)) : std::nullopt,
+         .risk = question.risk});
     const auto approved = answer.wait(patience_, std::move(stop));
     const std::lock_guard held(lock_);
     waiting_.erase(request_id);

@@ -1,6 +1,7 @@
 #include "agent/tools/browser_link_status.h"
 
 #include "agent/state/connection_health.h"
+#include "base/outside_text.h"
 
 #include <fmt/format.h>
 
@@ -91,7 +92,7 @@ std::string browser_link_trouble(const BrowserLinkStatus& link, const Clock& clo
         return fmt::format("[BROWSER] The last {} delegated browser tasks failed (latest: {}). Keep "
                            "delegate_to_browser instructions small and self-contained, or do short web steps "
                            "yourself; app_status shows the link's history.",
-                           link.failure_streak, link.last_task_error.value_or(""));
+                           link.failure_streak, on_one_line(link.last_task_error.value_or("")));
     if (!link.connected && link.paired_via && within(link.last_disconnected_ms, 10min))
         return fmt::format(
             "[BROWSER] The browser extension disconnected {} and has not come back: "

@@ -1,6 +1,7 @@
 #include "meeting/assist/research.h"
 
 #include "backend/web.h"
+#include "base/outside_text.h"
 #include "base/text.h"
 #include "meeting/model_question.h"
 #include "meeting/prompts.h"
@@ -85,7 +86,8 @@ Result<MeetingProfile> meeting_research(const ResearchServices& services,
         const std::int64_t now = services.clock.unix_milliseconds();
         notes.push_back(page ? SourceNote{link, page->title, count_characters(page->text), "", now}
                              : SourceNote{link, "", 0, page.error().sentence, now});
-        if (page) pages += fmt::format("\n\n=== SOURCE: {} ({}) ===\n{}", link, page->title, page->text);
+        if (page)
+            pages += "\n\n" + framed(fmt::format("=== SOURCE: {} ({}) ===", link, page->title), page->text);
     }
     if (pages.empty()) {
         TRY(services.profile.change([&](MeetingProfile& profile) { profile.sources = notes; }));

@@ -101,8 +101,8 @@ export function attachChat(id: string, title: string): Reading {
 
 // With its path, the agent can work on the file itself.
 export function messageWith(attachments: readonly Attachment[], message: string): string {
-    return attachments.reduceRight((rest, { name, path, text }) => {
-        const content = [path && `[Its path: ${path}]`, text].filter((part) => part !== undefined);
-        return content.length > 0 ? withFile(name, content.join("\n"), rest) : rest;
-    }, message);
+    return attachments.reduceRight(
+        (rest, file) => (file.path || file.text !== undefined ? withFile(file, rest) : rest),
+        message,
+    );
 }

@@ -7,6 +7,7 @@ import { classes } from "../../../ui/classes";
 import { Chip } from "../../../ui/controls";
 import { CopyButton } from "../../../ui/copy";
 import { Lamp } from "../../../ui/marks";
+import { plainName } from "../../../ui/plain-name";
 import { WakeUp } from "../own-model/wake-up";
 import { TurnRun } from "../run/turn-run";
 import { isUnderWay, type Turn } from "./conversation";
@@ -33,7 +34,7 @@ function Request({ turn }: { turn: Turn }) {
                 <div className="chips">
                     {names.map((name, index) => (
                         <Chip key={index} mark={<FileText />}>
-                            {name}
+                            {plainName(name)}
                         </Chip>
                     ))}
                 </div>

@@ -34,7 +34,7 @@ export function Welcome({ tab }: { tab: number }) {
             <h2>Zizo works at this computer with you</h2>
             <p>
                 In Chat it answers questions, also about what is on the screen. As an Agent it does jobs with
-                files, commands, the web, mouse and keyboard, and asks before anything risky.
+                files, commands, the web, mouse and keyboard, and asks before what it recognises as risky.
             </p>
             {isOwnBackend && (
                 <p>

@@ -5,6 +5,7 @@ import { invoke } from "../../../../native/shell";
 import { Button, IconButton } from "../../../../ui/button";
 import { Item } from "../../../../ui/list";
 import { tellFailure } from "../../../../ui/notices";
+import { plainName } from "../../../../ui/plain-name";
 import { FileIcon } from "../files/icon";
 import { type Fresh, useFresh } from "../fresh";
 import { joined } from "../paths";
@@ -141,7 +142,7 @@ export function Changes({ folder, repository: { value: repository, failure }, sh
                     </>
                 }
             >
-                {change.name}
+                {plainName(change.name)}
             </Item>
         );
     };

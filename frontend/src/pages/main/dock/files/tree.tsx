@@ -4,6 +4,7 @@ import { type CSSProperties, type KeyboardEvent, useMemo, useRef, useState } fro
 import { Dialog } from "../../../../ui/dialog";
 import { Menu, type MenuEntry } from "../../../../ui/menu";
 import { tellFailure } from "../../../../ui/notices";
+import { plainName } from "../../../../ui/plain-name";
 import { folderOf } from "../paths";
 import { Rows } from "../rows";
 import { openInTerminal } from "../terminals/sessions";
@@ -168,7 +169,7 @@ export function Tree({ opened, setOpen, noteFor, naming, setNaming, chosen, choo
                     />
                 ) : (
                     <>
-                        <span className="label clip">{entry.name}</span>
+                        <span className="label clip">{plainName(entry.name)}</span>
                         <span className="end">{noteFor(entry)}</span>
                     </>
                 )}

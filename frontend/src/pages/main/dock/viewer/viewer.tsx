@@ -4,6 +4,7 @@ import { lazy, Suspense } from "react";
 import { invoke } from "../../../../native/shell";
 import { Boundary } from "../../../../ui/boundary";
 import { Button, IconButton } from "../../../../ui/button";
+import { plainName } from "../../../../ui/plain-name";
 import { openOutside } from "../files/actions";
 import { useFresh } from "../fresh";
 import { nameOf } from "../paths";
@@ -45,7 +46,7 @@ export function Viewer({ shown }: { shown: boolean }) {
         </>
     );
     return (
-        <Section id="viewer" title={nameOf(file.path)} tip={file.path} tools={tools} grows>
+        <Section id="viewer" title={plainName(nameOf(file.path))} tip={file.path} tools={tools} grows>
             <Boundary key={file.path}>
                 <Suspense>
                     <Content file={file} shown={inSight} />

@@ -1,0 +1,56 @@
+#include "base/outside_text.h"
+
+#include "base/text.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+namespace zizo {
+
+namespace {
+
+std::string longer_than_any_in(std::string_view text) {
+    std::size_t longest = 2;
+    for (std::size_t at = 0; (at = text.find('`', at)) != text.npos;) {
+        const std::size_t end = std::min(text.find_first_not_of('`', at), text.size());
+        longest = std::max(longest, end - at);
+        at = end;
+    }
+    return std::string(longest + 1, '`');
+}
+
+} // namespace
+
+std::string on_one_line(std::string_view text) {
+    constexpr std::u32string_view separators = U"\u2028\u2029";
+    std::string line;
+    for (const char32_t character : to_characters(text))
+        append_character(line, is_control(character) || separators.contains(character) ? U' ' : character);
+    return line;
+}
+
+std::string hidden_characters_shown(std::string_view text) {
+    std::string shown;
+    for (const char32_t letter : to_characters(text)) {
+        const bool turns_round = (letter >= 0x202A && letter <= 0x202E) ||
+                                 (letter >= 0x2066 && letter <= 0x2069) || letter == 0x200E ||
+                                 letter == 0x200F || letter == 0x061C;
+        const bool hides = letter == 0xAD || letter == 0x200B || letter == 0x2060 || letter == 0xFEFF ||
+                           (letter >= 0xE0000 && letter <= 0xE007F);
+        const bool controls = is_control(letter) && letter != '\n' && letter != '\t';
+        if (turns_round || hides || controls)
+            shown += fmt::format("<U+{:04X}>", std::uint32_t(letter));
+        else
+            append_character(shown, letter);
+    }
+    return shown;
+}
+
+std::string framed(std::string_view heading, std::string_view text) {
+    const std::string fence = longer_than_any_in(text);
+    const std::string_view end_of_line = text.empty() || text.ends_with('\n') ? "" : "\n";
+    return fmt::format("{}\n{}\n{}{}{}", on_one_line(heading), fence, text, end_of_line, fence);
+}
+
+} // namespace zizo
