@@ -209,8 +209,10 @@ ShellHooks program_hooks(Services& services, const CommandTable& table, SingleIn
     };
     hooks.end = [&](std::stop_token) {
         instance.step_down();
-        services.jobs.stop_all();
-        services.mcp_servers.mcp_registry_clear();
+        {
+            const std::jthread ending_jobs([&] { services.jobs.stop_all(); });
+            services.mcp_servers.mcp_registry_clear();
+        }
         // Returns when nothing uses the services any more. The shell doesn't wait for longer than it can.
         while (!services.workers.finish(1s))
             continue;

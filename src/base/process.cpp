@@ -319,7 +319,13 @@ Result<std::string> ChildProcess::read_error(Milliseconds limit, std::stop_token
     return state_->read(state_->error, limit, std::move(stop));
 }
 
-void ChildProcess::end_tree() {
+void ChildProcess::end_tree(Milliseconds patience) {
+    if (patience > Milliseconds::zero()) {
+        std::unique_lock held(state_->exit_lock);
+        const auto asked = ask_process_tree_to_end(state_->exit_code ? 0 : state_->id, state_->tree_mark);
+        held.unlock();
+        wait_for_ends(asked, time_after(patience));
+    }
     {
         // While it is not reaped its number stays its own.
         const std::lock_guard held(state_->exit_lock);

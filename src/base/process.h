@@ -91,8 +91,9 @@ public:
     Result<std::string> read(Milliseconds limit, std::stop_token stop = {});
     Result<std::string> read_error(Milliseconds limit, std::stop_token stop = {});
     // With all descendants, also those with sessions of their own and those that it left behind when it
-    // ended. Returns when they are dead.
-    void end_tree();
+    // ended. Returns when they are dead. With patience they are asked first, and get so long to save what
+    // they have.
+    void end_tree(Milliseconds patience = Milliseconds::zero());
     void let_go(); // it lives on without us, and is still reaped
 
 private:

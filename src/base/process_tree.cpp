@@ -103,13 +103,20 @@ std::vector<RunningProcess> tree_members(pid_t root, std::string_view mark) {
     return members;
 }
 
-// Something to wait for its death with; empty when it is gone already or not ours to end.
-Descriptor kill_process(const RunningProcess& process) {
+// Something to wait for its end with; empty when it is gone already or not ours to end.
+Descriptor send_signal(const RunningProcess& process, int signal) {
     Descriptor handle(::pidfd_open(process.id, 0));
     const auto still = running_process(process.id);
     if (!handle || !still || still->start_time != process.start_time) return {};
-    if (::pidfd_send_signal(handle.get(), SIGKILL, nullptr, 0) != 0) return {};
+    if (::pidfd_send_signal(handle.get(), signal, nullptr, 0) != 0) return {};
     return handle;
+}
+
+std::vector<Descriptor> send_signal_to_tree(pid_t root, std::string_view mark, int signal) {
+    std::vector<Descriptor> reached;
+    for (const RunningProcess& process : tree_members(root, mark))
+        if (Descriptor handle = send_signal(process, signal)) reached.push_back(std::move(handle));
+    return reached;
 }
 
 // 0 when it has ended, and its number may be another's.
@@ -127,6 +134,18 @@ std::string new_tree_mark() {
     return fmt::format("{:08x}{:08x}", random(), random());
 }
 
+std::vector<Descriptor> ask_process_tree_to_end(pid_t root, std::string_view mark) {
+    return send_signal_to_tree(root, mark, SIGTERM);
+}
+
+void wait_for_ends(const std::vector<Descriptor>& processes, std::chrono::steady_clock::time_point deadline) {
+    for (const Descriptor& process : processes) {
+        const auto left = std::chrono::ceil<Milliseconds>(deadline - std::chrono::steady_clock::now());
+        pollfd end{process.get(), POLLIN, 0};
+        ::poll(&end, 1, std::max<int>(left.count(), 0));
+    }
+}
+
 void end_process_tree(pid_t root, std::string_view mark) {
     constexpr auto longest = 3s;
     const auto deadline = std::chrono::steady_clock::now() + longest;
@@ -134,15 +153,9 @@ void end_process_tree(pid_t root, std::string_view mark) {
     // The group at one blow, so that what starts new processes all the time cannot run away from us.
     if (root) ::kill(-root, SIGKILL);
     while (std::chrono::steady_clock::now() < deadline) {
-        std::vector<Descriptor> dying;
-        for (const RunningProcess& process : tree_members(root, mark))
-            if (Descriptor handle = kill_process(process)) dying.push_back(std::move(handle));
+        const auto dying = send_signal_to_tree(root, mark, SIGKILL);
         if (dying.empty()) return;
-        for (const Descriptor& handle : dying) {
-            const auto left = std::chrono::ceil<Milliseconds>(deadline - std::chrono::steady_clock::now());
-            pollfd death{handle.get(), POLLIN, 0};
-            ::poll(&death, 1, std::max<int>(left.count(), 0));
-        }
+        wait_for_ends(dying, deadline);
     }
 }
 

@@ -4,10 +4,12 @@
 
 #include <sys/types.h>
 
+#include <chrono>
 #include <filesystem>
 #include <set>
 #include <string>
 #include <string_view>
+#include <vector>
 
 extern "C" { // which this header forgets to say
 #include <sys/pidfd.h>
@@ -21,8 +23,13 @@ namespace zizo {
 inline constexpr const char* tree_variable = "ZIZO_PROCESS_TREE";
 std::string new_tree_mark();
 
+// Asks the process and everything that it started to end (SIGTERM). The handles of those that were there, to
+// wait for their end with. `root` is 0 when it has been reaped: its number may be another's by now.
+std::vector<Descriptor> ask_process_tree_to_end(pid_t root, std::string_view mark);
+void wait_for_ends(const std::vector<Descriptor>& processes, std::chrono::steady_clock::time_point deadline);
+
 // Kills the process with everything that it started, and returns when they are dead (or after some seconds,
-// when the system cannot end one). `root` is 0 when it has been reaped: its number may be another's by now.
+// when the system cannot end one).
 void end_process_tree(pid_t root, std::string_view mark);
 
 std::set<pid_t> processes_with_children(); // that still run

@@ -117,6 +117,14 @@ TEST_F(McpServers, AreKeptBetweenRunsAndEndWithTheProgram) {
         EXPECT_TRUE(eventually([&] { return !is_running(id); }));
 }
 
+TEST_F(McpServers, SaveWhatTheyHaveWhenTheProgramEnds) {
+    McpRegistry registry(workers, http, "0.2.26", 60s);
+    { McpRunState(registry, {unruly("saves", home / "state")}).mcp_tools_to_declarations({}); }
+    EXPECT_FALSE(is_there(home / "state"));
+    registry.mcp_registry_clear();
+    EXPECT_EQ(read_file(home / "state").value(), "saved");
+}
+
 TEST_F(McpServers, ThatStartSlowlyAreThereALittleLater) {
     McpRegistry registry(workers, http, "0.2.26", 1s);
     McpRunState run(registry, {unruly("slow", home / "go")});
@@ -258,9 +266,34 @@ TEST(McpTools, GetSchemasThatAModelTakes) {
          R"({"properties":{"a":{"type":"string"}},"type":"object"})"},
         {R"({"type":"array","minItems":-1,"maxItems":2})",
          R"({"items":{"type":"string"},"maxItems":2,"type":"array"})"},
+        {R"({"properties":{"from":{"$ref":"#/$defs/a~1b","description":"Start"}},"$defs":{"a/b":{"type":"number"}}})",
+         R"({"properties":{"from":{"description":"Start","type":"number"}},"type":"object"})"},
+        {R"({"$ref":"https://example.com/schema"})",
+         R"x({"description":"(JSON) nested value","type":"string"})x"},
+        {R"({"allOf":[{"$ref":"#"}]})", R"x({"description":"(JSON) nested value","type":"string"})x"},
     };
-    for (const auto& [given, simple] : cases)
-        EXPECT_EQ(write_json(sanitize_input_schema(parse_json(given).value(), 1)), simple);
+    for (const auto& [given, simple] : cases) {
+        const Json schema = parse_json(given).value();
+        EXPECT_EQ(write_json(sanitize_input_schema(schema, schema, 1)), simple);
+    }
+}
+
+TEST(McpTools, AreCalledWithTheValuesThatTheyDeclare) {
+    const Json schema = parse_json(R"x({"type":"object","properties":{
+        "annotations":{"type":"array","items":{"type":"object"}},
+        "place":{"type":"object","properties":{"style":{"type":"object"},"name":{"type":"string"}}},
+        "body":{"type":"string","description":"The request's body (JSON)"}}})x")
+                            .value();
+    const std::pair<const char*, const char*> cases[] = {
+        {R"({"annotations":["{\"page\":1}",{"page":2}]})", R"({"annotations":[{"page":1},{"page":2}]})"},
+        {R"({"place":{"name":"{}","style":"{\"bold\":true}"}})",
+         R"({"place":{"name":"{}","style":{"bold":true}}})"},
+        {R"({"body":"{\"a\":1}","unknown":"{}"})", R"({"body":"{\"a\":1}","unknown":"{}"})"},
+        {R"({"annotations":["no JSON"]})", R"({"annotations":["no JSON"]})"},
+    };
+    const Json parameters = sanitize_input_schema(schema, schema);
+    for (const auto& [written, sent] : cases)
+        EXPECT_EQ(write_json(arguments_for_server(parse_json(written).value(), parameters)), sent);
 }
 
 TEST(McpTools, GetShortNamesOfTheirOwnAndAreRankedByThem) {

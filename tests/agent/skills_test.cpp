@@ -7,6 +7,7 @@
 #include "support/tool_calls.h"
 #include "workspace/documents/documents.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include <fcntl.h>
@@ -82,6 +83,20 @@ TEST_F(TheSkills, WrittenByHandAreListedAndCanBeDeletedByTheirListedName) {
     EXPECT_THAT(own(), testing::IsEmpty());
     EXPECT_EQ(skills.skill_delete("git-workflow").error().sentence, "No user skill named \"git-workflow\".");
     EXPECT_EQ(skills.skill_delete("..").error().sentence, "bad skill name");
+}
+
+TEST_F(TheSkills, AreDescribedInOneLineHoweverTheirFileWrapsIt) {
+    const std::pair<const char*, const char*> cases[] = {
+        {">-\n  When a bill\n  has come", "When a bill has come"},
+        {"|\n  When a bill\n\n  has come\n", "When a bill has come"},
+        {"When a bill\n  has come", "When a bill has come"},
+        {"'When it''s a bill'", "When it's a bill"},
+        {">", ""},
+    };
+    for (const auto& [written, description] : cases) {
+        put("a.md", fmt::format("---\ndescription: {}\nname: bills\n---\nPay", written));
+        EXPECT_THAT(own(), testing::ElementsAre(fmt::format("bills|{}|Pay", description))) << written;
+    }
 }
 
 TEST_F(TheSkills, WrittenByHandCanBeEditedAndRenamedAndKeepWhatLiesBesideThem) {

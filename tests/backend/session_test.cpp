@@ -2,8 +2,11 @@
 #include "backend/mcp_servers.h"
 #include "backend/session.h"
 #include "base/files.h"
+#include "net/loopback.h"
+#include "support/another_user.h"
 #include "support/scripted_backend.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -27,7 +30,8 @@ protected:
     Session session{backend.client, [this] { ++forgotten; }};
 };
 
-constexpr auto granted = R"({"success":true,"sessionToken":"secret","user":{"id":"ana"},"new":1})";
+constexpr auto granted =
+    R"({"success":true,"sessionToken":"secret","user":{"id":"ana","name":"Ana \ud83c"},"new":1})";
 
 TEST_F(ASession, OutlastsTheProgramWithoutItsTokenInTheClear) {
     backend.on("POST /api/auth/google", granted);
@@ -55,8 +59,7 @@ TEST_F(ASession, IsHeldOnlyWhenTheBackendGrantedOne) {
         {R"({"success":true,"user":{"id":"ana"}})", 200, ""},
         {R"({"success":false,"sessionToken":"secret","user":{"id":"ana"}})", 200, ""},
         {R"({"sessionToken":"secret"})", 200, "Failed to parse auth response: error decoding response body"},
-        {R"({"success":true,"success":true,"sessionToken":"secret"})", 200,
-         "Failed to parse auth response: error decoding response body"},
+        {R"({"success":true,"success":false,"sessionToken":"secret","user":{"id":"ana"}})", 200, ""},
         {R"({"error":"Unknown account"})", 401, "Auth failed (401): Unknown account"},
     };
     for (const Case& the : cases) {
@@ -132,8 +135,7 @@ TEST_F(ASession, AndTheServerListAreBothKeptWhenTheyAreSavedAtOnce) {
     for (int round = 0; round < 20; ++round) {
         backend.sign_in("secret");
         std::jthread signing_out([&] { backend.client.clear_session(); });
-        std::jthread saving(
-            [&] { ASSERT_TRUE(set_mcp_servers(backend.client, "[" + std::to_string(round) + "]")); });
+        std::jthread saving([&] { ASSERT_TRUE(backend.client.set_mcp_servers(Json::array({round}))); });
         signing_out.join();
         saving.join();
         const BackendClient restarted = after_a_restart();
@@ -168,6 +170,20 @@ TEST_F(ASession, LosesNothingOfWhatTheUserHasInTheFile) {
     EXPECT_TRUE(put_aside);
 }
 
+TEST_F(ASession, IsNotToldToAnotherUserWhoHasTakenThePortOfTheBackend) {
+    if (!can_be_another_user()) GTEST_SKIP();
+    const std::uint16_t any = 0;
+    Result<int> theirs = fail("");
+    as_another_user([&] { theirs = LoopbackListener::bind({&any, 1}); });
+    std::atomic<bool> was_told = false;
+    const LoopbackListener listener(theirs.value(), [&](Socket&, std::stop_token) { was_told = true; });
+    BackendClient client(backend.http, backend.secrets, fmt::format("http://127.0.0.1:{}", listener.port()),
+                         std::nullopt);
+    client.set_session("secret", {.id = "ann"});
+    EXPECT_FALSE(backend_health(client, {}));
+    EXPECT_FALSE(was_told);
+}
+
 TEST_F(ASession, TellsWhetherABackendIsThere) {
     backend.on("GET /api/health", "", 204);
     EXPECT_EQ(backend_health(backend.client, {}).value(), backend.url());
@@ -182,10 +198,18 @@ TEST_F(ASession, KnowsTheToolServersThatTheUserPasted) {
     };
     const Case cases[] = {
         {" \n", "Saved 0 server(s).", "[]"},
-        {R"([1,"x"])", "Saved 2 server(s).", R"([1,"x"])"},
+        {R"([{"name":"a","url":"u","x":1}])", "Saved 1 server(s).", R"([{"name":"a","url":"u","x":1}])"},
+        {R"([{"command":"run"}])", "Each MCP server needs a \"name\".", nullptr},
+        {R"([1])", "Each MCP server needs a \"name\".", nullptr},
         {R"({"mcpServers":{"b":{"command":"run"},"a":{"serverUrl":"u"},"c":3}})", "Saved 2 server(s).",
          R"([{"name":"a","serverUrl":"u","url":"u"},{"command":"run","name":"b"}])"},
-        {R"({"mcpServers":[],"servers":{"x":{}}})", "Saved 1 server(s).", R"([{"name":"servers","x":{}}])"},
+        {R"({"mcp":{"inputs":[],"servers":{"a":{"httpUrl":"u"}}}})", "Saved 1 server(s).",
+         R"([{"httpUrl":"u","name":"a","url":"u"}])"},
+        {R"({"context_servers":{"a":{"command":"run"}}})", "Saved 1 server(s).",
+         R"([{"command":"run","name":"a"}])"},
+        {R"({"mcp":{"command":"run"}})", "Saved 1 server(s).", R"([{"command":"run","name":"mcp"}])"},
+        {R"({"mcpServers":{"a":{"settings":{}}}})",
+         "The MCP server \"a\" has neither a \"command\" nor a \"url\".", nullptr},
         {R"({"mcpServers":[]})", "No MCP servers found in that JSON.", nullptr},
         {"3", "MCP servers must be a JSON array or an {\"mcpServers\": {…}} object.", nullptr},
         {"{", "Invalid JSON: invalid JSON at byte 1", nullptr},

@@ -4,6 +4,9 @@
 
 #include <fmt/format.h>
 
+#include <thread>
+#include <utility>
+
 namespace zizo {
 
 namespace {
@@ -59,10 +62,13 @@ void McpRegistry::mcp_registry_insert(Server server) {
 }
 
 void McpRegistry::mcp_registry_clear() {
-    std::map<std::string, Server> ending;
-    const std::lock_guard held(lock_);
+    std::unique_lock held(lock_);
     is_closed_ = true;
-    ending.swap(idle_);
+    auto servers = std::exchange(idle_, {});
+    held.unlock();
+    std::vector<std::jthread> ends; // at once, for the program has little time left
+    for (auto& [fingerprint, server] : servers)
+        ends.emplace_back([ending = std::move(server)]() mutable { ending.reset(); });
 }
 
 } // namespace zizo

@@ -78,7 +78,13 @@ class StdioTransport final : public McpTransport {
 public:
     StdioTransport(ChildProcess child, const McpServerConfig& config)
         : child_(std::move(child)), tail_(child_, config) {}
-    ~StdioTransport() override { child_.end_tree(); } // also what a launcher like npx has left behind
+    // A server may save what it has when its input ends. The tree has also what a launcher like npx leaves
+    // behind.
+    ~StdioTransport() override {
+        child_.close_input();
+        child_.wait(1200ms);
+        child_.end_tree(300ms);
+    }
 
     Result<Json> exchange(const Json& request, Milliseconds limit, std::stop_token stop) override {
         const Deadline deadline = std::chrono::steady_clock::now() + limit;

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <map>
+#include <ranges>
 
 namespace zizo {
 
@@ -35,7 +36,24 @@ std::string offered_name(std::string_view server, std::string_view tool, std::sp
 
 // ---- Schemas
 
-constexpr std::string_view json_mark = "(JSON)";
+// A server's own descriptions have the word "(JSON)" too, for texts that have to stay texts.
+constexpr std::string_view json_object_mark = "(JSON) a JSON object", json_value_mark = "(JSON) nested value";
+
+const Json text_for_a_value = {{"type", "string"}, {"description", json_value_mark}};
+
+// The SDK's servers write a part that several parameters share once, and point to it: {"$ref":
+// "#/$defs/Place"}.
+std::optional<Json> referred_to(const Json& schema, const Json& root) {
+    const std::string place = text_member(schema, "$ref").value_or("");
+    const Json* found = place.starts_with('#') ? &root : nullptr;
+    for (const std::string_view step : split(place, "/") | std::views::drop(1)) {
+        if (found) found = member(*found, replace_all(replace_all(std::string(step), "~1", "/"), "~0", "~"));
+    }
+    if (!found || !found->is_object()) return std::nullopt;
+    Json meant = *found;
+    if (const Json* description = member(schema, "description")) meant["description"] = *description;
+    return meant;
+}
 
 std::optional<Json> first_alternative(const Json& schema) {
     for (const char* key : {"anyOf", "oneOf", "allOf"})
@@ -64,7 +82,7 @@ std::string type_of(const Json& schema) {
 
 // A schema as it is written anew. What has no key of its own in the subset is told in its description.
 struct Simplified {
-    const Json& given;
+    const Json &given, &root;
     int depth;
     Json schema;
     std::string description;
@@ -75,7 +93,7 @@ struct Simplified {
 
     void fill_array() {
         const Json* items = member(given, "items");
-        schema["items"] = sanitize_input_schema(items ? *items : Json(), depth + 1);
+        schema["items"] = sanitize_input_schema(items ? *items : Json(), root, depth + 1);
         for (const char* key : {"minItems", "maxItems"})
             if (integer_member(given, key).value_or(-1) >= 0) schema[key] = given[key];
     }
@@ -85,12 +103,12 @@ struct Simplified {
         const bool is_free = !properties || !properties->is_object() || properties->empty();
         if (is_free && depth > 0) {
             schema["type"] = "string";
-            return remark(fmt::format("{} a JSON object", json_mark));
+            return remark(json_object_mark);
         }
         schema["properties"] = Json::object();
         if (is_free) return;
         for (const auto& [name, property] : properties->items())
-            schema["properties"][name] = sanitize_input_schema(property, depth + 1);
+            schema["properties"][name] = sanitize_input_schema(property, root, depth + 1);
         for (const Json& name : list_member(given, "required"))
             if (name.is_string() && properties->contains(name.get<std::string>()))
                 schema["required"].push_back(name);
@@ -114,18 +132,16 @@ struct Simplified {
 
 Json parameters_of(const Json& listed) {
     const Json* given = member(listed, "inputSchema");
-    Json parameters = sanitize_input_schema(given ? *given : Json());
+    const Json schema = given ? *given : Json();
+    Json parameters = sanitize_input_schema(schema, schema);
     return parameters["type"] == "object" ? parameters
                                           : Json{{"type", "object"}, {"properties", Json::object()}};
 }
 
-std::set<std::string> json_params_of(const Json& parameters) {
-    std::set<std::string> names;
-    for (const auto& [name, property] : parameters.at("properties").items())
-        if (property.at("type") == "string" &&
-            text_member(property, "description").value_or("").contains(json_mark))
-            names.insert(name);
-    return names;
+bool is_json_text(const Json& parameter) {
+    const std::string description = text_member(parameter, "description").value_or("");
+    return text_member(parameter, "type") == "string" &&
+           (description.contains(json_object_mark) || description.contains(json_value_mark));
 }
 
 // ---- Ranking
@@ -144,15 +160,19 @@ std::vector<std::string> words_of(std::string_view query) {
 
 } // namespace
 
-Json sanitize_input_schema(const Json& schema, int depth) {
+Json sanitize_input_schema(const Json& schema, const Json& root, int depth) {
     constexpr int too_deep = 7;
     if (!schema.is_object()) return {{"type", "string"}};
-    if (depth == too_deep)
-        return {{"type", "string"}, {"description", fmt::format("{} nested value", json_mark)}};
-    if (const auto alternative = first_alternative(schema)) return sanitize_input_schema(*alternative, depth);
+    if (depth >= too_deep) return text_for_a_value;
+    if (member(schema, "$ref")) { // which may lead to itself
+        const auto meant = referred_to(schema, root);
+        return meant ? sanitize_input_schema(*meant, root, depth + 1) : text_for_a_value;
+    }
+    if (const auto alternative = first_alternative(schema))
+        return sanitize_input_schema(*alternative, root, depth);
 
     const std::string type = type_of(schema);
-    Simplified simple{schema, depth, {{"type", type}}, text_member(schema, "description").value_or("")};
+    Simplified simple{schema, root, depth, {{"type", type}}, text_member(schema, "description").value_or("")};
     if (type == "array")
         simple.fill_array();
     else if (type == "object")
@@ -170,16 +190,30 @@ Json sanitize_input_schema(const Json& schema, int depth) {
     return std::move(simple.schema);
 }
 
+Json arguments_for_server(Json written, const Json& parameters) {
+    if (written.is_string() && is_json_text(parameters)) {
+        auto value = parse_json(written.get_ref<const std::string&>());
+        return value ? std::move(*value) : written;
+    }
+    const Json *properties = member(parameters, "properties"), *items = member(parameters, "items");
+    if (written.is_object() && properties)
+        for (auto& [name, value] : written.get_ref<Json::object_t&>())
+            if (const Json* parameter = member(*properties, name))
+                value = arguments_for_server(std::move(value), *parameter);
+    if (written.is_array() && items)
+        for (Json& value : written)
+            value = arguments_for_server(std::move(value), *items);
+    return written;
+}
+
 std::size_t import_mcp_tools(const std::string& server, std::span<const Json> listed,
                              std::vector<McpTool>& tools) {
     const std::size_t before = tools.size();
     for (const Json& one : listed) {
         const auto name = text_member(one, "name");
         if (!name) continue;
-        const Json parameters = parameters_of(one);
         tools.push_back({offered_name(server, *name, tools), server, *name,
-                         text_member(one, "description").value_or(""), parameters,
-                         json_params_of(parameters)});
+                         text_member(one, "description").value_or(""), parameters_of(one)});
     }
     return tools.size() - before;
 }

@@ -7,6 +7,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <span>
 
 namespace zizo {
 
@@ -14,13 +15,24 @@ namespace {
 
 constexpr std::size_t longest_body = 12'000;
 
-std::string value_in(std::string_view line) {
-    std::string_view value = trim(line.substr(line.find(':') + 1));
+// As YAML has it: the indented lines below belong to the value, and a first one like ">-" only says how they
+// are joined. Here they always become one line.
+std::string value_at(std::span<const std::string_view> lines) {
+    const std::string_view first = trim(lines[0].substr(lines[0].find(':') + 1));
+    const bool is_sign = first.size() <= 3 && (first.starts_with('>') || first.starts_with('|'));
+    std::string joined(is_sign ? "" : first);
+    for (const std::string_view line : lines.subspan(1)) {
+        if (is_blank(line)) continue;
+        if (!is_white_space(line.front())) break;
+        joined += fmt::format(" {}", trim(line));
+    }
+    std::string_view value = trim(joined);
     while (value.starts_with('"'))
         value.remove_prefix(1);
     while (value.ends_with('"'))
         value.remove_suffix(1);
-    return std::string(value);
+    if (value.size() < 2 || !value.starts_with('\'') || !value.ends_with('\'')) return std::string(value);
+    return replace_all(std::string(value.substr(1, value.size() - 2)), "''", "'");
 }
 
 std::optional<Skill> read_skill(std::string_view text, std::string name) {
@@ -30,9 +42,11 @@ std::optional<Skill> read_skill(std::string_view text, std::string name) {
     std::optional<std::string> description;
     if (const std::size_t end = text.find(closing);
         text.starts_with(opening) && end != std::string_view::npos) {
-        for (const std::string_view line : split_lines(text.substr(opening.size(), end - opening.size()))) {
-            if (line.starts_with("name:")) name = value_in(line);
-            if (line.starts_with("description:")) description = value_in(line);
+        const auto lines = split_lines(text.substr(opening.size(), end - opening.size()));
+        for (std::size_t i = 0; i < lines.size(); ++i) {
+            const auto rest = std::span(lines).subspan(i);
+            if (lines[i].starts_with("name:")) name = value_at(rest);
+            if (lines[i].starts_with("description:")) description = value_at(rest);
         }
         text.remove_prefix(end);
         while (text.starts_with(closing))

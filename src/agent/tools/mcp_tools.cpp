@@ -12,14 +12,6 @@ namespace zizo {
 
 namespace {
 
-Json arguments_for(const McpTool& tool, const Json& given) {
-    Json arguments = given.is_object() ? given : Json::object();
-    for (const std::string& name : tool.json_params)
-        if (auto value = parse_json(text_member(arguments, name).value_or("")))
-            arguments[name] = std::move(*value);
-    return arguments;
-}
-
 std::string text_of_content(const Json& item) {
     const auto type = text_member(item, "type");
     if (type == "text") return text_member(item, "text").value_or("");
@@ -46,7 +38,8 @@ ToolOutcome call_mcp_tool(McpRunState& servers, const McpTool& tool, const ToolC
     const auto server = servers.running_server(tool.server, context.stop);
     if (!server) return tool_error(server.error());
     const auto result = (*server)->mcp_request(
-        "tools/call", {{"name", tool.tool}, {"arguments", arguments_for(tool, arguments.all())}}, 90s,
+        "tools/call",
+        {{"name", tool.tool}, {"arguments", arguments_for_server(arguments.all(), tool.parameters)}}, 90s,
         context.stop);
     if (!result) return tool_error(result.error());
 

@@ -9,6 +9,7 @@ const say = (id, text) => send({ id, result: { content: [{ type: "text", text }]
 const lines = createInterface({ input: process.stdin });
 let waiting; // for the answers to our own requests
 let held; // the second half of a line
+if (habit === "saves") lines.on("close", () => appendFileSync(file, "saved"));
 
 function pour(piece) {
     while (process.stdout.write(piece));

@@ -131,7 +131,7 @@ bool BackgroundJob::stop() {
         if (ended_) return true;
         stopped_ = true;
     }
-    process_.end_tree();
+    process_.end_tree(800ms); // a server gets to close its files
     std::unique_lock held(lock_);
     return changed_.wait_for(held, 1s, [&] { return ended_; });
 }
