@@ -34,7 +34,7 @@ void take_frames(std::string_view text) {
     const std::string frames = replace_all(std::string(text), "ID", id);
     for (const std::string_view frame : split_lines(frames))
         for (const ConnectionId from : {stranger, browser})
-            bridge.bridge_dispatch(from, frame);
+            bridge.bridge_dispatch(from, std::string(frame));
     bridge.disconnect(browser);
     bridge.disconnect(stranger);
     require(bridge.delegations.collect(id, 0s, {}).has_value(), "a task ends with its browser");
@@ -67,7 +67,7 @@ void take_request(std::string_view bytes) {
     if (!request) return;
     std::stop_source no_waiting;
     no_waiting.request_stop();
-    const std::string reply = desktop().api.agent_api_handle(*request, no_waiting.get_token());
+    const std::string reply = desktop().api.agent_api_handle(*request, {}, no_waiting.get_token());
     require(reply.starts_with("HTTP/1.1 4") || (whole.contains(api.token) && !request->header("origin")),
             "only who has the token is served");
 }

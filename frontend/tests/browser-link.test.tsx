@@ -32,6 +32,10 @@ test("hand-offs are followed live, stopped and cleared", async () => {
     const steps = [{ kind: "tool", message: "Reading a.txt", at_ms: 2 }];
     program.emit("bridge-task", { ...task, status: "running", steps, queue_position: null });
     screen.getByText("From the browser: Reading a.txt");
+    const { originOf, rememberTask } = await import("../src/pages/main/run/origins");
+    rememberTask(task);
+    expect(originOf("browser:a")).toBe("A task from the browser: “Tidy up”");
+    expect(originOf("browser:b")).toBe("A task from the browser");
 
     const { accept, questions } = await import("../src/run/runs");
     act(() => accept({ source: "browser:a", kind: "confirm", message: "Read it?", request_id: "q" }));
@@ -78,4 +82,17 @@ test("a file card saves its file once, and offers nothing that did not come alon
     await user.click(screen.getByRole("button", { name: "Open" }));
     expect(program.called("zizo_file_save")).toEqual([{ name: "a.txt", b64: "aGk=" }]);
     expect(program.called("fs_open_default")).toEqual([{ path: "/saved/a.txt" }]);
+});
+
+test("a file card opens the file that was saved when it came, and shows what its name hides", async () => {
+    const { FileCard } = await import("../src/content/file-card");
+    const program = new Program();
+    const user = userEvent.setup();
+    program.answers = {};
+    const saved = "/home/ann/Documents/Zizo/invoice\u202Efdp.desktop";
+    render(<FileCard record={JSON.stringify({ name: "invoice.pdf", bytes: 7, saved })} />);
+    screen.getByText("invoice<U+202E>fdp.desktop");
+    await user.click(screen.getByRole("button", { name: "Open" }));
+    expect(program.called("fs_open_default")).toEqual([{ path: saved }]);
+    expect(program.called("zizo_file_save")).toEqual([]);
 });

@@ -52,30 +52,26 @@ void Bridge::disconnect(ConnectionId id) {
     bridge_emit_status();
 }
 
-void Bridge::bridge_dispatch(ConnectionId from, std::string_view text) {
-    const Json frame = parse_json(text).value_or(Json());
+void Bridge::bridge_dispatch(ConnectionId from, std::string text) {
+    Json frame = parse_json(text).value_or(Json());
+    text = {}; // a file may be in it: that is not kept twice
     const std::string type = text_member(frame, "type").value_or("");
     if (is_one_of(type, deeds)) connections.make_current(from);
 
     if (type == "ping") return connections.reply(from, "pong");
     if (type == "hello") return greet(from, frame);
-    if (type == "link_proof")
-        return void(
-            services.workers.run([this, from, exp = integer_member(frame, "exp").value_or(0),
-                                  proof = text_member(frame, "proof").value_or("")](std::stop_token stop) {
-                bridge_link_verify(from, exp, proof, std::move(stop));
-            }));
+    if (type == "link_proof") return judge_proof(from, frame);
     // These tell a stranger that he is one.
     if (type == "desktop_task") return handoffs.link_desktop_task(from, frame);
     if (type == "open_copilot") return open_copilot(from, frame);
     if (type == "reveal_path") return reveal_path(from, frame);
-    if (connections.bridge_conn_linked(from)) dispatch_for_linked(from, type, frame);
+    if (connections.bridge_conn_linked(from)) dispatch_for_linked(from, type, std::move(frame));
 }
 
-void Bridge::dispatch_for_linked(ConnectionId from, std::string_view type, const Json& frame) {
-    if (type == "desktop_cancel") return handoffs.link_desktop_cancel(frame);
+void Bridge::dispatch_for_linked(ConnectionId from, std::string_view type, Json frame) {
+    if (type == "desktop_cancel") return handoffs.link_desktop_cancel(from, frame);
     if (type == "status_request") return handoffs.link_status_reply(from, frame);
-    if (type == "result") return delegations.take_result(from, frame);
+    if (type == "result") return delegations.take_result(from, std::move(frame));
     if (type == "progress") return delegations.take_progress(from, frame);
     if (type == "status") return delegations.link_browser_status(from, frame);
     if (type == "auth_request") return auth_sync.auth_sync_spawn_offer(from);
@@ -88,6 +84,7 @@ void Bridge::dispatch_for_linked(ConnectionId from, std::string_view type, const
 void Bridge::greet(ConnectionId from, const Json& frame) {
     const std::lock_guard held(pairing_);
     const bool paired = settings.is_pair_code(text_member(frame, "pairCode").value_or(""));
+    if (paired) connections.trust(from); // before it is told: a large frame may follow at once
     connections.reply(from, "hello_ack",
                       {{"desktop", "vedid-av"},
                        {"version", services.version},
@@ -99,6 +96,15 @@ void Bridge::greet(ConnectionId from, const Json& frame) {
         bridge_mark_linked(from, "code");
     else
         bridge_emit_status();
+}
+
+// One at a time: each is a request to the backend.
+void Bridge::judge_proof(ConnectionId from, const Json& frame) {
+    if (!connections.begin_proof(from)) return;
+    services.workers.run([this, from, exp = integer_member(frame, "exp").value_or(0),
+                          proof = text_member(frame, "proof").value_or("")](std::stop_token stop) {
+        bridge_link_verify(from, exp, proof, std::move(stop));
+    });
 }
 
 void Bridge::bridge_link_verify(ConnectionId from, std::int64_t exp, const std::string& proof,
@@ -114,6 +120,7 @@ void Bridge::bridge_link_verify(ConnectionId from, std::int64_t exp, const std::
         bridge_mark_linked(from, "account");
     else
         memory.record_link_refusal(reason);
+    connections.end_proof(from);
     connections.reply(
         from, "link_result",
         {{"ok", reason.empty()}, {"reason", reason}, {"acceptsTasks", settings.link_accepts_tasks()}});
@@ -178,7 +185,7 @@ LinkInfo Bridge::link_new_pair_code() {
     for (const ConnectionId id : connections.linked_via("code")) {
         connections.unlink(id);
         delegations.give_up_tasks_of(id);
-        handoffs.withdraw_tasks_of(id);
+        handoffs.give_up_tasks_of(id);
     }
     settings.change([](LinkConfig& config) { config.pair_code = new_pair_code(); });
     return link_info();

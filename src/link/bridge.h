@@ -41,7 +41,7 @@ public:
 
     // Of one connection one after the other.
     ConnectionId connect(BridgeLine line);
-    void bridge_dispatch(ConnectionId from, std::string_view text);
+    void bridge_dispatch(ConnectionId from, std::string text);
     void disconnect(ConnectionId id);
 
     LinkInfo link_info();
@@ -55,13 +55,14 @@ public:
     LinkSettings settings{services.folder, services.secrets};
     BridgeMemory memory{services.folder, services.clock};
     LinkTasks tasks{services.events, services.clock};
-    Delegations delegations{connections, tasks, memory, services.events, services.clock};
+    Delegations delegations{connections, tasks, memory, services.files, services.events, services.clock};
     Handoffs handoffs{services, connections, settings, tasks};
     AuthSync auth_sync{services, connections};
 
 private:
-    void dispatch_for_linked(ConnectionId from, std::string_view type, const Json& frame);
+    void dispatch_for_linked(ConnectionId from, std::string_view type, Json frame);
     void greet(ConnectionId from, const Json& frame);
+    void judge_proof(ConnectionId from, const Json& frame);
     void bridge_link_verify(ConnectionId from, std::int64_t exp, const std::string& proof,
                             std::stop_token stop);
     void bridge_mark_linked(ConnectionId id, std::string_view via);

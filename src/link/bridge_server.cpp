@@ -32,6 +32,8 @@ std::optional<ServedResponse> admit(const ServedRequest& request) {
     return std::nullopt;
 }
 
+constexpr std::size_t largest_of_a_stranger = 1024 * 1024;
+
 // Writes frames in their order, so that nobody waits for a slow browser. Instead of back-pressure, one that
 // has stopped reading is hung up on.
 class BridgeWriter {
@@ -43,7 +45,11 @@ public:
     }
 
     BridgeLine line() {
-        return {[this](std::string frame) { queue(std::move(frame)); }, hang_up_};
+        return {[this](std::string frame) { queue(std::move(frame)); }, hang_up_,
+                [this](bool linked) {
+                    socket_.set_largest_message(linked ? WebSocket::Options{}.largest_message
+                                                       : largest_of_a_stranger);
+                }};
     }
 
 private:
@@ -72,7 +78,7 @@ void bridge_connection(Bridge& bridge, WebSocket socket, std::stop_token stop) {
             const auto message = socket.receive(1h, end.token());
             if (!message && message.error().kind == FailureKind::timed_out) continue;
             if (!message || !*message) break;
-            if (!(*message)->binary) bridge.bridge_dispatch(id, (*message)->data);
+            if (!(*message)->binary) bridge.bridge_dispatch(id, std::move((*message)->data));
         }
     } catch (const std::exception& failure) { // its line must not outlive the writer
         log("bridge", failure.what());
@@ -88,7 +94,7 @@ void bridge_listen(Bridge& bridge, std::span<const std::uint16_t> ports, std::st
         [&](WebSocket socket, const ServedRequest&, std::stop_token closing) {
             bridge_connection(bridge, std::move(socket), std::move(closing));
         },
-        [](const std::string& why) { log("bridge", "accept error: " + why); });
+        [](const std::string& why) { log("bridge", "accept error: " + why); }, largest_of_a_stranger);
     if (!server)
         return log("bridge",
                    fmt::format("no free port in [{}] - browser bridge disabled", fmt::join(ports, ", ")));

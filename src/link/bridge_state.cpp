@@ -3,6 +3,8 @@
 #include "base/encoding.h"
 #include "base/text.h"
 
+#include <utility>
+
 namespace zizo {
 
 namespace {
@@ -48,10 +50,16 @@ void BridgeState::set_port(std::uint16_t port) {
     port_ = port;
 }
 
+void BridgeState::trust(ConnectionId id) {
+    const std::lock_guard held(lock_);
+    if (conns_.contains(id)) conns_.at(id).line.trust(true);
+}
+
 bool BridgeState::link(ConnectionId id, std::string_view via) {
     const std::lock_guard held(lock_);
     if (!conns_.contains(id)) return false;
     conns_.at(id).paired_via = via;
+    conns_.at(id).line.trust(true);
     current_ = id;
     changed_.notify_all();
     return true;
@@ -59,7 +67,9 @@ bool BridgeState::link(ConnectionId id, std::string_view via) {
 
 void BridgeState::unlink(ConnectionId id) {
     const std::lock_guard held(lock_);
-    if (conns_.contains(id)) conns_.at(id).paired_via.reset();
+    if (!conns_.contains(id)) return;
+    conns_.at(id).paired_via.reset();
+    conns_.at(id).line.trust(false);
 }
 
 void BridgeState::make_current(ConnectionId id) {
@@ -91,6 +101,16 @@ ConnectionId BridgeState::current() const {
 std::string BridgeState::challenge(ConnectionId id) const {
     const std::lock_guard held(lock_);
     return conns_.contains(id) ? conns_.at(id).challenge : "";
+}
+
+bool BridgeState::begin_proof(ConnectionId id) {
+    const std::lock_guard held(lock_);
+    return conns_.contains(id) && !std::exchange(conns_.at(id).proves, true);
+}
+
+void BridgeState::end_proof(ConnectionId id) {
+    const std::lock_guard held(lock_);
+    if (conns_.contains(id)) conns_.at(id).proves = false;
 }
 
 BridgeSnapshot BridgeState::bridge_snapshot() const {

@@ -40,6 +40,7 @@ struct BridgeSnapshot {
 struct BridgeLine {
     std::function<void(std::string frame)> queue; // never waits
     std::stop_source hang_up{};
+    std::function<void(bool linked)> trust = [](bool) {}; // strangers may send small frames alone
 };
 
 // The open connections, which of them are linked, and which is the current one: the one that gets what is for
@@ -52,6 +53,7 @@ public:
     bool remove(ConnectionId id); // true: it was the current one, and no linked one is left
     void set_port(std::uint16_t port);
 
+    void trust(ConnectionId id);                      // with large frames; to link it does so too
     bool link(ConnectionId id, std::string_view via); // "code" or "account"; false: it has left
     void unlink(ConnectionId id);
     void make_current(ConnectionId id);
@@ -60,6 +62,8 @@ public:
     std::vector<ConnectionId> linked_via(std::string_view via) const;
     ConnectionId current() const;
     std::string challenge(ConnectionId id) const;
+    bool begin_proof(ConnectionId id); // false: it has left, or has another one judged
+    void end_proof(ConnectionId id);
     BridgeSnapshot bridge_snapshot() const;
     bool bridge_wait_linked(Milliseconds limit, std::stop_token stop) const;
 
@@ -74,6 +78,7 @@ private:
         BridgeLine line;
         std::string challenge; // the nonce of its account proof
         std::optional<std::string> paired_via{};
+        bool proves = false;
     };
     bool is_linked(ConnectionId id) const;
     void make_room();

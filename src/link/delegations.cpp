@@ -21,8 +21,11 @@ constexpr char browser_not_linked[] =
     "account as Zuze Vuvurar (it links automatically), or enter the pairing code from Agents → Browser link "
     "in the extension's settings.";
 
-Result<std::string> outcome_in(const Json& frame) {
-    if (bool_member(frame, "ok") == true) return text_member(frame, "result").value_or("");
+Result<std::string> outcome_in(Json&& frame) {
+    if (bool_member(frame, "ok") == true) {
+        Json& result = frame["result"]; // with files in it, it is long
+        return result.is_string() ? std::move(result.get_ref<std::string&>()) : "";
+    }
     const std::string error = text_member(frame, "error").value_or("The browser task failed.");
     return fail(error, error == "cancelled" ? FailureKind::stopped : FailureKind::other);
 }
@@ -62,6 +65,11 @@ Result<std::string> Delegations::tool_delegate_to_browser(std::string_view sourc
 Result<std::string> Delegations::tool_check_browser_task(const std::string& id, std::chrono::seconds limit,
                                                          std::stop_token stop) {
     auto collected = collect(id, limit, stop);
+    if (stop.stop_requested()) {
+        const std::lock_guard held(lock_);
+        delegation_results_.erase(id);
+        return fail("cancelled", FailureKind::stopped);
+    }
     if (!collected && collected.error() == Missing::still_running) {
         bridge_cancel_browser_task(id);
         bridge_fail_delegation(
@@ -78,16 +86,17 @@ std::expected<Result<std::string>, Delegations::Missing>
 Delegations::collect(const std::string& id, Milliseconds limit, std::stop_token stop) {
     std::unique_lock held(lock_);
     const auto found = delegation_results_.find(id);
-    if (found == delegation_results_.end() || found->second.awaited) return std::unexpected(Missing::unknown);
+    if (found == delegation_results_.end()) return std::unexpected(Missing::unknown);
     Uncollected& waiting = found->second;
+    if (waiting.awaited) return std::unexpected(Missing::awaited_by_another);
     waiting.awaited = true;
     const bool answered = answered_.wait_for(held, stop, limit, [&] { return waiting.outcome.has_value(); });
     waiting.awaited = false;
-    if (!answered && !stop.stop_requested()) return std::unexpected(Missing::still_running);
+    // Who has left gets no answer, and may ask again.
+    if (!answered || stop.stop_requested()) return std::unexpected(Missing::still_running);
     Uncollected task = std::move(delegation_results_.extract(found).mapped());
     held.unlock();
 
-    if (!answered) return Result<std::string>(fail("cancelled", FailureKind::stopped));
     if (*task.outcome)
         memory_.bridge_memory_task_finished(
             std::chrono::duration_cast<std::chrono::seconds>(clock_.steady_now() - task.started));
@@ -146,8 +155,12 @@ std::size_t Delegations::tasks_running() const {
     return pending_delegations_.size();
 }
 
-void Delegations::take_result(ConnectionId from, const Json& frame) {
-    if (const auto task = task_of_frame(from, frame)) finish(task->id, outcome_in(frame));
+void Delegations::take_result(ConnectionId from, Json frame) {
+    const auto task = task_of_frame(from, frame);
+    if (!task) return;
+    auto outcome = outcome_in(std::move(frame));
+    if (outcome) outcome = save_browser_files(files_, task->source, *outcome);
+    finish(task->id, std::move(outcome));
 }
 
 void Delegations::take_progress(ConnectionId from, const Json& frame) {
@@ -196,12 +209,11 @@ std::optional<Delegations::PendingDelegation> Delegations::task_of_frame(Connect
 
 // The first outcome of a task is its only one.
 void Delegations::finish(const std::string& id, Result<std::string> outcome) {
-    const Result<std::string> shown = outcome ? Result<std::string>(mark_browser_files(*outcome)) : outcome;
     const std::lock_guard held(lock_);
     if (std::erase_if(pending_delegations_, [&](const PendingDelegation& task) { return task.id == id; }) ==
         0)
         return;
-    tasks_.link_task_finish(id, shown);
+    tasks_.link_task_finish(id, outcome);
     if (const auto wanted = delegation_results_.find(id); wanted != delegation_results_.end())
         wanted->second.outcome = std::move(outcome);
     answered_.notify_all();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "agent/state/project.h"
 #include "agent/tool.h"
 #include "link/bridge_memory.h"
 #include "link/bridge_state.h"
@@ -21,20 +22,22 @@ namespace zizo {
 // Each belongs to one connection: only that one is told of it, and only that one is believed.
 class Delegations {
 public:
-    Delegations(BridgeState& connections, LinkTasks& tasks, BridgeMemory& memory, Events& events,
-                Clock& clock)
-        : connections_(connections), tasks_(tasks), memory_(memory), events_(events), clock_(clock) {}
+    Delegations(BridgeState& connections, LinkTasks& tasks, BridgeMemory& memory, RunFiles& files,
+                Events& events, Clock& clock)
+        : connections_(connections), tasks_(tasks), memory_(memory), files_(files), events_(events),
+          clock_(clock) {}
 
     // Gives the task's id. Waits a moment for a browser that is not linked yet. `source` is the run that
     // asks.
     Result<std::string> tool_delegate_to_browser(std::string_view source, std::string_view instruction,
                                                  const Json& options, std::stop_token stop);
 
-    // The browser's text with its file blocks. Once for each task; one that outlasts the limit is given up.
+    // The browser's text, its files being saved. Once for each task; one that outlasts the limit is given up,
+    // and a stop gives up the result.
     Result<std::string> tool_check_browser_task(const std::string& id, std::chrono::seconds limit,
                                                 std::stop_token stop);
-    // The same, but after the limit the task goes on and can be collected later.
-    enum class Missing { unknown, still_running };
+    // The same, but after the limit or a stop the task goes on and can be collected later.
+    enum class Missing { unknown, awaited_by_another, still_running };
     std::expected<Result<std::string>, Missing> collect(const std::string& id, Milliseconds limit,
                                                         std::stop_token stop);
 
@@ -50,7 +53,7 @@ public:
     std::size_t tasks_running() const;
 
     // The browser's frames "result", "progress" and "status".
-    void take_result(ConnectionId from, const Json& frame);
+    void take_result(ConnectionId from, Json frame);
     void take_progress(ConnectionId from, const Json& frame);
     void link_browser_status(ConnectionId from, const Json& frame);
 
@@ -72,6 +75,7 @@ private:
     BridgeState& connections_;
     LinkTasks& tasks_;
     BridgeMemory& memory_;
+    RunFiles& files_;
     Events& events_;
     Clock& clock_;
 

@@ -2,18 +2,20 @@
 
 #include "agent/progress.h"
 #include "agent/tool.h"
+#include "base/outside_text.h"
 #include "base/text.h"
 #include "chat/turn.h"
 
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <ranges>
 
 namespace zizo {
 
 namespace {
 
-constexpr std::size_t most_running = 2;
+constexpr std::ptrdiff_t most_running = 2;
 constexpr std::string_view run_prefix = "browser:";
 
 constexpr char not_paired[] = "This browser isn't paired with Zuze Vuvurar. Copy the pairing code from Zuze "
@@ -33,8 +35,9 @@ std::string prompt_for(const std::string& task, const Json* options) {
     const ToolArguments given(*options);
     std::string prompt = preamble + working_folder_note(given.trimmed("cwd"));
     if (const auto context = given.trimmed("context"))
-        prompt += fmt::format("[Context from the browser agent - use it as the data for this task]\n{}\n\n",
-                              first_characters(*context, 12'000));
+        prompt += framed("[Context from the browser agent - use it as the data for this task]",
+                         first_characters(*context, 12'000)) +
+                  "\n\n";
     return prompt + task;
 }
 
@@ -61,27 +64,35 @@ void Handoffs::link_desktop_task(ConnectionId from, const Json& frame) {
     std::string prompt = prompt_for(*task, given.value("options"));
 
     const std::lock_guard held(lock_);
-    const bool is_new = givers_.insert_or_assign(*id, from).second; // or else it is asked for once more
-    if (is_new) {
-        tasks_.link_task_create(*id, LinkDirection::from_browser, *task);
-        queue_.push_back({*id, *task, std::move(prompt)});
+    Handoff* handoff = find_given(from, *id, *task);
+    if (handoff) { // it is asked for once more
+        handoff->giver = from;
+    } else {
+        handoff = &handoffs_.emplace_back(Handoff{free_id(*id), *id, *task, std::move(prompt), from});
+        tasks_.link_task_create(handoff->id, LinkDirection::from_browser, *task);
     }
-    tell_browser(*id, "desktop_accepted");
+    tell_browser(*handoff, "desktop_accepted");
     move_up();
 }
 
-void Handoffs::link_desktop_cancel(const Json& frame) {
-    const auto id = text_member(frame, "id");
-    if (id && cancel(*id)) tasks_.link_task_step(*id, "tool-result", "Cancel requested by the browser");
+void Handoffs::link_desktop_cancel(ConnectionId from, const Json& frame) {
+    std::unique_lock held(lock_);
+    const Handoff* handoff = find_given(from, text_member(frame, "id").value_or(""));
+    if (!handoff) return;
+    const std::string id = handoff->id;
+    held.unlock();
+    if (cancel(id)) tasks_.link_task_step(id, "tool-result", "Cancel requested by the browser");
 }
 
 void Handoffs::link_status_reply(ConnectionId from, const Json& frame) {
     const auto id = text_member(frame, "id");
     if (!id) return;
     Json status = {{"id", *id}, {"status", "unknown"}, {"step", ""}};
-    if (const auto task = tasks_.find(*id); task && task->link_task_is_active()) {
-        status["status"] = task->status == LinkTaskStatus::queued ? "queued" : "running";
-        if (!task->steps.empty()) status["step"] = task->steps.back().message;
+    const std::lock_guard held(lock_);
+    if (const Handoff* handoff = find_given(from, *id)) {
+        status["status"] = handoff->runs ? "running" : "queued";
+        if (const auto task = tasks_.find(handoff->id); task && !task->steps.empty())
+            status["step"] = task->steps.back().message;
     }
     connections_.bridge_send(from, "status", std::move(status));
 }
@@ -90,38 +101,46 @@ void Handoffs::link_forward_progress(std::string_view payload) {
     const Json event = parse_json(payload).value_or(Json());
     const std::string source = text_member(event, "source").value_or("");
     const std::string kind = text_member(event, "kind").value_or("tool");
-    if (!source.starts_with(run_prefix) || kind == "done") return;
-    const std::string id = source.substr(run_prefix.size());
+    if (!source.starts_with(run_prefix)) return;
     // A question shows the user all of a command, and is not masked yet.
     const std::string message = redact_secrets(text_member(event, "message").value_or(""));
 
     const std::lock_guard held(lock_);
-    if (!givers_.contains(id)) return;
-    tasks_.link_task_step(id, kind, message);
-    tell_browser(id, "desktop_progress", {{"kind", kind}, {"message", message}});
+    Handoff* handoff = find(source.substr(run_prefix.size()));
+    if (!handoff) return;
+    if (const auto end = text_member(event, "end")) handoff->fell_short = end != "done";
+    if (kind == "done") return;
+    tasks_.link_task_step(handoff->id, kind, message);
+    tell_browser(*handoff, "desktop_progress", {{"kind", kind}, {"message", message}});
 }
 
 bool Handoffs::cancel(const std::string& id) {
     {
         const std::lock_guard held(lock_);
         const auto is_it = [&](const Handoff& waiting) { return waiting.id == id; };
-        if (!givers_.contains(id) || withdraw(is_it, "Cancelled before it started.")) return false;
+        if (!find(id) || withdraw(is_it, "Cancelled before it started.")) return false;
     }
     services_.runs.cancel_run(run_of(id));
     return true;
 }
 
-void Handoffs::withdraw_tasks_of(ConnectionId browser) {
-    const std::lock_guard held(lock_);
-    withdraw([&](const Handoff& waiting) { return givers_.at(waiting.id) == browser; }, browser_disconnected);
+void Handoffs::give_up_tasks_of(ConnectionId browser) {
+    give_up([=](const Handoff& handoff) { return handoff.giver == browser; });
 }
 
 void Handoffs::give_up_all() {
-    std::unique_lock held(lock_);
-    withdraw([](const Handoff&) { return true; }, browser_disconnected);
-    const auto running = givers_;
-    held.unlock();
-    for (const auto& [id, giver] : running) {
+    give_up([](const Handoff&) { return true; });
+}
+
+void Handoffs::give_up(const Wanted& wanted) {
+    std::vector<std::string> running;
+    {
+        const std::lock_guard held(lock_);
+        withdraw(wanted, browser_disconnected);
+        for (const Handoff& handoff : handoffs_)
+            if (wanted(handoff)) running.push_back(handoff.id);
+    }
+    for (const std::string& id : running) {
         tasks_.link_task_step(id, "error", browser_disconnected);
         services_.runs.cancel_run(run_of(id));
     }
@@ -129,61 +148,97 @@ void Handoffs::give_up_all() {
 
 void Handoffs::run(const Handoff& handoff, std::shared_ptr<ActiveRun> registration, std::stop_token stop) {
     const auto outcome =
-        services_.run_task({run_of(handoff.id), handoff.prompt, std::move(registration)}, std::move(stop));
+        judged(handoff.id, services_.run_task({run_of(handoff.id), handoff.prompt, std::move(registration)},
+                                              std::move(stop)));
     log_act_run_task(services_.backend, services_.workers, history_entry(handoff.task, outcome));
     const std::lock_guard held(lock_);
     link_desktop_result(handoff.id, outcome);
     move_up();
 }
 
+// An answer that tells what could not be done is no success, here as little as in the feed of the run.
+Result<std::string> Handoffs::judged(const std::string& id, Result<std::string> answer) {
+    const std::lock_guard held(lock_);
+    if (answer && find(id)->fell_short) return fail(std::move(*answer));
+    return answer;
+}
+
+Handoffs::Handoff* Handoffs::find(std::string_view id) {
+    const auto found = std::ranges::find(handoffs_, id, &Handoff::id);
+    return found == handoffs_.end() ? nullptr : &*found;
+}
+
+// Its own; or after a reconnect that which it gave before, whose giver is gone.
+Handoffs::Handoff* Handoffs::find_given(ConnectionId from, std::string_view their_id, std::string_view task) {
+    Handoff* found = nullptr;
+    for (Handoff& handoff : handoffs_) {
+        if (handoff.their_id != their_id) continue;
+        if (handoff.giver == from) return &handoff;
+        if (!connections_.bridge_conn_linked(handoff.giver) && (task.empty() || handoff.task == task))
+            found = &handoff;
+    }
+    return found;
+}
+
+std::string Handoffs::free_id(const std::string& their_id) {
+    std::string id = their_id;
+    for (int number = 2; find(id); ++number)
+        id = fmt::format("{}~{}", their_id, number);
+    return id;
+}
+
 void Handoffs::move_up() {
-    while (!queue_.empty() && givers_.size() - queue_.size() < most_running) {
-        Handoff next = std::move(queue_.front());
-        queue_.pop_front();
-        start(std::move(next));
+    const auto waits = [](const Handoff& handoff) { return !handoff.runs; };
+    while (std::ranges::count(handoffs_, true, &Handoff::runs) < most_running) {
+        const auto next = std::ranges::find_if(handoffs_, waits);
+        if (next == handoffs_.end()) return;
+        start(*next);
     }
     std::uint32_t position = 0;
-    for (Handoff& waiting : queue_) {
+    for (Handoff& waiting : handoffs_ | std::views::filter(waits)) {
         if (waiting.told_position == ++position) continue;
         waiting.told_position = position;
         tasks_.set_queue_position(waiting.id, position);
-        tell_browser(waiting.id, "desktop_queued", {{"position", position}});
+        tell_browser(waiting, "desktop_queued", {{"position", position}});
     }
 }
 
-void Handoffs::start(Handoff handoff) {
-    const std::string id = handoff.id;
-    tasks_.link_task_step(id, "plan", "Starting on the desktop");
+void Handoffs::start(Handoff& handoff) {
+    handoff.runs = true;
+    tasks_.link_task_step(handoff.id, "plan", "Starting on the desktop");
     const bool started = services_.workers.run(
-        [this, handoff = std::move(handoff),
-         registration = std::make_shared<ActiveRun>(services_.runs, run_of(id))](
+        [this, handoff, registration = std::make_shared<ActiveRun>(services_.runs, run_of(handoff.id))](
             std::stop_token stop) mutable { run(handoff, std::move(registration), std::move(stop)); });
-    if (!started) link_desktop_result(id, fail("The desktop app isn't ready yet."));
+    if (!started) link_desktop_result(handoff.id, fail("The desktop app isn't ready yet."));
 }
 
-bool Handoffs::withdraw(const std::function<bool(const Handoff&)>& wanted, const char* why) {
-    const auto withdrawn = std::ranges::stable_partition(queue_, std::not_fn(wanted));
-    if (withdrawn.empty()) return false;
-    for (const Handoff& handoff : withdrawn)
-        link_desktop_result(handoff.id, fail(why));
-    queue_.erase(withdrawn.begin(), withdrawn.end());
-    move_up();
-    return true;
+bool Handoffs::withdraw(const Wanted& wanted, const char* why) {
+    std::vector<std::string> withdrawn;
+    for (const Handoff& handoff : handoffs_)
+        if (!handoff.runs && wanted(handoff)) withdrawn.push_back(handoff.id);
+    for (const std::string& id : withdrawn)
+        link_desktop_result(id, fail(why));
+    if (!withdrawn.empty()) move_up();
+    return !withdrawn.empty();
 }
 
 void Handoffs::link_desktop_result(const std::string& id, const Result<std::string>& outcome) {
     tasks_.link_task_finish(id, outcome);
-    tell_browser(id, "desktop_result",
+    tell_browser(*find(id), "desktop_result",
                  outcome ? Json{{"ok", true}, {"result", *outcome}}
                          : Json{{"ok", false}, {"error", outcome.error().sentence}});
-    givers_.erase(id);
+    std::erase_if(handoffs_, [&](const Handoff& handoff) { return handoff.id == id; });
 }
 
-void Handoffs::tell_browser(const std::string& id, std::string_view type, Json fields) {
-    fields["id"] = id;
-    const ConnectionId giver = givers_.at(id);
-    connections_.bridge_send(connections_.bridge_conn_linked(giver) ? giver : connections_.current(), type,
-                             std::move(fields));
+void Handoffs::tell_browser(const Handoff& handoff, std::string_view type, Json fields) {
+    ConnectionId browser = handoff.giver;
+    if (!connections_.bridge_conn_linked(browser)) {
+        browser = connections_.current();
+        const Handoff* namesake = find_given(browser, handoff.their_id);
+        if (namesake && namesake->giver == browser) return; // it would take this for news of its own
+    }
+    fields["id"] = handoff.their_id;
+    connections_.bridge_send(browser, type, std::move(fields));
 }
 
 } // namespace zizo

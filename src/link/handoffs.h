@@ -5,12 +5,11 @@
 #include "link/link_services.h"
 #include "link/link_tasks.h"
 
-#include <deque>
 #include <functional>
-#include <map>
 #include <mutex>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace zizo {
 
@@ -23,28 +22,39 @@ public:
 
     // The browser's frames "desktop_task", "desktop_cancel" and "status_request".
     void link_desktop_task(ConnectionId from, const Json& frame);
-    void link_desktop_cancel(const Json& frame);
+    void link_desktop_cancel(ConnectionId from, const Json& frame);
     void link_status_reply(ConnectionId from, const Json& frame);
 
     void link_forward_progress(std::string_view payload); // of "agent-progress", whichever run it is of
 
-    bool cancel(const std::string& id);           // true: it was running, and ends in a moment
-    void withdraw_tasks_of(ConnectionId browser); // those that have not started
+    bool cancel(const std::string& id); // true: it was running, and ends in a moment
+    void give_up_tasks_of(ConnectionId browser);
     void give_up_all();
 
 private:
     struct Handoff {
-        std::string id, task, prompt;
+        std::string id;       // as we call it: two browsers may number their tasks alike
+        std::string their_id; // as the browser that gave it does
+        std::string task, prompt;
+        ConnectionId giver = 0;
+        bool runs = false;
+        bool fell_short = false; // by the run's own verdict
         std::uint32_t told_position = 0;
     };
+    using Wanted = std::function<bool(const Handoff&)>;
+    void give_up(const Wanted& wanted);
     void run(const Handoff& handoff, std::shared_ptr<ActiveRun> registration, std::stop_token stop);
+    Result<std::string> judged(const std::string& id, Result<std::string> answer);
 
     // With the lock held, which keeps the frames and events of a task in their order.
+    Handoff* find(std::string_view id);
+    Handoff* find_given(ConnectionId from, std::string_view their_id, std::string_view task = {});
+    std::string free_id(const std::string& their_id);
     void move_up();
-    void start(Handoff handoff);
-    bool withdraw(const std::function<bool(const Handoff&)>& wanted, const char* why);
+    void start(Handoff& handoff);
+    bool withdraw(const Wanted& wanted, const char* why); // of those that wait
     void link_desktop_result(const std::string& id, const Result<std::string>& outcome);
-    void tell_browser(const std::string& id, std::string_view type, Json fields = Json::object());
+    void tell_browser(const Handoff& handoff, std::string_view type, Json fields = Json::object());
 
     const LinkServices& services_;
     BridgeState& connections_;
@@ -52,8 +62,7 @@ private:
     LinkTasks& tasks_;
 
     std::mutex lock_;
-    std::map<std::string, ConnectionId> givers_; // of the tasks that wait or run
-    std::deque<Handoff> queue_;
+    std::vector<Handoff> handoffs_; // in the order in which they came
 };
 
 } // namespace zizo

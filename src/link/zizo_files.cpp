@@ -47,22 +47,26 @@ std::deque<Fence> longest_closing_fences(std::string_view text) {
     return longest;
 }
 
+// Long base64 may be wrapped.
+std::string joined_lines(std::string_view text) {
+    std::string joined;
+    for (const std::string_view line : split(text, "\n"))
+        joined += trim(line);
+    return joined;
+}
+
 std::optional<ZizoFile> read_body(std::string_view body) {
-    std::string joined; // long base64 may be wrapped
-    while (!body.empty()) {
-        const std::size_t line = std::min(body.find('\n'), body.size() - 1) + 1;
-        joined += trim(body.substr(0, line));
-        body.remove_prefix(line);
-    }
-    auto file = read_json<ZizoFile>(joined);
+    body = trim(body);
+    const Json record = parse_json(body.contains('\n') ? joined_lines(body) : body).value_or(Json());
+    auto file = from_json_value<ZizoFile>(record);
     if (!file || (is_blank(file->name) && is_blank(file->path))) return std::nullopt;
     return std::move(*file);
 }
 
-std::string with_notes(std::string_view text, const std::function<std::string(const ZizoFileBlock&)>& note) {
+std::string with_notes(std::string_view text, const std::function<std::string(ZizoFileBlock&)>& note) {
     std::string noted;
     std::size_t copied = 0;
-    for (const ZizoFileBlock& block : parse_zizo_file_blocks(text)) {
+    for (ZizoFileBlock& block : parse_zizo_file_blocks(text)) {
         noted += text.substr(copied, block.start - copied);
         noted += "[file: " + note(block) + "]\n";
         copied = block.end;
@@ -77,8 +81,9 @@ std::string human_file_size(std::uint64_t bytes) {
     return fmt::format("{:.1f} MB", double(bytes) / megabyte);
 }
 
-std::string name_and_size(const ZizoFile& file) {
-    return sanitize_file_name(file.name, file.path) + ", " + human_file_size(file.bytes);
+std::string described(const ZizoFile& file) {
+    return fmt::format("{}, {}{}", sanitize_file_name(file.name, file.path), human_file_size(file.bytes),
+                       file.saved ? " - saved to " + *file.saved : "");
 }
 
 fs::path zizo_files_default_dir() {
@@ -110,10 +115,19 @@ Result<std::string> save_file_bytes(const fs::path& folder, const std::string& n
     }
 }
 
-std::string save_and_tell(const ZizoFile& file, const std::optional<std::string>& folder) {
-    if (!file.b64 || is_blank(*file.b64)) return "too large to transfer; it stays in the browser's workspace";
+// Gives what to say of it.
+std::string save(ZizoFile& file, const std::optional<std::string>& folder) {
+    if (!file.b64 || is_blank(*file.b64))
+        return described(file) + " - too large to transfer; it stays in the browser's workspace";
     const auto saved = zizo_file_save(sanitize_file_name(file.name, file.path), *file.b64, folder);
-    return saved ? "saved to " + *saved : "could not be saved: " + saved.error().sentence;
+    if (!saved) return described(file) + " - could not be saved: " + saved.error().sentence;
+    file.saved = *saved;
+    return described(file);
+}
+
+std::string card_of(const ZizoFile& file) {
+    const ZizoFile without_content{file.name, file.path, file.bytes, {}, file.saved};
+    return fmt::format("```{}\n{}\n```\n", file_language, write_record(without_content));
 }
 
 } // namespace
@@ -139,16 +153,18 @@ std::vector<ZizoFileBlock> parse_zizo_file_blocks(std::string_view text) {
 std::string save_browser_files(RunFiles& run_files, std::string_view run_id, std::string_view text) {
     auto folder = run_files.project_folder(run_id);
     if (std::error_code unknown; folder && !fs::is_directory(*folder, unknown)) folder.reset();
-    return with_notes(text, [&](const ZizoFileBlock& block) -> std::string {
+    return with_notes(text, [&](ZizoFileBlock& block) -> std::string {
         if (!block.file) return "unreadable attachment from the browser - ignored";
-        run_files.add_file_line(run_id, std::string(text.substr(block.start, block.end - block.start)));
-        return name_and_size(*block.file) + " - " + save_and_tell(*block.file, folder);
+        std::string note = save(*block.file, folder);
+        const bool stays_there = is_blank(block.file->b64.value_or(""));
+        if (block.file->saved || stays_there) run_files.add_file_line(run_id, card_of(*block.file));
+        return note;
     });
 }
 
 std::string mark_browser_files(std::string_view text) {
     return with_notes(text, [](const ZizoFileBlock& block) {
-        return block.file ? name_and_size(*block.file) : "unreadable attachment";
+        return block.file ? described(*block.file) : "unreadable attachment";
     });
 }
 

@@ -11,17 +11,21 @@
 #include <vector>
 
 // The browser sends files inside its texts, each as a fenced code block "zizo-file" with one JSON record.
+// They are saved as they arrive: what goes on from here has a note in place of each block, and never its
+// content.
 namespace zizo {
 
 struct ZizoFile {
-    std::string name, path;         // the path in the browser's workspace stands in for a missing name
-    std::uint64_t bytes = 0;        // as declared
-    std::optional<std::string> b64; // none: it was too large to be sent
+    std::string name, path;             // the path in the browser's workspace stands in for a missing name
+    std::uint64_t bytes = 0;            // as declared
+    std::optional<std::string> b64;     // none: it was too large to be sent
+    std::optional<std::string> saved{}; // of one that is here: where
 
     static constexpr auto fields() {
-        return record(
-            field("name", &ZizoFile::name).or_default(), field("path", &ZizoFile::path).or_default(),
-            field("bytes", &ZizoFile::bytes).or_default(), field("b64", &ZizoFile::b64).or_default());
+        return record(field("name", &ZizoFile::name).or_default(),
+                      field("path", &ZizoFile::path).or_default(),
+                      field("bytes", &ZizoFile::bytes).or_default(), field("b64", &ZizoFile::b64).left_out(),
+                      field("saved", &ZizoFile::saved).left_out());
     }
 };
 
@@ -33,7 +37,8 @@ struct ZizoFileBlock {
 std::vector<ZizoFileBlock> parse_zizo_file_blocks(std::string_view text); // in linear time, whatever the text
 
 // Both give the text with a line in place of each block. The files go into the run's project folder, or else
-// to Documents/Zizo, and their blocks come to the end of the run's answer, where pages show them as cards.
+// to Documents/Zizo. Blocks that tell where they are come to the end of the run's answer, which pages show as
+// cards.
 std::string save_browser_files(RunFiles& run_files, std::string_view run_id, std::string_view text);
 std::string mark_browser_files(std::string_view text); // saves nothing
 

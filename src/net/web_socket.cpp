@@ -36,6 +36,8 @@ namespace {
 constexpr std::size_t most_waiting =
     16 * 1024 * 1024; // received and not yet taken; then the other side has to wait
 
+constexpr std::size_t largest_buffer_kept = 1024 * 1024;
+
 constexpr char connection_gone[] = "the connection is gone";
 
 Tcp::socket adopt(asio::io_context& context, Descriptor connection) {
@@ -53,6 +55,7 @@ struct WebSocket::Connection {
     virtual ~Connection() = default;
     virtual Result<> send(std::string_view data, bool binary, Milliseconds limit, std::stop_token stop) = 0;
     virtual void read_on() = 0;
+    virtual void set_largest_message(std::size_t bytes) = 0;
     virtual void close() = 0;
 
     std::mutex lock;
@@ -127,6 +130,10 @@ public:
         asio::post(context_, [this] { read_next(); });
     }
 
+    void set_largest_message(std::size_t bytes) override {
+        asio::post(context_, [this, bytes] { stream_.read_message_max(bytes); });
+    }
+
     void close() override {
         {
             const std::lock_guard held(lock);
@@ -155,6 +162,7 @@ private:
                 received.push_back({beast::buffers_to_string(buffer_.data()), stream_.got_binary()});
                 received_bytes += buffer_.size();
                 buffer_.consume(buffer_.size());
+                if (buffer_.capacity() > largest_buffer_kept) buffer_.shrink_to_fit();
                 reading_paused = received_bytes >= most_waiting;
                 if (!reading_paused) read_next();
             }
@@ -302,6 +310,8 @@ Result<std::optional<WebSocketMessage>> WebSocket::receive(Milliseconds limit, s
     return message;
 }
 
+void WebSocket::set_largest_message(std::size_t bytes) { connection_->set_largest_message(bytes); }
+
 std::optional<WebSocket::CloseReason> WebSocket::close_reason() const {
     const std::lock_guard held(connection_->lock);
     return connection_->close_reason;
@@ -310,8 +320,9 @@ std::optional<WebSocket::CloseReason> WebSocket::close_reason() const {
 void WebSocket::close() { connection_->close(); }
 
 struct WebSocketServer::Server {
-    Server(int descriptor, Admit admit, Serve serve, OnAcceptError on_accept_error)
-        : admit_(std::move(admit)), serve_(std::move(serve)),
+    Server(int descriptor, Admit admit, Serve serve, OnAcceptError on_accept_error,
+           std::size_t largest_message)
+        : admit_(std::move(admit)), serve_(std::move(serve)), largest_message_(largest_message),
           listener_(
               descriptor, [this](Socket& socket, std::stop_token stop) { answer(socket, stop); },
               std::move(on_accept_error)) {}
@@ -331,8 +342,7 @@ private:
         }
         const std::stop_callback end_connection(stop, [&] { socket.shut_down(); });
         Descriptor same(fcntl(socket.descriptor(), F_DUPFD_CLOEXEC, 0));
-        auto connection =
-            std::make_unique<PlainConnection>(std::move(same), WebSocket::Options{}.largest_message);
+        auto connection = std::make_unique<PlainConnection>(std::move(same), largest_message_);
         if (accept(*connection, *request)) serve_(WebSocket(std::move(connection)), *request, stop);
     }
 
@@ -350,14 +360,16 @@ private:
 
     Admit admit_;
     Serve serve_;
+    std::size_t largest_message_;
     LoopbackListener listener_; // last: its threads use the others
 };
 
 Result<WebSocketServer> WebSocketServer::listen(std::span<const std::uint16_t> ports, Admit admit,
-                                                Serve serve, OnAcceptError on_accept_error) {
+                                                Serve serve, OnAcceptError on_accept_error,
+                                                std::size_t largest_message) {
     const int descriptor = TRY(LoopbackListener::bind(ports));
-    return WebSocketServer(
-        std::make_unique<Server>(descriptor, std::move(admit), std::move(serve), std::move(on_accept_error)));
+    return WebSocketServer(std::make_unique<Server>(descriptor, std::move(admit), std::move(serve),
+                                                    std::move(on_accept_error), largest_message));
 }
 
 WebSocketServer::WebSocketServer(std::unique_ptr<Server> server) : server_(std::move(server)) {}

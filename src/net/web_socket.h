@@ -53,6 +53,7 @@ public:
     // None: the other side has closed. Fails on time-out and stop, and can then go on; also when the
     // connection broke.
     Result<std::optional<WebSocketMessage>> receive(Milliseconds limit, std::stop_token stop = {});
+    void set_largest_message(std::size_t bytes);     // of those that begin from now on
     std::optional<CloseReason> close_reason() const; // what the other side said when it closed
     void close(); // from any thread; ends what others wait for on this connection
 
@@ -64,16 +65,18 @@ private:
     std::unique_ptr<Connection> connection_;
 };
 
-// Accepts on 127.0.0.1 alone. `admit` sees each request (its Origin among the headers) before anything else
-// happens and answers nothing to let it in, or the refusal; one with the status 0 closes without a word. It
-// also sees requests that ask for no WebSocket. `serve` runs in a thread of the connection's own.
+// Accepts on 127.0.0.1 alone, and this user alone. `admit` sees each request (its Origin among the headers)
+// before anything else happens and answers nothing to let it in, or the refusal; one with the status 0 closes
+// without a word. It also sees requests that ask for no WebSocket. `serve` runs in a thread of the
+// connection's own.
 class WebSocketServer {
 public:
     using Admit = std::function<std::optional<ServedResponse>(const ServedRequest&)>;
     using Serve = std::function<void(WebSocket, const ServedRequest&, std::stop_token)>;
     using OnAcceptError = std::function<void(const std::string& why)>; // once for a row of them
     static Result<WebSocketServer> listen(std::span<const std::uint16_t> ports, Admit admit, Serve serve,
-                                          OnAcceptError on_accept_error = {});
+                                          OnAcceptError on_accept_error = {},
+                                          std::size_t largest_message = WebSocket::Options{}.largest_message);
 
     WebSocketServer(WebSocketServer&&) noexcept;
     WebSocketServer& operator=(WebSocketServer&&) noexcept;

@@ -154,6 +154,31 @@ TEST_F(AgentApiServer, HasTheBrowserWorkInTheBackground) {
                 StartsWith("! That task is not"));
 }
 
+TEST_F(AgentApiServer, KeepsAResultWhoseClientHasGivenUp) {
+    PretendedExtension browser(*this);
+    call("browser_task", {{"instruction", "Book it"}, {"background", true}});
+    const std::string id = browser.next()["id"];
+    const Json look = {{"id", 7},
+                       {"method", "tools/call"},
+                       {"params", {{"name", "browser_task_result"}, {"arguments", {{"task_id", id}}}}}};
+    {
+        const Descriptor leaves = connection_to(port);
+        const std::string body = write_json(look);
+        const std::string request = fmt::format("POST /mcp HTTP/1.1\r\nHost: localhost:1\r\nAuthorization: "
+                                                "Bearer {}\r\nContent-Length: {}\r\n\r\n{}",
+                                                token, body.size(), body);
+        send(leaves.get(), request.data(), request.size(), MSG_NOSIGNAL);
+    }
+    // The SDK's client stays connected and only says so.
+    auto gives_up = std::async([&] { return post(write_json(look)); });
+    while (gives_up.wait_for(10ms) != std::future_status::ready)
+        post(R"({"method":"notifications/cancelled","params":{"requestId":7}})");
+    EXPECT_THAT(gives_up.get(), HasSubstr("call browser_task_result again"));
+
+    browser.send("result", {{"id", id}, {"ok", true}, {"result", "Table 5"}});
+    EXPECT_TRUE(eventually([&] { return call("browser_task_result", {{"task_id", id}}) == "Table 5"; }));
+}
+
 TEST_F(AgentApiServer, EndsWhatRunsForAnOldToken) {
     PretendedExtension browser(*this);
     auto reading = std::async([&] { return post_call("browser_read_page", {{"question", "prices"}}); });
@@ -169,6 +194,14 @@ TEST_F(AgentApiServer, EndsWhatRunsForAnOldToken) {
     for (const std::string& reply : {reading.get(), working.get(), post(R"({"id":1,"method":"ping"})")})
         EXPECT_THAT(reply, StartsWith("HTTP/1.1 401"));
     EXPECT_THAT(browser.heard(), ElementsAre("cancel " + task["id"].get<std::string>()));
+    EXPECT_THAT(runs.agent_active_runs(), IsEmpty());
+}
+
+TEST_F(AgentApiServer, EndsWhatRunsWhenItIsSwitchedOff) {
+    auto working = std::async([&] { return post_call("desktop_task", {{"task", "Tidy up"}}); });
+    EXPECT_TRUE(eventually([&] { return prompts().contains("api:1"); }));
+    api.agent_api_set(false, false);
+    EXPECT_THAT(working.get(), AllOf(StartsWith("HTTP/1.1 403"), HasSubstr("Agent API is off")));
     EXPECT_THAT(runs.agent_active_runs(), IsEmpty());
 }
 

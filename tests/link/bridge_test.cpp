@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
+#include <future>
 #include <list>
 
 namespace zizo {
@@ -98,8 +99,8 @@ TEST_F(BrowserBridge, LocksTheOldCodeOutAtOnce) {
     browser.next();
 
     EXPECT_FALSE(bridge.link_new_pair_code().paired);
-    end_run("browser:a");
-    ASSERT_TRUE(eventually([&] { return bridge.tasks.find("a")->status == LinkTaskStatus::done; }));
+    ASSERT_TRUE(eventually([&] { return runs.agent_active_runs().empty(); }));
+    ASSERT_TRUE(eventually([&] { return bridge.tasks.find("a")->status == LinkTaskStatus::cancelled; }));
     EXPECT_THAT(browser.heard(), ElementsAre("cancel " + handed));
     EXPECT_EQ(bridge.tasks.find("queued")->status, LinkTaskStatus::failed);
     EXPECT_FALSE(bridge.delegations.tool_check_browser_task(handed, 60s, {}));
@@ -125,6 +126,33 @@ TEST_F(BrowserBridge, LinksByTheProofOfTheSameAccount) {
     EXPECT_EQ(bridge.status().last_link_refusal, std::nullopt);
     backend.client.clear_session();
     EXPECT_EQ(reason_when_backend_says(R"({"ok":true})", 200), "desktop_signed_out");
+}
+
+TEST_F(BrowserBridge, JudgesOneProofOfAStrangerAtATimeAndTakesNoLargeFrameOfHis) {
+    PretendedExtension stranger(*this, false);
+    std::atomic<int> asked = 0;
+    std::promise<void> answer;
+    backend.on("POST /api/auth/link/verify", [&, go_on = answer.get_future().share()](const ServedRequest&) {
+        ++asked;
+        go_on.wait();
+        return ScriptedBackend::reply(R"({"ok":false})");
+    });
+    for (int count = 0; count < 100; ++count)
+        stranger.send("link_proof", {{"proof", "p"}});
+    EXPECT_THAT(stranger.heard(), IsEmpty());
+    answer.set_value();
+    EXPECT_EQ(stranger.next()["reason"], "different_account");
+    EXPECT_EQ(asked, 1);
+
+    PretendedExtension browser(*this);
+    const Json large = {{"padding", std::string(2'000'000, 'x')}};
+    browser.send("ping", large);
+    EXPECT_EQ(browser.next()["type"], "pong");
+    stranger.send("ping", large);
+    EXPECT_TRUE(eventually([&] { return bridge.link_info().browsers == 1; }));
+    bridge.link_new_pair_code();
+    browser.send("ping", large);
+    EXPECT_TRUE(eventually([&] { return bridge.link_info().browsers == 0; }));
 }
 
 TEST(BridgeConnections, LinkNobodyWhoHasLeftAndPreferTheNewestLinkedOne) {

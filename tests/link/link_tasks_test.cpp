@@ -59,8 +59,8 @@ TEST_F(TasksFromTheBrowser, BringTheirFolderAndContextOrAreRefused) {
     EXPECT_THAT(
         prompts()["browser:a"],
         EndsWith("browser.]\n\n[Working folder: /srv - use absolute paths under it.]\n\n[Context from the "
-                 "browser agent - use it as the data for this task]\n" +
-                 std::string(12'000, 'c') + "\n\nTidy up"));
+                 "browser agent - use it as the data for this task]\n```\n" +
+                 std::string(12'000, 'c') + "\n```\n\nTidy up"));
 
     browser.send("desktop_task", {{"id", " "}, {"task", "Tidy up"}});
     EXPECT_EQ(browser.ask("desktop_task", {{"id", "b"}})["error"], "Empty task.");
@@ -89,6 +89,45 @@ TEST_F(TasksFromTheBrowser, TellTheBrowserThatGaveThemHowTheyDo) {
     EXPECT_THAT(current.heard(), IsEmpty());
 }
 
+TEST_F(TasksFromTheBrowser, StayApartWhenTwoBrowsersNumberAlike) {
+    give({"1"});
+    next();
+    std::optional<PretendedExtension> other(*this);
+    other->ask("desktop_task", {{"id", "1"}, {"task", "Water the plants"}});
+    ASSERT_TRUE(eventually([&] { return prompts().size() == 2; }));
+    other->send("desktop_cancel", {{"id", "2"}});
+    EXPECT_EQ(PretendedExtension::in_short(other->ask("status_request", {{"id", "1"}})),
+              "status 1 running Starting on the desktop");
+    end_run("browser:1");
+    EXPECT_EQ(next(), "desktop_result 1 Answer of browser:1");
+    EXPECT_THAT(other->heard(), IsEmpty());
+
+    // It reconnects, and goes on with what it gave before.
+    other->leave();
+    ASSERT_TRUE(eventually([&] { return bridge.link_info().browsers == 1; }));
+    other.emplace(*this);
+    EXPECT_EQ(other->ask("desktop_task", {{"id", "1"}, {"task", "Water the plants"}})["type"],
+              "desktop_accepted");
+    end_run("browser:1~2");
+    EXPECT_EQ(PretendedExtension::in_short(other->next()), "desktop_result 1 Answer of browser:1~2");
+    EXPECT_EQ(prompts().size(), 2u);
+    EXPECT_THAT(browser.heard(), IsEmpty());
+}
+
+TEST_F(TasksFromTheBrowser, HaveFailedWhenTheRunSaysThatItFellShort) {
+    give({"a", "b"});
+    browser.heard();
+    tell({.source = "browser:a", .kind = "done", .message = "Done", .end = Ending::fell_short});
+    tell({.source = "browser:b", .kind = "done", .message = "Done", .end = Ending::done});
+    end_run("browser:a");
+    EXPECT_EQ(browser.next()["ok"], false);
+    end_run("browser:b");
+    EXPECT_EQ(browser.next()["ok"], true);
+    EXPECT_EQ(bridge.tasks.find("a")->status, LinkTaskStatus::failed);
+    EXPECT_EQ(bridge.tasks.find("a")->error, "Answer of browser:a");
+    EXPECT_EQ(bridge.tasks.find("b")->status, LinkTaskStatus::done);
+}
+
 TEST_F(TasksFromTheBrowser, EndWithTheLastLinkedBrowser) {
     give({"a", "b", "c"});
     browser.heard();
@@ -106,7 +145,7 @@ TEST_F(TasksFromTheBrowser, EndWithTheLastLinkedBrowser) {
 }
 
 struct TasksForTheBrowser : Test, DesktopWithPeers {
-    TasksForTheBrowser() { add_browser_tools(agent.tools, bridge.delegations, files); }
+    TasksForTheBrowser() { add_browser_tools(agent.tools, bridge.delegations); }
     std::string start() {
         agent.call("delegate_to_browser", {{"instruction", "Look"}, {"background", true}});
         return browser.next()["id"];
@@ -143,8 +182,10 @@ TEST_F(TasksForTheBrowser, AreFollowedSteeredAndBringFiles) {
     EXPECT_EQ(outcome.get().text,
               "Browser task result:\nHere:\n[file: x, 2 B - saved to " + (home / "x").string() + "]\n");
     EXPECT_EQ(read_file(home / "x").value(), "hi");
-    EXPECT_THAT(files.end("main"), ElementsAre(block));
-    EXPECT_EQ(bridge.tasks.find(id)->result, "Here:\n[file: x, 2 B]");
+    EXPECT_THAT(files.end("main"),
+                ElementsAre("```zizo-file\n{\"name\":\"../../x\",\"path\":\"\",\"bytes\":2,\"saved\":\"" +
+                            (home / "x").string() + "\"}\n```\n"));
+    EXPECT_THAT(*bridge.tasks.find(id)->result, HasSubstr("[file: x, 2 B - saved to "));
     EXPECT_THAT(events.told(), Contains(Pair("agent-progress", HasSubstr("🌐 Browser: ghp_xx…[redacted]"))));
     EXPECT_EQ(check(id), "error: No pending browser task with id \"" + id + "\".");
     EXPECT_EQ(bridge.status().tasks_done, 1u);

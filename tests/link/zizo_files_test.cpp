@@ -68,7 +68,7 @@ TEST(FilesFromTheBrowser, EachTellWhatBecameOfThem) {
               "[file: b, 0 B - could not be saved: invalid base64: Invalid padding]\n"
               "[file: c, 0 B - saved to " +
                   (home / "Documents/Zizo/c").string() + "]\n");
-    EXPECT_EQ(files.end("main").size(), 3u);
+    EXPECT_EQ(files.end("main").size(), 2u); // the first one stays in the browser
 }
 
 } // namespace

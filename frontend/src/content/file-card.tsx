@@ -4,13 +4,15 @@ import { useMemo, useRef } from "react";
 import { invoke } from "../native/shell";
 import { Button } from "../ui/button";
 import { tellFailure } from "../ui/notices";
+import { plainName } from "../ui/plain-name";
 import { sizeText } from "./size-text";
 
 // A file that came with an answer, as the program writes it into a block of its own.
 interface CarriedFile {
     name: string;
     bytes: number;
-    b64: string; // empty: it was too large to be sent
+    saved?: string; // where it is
+    b64: string; // in earlier answers its content; without both it was too large to be sent
     truncated: boolean; // only its beginning came along
 }
 
@@ -21,13 +23,14 @@ function read(record: string): CarriedFile | undefined {
     try {
         const lines = record.split("\n").map((line) => line.trim());
         const given = JSON.parse(lines.join(""));
-        const [name, path, bytes, b64]: unknown[] = Array.isArray(given)
+        const [name, path, bytes, b64, saved]: unknown[] = Array.isArray(given)
             ? given
-            : [given.name, given.path, given.bytes, given.b64];
-        const named = [name, path].map(trimmed).find(Boolean);
+            : [given.name, given.path, given.bytes, given.b64, given.saved];
+        const named = [saved, name, path].map(trimmed).find(Boolean);
         if (!named) return undefined;
         return {
             name: named.split(/[/\\]/).at(-1) || "zizo-file.txt",
+            saved: trimmed(saved) || undefined,
             b64: trimmed(b64),
             bytes: Number(bytes) || 0,
             truncated: given.truncated === true,
@@ -39,33 +42,34 @@ function read(record: string): CarriedFile | undefined {
 
 export function FileCard({ record }: { record: string }) {
     const file = useMemo(() => read(record), [record]);
-    const saved = useRef<Promise<string>>(undefined);
+    const savedNow = useRef<Promise<string>>(undefined);
     if (!file) return <p className="note">A file came along that cannot be read.</p>;
 
     // Once: what is opened and shown is the same file.
     const save = () => {
-        saved.current ??= invoke("zizo_file_save", { name: file.name, b64: file.b64 });
-        saved.current.catch(() => (saved.current = undefined));
-        return saved.current;
+        savedNow.current ??= invoke("zizo_file_save", { name: file.name, b64: file.b64 });
+        savedNow.current.catch(() => (savedNow.current = undefined));
+        return savedNow.current;
     };
     const download = async () => {
         const path = await invoke("plugin:dialog|save", { defaultPath: file.name });
         if (path) await invoke("fs_write_base64", { path, b64: file.b64 });
     };
-    const show = async () => invoke("fs_reveal", { path: await save() });
-    const open = async () => invoke("fs_open_default", { path: await save() });
+    const isHere = file.saved !== undefined || file.b64 !== "";
+    const show = async () => invoke("fs_reveal", { path: file.saved ?? (await save()) });
+    const open = async () => invoke("fs_open_default", { path: file.saved ?? (await save()) });
     return (
         <div className="file">
             <FileText />
-            <span className="name clip">{file.name}</span>
+            <span className="name clip">{plainName(file.name)}</span>
             <span className="note">
                 {sizeText(file.bytes)}
-                {file.b64 ? file.truncated && ", only its beginning" : ", too large: it stays in the browser"}
+                {isHere ? file.truncated && ", only its beginning" : ", too large: it stays in the browser"}
             </span>
             <span className="spacer" />
-            {file.b64 && (
+            {isHere && (
                 <>
-                    <Button onClick={() => void download().catch(tellFailure)}>Save as</Button>
+                    {file.b64 && <Button onClick={() => void download().catch(tellFailure)}>Save as</Button>}
                     <Button onClick={() => void show().catch(tellFailure)}>Show</Button>
                     <Button kind="line" onClick={() => void open().catch(tellFailure)}>
                         Open

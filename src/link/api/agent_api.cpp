@@ -72,7 +72,8 @@ void AgentApi::agent_api_listen(std::span<const std::uint16_t> ports, std::stop_
     const LoopbackListener listener(*descriptor, [this](Socket& socket, std::stop_token closing) {
         const auto request = receive_request(socket, closing);
         if (!request) return;
-        deliver(socket, agent_api_handle(*request, closing), idle_limit, closing);
+        const ClientWatch client(socket, {});
+        deliver(socket, agent_api_handle(*request, client.token(), closing), idle_limit, closing);
         socket.finish();
     });
     port_ = listener.port();
@@ -80,7 +81,8 @@ void AgentApi::agent_api_listen(std::span<const std::uint16_t> ports, std::stop_
         continue;
 }
 
-std::string AgentApi::agent_api_handle(const ServedRequest& request, std::stop_token stop) {
+std::string AgentApi::agent_api_handle(const ServedRequest& request, std::stop_token client_left,
+                                       std::stop_token stop) {
     const AgentApiConfig config = settings_.agent_api_config_load();
     if (auto refusal = refusal_of(request, config)) return std::move(*refusal);
     const auto message = parse_json(request.body);
@@ -88,17 +90,34 @@ std::string AgentApi::agent_api_handle(const ServedRequest& request, std::stop_t
         return agent_api_http_reply(
             400, R"({"jsonrpc":"2.0","id":null,"error":{"code":-32700,"message":"parse error"}})");
     const Json* id = member(*message, "id");
-    if (!id) return accepted; // a notification
-
+    if (!id) {
+        note(*message);
+        return accepted;
+    }
     const AnyStop end(std::move(stop), config.revoked);
-    Json reply = answer(*message, config, end.token());
-    if (config.revoked.stop_requested()) return refusal_reply(401, wrong_token);
+    const auto answer_client = waiting_clients_.begin(write_json(*id), [&](std::stop_token gave_up) {
+        return answer(*message, config, std::move(gave_up), end.token());
+    });
+    Json reply = answer_client(std::move(client_left));
+    if (config.revoked.stop_requested())
+        return refusal_of(request, settings_.agent_api_config_load())
+            .value_or(refusal_reply(401, wrong_token));
     reply["jsonrpc"] = "2.0";
     reply["id"] = *id;
     return agent_api_http_reply(200, write_json(reply));
 }
 
-Json AgentApi::answer(const Json& message, const AgentApiConfig& config, std::stop_token stop) {
+// The SDK's client gives up after a minute, and says so without hanging up. Clients number alike, so this may
+// mean another one's request: that is told to ask again.
+void AgentApi::note(const Json& notification) {
+    if (text_member(notification, "method") != "notifications/cancelled") return;
+    const Json* params = member(notification, "params");
+    if (const Json* id = params ? member(*params, "requestId") : nullptr)
+        waiting_clients_.cancel(write_json(*id));
+}
+
+Json AgentApi::answer(const Json& message, const AgentApiConfig& config, std::stop_token client_left,
+                      std::stop_token stop) {
     const std::string method = text_member(message, "method").value_or("");
     const Json params = message.value("params", Json::object());
     if (method == "ping") return {{"result", Json::object()}};
@@ -110,7 +129,8 @@ Json AgentApi::answer(const Json& message, const AgentApiConfig& config, std::st
                   {"instructions", instructions}}}};
     if (method == "tools/list") return {{"result", {{"tools", agent_api_tools_list(config.allow_desktop)}}}};
     if (method == "tools/call")
-        return {{"result", tools_.agent_api_tools_call(config.allow_desktop, params, std::move(stop))}};
+        return {{"result", tools_.agent_api_tools_call(config.allow_desktop, params, std::move(client_left),
+                                                       std::move(stop))}};
     return {{"error", {{"code", -32601}, {"message", "method not found: " + method}}}};
 }
 

@@ -23,18 +23,23 @@ AgentApiConfig AgentApiSettings::agent_api_config_load() {
 }
 
 void AgentApiSettings::allow(bool enabled, bool allow_desktop) {
-    const std::lock_guard held(lock_);
+    std::unique_lock held(lock_);
     loaded().enabled = enabled;
     loaded().allow_desktop = enabled && allow_desktop;
     agent_api_config_save();
+    if (!enabled) revoke(std::move(held));
 }
 
 void AgentApiSettings::renew_token() {
     std::unique_lock held(lock_);
     loaded().token = agent_api_generate_token();
-    std::stop_source old = std::exchange(revoke_, {});
     agent_api_config_save();
-    held.unlock();
+    revoke(std::move(held));
+}
+
+void AgentApiSettings::revoke(std::unique_lock<std::mutex> held) {
+    std::stop_source old = std::exchange(revoke_, {});
+    held.unlock(); // whoever is stopped may ask for the settings
     old.request_stop();
 }
 

@@ -15,7 +15,7 @@ namespace zizo {
 struct AgentApiConfig {
     bool enabled = false, allow_desktop = false;
     std::string token{};
-    std::stop_token revoked{}; // stops when there is a new token
+    std::stop_token revoked{}; // stops when there is a new token, or all is switched off
 
     static constexpr auto fields() {
         using C = AgentApiConfig;
@@ -35,6 +35,7 @@ public:
     void renew_token();
 
 private:
+    void revoke(std::unique_lock<std::mutex> held);
     AgentApiConfig& loaded();
     void agent_api_config_save();
 

@@ -1,6 +1,7 @@
 #include "link/api/agent_api_tools.h"
 
 #include "base/embedded_file.h"
+#include "base/waiting.h"
 #include "link/zizo_files.h"
 
 #include <fmt/format.h>
@@ -41,22 +42,25 @@ Json agent_api_tools_list(bool allow_desktop) {
     return tools;
 }
 
-Json AgentApiTools::agent_api_tools_call(bool allow_desktop, const Json& params, std::stop_token stop) {
+Json AgentApiTools::agent_api_tools_call(bool allow_desktop, const Json& params, std::stop_token client_left,
+                                         std::stop_token stop) {
     const Json* given = member(params, "arguments");
     const Json arguments = given ? *given : Json::object();
     const auto text = call(text_member(params, "name").value_or(""), ToolArguments(arguments), allow_desktop,
-                           std::move(stop));
+                           std::move(client_left), std::move(stop));
     const Json content = {{"type", "text"}, {"text", text ? *text : text.error().sentence}};
     return {{"content", Json::array({content})}, {"isError", !text}};
 }
 
 Result<std::string> AgentApiTools::call(std::string_view tool, const ToolArguments& arguments,
-                                        bool allow_desktop, std::stop_token stop) {
+                                        bool allow_desktop, std::stop_token client_left,
+                                        std::stop_token stop) {
     const std::string id = arguments.trimmed("task_id").value_or("");
     if (tool == "zizo_status") return zizo_status(allow_desktop);
     if (tool == "browser_task") return browser_task(arguments.trimmed("instruction"), arguments, stop);
     if (tool == "browser_read_page") return browser_task(reading_instruction(arguments), arguments, stop);
-    if (tool == "browser_task_result") return browser_task_result(id, arguments, stop);
+    if (tool == "browser_task_result")
+        return browser_task_result(id, arguments, AnyStop(std::move(client_left), std::move(stop)).token());
     if (tool == "browser_task_steer") return browser_task_steer(id, arguments);
     if (tool == "browser_task_cancel") {
         bridge_.delegations.bridge_cancel_browser_task(id);
@@ -95,15 +99,15 @@ Result<std::string> AgentApiTools::browser_task(const std::optional<std::string>
     const std::chrono::seconds limit(arguments.count("timeout_seconds", 240, 10, longest_task.count()));
     const auto text = delegations.tool_check_browser_task(id, limit, stop);
     if (stop.stop_requested()) delegations.cancel_tasks_of(source);
-    return text ? Result<std::string>(save_browser_files(bridge_.services.files, source, *text)) : text;
+    return text;
 }
 
 Result<std::string> AgentApiTools::browser_task_result(const std::string& id, const ToolArguments& arguments,
                                                        std::stop_token stop) {
-    const std::chrono::seconds limit(arguments.count("wait_seconds", 60, 0, 120));
+    const std::chrono::seconds limit(arguments.count("wait_seconds", 50, 0, 120));
     auto collected = bridge_.delegations.collect(id, limit, std::move(stop));
-    if (collected) return save_browser_files(bridge_.services.files, "api:poll", TRY(*collected));
-    if (collected.error() == Delegations::Missing::still_running)
+    if (collected) return std::move(*collected);
+    if (collected.error() != Delegations::Missing::unknown)
         return still_running(id, "call browser_task_result again");
     return fail(
         fmt::format("No pending browser task with id \"{}\" (already collected, or never started).", id));
@@ -139,7 +143,7 @@ Result<std::string> AgentApiTools::desktop_task(const ToolArguments& arguments, 
         {source, preamble + working_folder_note(folder) + *task, std::move(registration)}, stop);
     if (!answer && timed_out)
         return fail(fmt::format("The desktop task was stopped after {}s.", longest_task.count()));
-    return answer;
+    return answer ? Result<std::string>(mark_browser_files(*answer)) : answer;
 }
 
 } // namespace zizo

@@ -18,11 +18,12 @@ public:
     explicit AgentApiTools(Bridge& bridge) : bridge_(bridge) {}
 
     // The result of "tools/call". A failure is one too.
-    Json agent_api_tools_call(bool allow_desktop, const Json& params, std::stop_token stop);
+    Json agent_api_tools_call(bool allow_desktop, const Json& params, std::stop_token client_left,
+                              std::stop_token stop);
 
 private:
     Result<std::string> call(std::string_view tool, const ToolArguments& arguments, bool allow_desktop,
-                             std::stop_token stop);
+                             std::stop_token client_left, std::stop_token stop);
     std::string zizo_status(bool allow_desktop) const;
     Result<std::string> browser_task(const std::optional<std::string>& instruction,
                                      const ToolArguments& arguments, std::stop_token stop);

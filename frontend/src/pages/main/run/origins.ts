@@ -1,3 +1,4 @@
+import type { LinkTask } from "../../../native/records";
 import { openTabs, type Tab } from "../tabs";
 import { runOf } from "./tasks";
 
@@ -12,6 +13,16 @@ const origins: [RegExp, string][] = [
     [/^sub:/, "A part of a task"],
 ];
 
+// In their own words, by the runs that carry them out.
+const fromTheBrowser = new Map<string, string>();
+
+export function rememberTask({ id, direction, title }: LinkTask) {
+    if (direction === "from_browser") fromTheBrowser.set(`browser:${id}`, title);
+}
+
 // Of a run that has no tab.
-export const originOf = (run: string): string =>
-    origins.find(([source]) => source.test(run))?.[1] ?? "A task";
+export function originOf(run: string): string {
+    const origin = origins.find(([source]) => source.test(run))?.[1] ?? "A task";
+    const task = fromTheBrowser.get(run);
+    return task ? `${origin}: “${task}”` : origin;
+}

@@ -9,7 +9,7 @@ import { answeringWindow } from "../../../run/run";
 import { followRuns, type Question, questions } from "../../../run/runs";
 import { tellFailure } from "../../../ui/notices";
 import { changeTab, openTabs, showTab, useTabs } from "../tabs";
-import { originOf, tabOfRun } from "./origins";
+import { originOf, rememberTask, tabOfRun } from "./origins";
 import { pickUpRuns, working } from "./tasks";
 
 const tabOf = ({ owner }: Question) => tabOfRun(owner);
@@ -34,7 +34,11 @@ export function LooseQuestions() {
     const waiting = questions.use().filter(({ source }) => answeringWindow(source) === "main");
     const atWork = working.use();
     useTabs();
+    useEvent("bridge-task", rememberTask); // each is told before its run begins
     useEffect(() => {
+        void invoke("link_tasks")
+            .then((tasks) => tasks.forEach(rememberTask))
+            .catch(() => {}); // then a question only says whose task it is
         const following = followRuns();
         void following.then(pickUpRuns);
         return () => void following.then((stop) => stop());
