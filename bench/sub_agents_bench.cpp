@@ -40,11 +40,11 @@ double milliseconds_for(int agents) {
         tasks.push_back({{"task", (agent.home / fmt::format("{}.txt", i)).string()}, {"role", "worker"}});
 
     const std::string run_id = "main:1";
-    LastScreenshotRect screenshot;
+    DesktopState desktop;
     std::set<std::string> consent;
     const Stopwatch watch;
     const auto outcome =
-        agent.tools.find("spawn_agents")->execute_tool({run_id, {}, screenshot, consent}, {{"tasks", tasks}});
+        agent.tools.find("spawn_agents")->execute_tool({run_id, {}, desktop, consent}, {{"tasks", tasks}});
     const double taken = watch.milliseconds();
     for (const Json& each : outcome.data.value("agents", Json::array()))
         if (each.value("report", "") != "I read it all.") fmt::print(stderr, "{}\n", write_json(each));

@@ -15,7 +15,7 @@
 
 namespace zizo {
 
-struct LastScreenshotRect; // what the run's last picture shows (desktop/screenshots.h)
+struct DesktopState; // what the run knows of the desktop (desktop/desktop_state.h)
 
 class ToolSet;
 
@@ -34,7 +34,7 @@ struct ToolCall {
 struct ToolCallContext {
     const std::string& run_id;
     std::stop_token stop; // the user's cancel, among others; obeyed within 100 ms
-    LastScreenshotRect& screenshot;
+    DesktopState& desktop;
     std::set<std::string>& consent; // programs that the user lets this run control
     ToolSet* gained = nullptr; // a tool added here is the run's from its next step on; null: it can gain none
     bool changed_again = false; // the file, by a later call of the same reply: it is checked after that

@@ -34,10 +34,10 @@ Services::Services(Shell& shell, const std::string& backend_url)
     add_web_tools(tools, backend, guard_settings, shell);
     add_download_tool(tools, http, guard_settings, file_history);
     add_notify_tool(tools, *notifications);
-    add_open_tools(tools, {open_externally, start_application}, *windows, agent_window);
+    add_open_tools(tools, {open_externally, start_application}, *windows);
     add_clipboard_tools(tools, *clipboard);
-    const AgentDesktop desktop{*windows, agent_window, capture,    screen_context, elements,
-                               mouse,    keyboard,     *clipboard, confirmations,  guard};
+    const AgentDesktop desktop{*windows, *accessibility, capture,       screen_context, mouse,
+                               keyboard, *clipboard,     confirmations, guard};
     add_screen_tools(tools, desktop);
     add_element_tools(tools, desktop);
     add_input_tools(tools, desktop);

@@ -20,7 +20,8 @@
 #include "base/text.h"
 #include "base/workers.h"
 #include "chat/open_conversation.h"
-#include "desktop/elements.h"
+#include "desktop/keyboard.h"
+#include "desktop/mouse.h"
 #include "desktop/screen_capture.h"
 #include "link/api/agent_api.h"
 #include "link/bridge.h"
@@ -118,10 +119,8 @@ struct Services {
 
     ScreenCapture capture{*screen, *windows};
     ScreenContext screen_context{*screen, *windows, *accessibility, *file_managers, capture};
-    AgentWindow agent_window{*windows};
     Keyboard keyboard{*input, *clipboard, *windows, workers};
     Mouse mouse{*input};
-    Elements elements{*windows, *accessibility, agent_window, keyboard, mouse};
 
     RunRegistries runs;
     RunFiles run_files;
@@ -188,7 +187,6 @@ struct Services {
                                    .connection = connection,
                                    .capture = capture,
                                    .screen_context = screen_context,
-                                   .agent_window = agent_window,
                                    .browser_link = [this] { return bridge.status(); },
                                    .version = ZIZO_VERSION};
     const LiveServices live_services{run_services, *audio};

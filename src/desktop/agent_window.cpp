@@ -7,31 +7,16 @@
 namespace zizo {
 
 void AgentWindow::set_agent_target_window(WindowId window, std::string title) {
-    if (window == 0) return;
-    std::lock_guard lock(lock_);
-    window_ = window;
-    title_ = std::move(title);
-}
-
-void AgentWindow::forget() {
-    std::lock_guard lock(lock_);
-    title_.reset();
+    if (window != 0) run_.target = {window, std::move(title)};
 }
 
 Result<std::optional<std::string>> AgentWindow::ensure_focus_off_own_window(std::stop_token stop) {
     if (!focus_is_own()) return std::nullopt;
-    WindowId window = 0;
-    std::optional<std::string> title;
-    {
-        std::lock_guard lock(lock_);
-        window = window_;
-        title = title_;
-    }
-    if (title && windows_.activate(window)) {
+    if (run_.target && windows_.activate(run_.target->window)) {
         if (!system_clock().sleep(250ms, stop)) return fail("Stopped.", FailureKind::stopped);
         if (!focus_is_own())
             return fmt::format("focus had drifted to Zuze Vuvurar's own window - auto-refocused \"{}\" first",
-                               *title);
+                               run_.target->title);
     }
     return fail(
         "keyboard focus is currently on Zuze Vuvurar's OWN window, so the keystrokes would go into the "

@@ -1,23 +1,21 @@
 #pragma once
 
 #include "base/result.h"
+#include "desktop/desktop_state.h"
 #include "platform/desktop_windows.h"
 
-#include <mutex>
 #include <optional>
 #include <stop_token>
 #include <string>
 
 namespace zizo {
 
-// The window that the agent works in, and the guard that keeps its hands off our own windows. One for all
-// runs.
+// The window that a run works in, and the guard that keeps its hands off our own windows.
 class AgentWindow {
 public:
-    explicit AgentWindow(DesktopWindows& windows) : windows_(windows) {}
+    AgentWindow(DesktopWindows& windows, DesktopState& run) : windows_(windows), run_(run) {}
 
     void set_agent_target_window(WindowId window, std::string title); // no window: keeps the last one
-    void forget(); // a new run begins, and no target is known until it acts somewhere
 
     // Before keys are sent. When the keyboard is with one of our own windows it goes back to the target; the
     // note says so. Fails with what the model has to do.
@@ -34,9 +32,7 @@ private:
     bool focus_is_own();
 
     DesktopWindows& windows_;
-    std::mutex lock_;
-    WindowId window_ = 0;
-    std::optional<std::string> title_; // none: no target is known
+    DesktopState& run_;
 };
 
 } // namespace zizo

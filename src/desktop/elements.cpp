@@ -220,30 +220,26 @@ Result<std::vector<ElementRecord>> Elements::find_elements(const ElementQuery& q
     auto candidates = TRY(collect(query, limit * 3, stop));
     const std::string wanted = lower_case(without_last_signs(query.query));
     std::ranges::stable_sort(candidates, {},
-                             [&](const Candidate& each) { return match_score(wanted, each.record); });
+                             [&](const FoundElement& each) { return match_score(wanted, each.record); });
 
     if (candidates.size() > limit) candidates.resize(limit);
     std::vector<ElementRecord> records;
-    for (Candidate& candidate : candidates) {
+    for (FoundElement& candidate : candidates) {
         candidate.record.id = fmt::format("u{}", records.size() + 1);
         records.push_back(candidate.record);
     }
-    std::lock_guard lock(lock_);
-    last_found_ = std::move(candidates);
+    run_.found = std::move(candidates);
     return records;
 }
 
 Result<ElementTarget> Elements::resolve_element_target(std::string_view id, std::string_view name,
-                                                       std::string_view role) {
+                                                       std::string_view role) const {
     id = trim(id);
     name = trim(name);
-    if (!id.empty()) {
-        std::lock_guard lock(lock_);
-        for (const auto& [node, record, in_window] : last_found_)
-            if (record.id == id)
-                return ElementTarget{record.name.empty() ? record.automation_id : record.name, record.role,
-                                     in_window, node.reference};
-    }
+    for (const auto& [node, record, in_window] : run_.found)
+        if (!id.empty() && record.id == id)
+            return ElementTarget{record.name.empty() ? record.automation_id : record.name, record.role,
+                                 in_window, node.reference};
     if (!name.empty()) return ElementTarget{std::string(name), std::string(trim(role)), std::nullopt};
     if (id.empty()) return fail("pass id (from find_elements) or name");
     return fail(fmt::format(
@@ -267,7 +263,7 @@ Result<Elements::Done> Elements::perform_action(const ElementTarget& target, Ele
     return Done{std::move(found.record), std::string(words.done)};
 }
 
-Result<> Elements::act_on(const Candidate& element, ElementAction action, std::stop_token stop) {
+Result<> Elements::act_on(const FoundElement& element, ElementAction action, std::stop_token stop) {
     if (!element.node.enabled)
         return fail("the element is disabled"); // most programs would say yes, and do nothing
     const auto done = accessibility_.act(element.node.reference, action, time_to_act, std::move(stop));
@@ -310,12 +306,12 @@ Result<std::string> Elements::set_value_by_keys(std::string_view text, const Ele
 
 Result<WindowId> Elements::window_in_front(std::stop_token stop) {
     if (windows_.foreground() == 0) return fail("no foreground window");
-    TRY(agent_window_.ensure_app_in_front(std::move(stop)));
+    TRY(AgentWindow(windows_, run_).ensure_app_in_front(std::move(stop)));
     return windows_.foreground();
 }
 
-Result<std::vector<Elements::Candidate>> Elements::collect(const ElementQuery& query, std::size_t enough,
-                                                           std::stop_token stop) {
+Result<std::vector<FoundElement>> Elements::collect(const ElementQuery& query, std::size_t enough,
+                                                    std::stop_token stop) {
     const std::string wanted = lower_case(trim(query.query));
     const bool include_all = query.include_all || !query.role.empty();
     Accessibility::Question question;
@@ -334,7 +330,7 @@ Result<std::vector<Elements::Candidate>> Elements::collect(const ElementQuery& q
     auto nodes = accessibility_.descendants(window, question, stop);
     if (!nodes) return fail("tree walk failed: " + nodes.error().sentence, nodes.error().kind);
     const Rect place = windows_.rect(window).value_or(Rect{});
-    std::vector<Candidate> candidates;
+    std::vector<FoundElement> candidates;
     for (AccessibleNode& node : *nodes) {
         ElementRecord record = record_of(node);
         const Point in_window{record.center().x - place.x, record.center().y - place.y};
@@ -344,7 +340,7 @@ Result<std::vector<Elements::Candidate>> Elements::collect(const ElementQuery& q
 }
 
 // Among all that match, never only among the first ones: in a long list every row may have its own "Delete".
-Result<Elements::Candidate> Elements::find_best(const ElementTarget& target, std::stop_token stop) {
+Result<FoundElement> Elements::find_best(const ElementTarget& target, std::stop_token stop) {
     const ElementQuery query{target.name, target.role, 0, true};
     auto candidates = TRY(collect(query, Accessibility::Question().enough, std::move(stop)));
     if (candidates.empty())
@@ -353,7 +349,7 @@ Result<Elements::Candidate> Elements::find_best(const ElementTarget& target, std
                         "find_elements again)",
                         target.name));
     const std::string wanted = lower_case(without_last_signs(target.name));
-    const auto rank = [&](const Candidate& each) {
+    const auto rank = [&](const FoundElement& each) {
         return std::tuple(each.node.reference != target.reference,
                           target.point ? distance(each.in_window, *target.point) : 0,
                           match_score(wanted, each.record),

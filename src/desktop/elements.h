@@ -6,7 +6,6 @@
 #include "desktop/mouse.h"
 #include "platform/accessibility.h"
 
-#include <mutex>
 #include <optional>
 #include <stop_token>
 #include <string>
@@ -14,19 +13,6 @@
 #include <vector>
 
 namespace zizo {
-
-// A control of another program as the model sees it.
-struct ElementRecord {
-    std::string id;                          // "u1", "u2", by its place in the list
-    std::string role;                        // "button", "checkbox"
-    std::string name, value, automation_id;  // at most 160 characters and "…"
-    std::vector<std::string> actions;        // of "value", "invoke", "toggle", "select", "expand"
-    std::int32_t x = 0, y = 0, w = 0, h = 0; // screen pixels
-    bool enabled = true, offscreen = false;
-
-    Point center() const { return {x + w / 2, y + h / 2}; }
-    bool clickable() const { return w > 0 && h > 0 && !offscreen; }
-};
 
 struct ElementQuery {
     std::string query, role; // empty: any
@@ -46,16 +32,15 @@ struct ElementTarget {
 // Never in our own windows.
 class Elements {
 public:
-    Elements(DesktopWindows& windows, Accessibility& accessibility, AgentWindow& agent_window,
-             Keyboard& keyboard, Mouse& mouse)
-        : windows_(windows), accessibility_(accessibility), agent_window_(agent_window), keyboard_(keyboard),
-          mouse_(mouse) {}
+    Elements(DesktopWindows& windows, Accessibility& accessibility, Keyboard& keyboard, Mouse& mouse,
+             DesktopState& run)
+        : windows_(windows), accessibility_(accessibility), keyboard_(keyboard), mouse_(mouse), run_(run) {}
 
     Result<std::vector<ElementRecord>> find_elements(const ElementQuery& query, std::stop_token stop = {});
 
     // Blank texts count as not given.
     Result<ElementTarget> resolve_element_target(std::string_view id, std::string_view name,
-                                                 std::string_view role);
+                                                 std::string_view role) const;
 
     Result<ElementRecord> locate_element(const ElementTarget& target, std::stop_token stop = {});
 
@@ -72,25 +57,17 @@ public:
                                           std::stop_token stop = {});
 
 private:
-    struct Candidate {
-        AccessibleNode node;
-        ElementRecord record;
-        Point in_window; // its centre
-    };
     Result<WindowId> window_in_front(std::stop_token stop);
-    Result<std::vector<Candidate>> collect(const ElementQuery& query, std::size_t enough,
-                                           std::stop_token stop);
-    Result<Candidate> find_best(const ElementTarget& target, std::stop_token stop);
-    Result<> act_on(const Candidate& element, ElementAction action, std::stop_token stop);
+    Result<std::vector<FoundElement>> collect(const ElementQuery& query, std::size_t enough,
+                                              std::stop_token stop);
+    Result<FoundElement> find_best(const ElementTarget& target, std::stop_token stop);
+    Result<> act_on(const FoundElement& element, ElementAction action, std::stop_token stop);
 
     DesktopWindows& windows_;
     Accessibility& accessibility_;
-    AgentWindow& agent_window_;
     Keyboard& keyboard_;
     Mouse& mouse_;
-
-    std::mutex lock_;
-    std::vector<Candidate> last_found_;
+    DesktopState& run_;
 };
 
 std::string_view word_for(ControlType type); // "button", "checkbox"

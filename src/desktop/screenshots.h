@@ -2,6 +2,7 @@
 
 #include "base/clock.h"
 #include "base/json.h"
+#include "desktop/desktop_state.h"
 #include "desktop/screen_capture.h"
 
 #include <optional>
@@ -9,11 +10,6 @@
 #include <string_view>
 
 namespace zizo {
-
-// What the last picture shows that a run has given the model: the model's coordinates mean places on it.
-struct LastScreenshotRect {
-    std::optional<Rect> shown; // none: no picture yet
-};
 
 // The model points with numbers from 0 to 1000 across the last picture. Fails, with what it has to do, when
 // one is missing or there is no picture yet.

@@ -70,14 +70,12 @@ protected:
     Confirmations confirmations{events};
     ScreenCapture capture{screen, windows};
     ScreenContext context{screen, windows, controls, file_managers, capture};
-    AgentWindow agent_window{windows};
     Keyboard keyboard{input, clipboard, windows, workers};
     Mouse mouse{input};
-    Elements elements{windows, controls, agent_window, keyboard, mouse};
     GuardSettings guard_settings{std::nullopt};
     Guard guard{guard_settings, confirmations, events};
-    const AgentDesktop desktop{windows,  agent_window, capture,       context, elements, mouse,
-                               keyboard, clipboard,    confirmations, guard,   clock};
+    const AgentDesktop desktop{windows,  controls,  capture,       context, mouse,
+                               keyboard, clipboard, confirmations, guard,   clock};
     ToolCalls run;
 };
 

@@ -32,7 +32,7 @@ protected:
 
     // "" when the call may happen, else the refusal. A question ends as the test wants it to.
     std::string check(const std::string& tool, const Json& args) {
-        const ToolCallContext context{run_id, stop.get_token(), screenshot, consent};
+        const ToolCallContext context{run_id, stop.get_token(), desktop, consent};
         const ToolCall call{tool, args};
         auto verdict = std::async(std::launch::async, [&] { return guard.guard_check_call(context, call); });
         while (verdict.wait_for(1ms) != std::future_status::ready)
@@ -67,7 +67,7 @@ protected:
 
     std::string run_id = "main";
     std::stop_source stop;
-    LastScreenshotRect screenshot;
+    DesktopState desktop;
     std::set<std::string> consent;
     bool user_agrees = false;
 };
@@ -330,7 +330,7 @@ TEST_F(AgentGuard, JudgesWhatIsTypedIntoAJob) {
 }
 
 TEST_F(AgentGuard, JudgesWhatIsTypedIntoATerminal) {
-    const ToolCallContext context{run_id, stop.get_token(), screenshot, consent};
+    const ToolCallContext context{run_id, stop.get_token(), desktop, consent};
     set({.deny = {"~/secrets/*", "type_text:*git push*"}});
     for (const char* text :
          {"cat secrets/key.env\n", "git  push", "rm -rf .", "rm .config/vedid-av/guard.json"})
@@ -396,7 +396,7 @@ TEST_F(AgentGuard, AsksAboutAllOfWhatWouldRun) {
 
 TEST_F(AgentGuard, StopsWithTheRun) {
     set({.mode = "approve", .pre_tool = {{.tool = "wait", .command = "sleep 60"}}});
-    const ToolCallContext context{run_id, stop.get_token(), screenshot, consent};
+    const ToolCallContext context{run_id, stop.get_token(), desktop, consent};
     std::vector<std::future<GuardVerdict>> waiting;
     for (const char* tool : {"write_file", "delete_file", "wait"})
         waiting.push_back(std::async(std::launch::async, [&, tool] {

@@ -17,7 +17,6 @@ TEST(OpenTools, OpenAddressesFilesAndApplicationsButNoCommands) {
     ToolCalls run;
     HurriedClock clock;
     PretendedWindows windows;
-    AgentWindow agent_window(windows);
     add_open_tools(run.tools,
                    {.open = [&](const std::string& what, std::stop_token) -> Result<> {
                         opened = what;
@@ -29,7 +28,7 @@ TEST(OpenTools, OpenAddressesFilesAndApplicationsButNoCommands) {
                         opened = name + " <- " + what;
                         return {};
                     }},
-                   windows, agent_window, clock);
+                   windows, clock);
     const std::string no_network =
                           "error: network (UNC) paths are not opened automatically - open the folder "
                           "yourself or use a local path",
@@ -81,18 +80,17 @@ TEST(OpenTools, BringWhatOpensBeforeOurOwnWindow) {
     HurriedClock clock;
     PretendedWindows windows;
     windows.windows = {{.id = 1, .title = "Zuze Vuvurar", .ours = true}, {.id = 2, .title = "Film"}};
-    AgentWindow agent_window(windows);
     ToolCalls run;
     const auto open = [&](const std::string&, std::stop_token) -> Result<> {
         windows.windows.push_back({.id = 3, .title = "Weather"});
         return {};
     };
-    add_open_tools(run.tools, {open, {}}, windows, agent_window, clock);
+    add_open_tools(run.tools, {open, {}}, windows, clock);
     run.call("open_url", {{"url", "https://example.org"}});
     EXPECT_EQ(windows.foreground(), 3u);
 
     std::ranges::rotate(windows.windows, windows.windows.begin() + 1);
-    EXPECT_TRUE(agent_window.ensure_focus_off_own_window());
+    EXPECT_TRUE(AgentWindow(windows, run.desktop).ensure_focus_off_own_window());
     EXPECT_EQ(windows.foreground(), 3u) << "the agent works there from now on";
 
     windows.windows = {{.id = 1, .title = "Zuze Vuvurar", .ours = true},
@@ -104,7 +102,7 @@ TEST(OpenTools, BringWhatOpensBeforeOurOwnWindow) {
         windows.windows[2].title = "News";
         return {};
     };
-    add_open_tools(next_run.tools, {open_tab, {}}, windows, agent_window, clock);
+    add_open_tools(next_run.tools, {open_tab, {}}, windows, clock);
     next_run.call("open_url", {{"url", "https://example.org"}});
     EXPECT_EQ(windows.foreground(), 3u) << "a new tab in a window that was there";
 }

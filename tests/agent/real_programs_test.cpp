@@ -20,8 +20,8 @@ using testing::Not;
 class Agent : public Hands, RecordedEvents {
 public:
     Agent() {
-        const AgentDesktop desktop{*windows, agent_window, capture_,   context_,       elements,
-                                   mouse,    keyboard,     *clipboard, confirmations_, guard_};
+        const AgentDesktop desktop{*windows, *accessibility, capture_,       context_, mouse,
+                                   keyboard, *clipboard,     confirmations_, guard_};
         add_screen_tools(run_.tools, desktop);
         add_element_tools(run_.tools, desktop);
         add_input_tools(run_.tools, desktop);

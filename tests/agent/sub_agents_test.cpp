@@ -27,8 +27,8 @@ protected:
 
     ToolOutcome spawn(Json arguments, std::string run_id = "main:1") {
         std::set<std::string> consent;
-        LastScreenshotRect screenshot;
-        const ToolCallContext context{run_id, stop.get_token(), screenshot, consent};
+        DesktopState desktop;
+        const ToolCallContext context{run_id, stop.get_token(), desktop, consent};
         return agent.tools.find("spawn_agents")->execute_tool(context, arguments);
     }
     static Json researchers(int count) {

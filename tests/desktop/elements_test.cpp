@@ -39,8 +39,8 @@ protected:
     NotedInput input_;
     Keyboard keyboard_{input_, clipboard_, windows_, workers_};
     Mouse mouse_{input_};
-    AgentWindow agent_window_{windows_};
-    Elements elements_{windows_, controls_, agent_window_, keyboard_, mouse_};
+    DesktopState run_;
+    Elements elements_{windows_, controls_, keyboard_, mouse_, run_};
 };
 
 using Names = std::vector<std::string>;
@@ -141,7 +141,7 @@ TEST_F(ElementsTest, of_our_own_windows_are_out_of_reach) {
     EXPECT_EQ(elements_.perform_action({"Allow", "", {}}, ElementAction::invoke).error().sentence, refusal);
     EXPECT_TRUE(controls_.done.empty());
 
-    agent_window_.set_agent_target_window(7, "Mail");
+    run_.target = {7, "Mail"};
     EXPECT_TRUE(elements_.find_elements({}));
     EXPECT_EQ(windows_.foreground(), 7u);
 }

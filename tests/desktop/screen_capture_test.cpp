@@ -93,7 +93,8 @@ TEST_F(ScreenCaptureTest, lists_windows_for_the_model_and_finds_them_by_name) {
                          {.title = "Notes"}};
     ASSERT_TRUE(eventually([&] { return windows->list().size() == 4; }));
     ASSERT_TRUE(windows->activate(program.window(3))); // the last one still gets the focus as a new window
-    AgentWindow agent_window(*windows);
+    DesktopState run;
+    AgentWindow agent_window(*windows, run);
     EXPECT_EQ(focus_window_by_title(*windows, agent_window, " LETTER ").value(), "  Letter to Ann ");
 
     const auto list = list_windows(*windows);

@@ -130,7 +130,6 @@ struct AgentAtWork {
     NoFileManagers file_managers;
     ScreenCapture capture{screen, windows};
     ScreenContext screen_context{screen, windows, controls, file_managers, capture};
-    AgentWindow agent_window{windows};
 
     WindowPreferences preferences{backend.folder(), events, own_windows};
     UsageEvents usage_events{backend.client, preferences, workers, "0.2.26", backend.folder()};
@@ -173,7 +172,6 @@ struct AgentAtWork {
                          .connection = connection,
                          .capture = capture,
                          .screen_context = screen_context,
-                         .agent_window = agent_window,
                          .version = "0.2.26",
                          .clock = clock};
 

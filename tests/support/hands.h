@@ -17,8 +17,8 @@ struct Hands {
     Workers workers;
     Keyboard keyboard{*input, *clipboard, *windows, workers};
     Mouse mouse{*input};
-    AgentWindow agent_window{*windows};
-    Elements elements{*windows, *accessibility, agent_window, keyboard, mouse};
+    DesktopState seen;
+    Elements elements{*windows, *accessibility, keyboard, mouse, seen};
 
     // A browser describes its pages when this was wanted before it started.
     Hands() { accessible_element_at(*accessibility, {0, 0}); }

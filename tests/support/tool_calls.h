@@ -1,7 +1,7 @@
 #pragma once
 
 #include "agent/tool.h"
-#include "desktop/screenshots.h"
+#include "desktop/desktop_state.h"
 
 namespace zizo {
 
@@ -12,15 +12,13 @@ public:
     std::string run_id = "main";
     std::stop_source stop;
     std::set<std::string> consent;
+    DesktopState desktop;
 
     ToolOutcome call(std::string name, Json arguments = Json::object()) {
-        const ToolCallContext context{run_id, stop.get_token(), screenshot_, consent};
+        const ToolCallContext context{run_id, stop.get_token(), desktop, consent};
         const Tool* tool = tools.find(name);
         return tool ? tool->execute_tool(context, arguments) : tool_error("Unknown tool: " + name);
     }
-
-private:
-    LastScreenshotRect screenshot_;
 };
 
 } // namespace zizo

@@ -108,7 +108,6 @@ RunEnd live_mode_run(const LiveServices& services, AgentRunRequest request, cons
     const std::string& id = request.source;
     const Presence presence(services.run, id, task.text, std::move(request.registration));
     const AnyStop any_stop(presence.stop(), std::move(stop));
-    services.run.agent_window.forget();
 
     LiveRun run{services.run, id, task.text, task.voice, any_stop.token()};
     emit_agent_progress(services.run.events, {id, "plan", run.status()});

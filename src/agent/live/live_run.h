@@ -2,7 +2,7 @@
 
 #include "agent/live/voice.h"
 #include "agent/run/run_services.h"
-#include "desktop/screenshots.h"
+#include "desktop/desktop_state.h"
 
 #include <set>
 
@@ -28,7 +28,7 @@ struct LiveRun {
     };
     std::optional<Done> done{}; // the model has called task_done
 
-    LastScreenshotRect frame{};
+    DesktopState desktop{};
     std::set<std::string> consent{};    // programs that the user lets this run control
     std::vector<std::string> actions{}; // "✓ Opening mousepad"
     std::uint32_t action_count = 0;     // also those beyond the limit

@@ -94,7 +94,7 @@ private:
     }
 
     LiveRun& run_;
-    const ToolCallContext context_{run_.id, run_.stop, run_.frame, run_.consent};
+    const ToolCallContext context_{run_.id, run_.stop, run_.desktop, run_.consent};
     bool failed_on_desktop_ = false;
 };
 

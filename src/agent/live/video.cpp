@@ -1,5 +1,7 @@
 #include "agent/live/video.h"
 
+#include "desktop/screenshots.h"
+
 namespace zizo {
 
 namespace {
@@ -28,7 +30,7 @@ std::optional<std::string> LiveVideo::frame_after_settle(Milliseconds settle) {
 std::optional<std::string> LiveVideo::frame_of(const Pixels& pixels, LastScreenshotRect shown) {
     auto picture = jpeg_picture(pixels, longest_side, quality);
     if (!picture) return std::nullopt;
-    run_.frame = shown;
+    run_.desktop.screenshot = shown;
     last_ = picture->signature;
     last_time_ = run_.services.clock.steady_now();
     return std::move(picture->jpeg);

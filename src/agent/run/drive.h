@@ -3,7 +3,7 @@
 #include "agent/run/prompt/conversation.h"
 #include "agent/run/run_services.h"
 #include "agent/state/ledger.h"
-#include "desktop/screenshots.h"
+#include "desktop/desktop_state.h"
 
 #include <stop_token>
 #include <string>
@@ -26,7 +26,7 @@ struct DriveRunInput {
     RunPromptContext prompt;
     ToolSet own_tools{}; // beside those that all runs have; they are offered without being in `prompt`
     RunLedger ledger{};
-    LastScreenshotRect capture_area{};
+    DesktopState desktop{};
     std::stop_token stop; // ends the run: what register_active_run() gave, and whatever else ends it
 };
 

@@ -38,11 +38,6 @@ std::string with_goal(const std::string& task) {
            std::string(goal_instructions);
 }
 
-void set_target_window(AgentWindow& agent_window, WindowId window) {
-    agent_window.forget();
-    if (window != 0) agent_window.set_agent_target_window(window, "the window you asked about");
-}
-
 void count_end(const RunServices& services, std::string_view run_id, RunEnd::Kind kind) {
     constexpr std::array names = {"done", "cancelled", "incomplete", "error"};
     services.usage_events.analytics_queue_event(
@@ -66,9 +61,10 @@ RunEnd run_agent_task(const RunServices& services, AgentRunRequest request, std:
     const Presence presence(services, id, task, std::move(request.registration));
     const AnyStop any_stop(presence.stop(), std::move(stop));
     emit_agent_progress(services.events, {id, "plan", "Understanding your request…"});
-    set_target_window(services.agent_window, request.target_window);
 
     DriveRunInput run{.run_id = id, .task = task, .stop = any_stop.token()};
+    if (request.target_window != 0)
+        run.desktop.target = {request.target_window, "the window you asked about"};
     if (resumed) run.ledger = std::move(resumed->ledger);
     // From now on "continue" means this task, and not one that was stopped here before.
     services.checkpoints.write_run_ledger(id, task, "running", run.ledger);

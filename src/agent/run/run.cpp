@@ -23,7 +23,7 @@ Run::Run(const RunServices& services, DriveRunInput input)
       own_tools(std::move(input.own_tools)), prompt(std::move(input.prompt)),
       offered(focused_tools(task, prompt.tools, services.browser_link().paired)),
       history(std::move(input.history)), ledger(std::move(input.ledger)),
-      watch(task.contains("[GOAL MODE]"), services.clock), screenshot(input.capture_area) {
+      watch(task.contains("[GOAL MODE]"), services.clock), desktop(std::move(input.desktop)) {
     offer_gained_tools();
 }
 

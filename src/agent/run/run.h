@@ -55,7 +55,7 @@ struct Run {
     ProgressWatch watch;
     PhaseCounters phase;
 
-    LastScreenshotRect screenshot;
+    DesktopState desktop;
     std::set<std::string> consent; // programs that the user lets this run control
 
     std::uint64_t steps_without_screen = 0; // in a row

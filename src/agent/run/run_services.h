@@ -9,7 +9,6 @@
 #include "agent/tool.h"
 #include "agent/tools/browser_link_status.h"
 #include "backend/usage_events.h"
-#include "desktop/agent_window.h"
 #include "desktop/screen_context.h"
 #include "platform/own_windows.h"
 
@@ -68,7 +67,6 @@ struct RunServices {
 
     ScreenCapture& capture;
     ScreenContext& screen_context;
-    AgentWindow& agent_window;
 
     std::function<BrowserLinkStatus()> browser_link = [] { return BrowserLinkStatus(); };
 

@@ -8,6 +8,7 @@
 #include "agent/run/prompt/notes.h"
 #include "agent/safety/commands/read_only_command.h"
 #include "base/text.h"
+#include "desktop/screenshots.h"
 
 #include <fmt/format.h>
 
@@ -109,7 +110,7 @@ private:
             else if (!outcome.failed())
                 let_screen_settle(call, outcome);
             else if (!outcome.image)
-                outcome.image = look(0ms, run_.screenshot);
+                outcome.image = look(0ms, run_.desktop.screenshot);
         };
         return perform_call(services_, context_, *tool, call.args, {.look_afterwards = look_afterwards});
     }
@@ -118,7 +119,7 @@ private:
     void add_screenshot(const ToolCall& call, ToolOutcome& outcome) {
         const auto settle = call.tool->settle_ms;
         if (!settle || outcome.image || outcome.failed()) return;
-        outcome.image = look(Milliseconds(*settle), run_.screenshot);
+        outcome.image = look(Milliseconds(*settle), run_.desktop.screenshot);
     }
 
     void let_screen_settle(const ToolCall& call, ToolOutcome& outcome) {
@@ -127,7 +128,7 @@ private:
         if (!settle || outcome.image) return;
         if (call.tool->changes_window) {
             LastScreenshotRect unseen =
-                run_.screenshot; // by the model, whose coordinates mean the last it saw
+                run_.desktop.screenshot; // by the model, whose coordinates mean the last it saw
             look(Milliseconds(*settle), unseen);
             window_changed_ = true;
         } else {
@@ -235,7 +236,7 @@ private:
     Run& run_;
     const RunServices& services_;
     const std::vector<ToolCall>& calls_;
-    ToolCallContext context_{run_.id, run_.stop, run_.screenshot, run_.consent, &run_.own_tools};
+    ToolCallContext context_{run_.id, run_.stop, run_.desktop, run_.consent, &run_.own_tools};
 
     std::vector<Json> answers_;
     std::size_t last_answer_ = 0;

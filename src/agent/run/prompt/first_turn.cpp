@@ -12,6 +12,7 @@
 #include "base/outside_text.h"
 #include "base/text.h"
 #include "chat/project_notes.h"
+#include "desktop/screenshots.h"
 #include "platform/session.h"
 
 #include <fmt/format.h>
@@ -148,7 +149,7 @@ void prepare_first_turn(const RunServices& services, const AgentRunRequest& requ
 
     if (seen.screenshot) {
         run.history.add_screenshot(inline_data(*seen.screenshot->picture));
-        run.capture_area.shown = seen.screenshot->shows;
+        run.desktop.screenshot.shown = seen.screenshot->shows;
     }
     if (const auto attached = data_url_to_inline_data(request.image_data_url.value_or(""))) {
         run.history.add_note(

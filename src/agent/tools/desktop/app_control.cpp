@@ -9,7 +9,7 @@ Result<AppControl::Way> AppControl::allow_point(const ToolCallContext& context, 
 
 Result<AppControl::Way> AppControl::allow_click(const ToolCallContext& context, Point place) {
     const DesktopWindow window = TRY(window_at(context, place));
-    agent_window_.set_agent_target_window(window.id, window.title);
+    AgentWindow(windows_, context.desktop).set_agent_target_window(window.id, window.title);
     return way_to(place);
 }
 
@@ -20,7 +20,8 @@ AppControl::Way AppControl::way_to(Point place) {
 Result<AppControl::Focus> AppControl::allow_keys(const ToolCallContext& context) {
     std::optional<std::string> note;
     DesktopWindow window = TRY(allowed(context, [&]() -> Result<WindowId> {
-        if (auto refocused = TRY(agent_window_.ensure_focus_off_own_window(context.stop)))
+        if (auto refocused =
+                TRY(AgentWindow(windows_, context.desktop).ensure_focus_off_own_window(context.stop)))
             note = std::move(refocused);
         return windows_.foreground();
     }));
@@ -30,7 +31,7 @@ Result<AppControl::Focus> AppControl::allow_keys(const ToolCallContext& context)
 Result<DesktopWindow> AppControl::window_at(const ToolCallContext& context, Point place) {
     return allowed(context, [&]() -> Result<WindowId> {
         const Way way = way_to(place); // not while the user is asked, who answers with a click
-        TRY(agent_window_.refuse_point_on_own_panel(place));
+        TRY(AgentWindow(windows_, context.desktop).refuse_point_on_own_panel(place));
         return windows_.at(place);
     });
 }

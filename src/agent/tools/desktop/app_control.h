@@ -17,8 +17,8 @@ namespace zizo {
 // what the picture showed there.
 class AppControl {
 public:
-    AppControl(DesktopWindows& windows, AgentWindow& agent_window, Confirmations& confirmations)
-        : windows_(windows), agent_window_(agent_window), confirmations_(confirmations) {}
+    AppControl(DesktopWindows& windows, Confirmations& confirmations)
+        : windows_(windows), confirmations_(confirmations) {}
 
     using Way = std::shared_ptr<void>; // held until the mouse has acted
     Result<Way> allow_point(const ToolCallContext& context, Point place);
@@ -38,7 +38,6 @@ private:
     Way way_to(Point place);
 
     DesktopWindows& windows_;
-    AgentWindow& agent_window_;
     Confirmations& confirmations_;
 };
 

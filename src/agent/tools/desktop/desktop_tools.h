@@ -12,10 +12,9 @@ namespace zizo {
 // What the agent uses the desktop with, as a person does.
 struct AgentDesktop {
     DesktopWindows& windows;
-    AgentWindow& agent_window;
+    Accessibility& accessibility;
     ScreenCapture& capture;
     ScreenContext& context;
-    Elements& elements;
     Mouse& mouse;
     Keyboard& keyboard;
     Clipboard& clipboard;
@@ -23,7 +22,13 @@ struct AgentDesktop {
     Guard& guard;
     Clock& clock = system_clock();
 
-    AppControl control() const { return {windows, agent_window, confirmations}; }
+    // As the run that calls knows them.
+    AgentWindow window_of(const ToolCallContext& context) const { return {windows, context.desktop}; }
+    Elements elements(const ToolCallContext& context) const {
+        return {windows, accessibility, keyboard, mouse, context.desktop};
+    }
+
+    AppControl control() const { return {windows, confirmations}; }
 
     // What is written into a terminal is a command, by whichever tool it gets there.
     Result<> check_text_for(const DesktopWindow& window, const ToolCallContext& context,

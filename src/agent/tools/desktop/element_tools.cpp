@@ -16,10 +16,10 @@ ToolOutcome find_elements(const AgentDesktop& desktop, const ToolCallContext& co
                              .role = arguments.text("role"),
                              .limit = arguments.count("limit", 40, 1, 120),
                              .include_all = arguments.flag("include_text")};
-    if (const auto in_front = desktop.agent_window.ensure_app_in_front(context.stop); !in_front)
+    if (const auto in_front = desktop.window_of(context).ensure_app_in_front(context.stop); !in_front)
         return tool_error(in_front.error().sentence);
     const CursorContext window = foreground_window_context(desktop.windows);
-    const auto found = desktop.elements.find_elements(query, context.stop);
+    const auto found = desktop.elements(context).find_elements(query, context.stop);
     if (!found) return tool_error("find_elements: " + found.error().sentence);
 
     const char* note =
@@ -39,7 +39,7 @@ ToolOutcome find_elements(const AgentDesktop& desktop, const ToolCallContext& co
             .amount = counted(found->size(), "element")};
 }
 
-Result<ElementTarget> read_target(Elements& elements, const ToolArguments& arguments) {
+Result<ElementTarget> read_target(const Elements& elements, const ToolArguments& arguments) {
     return elements.resolve_element_target(arguments.text("id"), arguments.text("name"),
                                            arguments.text("role"));
 }
@@ -52,7 +52,7 @@ Result<AppControl::Way> allow_element(const AgentDesktop& desktop, const ToolCal
         const std::size_t allowed_before = context.consent.size();
         auto way = TRY(desktop.control().allow_click(context, element.center()));
         if (context.consent.size() == allowed_before) return way;
-        element = TRY(desktop.elements.locate_element(target, context.stop));
+        element = TRY(desktop.elements(context).locate_element(target, context.stop));
     }
     // What is out of sight, such as the item of a closed menu, belongs to the window in front all the same.
     TRY(desktop.control().allow_keys(context));
@@ -79,10 +79,10 @@ std::optional<ElementAction> action_for(std::string_view word) {
 
 Result<std::string> click_element(const AgentDesktop& desktop, const ToolCallContext& context,
                                   const ToolArguments& arguments) {
-    const ElementTarget target = TRY(read_target(desktop.elements, arguments));
+    const ElementTarget target = TRY(read_target(desktop.elements(context), arguments));
     const Json* given = arguments.value("action");
     const std::string word = given && given->is_string() ? lower_case(arguments.text("action")) : "click";
-    ElementRecord element = TRY(desktop.elements.locate_element(target, context.stop));
+    ElementRecord element = TRY(desktop.elements(context).locate_element(target, context.stop));
     const auto action = word == "click" ? ElementAction::invoke : action_for(word);
     if (!action)
         return fail(
@@ -94,7 +94,7 @@ Result<std::string> click_element(const AgentDesktop& desktop, const ToolCallCon
         TRY(desktop.mouse.click_at(center));
         return fmt::format("Clicked {} \"{}\" at ({}, {}).", element.role, element.name, center.x, center.y);
     }
-    const auto done = desktop.elements.perform_action(target, *action, context.stop);
+    const auto done = desktop.elements(context).perform_action(target, *action, context.stop);
     if (!done)
         return fail(fmt::format("{} - the element is {}; try action=\"click\" after scrolling it into view, "
                                 "or click its coordinates from a screenshot",
@@ -107,8 +107,8 @@ Result<std::string> click_element(const AgentDesktop& desktop, const ToolCallCon
 
 Result<std::string> set_value(const AgentDesktop& desktop, const ToolCallContext& context,
                               const ToolArguments& arguments) {
-    const ElementTarget target = TRY(read_target(desktop.elements, arguments));
-    ElementRecord element = TRY(desktop.elements.locate_element(target, context.stop));
+    const ElementTarget target = TRY(read_target(desktop.elements(context), arguments));
+    ElementRecord element = TRY(desktop.elements(context).locate_element(target, context.stop));
     const DesktopWindow window = desktop.windows.describe(desktop.windows.foreground());
     const std::string text = formatted_for(window, arguments).value_or(arguments.text("text"));
     // The click would not give it the keyboard, and the text would replace that of another field.
@@ -116,13 +116,13 @@ Result<std::string> set_value(const AgentDesktop& desktop, const ToolCallContext
     TRY(desktop.check_text_for(window, context, text));
     const auto way = TRY(allow_element(desktop, context, target, element));
 
-    const auto done = desktop.elements.set_value(target, text, context.stop);
+    const auto done = desktop.elements(context).set_value(target, text, context.stop);
     if (done) return fmt::format("{} \"{}\": {}.", done->element.role, done->element.name, done->message);
     if (done.error().kind != FailureKind::other) return std::unexpected(done.error()); // it is no refusal
     const std::string& refusal = done.error().sentence;
     if (!element.clickable())
         return fail(refusal + " (element is off-screen; scroll it into view and retry)");
-    const auto how = desktop.elements.set_value_by_keys(text, element, context.stop);
+    const auto how = desktop.elements(context).set_value_by_keys(text, element, context.stop);
     if (!how) return fail(fmt::format("{}; keyboard fallback failed: {}", refusal, how.error().sentence));
     return fmt::format("{} \"{}\" has no value pattern ({}); clicked it, selected all and entered the text "
                        "via {} - verify from the screenshot.",

@@ -12,7 +12,7 @@ namespace zizo {
 namespace {
 
 Result<Point> point_meant(const ToolCallContext& context, const ToolArguments& arguments) {
-    return map_normalized_point(arguments.number("x"), arguments.number("y"), context.screenshot);
+    return map_normalized_point(arguments.number("x"), arguments.number("y"), context.desktop.screenshot);
 }
 
 Result<std::string> click(const AgentDesktop& desktop, const ToolCallContext& context,

@@ -92,13 +92,12 @@ Result<std::string> open_target(const ProgramOpener& opener, const ToolArguments
 
 } // namespace
 
-void add_open_tools(ToolSet& tools, ProgramOpener opener, DesktopWindows& windows, AgentWindow& agent_window,
-                    Clock& clock) {
-    const auto opening = [=, &windows, &agent_window, &clock](std::string_view key) {
-        return [=, &windows, &agent_window, &clock](const ToolCallContext& context,
-                                                    const ToolArguments& arguments) {
+void add_open_tools(ToolSet& tools, ProgramOpener opener, DesktopWindows& windows, Clock& clock) {
+    const auto opening = [=, &windows, &clock](std::string_view key) {
+        return [=, &windows, &clock](const ToolCallContext& context, const ToolArguments& arguments) {
             WindowToCome window(windows);
             const auto opened = open_target(opener, arguments, key, context.stop);
+            AgentWindow agent_window(windows, context.desktop);
             if (opened && reach_other_windows()) window.bring_up(agent_window, context.stop, clock);
             return tool_outcome(opened);
         };

@@ -18,7 +18,7 @@ struct ProgramOpener {
 
 // open_url and open_app: addresses, files, folders and installed applications, and never a command. What
 // opens comes to the front.
-void add_open_tools(ToolSet& tools, ProgramOpener opener, DesktopWindows& windows, AgentWindow& agent_window,
+void add_open_tools(ToolSet& tools, ProgramOpener opener, DesktopWindows& windows,
                     Clock& clock = system_clock());
 
 } // namespace zizo

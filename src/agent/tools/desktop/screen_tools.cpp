@@ -21,10 +21,11 @@ ToolOutcome capture_screen(ScreenCapture& capture, LastScreenshotRect& last) {
                                 "the next click/scroll"}}};
 }
 
-Result<std::string> focus_window(const AgentDesktop& desktop, const ToolCallContext&,
+Result<std::string> focus_window(const AgentDesktop& desktop, const ToolCallContext& context,
                                  const ToolArguments& arguments) {
+    AgentWindow window = desktop.window_of(context);
     const std::string title =
-        TRY(focus_window_by_title(desktop.windows, desktop.agent_window, arguments.text("title_contains")));
+        TRY(focus_window_by_title(desktop.windows, window, arguments.text("title_contains")));
     return fmt::format("Focused \"{}\".", title);
 }
 
@@ -49,7 +50,7 @@ ToolOutcome read_app_content(ScreenContext& context, std::stop_token stop) {
 
 void add_screen_tools(ToolSet& tools, const AgentDesktop& desktop) {
     tools.add("capture_screen", [desktop](const ToolCallContext& context, const ToolArguments&) {
-        return capture_screen(desktop.capture, context.screenshot);
+        return capture_screen(desktop.capture, context.desktop.screenshot);
     });
     tools.add("get_screen_context", [desktop](const ToolCallContext& context, const ToolArguments&) {
         return ToolOutcome{.text = "read screen context",
