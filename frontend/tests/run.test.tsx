@@ -25,6 +25,7 @@ beforeEach(async () => {
         ...signedIn(),
         agent_active_runs: () => [],
         agent_confirm: () => true,
+        agent_can_resume: () => true,
         agent_run: ({ source }) => new Promise((resolve) => (ends[source!] = resolve)),
     };
     const { Frame } = await import("../src/pages/main/frame");
@@ -152,7 +153,11 @@ test("a run that had to stop tells why, and goes on in the same tab", async () =
     expect(within(panel()).getByText("The step limit was reached")).toBeTruthy();
     expect(panel().textContent).not.toContain("under way");
     await user.click(screen.getByRole("button", { name: "Continue" }));
-    expect(program.called("agent_run").at(-1)).toMatchObject({ task: "continue", source: "main:1" });
+    expect(program.called("agent_run").at(-1)).toMatchObject({
+        task: "continue",
+        source: "main:1",
+        resume: true,
+    });
     expect(screen.queryByRole("button", { name: "Continue" })).toBeNull();
 });
 
@@ -200,14 +205,61 @@ test.each([
         expect(steps().map((step) => step.dataset.state)).toEqual(["done", "failed"]);
         expect(field().value).toBe("half typed");
     }
-    expect(screen.getByRole("button", { name: "Continue" })).toBeTruthy();
-    passes(31 * 60_000);
+    // It goes on for as long as the program remembers it, and stands there under its own words.
+    passes(5 * 3_600_000);
+    program.answers.agent_can_resume = () => answers;
     await loadAnew();
-    await user.click(await screen.findByRole("button", { name: "Start again" }));
-    expect(program.called("agent_run")[1]).toMatchObject({ task: "Write letters", source: "main:1" });
+    await user.click(await screen.findByRole("button", { name: answers ? "Continue" : "Start again" }));
+    expect(program.called("agent_run")[1]).toMatchObject({
+        task: "Write letters",
+        source: "main:1",
+        resume: answers,
+    });
+    expect(within(panel()).getAllByText("Write letters")).toHaveLength(1);
     await finish("main:1", "Written");
     await loadAnew();
     expect(panel().textContent).not.toContain("Zizo was closed");
+});
+
+test("a job with a file that the program has forgotten asks for the file again", async () => {
+    await say("Sum it up");
+    const tasks = JSON.parse(localStorage.getItem("vedid-av-unanswered")!);
+    tasks[1] = { ...tasks[1], files: ["report.pdf"] };
+    localStorage.setItem("vedid-av-unanswered", JSON.stringify(tasks));
+    await loadAnew();
+    await user.click(await screen.findByRole("button", { name: "Continue" }));
+    expect(program.called("agent_run")[1]).toMatchObject({ task: "Sum it up", resume: true });
+    expect(within(panel()).getByText("report.pdf")).toBeTruthy();
+
+    program.answers.agent_can_resume = () => false;
+    await loadAnew();
+    await user.click(await screen.findByRole("button", { name: "Start again" }));
+    expect(program.called("agent_run")).toHaveLength(2);
+    expect(field().value).toBe("Sum it up");
+    expect(await screen.findByText("Attach report.pdf again.")).toBeTruthy();
+});
+
+test("an answer is shown before the history has a place for it, and what is said next comes after it", async () => {
+    await say("Write letters");
+    tell("main:1", line.calls("write_file", "Writing a.txt"));
+    tell("main:1", line.result("Created a.txt"));
+    tell("main:1", line.ends("done"));
+    await act(async () => ends["main:1"]!({ text: "Written", conversation_id: null, is_being_filed: true }));
+    expect(await screen.findByText("Written")).toBeTruthy();
+    await say("Print them");
+    expect(program.called("agent_run")).toHaveLength(1);
+    program.emit("run-filed", { source: "main:1", conversation_id: "c9" });
+    await waitFor(() => expect(program.called("agent_run")).toHaveLength(2));
+    expect(program.called("set_conversation_id").at(-1)).toEqual({ id: "c9" });
+
+    // What was done can still be read when only the history knows the answer.
+    await finish("main:1", "Printed");
+    program.answers.get_conversation_messages = () => [
+        { id: "1", role: "user", content: "[Project folder: /a]\n\nWrite letters", created_at: "" },
+        { id: "2", role: "assistant", content: "Written", created_at: "" },
+    ];
+    await loadAnew();
+    expect(await screen.findByText(/^Done in .*, 1 action$/)).toBeTruthy();
 });
 
 test("a stopped run cannot be continued before its answer has come", async () => {

@@ -27,10 +27,11 @@ struct ToolDeclaration {
     }
 };
 
-// What a call can do to the user's PC. The guard goes by this: read-only mode lets only `none` pass, and
+// What a call can do to the user's PC. The guard goes by this: read-only mode lets `none` and `own` pass, and
 // approve mode asks from `files` on.
 enum class Effect {
-    none,      // it looks, or keeps notes of the agent's own
+    none,      // it looks
+    own,       // it changes what is the agent's own, such as notes and jobs, or speaks to the user
     hand_over, // it gives something to the clipboard or the browser
     desktop,   // it uses mouse, keys or windows, which one run has at a time
     files,
@@ -41,6 +42,7 @@ enum class Effect {
 constexpr auto names_of(Effect) {
     using enum Effect;
     return std::to_array<std::pair<Effect, std::string_view>>({{none, "none"},
+                                                               {own, "own"},
                                                                {hand_over, "hand_over"},
                                                                {desktop, "desktop"},
                                                                {files, "files"},
@@ -77,15 +79,14 @@ struct ToolRecord {
     std::string label{};
     std::vector<std::string> subject{}; // the arguments that the user's rules and an approval are about
 
-    bool does_work = false;             // a run without any such call has done nothing
-    bool brings_data = false;           // a new result is progress
-    bool progress_by_arguments = false; // new arguments are
-    bool repeats = false;               // it is meant to be called again and again
-    bool keeps_gist = false;            // the run remembers what it brought when the result has grown old
-    bool undoable = false;              // the file at `path` is copied before
-    bool needs_windows = false;         // of other programs, which not every session lets us have
-    bool changes_window = false;        // another window may be in front afterwards
-    bool points = false;                // at a place in the last screenshot
+    bool does_work = false;      // a run without any such call has done nothing
+    bool brings_data = false;    // a new result is progress
+    bool repeats = false;        // it is meant to be called again and again
+    bool keeps_gist = false;     // the run remembers what it brought when the result has grown old
+    bool undoable = false;       // the file at `path` is copied before
+    bool needs_windows = false;  // of other programs, which not every session lets us have
+    bool changes_window = false; // another window may be in front afterwards
+    bool points = false;         // at a place in the last screenshot
     std::optional<std::uint32_t>
         settle_ms{}; // a screenshot follows it; the screen has so long to come to rest
 
@@ -102,10 +103,8 @@ struct ToolRecord {
             field("declaration", &R::declaration), field("effect", &R::effect),
             field("label", &R::label).or_default(), field("subject", &R::subject).or_default(),
             field("does_work", &R::does_work).or_default(),
-            field("brings_data", &R::brings_data).or_default(),
-            field("progress_by_arguments", &R::progress_by_arguments).or_default(),
-            field("repeats", &R::repeats).or_default(), field("keeps_gist", &R::keeps_gist).or_default(),
-            field("undoable", &R::undoable).or_default(),
+            field("brings_data", &R::brings_data).or_default(), field("repeats", &R::repeats).or_default(),
+            field("keeps_gist", &R::keeps_gist).or_default(), field("undoable", &R::undoable).or_default(),
             field("needs_windows", &R::needs_windows).or_default(),
             field("changes_window", &R::changes_window).or_default(),
             field("points", &R::points).or_default(), field("settle_ms", &R::settle_ms).or_default(),

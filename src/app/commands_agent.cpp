@@ -1,4 +1,5 @@
 #include "agent/run/agent_run.h"
+#include "agent/run/resume.h"
 #include "app/commands.h"
 
 namespace zizo {
@@ -9,12 +10,14 @@ Later<ChatReply> run_for_page(Services& services, const CallingWindow& caller, c
                               std::optional<std::int32_t> x, std::optional<std::int32_t> y,
                               const std::optional<std::string>& source, std::optional<bool> autonomous,
                               const std::optional<std::string>& image, std::optional<std::int64_t> window,
-                              std::optional<bool> live, std::optional<bool> voice) {
+                              std::optional<bool> live, std::optional<bool> voice,
+                              std::optional<bool> resume) {
     AgentRunRequest request{.source = source.value_or("main"),
                             .task = task,
                             .image_data_url = image,
                             .target_window = WindowId(window.value_or(0)),
-                            .autonomous = autonomous.value_or(true)};
+                            .autonomous = autonomous.value_or(true),
+                            .resumes = resume.value_or(false)};
     request.registration = std::make_shared<ActiveRun>(services.runs, request.source);
     std::optional<LiveTask> live_task = live_task_in(task);
     if (!live_task && (live == true || voice == true)) live_task = LiveTask{task};
@@ -48,11 +51,17 @@ void add_agent_commands(CommandTable& table, Services& services) {
                     }),
             command("agent_cancel_all", Runs::at_once, {}, runs, &RunRegistries::cancel_all_runs),
             command("agent_run", Runs::on_workers,
-                    {"task", "x", "y", "source", "autonomous", "imageDataUrl", "targetHwnd", "live", "voice"},
+                    {"task", "x", "y", "source", "autonomous", "imageDataUrl", "targetHwnd", "live", "voice",
+                     "resume"},
                     services, &run_for_page),
+            command("agent_can_resume", Runs::on_workers, {"source"},
+                    [&](const std::string& source) { return can_resume(services.checkpoints, source); }),
             command("agent_steer", Runs::at_once, {"source", "text"},
                     [&, run_or_main](const std::optional<std::string>& source, const std::string& text) {
-                        return runs.agent_steer(run_or_main(source), text);
+                        const std::string run = run_or_main(source);
+                        const bool is_taken = runs.agent_steer(run, text);
+                        if (is_taken) services.confirmations.answer_in_words(run);
+                        return is_taken;
                     }),
         });
     table.add("safety", {

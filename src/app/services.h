@@ -188,6 +188,7 @@ struct Services {
                                    .capture = capture,
                                    .screen_context = screen_context,
                                    .browser_link = [this] { return bridge.status(); },
+                                   .jobs = [this] { return jobs.agent_jobs_list(); },
                                    .version = ZIZO_VERSION};
     const LiveServices live_services{run_services, *audio};
 

@@ -13,10 +13,12 @@ namespace zizo {
 // The answer to whatever a page asks the model.
 struct ChatReply {
     std::string text;
-    std::optional<std::string> conversation_id; // where the turn was filed
+    std::optional<std::string> conversation_id{}; // where the turn was filed
+    std::optional<bool> is_being_filed{};         // the event "run-filed" will tell where
 
     static constexpr auto fields() {
-        return record(field("text", &ChatReply::text), field("conversation_id", &ChatReply::conversation_id));
+        return record(field("text", &ChatReply::text), field("conversation_id", &ChatReply::conversation_id),
+                      field("is_being_filed", &ChatReply::is_being_filed).left_out());
     }
 };
 

@@ -12,6 +12,7 @@
 #include <memory>
 #include <png.h>
 #include <turbojpeg.h>
+#include <vector>
 
 namespace zizo {
 
@@ -51,6 +52,14 @@ Result<std::string> encode_png(const Pixels& pixels) {
         return fail(fmt::format("Failed to encode PNG: {}", image.message));
     file.resize(length);
     return file;
+}
+
+bool is_another_colour(std::uint32_t one, std::uint32_t other) {
+    constexpr int visible_difference = 32;
+    const auto differs = [&](int shift) {
+        return std::abs(int(one >> shift & 255) - int(other >> shift & 255)) >= visible_difference;
+    };
+    return differs(16) || differs(8) || differs(0);
 }
 
 } // namespace
@@ -94,6 +103,30 @@ bool screen_changed(const PixelSignature& before, const PixelSignature& after) {
     for (std::size_t place = 0; place < before.size(); ++place)
         changed += std::abs(before[place] - after[place]) >= visible_difference;
     return changed > noise;
+}
+
+bool shows_something_else(const Pixels& before, const Pixels& after) {
+    constexpr std::int32_t line_height = 8, between_letters = 6, shortest_word = 12;
+    const auto [width, height] = after.size();
+    if (before.size().width != width || before.size().height != height) return true;
+    std::vector<bool> differs;
+    for (std::int32_t top = 0; top < height; top += line_height) {
+        differs.assign(std::size_t(width), false);
+        for (std::int32_t y = top; y < std::min(top + line_height, height); ++y) {
+            const std::uint32_t *one = before.row(y), *other = after.row(y);
+            if (std::equal(one, one + width, other)) continue;
+            for (std::int32_t x = 0; x < width; ++x)
+                if (is_another_colour(one[x], other[x])) differs[std::size_t(x)] = true;
+        }
+        std::int32_t start = -1, last = -1; // of the letters that differ and stand together
+        for (std::int32_t x = 0; x < width; ++x) {
+            if (!differs[std::size_t(x)]) continue;
+            if (start < 0 || x - last > between_letters) start = x;
+            last = x;
+            if (last - start + 1 >= shortest_word) return true;
+        }
+    }
+    return false;
 }
 
 } // namespace zizo

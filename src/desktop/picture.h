@@ -15,6 +15,8 @@ namespace zizo {
 using PixelSignature = std::array<std::uint8_t, 48 * 32>;
 PixelSignature signature_of(const Pixels& pixels);
 bool screen_changed(const PixelSignature& before, const PixelSignature& after);
+// Closer than that: sees a short word that has come or gone, but no blinking caret.
+bool shows_something_else(const Pixels& before, const Pixels& after);
 
 // A picture on its way to a model. It becomes a data URL only where it leaves the program.
 struct Picture {

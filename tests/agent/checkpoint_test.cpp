@@ -24,7 +24,8 @@ protected:
 
 TEST_F(TheCheckpointOfARun, HoldsWhatTheNextOneNeeds) {
     RunLedger ledger{.plan = {"read", "write"}, .plan_done = 1, .done_when = "the tests pass"};
-    ledger.notes = std::string(2001, 'n');
+    ledger.notes = "oldest" + std::string(2000, 'n');
+    ledger.user_words = {std::string(5000, 'w'), "in Danish"};
     ledger.earlier_steps = 12;
     ledger.push_fact("price: 5 €");
     for (ledger.steps = 1; ledger.steps < 31; ++ledger.steps)
@@ -43,7 +44,8 @@ TEST_F(TheCheckpointOfARun, HoldsWhatTheNextOneNeeds) {
     const RunLedger resumed = checkpoint->ledger.resumed();
     EXPECT_EQ(resumed.plan_done, 1u);
     EXPECT_EQ(resumed.done_when, "the tests pass");
-    EXPECT_EQ(resumed.notes, std::string(1999, 'n') + "…");
+    EXPECT_EQ(resumed.notes, "…" + std::string(2000, 'n')) << "the newest are kept";
+    EXPECT_EQ(resumed.user_words, ledger.user_words);
     EXPECT_THAT(resumed.facts, ElementsAre("price: 5 €"));
     EXPECT_EQ(resumed.earlier_steps, 42u);
     EXPECT_EQ(resumed.steps, 0u);

@@ -23,8 +23,9 @@ TEST(Confirmations, EachGetItsOwnAnswer) {
     RecordedEvents events;
     Confirmations confirmations(events);
     const auto ask = [&](const char* text) {
-        return std::async(std::launch::async,
-                          [&, text] { return confirmations.request_user_confirmation("main", {text}, {}); });
+        return std::async(std::launch::async, [&, text] {
+            return confirmations.request_user_confirmation("main", {text}, "no", {});
+        });
     };
     auto first = ask("first?");
     const AgentProgress first_question = question(events);
@@ -43,8 +44,26 @@ TEST(Confirmations, EachGetItsOwnAnswer) {
 TEST(Confirmations, EndAsANoWithoutAnAnswer) {
     RecordedEvents events;
     Confirmations confirmations(events, 1ms);
-    EXPECT_FALSE(confirmations.request_user_confirmation("main", {"?"}, {}));
+    EXPECT_EQ(confirmations.request_user_confirmation("main", {"?"}, "no", {}).error().sentence, "no");
     EXPECT_FALSE(confirmations.agent_confirm(*question(events).request_id, true));
+}
+
+TEST(Confirmations, AreNoLongerWaitedForWhenTheUserAnswersInWords) {
+    RecordedEvents events;
+    Confirmations confirmations(events);
+    std::map<std::string, std::future<Result<>>> answers;
+    for (const char* run : {"main:1", "sub:main-1:1.1:worker", "main:2"}) {
+        answers[run] = std::async(std::launch::async, [&, run] {
+            return confirmations.request_user_confirmation(run, {"Delete them?"}, "no", {});
+        });
+        question(events, answers.size() - 1);
+    }
+    confirmations.answer_in_words("main:1");
+    for (const char* run : {"main:1", "sub:main-1:1.1:worker"})
+        EXPECT_EQ(answers[run].get().error().sentence.substr(0, 41),
+                  "Not allowed: the user answered in words, ");
+    EXPECT_TRUE(confirmations.agent_confirm(*question(events, 2).request_id, true));
+    EXPECT_TRUE(answers["main:2"].get());
 }
 
 TEST(AppControl, IsAskedForOnceInATask) {

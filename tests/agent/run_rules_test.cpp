@@ -157,7 +157,7 @@ protected:
         watch.begin_step();
         watch.begin_call(call);
         if (result)
-            watch.call_succeeded(*result);
+            watch.call_succeeded({.data = *result});
         else
             watch.call_failed();
         watch.loop_warning();
@@ -205,17 +205,106 @@ TEST_F(TheWatchOverARun, EndsWhatLeadsNowhere) {
 TEST_F(TheWatchOverARun, CountsRepetitionsAnewAfterEachChange) {
     const ToolCall knock{"press_key", {{"keys", "enter"}}}, write{"write_file", {{"path", "a"}}};
     const auto warnings = [&](const ToolCall& call) {
+        watch.begin_step();
         watch.begin_call(call);
-        watch.call_succeeded({{"result", "ok"}});
+        watch.call_succeeded({.data = {{"result", "ok"}}});
         return watch.loop_warning().has_value();
     };
-    watch.begin_step();
     EXPECT_FALSE(warnings(knock) || warnings(knock));
     EXPECT_TRUE(warnings(knock));
     EXPECT_FALSE(warnings(write));
     EXPECT_FALSE(warnings(knock) || warnings(knock));
     for (int i = 0; i < 9; ++i)
         EXPECT_FALSE(warnings({"wait", {{"seconds", 1}}})) << "waiting is no repetition";
+}
+
+TEST_F(TheWatchOverARun, LetsWorkThatSucceedsGoOn) {
+    struct Case {
+        const char* what;
+        ToolCall call;
+        ToolOutcome outcome;
+        bool goes_on;
+    };
+    const Case cases[] = {
+        {"fields that are filled in",
+         {"set_value", {{"id", 1}}},
+         {.data = {{"result", "ok"}}, .changed = true},
+         true},
+        {"edits undone step by step",
+         {"undo_edit", Json::object()},
+         {.data = {{"undone", true}}, .changed = true},
+         true},
+        {"a silent build that is followed",
+         {"job_read", {{"job_id", "j1"}}},
+         {.data = {{"running", true}, {"output", "(no new output)"}}, .still_waiting = true},
+         true},
+        {"a file that is the same each time",
+         {"write_file", {{"path", "a"}}},
+         {.data = {{"result", "ok"}}, .changed = false},
+         false},
+        {"a job that has ended",
+         {"job_read", {{"job_id", "j1"}}},
+         {.data = {{"running", false}, {"output", "(no new output)"}}},
+         false},
+    };
+    for (const auto& [what, call, outcome, goes_on] : cases) {
+        ProgressWatch watch(false, clock);
+        for (int i = 0; i < 30 && !watch.reason_to_stop(); ++i) {
+            watch.begin_step();
+            watch.begin_call(call);
+            watch.call_succeeded(outcome);
+            EXPECT_FALSE(goes_on && watch.loop_warning()) << what;
+            watch.end_step();
+        }
+        EXPECT_EQ(!watch.reason_to_stop(), goes_on) << what;
+    }
+}
+
+TEST_F(TheWatchOverARun, SeesThatACommandOnlyRepeatsItself) {
+    const auto steps_until_stopped = [&](auto command, auto output) {
+        ProgressWatch watch(false, clock);
+        for (int i = 1; i <= 30; ++i) {
+            watch.begin_step();
+            watch.begin_call({"run_command", {{"command", command(i)}}});
+            watch.call_succeeded({.data = {{"ok", true}, {"stdout", output(i)}, {"duration_ms", 100 + i}}});
+            watch.end_step();
+            if (watch.reason_to_stop()) return i;
+        }
+        return 0;
+    };
+    const auto same = [](int) { return std::string("npm test"); };
+    const auto other = [](int i) { return fmt::format("mv {0}.txt old/{0}.txt", i); };
+    const auto silent = [](int) { return std::string(); };
+    const auto timed = [](int i) {
+        return fmt::format("1 passed in {}.{}s at 12:30:{}, all in /tmp/cmd-{:032x}.txt", i, i, 10 + i, i);
+    };
+    EXPECT_EQ(steps_until_stopped(same, silent), 7);
+    EXPECT_EQ(steps_until_stopped(same, timed), 7);
+    EXPECT_EQ(steps_until_stopped(other, silent), 0);
+    EXPECT_EQ(steps_until_stopped(same, [](int i) { return fmt::format("{} files copied", i); }), 0);
+}
+
+TEST_F(TheWatchOverARun, CountsAKeyOnceForEachPicture) {
+    const auto screen_with = [](int digits) {
+        Pixels pixels({400, 100});
+        std::fill_n(pixels.row(0), pixels.count(), 0xffffffu);
+        for (std::int32_t y = 40; y < 60; ++y)
+            std::fill_n(pixels.row(y) + 20, 14 * digits, 0u);
+        return Picture{pixels, {}, {}};
+    };
+    const ToolCall key{"press_key", {{"keys", "8"}}};
+    for (int step = 0; step < 12;
+         ++step) { // a calculator shows one digit more after each step, and then no more
+        watch.begin_step();
+        for (int i = 0; i < 8; ++i) {
+            watch.begin_call(key);
+            watch.call_succeeded({.data = {{"result", "ok"}}});
+            EXPECT_EQ(watch.loop_warning().has_value(), step >= 8) << step;
+        }
+        watch.see_screen(screen_with(std::min(step, 5)));
+        watch.end_step();
+        EXPECT_EQ(watch.reason_to_stop().has_value(), step == 11) << step;
+    }
 }
 
 // ---- What a model means
@@ -299,6 +388,8 @@ TEST(AProject, IsNamedBeforeTheTask) {
         {" [Project folder: /home/ann/shop - work inside this folder and use absolute paths.]\n\nFix it",
          "/home/ann/shop"},
         {"[Project folder: /a -- b — c] x", "/a -- b"},
+        {"[Project folder: /home/ann/Shop [old]] Fix it", "/home/ann/Shop [old]"},
+        {"[Project folder: /home/ann/a]b - work inside this folder.]\n\nFix [it]", "/home/ann/a]b"},
         {"[Project folder: ] x", std::nullopt},
         {"[Project folder: /a", std::nullopt},
         {"Fix [Project folder: /a]", std::nullopt},
@@ -306,6 +397,7 @@ TEST(AProject, IsNamedBeforeTheTask) {
     for (const auto& [task, folder] : cases)
         EXPECT_EQ(project_folder_from_task(task), folder) << task;
     EXPECT_EQ(strip_project_folder_tag(" [Project folder: /a]\n\n Fix it "), "Fix it ");
+    EXPECT_EQ(strip_project_folder_tag("[Project folder: /a [b] - work inside it.]\n\nFix it"), "Fix it");
     EXPECT_EQ(path_compare_key(" C:\\Work\\Shop\\ "), "c:/work/shop");
     EXPECT_EQ(path_compare_key("/"), "");
 }

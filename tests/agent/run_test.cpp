@@ -83,8 +83,11 @@ TEST_F(AnAgentsRun, IsOnlyDoneWhenItHasDoneItsWork) {
         {{fails, works}, "Here it is.", Ending::done},
         {{works}, "It says that you can't.", Ending::done},
         {{works, fails}, "Here it is.", Ending::fell_short},
-        {{fails, works}, "I could not do it.", Ending::fell_short},
-        {{plans, works}, "Here it is.", Ending::fell_short},
+        {{works, fails}, "Es ist fertig.", Ending::fell_short},
+        {{fails, works}, "Fixed. The build failed because of a typo, it passes now.", Ending::done},
+        {{plans, works}, "Here it is.", Ending::done},
+        {{works, ScriptedModel::call("read_file", {{"path", "/gone"}})}, "It is gone.", Ending::done},
+        {{ScriptedModel::call("read_file", {{"path", "/gone"}})}, "Es ist nicht da.", Ending::fell_short},
     };
     for (const auto& [calls, answer, ending] : cases) {
         AgentAtWork other(clock);
@@ -297,7 +300,7 @@ TEST_F(AnAgentsRun, CopesWithWhatAModelShouldNotSay) {
                  ScriptedModel::call("read_file", {{"file", file("gone")}, {"limit", "all"}}),
                  ScriptedModel::call("update_plan", {{"plan", "think"}, {"completed", -2}}),
                  ScriptedModel::call("undo_edit", {{"_unparsed_arguments", R"({"path": "a)"}})});
-    for (int i = 0; i < 3; ++i) // it is asked twice whether that is all
+    for (int i = 0; i < 2; ++i) // it is asked whether that is all
         model.says("There is nothing to read.");
     EXPECT_EQ(agent.run("Read it").text, "There is nothing to read.");
     const auto results = model.results_in(4);
@@ -419,16 +422,22 @@ TEST_F(AnAgentsRun, IsToldOfWaylandAndTouchesNoWindowThere) {
     EXPECT_EQ(model.results_in(3).at(0)["result"], "done");
 }
 
-TEST_F(AnAgentsRun, WaitsForASlowHistoryToNameItsConversation) {
-    agent.backend.on("POST /api/agent/log", [](const ServedRequest&) {
-        std::this_thread::sleep_for(5500ms); // longer than a stopped run waits
+TEST_F(AnAgentsRun, AnswersBeforeASlowHistoryHasNamedItsConversation) {
+    std::atomic<bool> goes_on = false;
+    agent.backend.on("POST /api/agent/log", [&](const ServedRequest&) {
+        eventually([&] { return goes_on.load(); });
         return ScriptedBackend::reply(R"({"conversationId":"c7"})");
     });
     model.says("Hello.");
     OpenConversation open;
-    EXPECT_EQ(agent_run(agent.services, open, open.begin_turn(), {.source = "main:1", .task = "Hello"}, {})
-                  ->conversation_id,
-              "c7");
+    const auto reply =
+        agent_run(agent.services, open, open.begin_turn(), {.source = "main:1", .task = "Hello"}, {});
+    EXPECT_EQ(reply->text, "Hello.");
+    EXPECT_TRUE(reply->is_being_filed);
+    goes_on = true;
+    EXPECT_TRUE(eventually([&] { return agent.events.told().back().first == "run-filed"; }));
+    EXPECT_EQ(agent.events.told().back().second, R"({"source":"main:1","conversation_id":"c7"})");
+    EXPECT_EQ(open.current_conversation(), "c7");
 }
 
 TEST_F(AnAgentsRun, GoesOnWhereItWasInterrupted) {
@@ -452,12 +461,12 @@ TEST_F(AnAgentsRun, GoesOnWhereItWasInterrupted) {
     EXPECT_EQ(agent.run("continue").kind, RunEnd::Kind::failed);
     EXPECT_TRUE(has_checkpoint()) << "a failed attempt to go on lost the job";
 
-    model.says("The shop is built.");
+    model.says("The shop is built.").says("It is.");
     EXPECT_EQ(agent.run("Continue, and also test it!").kind, RunEnd::Kind::done);
     EXPECT_THAT(agent.feed(), IsSupersetOf({"thinking Resuming the earlier run from its checkpoint",
                                             "plan Plan: ✓ Build → Test"}));
     EXPECT_THAT(first_turn(),
-                AllOf(HasSubstr("[TASK]\nBuild the shop\n\n[Added when resuming] and also test it"),
+                AllOf(HasSubstr("[TASK]\nBuild the shop\n\n[Added when resuming] and also test it!"),
                       HasSubstr("interrupted after 1 steps"), HasSubstr("✓ 1. Build"),
                       HasSubstr("1. $ make (was under way")));
     EXPECT_FALSE(has_checkpoint());
@@ -473,7 +482,14 @@ TEST_F(AnAgentsRun, GoesOnOnlyWhenThatIsMeant) {
         {"Continue!", "cancelled", 29min, "Build the shop\n\n[RESUMING]"},
         {"build the SHOP.", "running", 0min, "Build the shop\n\n[RESUMING]"},
         {"[Project folder: /shop]\n\ncarry on", "incomplete", 0min, "Build the shop\n\n[RESUMING]"},
-        {"go on in blue", "running", 0min, "Build the shop\n\n[Added when resuming] in blue\n\n[RESUMING]"},
+        {"continue, but save it to /home/Ann", "running", 0min,
+         "Build the shop\n\n[Added when resuming] but save it to /home/Ann\n\n[RESUMING]"},
+        {"Keep going and test it", "running", 0min,
+         "Build the shop\n\n[Added when resuming] and test it\n\n[RESUMING]"},
+        {"Go on Amazon and find a desk lamp", "running", 0min, ""},
+        {"Resume for a nurse, one page", "cancelled", 0min, ""},
+        {"[Project folder: /old [shop] - work inside this folder.]\n\ngo on!", "running", 0min,
+         "Build the shop\n\n[RESUMING]"},
         {"continue", "running", 31min, ""},
         {"continue", "done", 0min, ""},
         {"please go on", "running", 0min, ""},
@@ -513,11 +529,10 @@ TEST_F(AnAgentsRun, CouldBeContinuedFromEveryMoment) {
         return ScriptedModel::reply({Json{{"text", "They say a and b."}}});
     });
     agent.run("Read both");
-    EXPECT_THAT(left_behind,
-                ElementsAre("Read both\n",
-                            AllOf(HasSubstr("→ 1. Read"), HasSubstr("Reading a (was under way")),
-                            HasSubstr("1. Reading a\n1. Reading b (was under way"),
-                            AllOf(HasSubstr("The user added: aloud"), EndsWith("1. Reading b"))));
+    EXPECT_THAT(left_behind, ElementsAre("Read both\n",
+                                         AllOf(HasSubstr("→ 1. Read"), HasSubstr("Reading a (was under way")),
+                                         HasSubstr("1. Reading a\n1. Reading b (was under way"),
+                                         AllOf(HasSubstr("\n- aloud\n"), EndsWith("1. Reading b"))));
 }
 
 TEST_F(AnAgentsRun, HearsTheUserWhileItWorks) {
@@ -546,7 +561,8 @@ TEST_F(AnAgentsRun, StillKnowsWhatTheUserAddedWhenItIsContinued) {
     EXPECT_EQ(agent.run("Paint the fence").kind, RunEnd::Kind::incomplete);
     model.says("The fence is blue.");
     agent.run("continue");
-    EXPECT_THAT(first_turn(), HasSubstr("Notes: The user added: in blue"));
+    EXPECT_THAT(first_turn(), HasSubstr("The user added, and it holds for all that is left"));
+    EXPECT_THAT(first_turn(), HasSubstr("\n- in blue"));
 }
 
 TEST_F(AnAgentsRun, StillKnowsThatTheUserSaidNoWhenItIsContinued) {

@@ -120,6 +120,21 @@ TEST(Picture, shows_whether_the_screen_has_changed) {
     EXPECT_TRUE(screen_changed(signature_of(page), signature_of(with_menu)));
 }
 
+TEST(Picture, shows_a_short_word_but_no_blinking_caret) {
+    const auto page_with = [](std::int32_t width, std::int32_t height) {
+        return painted({800, 600}, [=](auto x, auto y) {
+            const bool inked = x >= 300 && x < 300 + width && y >= 203 && y < 203 + height;
+            return inked ? 0x202020u : 0xffffffu;
+        });
+    };
+    const auto empty = page_with(0, 0);
+    EXPECT_FALSE(shows_something_else(empty, page_with(2, 16)));
+    EXPECT_FALSE(shows_something_else(empty, page_with(9, 16))) << "a terminal's caret";
+    EXPECT_TRUE(shows_something_else(empty, page_with(14, 10)));
+    EXPECT_TRUE(shows_something_else(empty, even({800, 601}, 0xffffff)));
+    EXPECT_FALSE(shows_something_else(empty, even({800, 600}, 0xf8f8f8)));
+}
+
 TEST(Picture, is_light_or_dark_as_people_see_it) {
     EXPECT_TRUE(is_light(even({300, 40}, 0xffffff)));
     EXPECT_FALSE(is_light(even({300, 40}, 0)));

@@ -55,8 +55,10 @@ function ownWords(sent: string): string {
 // A title may end in the middle of it.
 const projectTag = /^\[Project folder: (?:.*?\]\n+|.*$)/;
 
+export const withoutProject = (sent: string): string => sent.replace(projectTag, "");
+
 export function asked(sent: string): Asked {
-    sent = sent.replace(projectTag, "");
+    sent = withoutProject(sent);
     const files: string[] = [];
     for (;;) {
         // In earlier chats the text stands there without a frame.

@@ -142,7 +142,9 @@ export interface Commands {
         targetHwnd?: number;
         live?: boolean;
         voice?: boolean;
+        resume?: boolean; // what was interrupted there, however long ago
     }): ChatReply;
+    agent_can_resume(args: { source: string }): boolean;
 
     // Skills
     skill_delete(args: { name: string }): null;

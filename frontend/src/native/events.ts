@@ -9,6 +9,7 @@ import type { ResearchConfigView, ResearchDelta, ResearchProgress } from "./own-
 import type {
     AgentProgress,
     AuthState,
+    FiledRun,
     HoverPayload,
     LinkInfo,
     LinkTask,
@@ -59,6 +60,7 @@ export interface Events {
     "research-config": ResearchConfigView;
     "research-delta": ResearchDelta;
     "research-progress": ResearchProgress;
+    "run-filed": FiledRun;
     "shield-microphone": boolean; // a live session has it open
     "shield-show": { source?: string; task?: string } | null;
     "shield-stopping": unknown;

@@ -275,6 +275,12 @@ export interface SheetWindow {
 export interface ChatReply {
     text: string;
     conversation_id: string | null;
+    is_being_filed?: boolean; // "run-filed" tells where
+}
+
+export interface FiledRun {
+    source: string;
+    conversation_id: string | null; // null: it could not be filed
 }
 
 // Said in full by the views that come to use them.

@@ -110,7 +110,8 @@ const endings: Record<RunEnd, string> = {
     failed: "Failed after",
 };
 
-function summary(run: Run): string {
+// "Done in 0:37, 6 steps, 7 actions"
+export function summary(run: Run): string {
     const { length } = run.steps;
     const actions = run.log.filter(isAction);
     const lastFailure = actions.at(-1)?.failure;

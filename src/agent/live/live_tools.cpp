@@ -2,6 +2,7 @@
 
 #include "agent/run/calls/perform_call.h"
 #include "agent/run/calls/tool_arguments.h"
+#include "agent/run/prompt/notes.h"
 #include "base/text.h"
 
 #include <fmt/format.h>
@@ -53,10 +54,13 @@ public:
             return {{"error", "Not performed: an earlier action in this same call failed. Look at the latest "
                               "frame and send it again if still needed."},
                     {"skipped", true}};
+        const ToolCall wanted{call.name, check_tool_args(call.name, call.args)};
+        if (is_forbidden_ && changes_anything(wanted))
+            return {{"error", notes::after_a_no}, {"skipped", true}};
         if (++run_.action_count > most_actions)
             return {{"error", "The live session's action limit was reached. Call task_done now: say what was "
                               "done and what is left."}};
-        return carry_out(*tool, {call.name, check_tool_args(call.name, call.args)});
+        return carry_out(*tool, wanted);
     }
 
 private:
@@ -75,6 +79,7 @@ private:
         ToolOutcome outcome = perform_call(run_.services, context_, tool, call.args, how);
         emit_agent_progress(run_.services.events, call_ended(context_, call, outcome));
 
+        if (gives_no_permission(call, outcome)) is_forbidden_ = true;
         run_.actions.push_back(fmt::format("{} {}", outcome.failed() ? "✗" : "✓", call.label()));
         if (outcome.failed())
             note_failure(call, outcome.data);
@@ -95,7 +100,7 @@ private:
 
     LiveRun& run_;
     const ToolCallContext context_{run_.id, run_.stop, run_.desktop, run_.consent};
-    bool failed_on_desktop_ = false;
+    bool failed_on_desktop_ = false, is_forbidden_ = false;
 };
 
 } // namespace

@@ -8,20 +8,36 @@ namespace zizo {
 
 namespace {
 
-// The conversation in which the run was filed. A new tab learns its own from nothing else.
-std::optional<std::string> file_run(const RunServices& services, OpenConversation& open,
-                                    const OpenConversation::Turn& turn, AgentLogRequest log,
-                                    Milliseconds patience) {
-    OneAnswer<std::string> filed;
-    services.workers.run([&backend = services.backend, &open, turn, log = std::move(log),
-                          answer = filed.sender()](std::stop_token stop) {
+struct FiledRun {
+    std::string source;
+    std::optional<std::string> conversation_id; // none: it could not be filed
+
+    static constexpr auto fields() {
+        return record(field("source", &FiledRun::source),
+                      field("conversation_id", &FiledRun::conversation_id));
+    }
+};
+
+// A new tab learns its conversation from the reply. Where the history takes its time, the answer doesn't wait
+// for it, and the place follows as an event.
+ChatReply filed_reply(const RunServices& services, OpenConversation& open, const OpenConversation::Turn& turn,
+                      const std::string& source, AgentLogRequest log) {
+    constexpr Milliseconds patience = 1s;
+    ChatReply reply{log.result, std::nullopt};
+    OneAnswer<std::optional<std::string>> filed;
+    services.workers.run([&backend = services.backend, &events = services.events, &open, turn, source,
+                          log = std::move(log), answer = filed.sender()](std::stop_token stop) {
         const auto conversation = backend_log_agent_run(backend, log, std::move(stop));
-        if (!conversation) return;
-        open.end_turn(turn, *conversation);
-        answer.send(*conversation);
+        if (conversation) open.end_turn(turn, *conversation);
+        const auto place = conversation ? std::optional(*conversation) : std::nullopt;
+        if (!answer.send(place)) events.emit("run-filed", FiledRun{source, place});
     });
-    const auto conversation = filed.wait(patience);
-    return conversation ? std::optional(*conversation) : std::nullopt;
+    const auto place = filed.wait(patience);
+    if (place)
+        reply.conversation_id = *place;
+    else if (place.error() == decltype(filed)::Missing::timed_out)
+        reply.is_being_filed = true;
+    return reply;
 }
 
 } // namespace
@@ -31,17 +47,14 @@ std::string status_in_history(RunEnd::Kind kind) {
     return kind == RunEnd::Kind::done ? "done" : kind == RunEnd::Kind::cancelled ? "cancelled" : "failed";
 }
 
-Result<ChatReply> answer_of_run(const RunServices& services, OpenConversation& open,
-                                const OpenConversation::Turn& turn, const std::string& task, RunEnd end) {
-    // Whoever has stopped a run wants it over. Otherwise the request's own limit comes first.
-    const Milliseconds patience = end.kind == RunEnd::Kind::cancelled ? 5s : 10min;
-    auto conversation = file_run(services, open, turn,
-                                 {.conversation_id = turn.conversation,
-                                  .task = task,
-                                  .result = end.text,
-                                  .status = status_in_history(end.kind)},
-                                 patience);
-    return ChatReply{std::move(end.text), std::move(conversation)};
+ChatReply answer_of_run(const RunServices& services, OpenConversation& open,
+                        const OpenConversation::Turn& turn, const std::string& source,
+                        const std::string& task, RunEnd end) {
+    return filed_reply(services, open, turn, source,
+                       {.conversation_id = turn.conversation,
+                        .task = task,
+                        .result = std::move(end.text),
+                        .status = status_in_history(end.kind)});
 }
 
 std::unexpected<Failure> failure_of_run(const RunServices& services, const OpenConversation::Turn& turn,
@@ -67,7 +80,7 @@ Result<ChatReply> agent_run(const RunServices& services, OpenConversation& open,
     const std::string source = request.source, task = request.task;
     RunEnd end = run_agent_task(services, std::move(request), std::move(stop));
     if (end.kind == RunEnd::Kind::failed) return failure_of_run(services, turn, source, task, std::move(end));
-    return answer_of_run(services, open, turn, task, std::move(end));
+    return answer_of_run(services, open, turn, source, task, std::move(end));
 }
 
 } // namespace zizo

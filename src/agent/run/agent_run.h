@@ -15,8 +15,9 @@ Result<ChatReply> agent_run(const RunServices& services, OpenConversation& open,
                             std::stop_token stop);
 
 // How such a run is filed and answered, whoever has carried it out.
-Result<ChatReply> answer_of_run(const RunServices& services, OpenConversation& open,
-                                const OpenConversation::Turn& turn, const std::string& task, RunEnd end);
+ChatReply answer_of_run(const RunServices& services, OpenConversation& open,
+                        const OpenConversation::Turn& turn, const std::string& source,
+                        const std::string& task, RunEnd end);
 std::unexpected<Failure> failure_of_run(const RunServices& services, const OpenConversation::Turn& turn,
                                         const std::string& source, const std::string& task, RunEnd end);
 

@@ -5,6 +5,7 @@
 #include "agent/state/ledger.h"
 #include "desktop/desktop_state.h"
 
+#include <set>
 #include <stop_token>
 #include <string>
 #include <vector>
@@ -26,6 +27,7 @@ struct DriveRunInput {
     RunPromptContext prompt;
     ToolSet own_tools{}; // beside those that all runs have; they are offered without being in `prompt`
     RunLedger ledger{};
+    std::set<std::string> consent{}; // programs that the user lets this run control
     DesktopState desktop{};
     std::stop_token stop; // ends the run: what register_active_run() gave, and whatever else ends it
 };

@@ -14,10 +14,8 @@ namespace zizo {
 
 namespace {
 
-constexpr std::string_view giving_up[] = {
-    "couldn't",    "could not",    "couldnt",    "unable",    "failed",         "cannot",
-    "can't",       "cant",         "blocked",    "not able",  "wasn't able",    "was not able",
-    "didn't work", "did not work", "impossible", "no way to", "wasn't possible"};
+// With these it is only guessed whether to ask the model once more. How the run has ended never depends on
+// them.
 constexpr std::string_view done_claims[] = {
     "done",     "complete",  "completed", "finished",   "success",    "successful", "successfully",
     "sent",     "posted",    "published", "added",      "saved",      "submitted",  "created",
@@ -49,32 +47,48 @@ std::string last_failure(const RunLedger& ledger) {
     return failed == newest_first.end() ? "" : format_log_entry(*failed);
 }
 
-bool gives_up(std::string_view answer) {
-    return contains_any_phrase(text_match_key(first_characters(answer, 400)), giving_up);
+bool claims_what_it_has_not_done(const Run& run, std::string_view answer) {
+    return run.ledger.effects == 0 &&
+           contains_any_phrase(text_match_key(first_characters(answer, 400)), done_claims) &&
+           contains_any_phrase(text_match_key(strip_project_folder_tag(run.task)), action_verbs);
 }
 
-// What speaks against an answer, seen against what the run really did.
+// A helper's files are for the run that has started it.
+std::vector<std::string> misplaced_files(const Run& run) {
+    return run.id.starts_with("sub:") ? std::vector<std::string>() : run.scratch_files.left();
+}
+
+// What speaks against an answer, seen against what the run really did. A no is never argued with.
 std::vector<std::string> concerns(const Run& run, std::string_view answer) {
     constexpr std::uint64_t early = 14;
     const RunLedger& ledger = run.ledger;
-    const std::string key = text_match_key(first_characters(answer, 400));
-    if (gives_up(answer)) {
-        if (ledger.steps > early || ledger.errors == 0 || run.was_refused) return {};
-        return {notes::gives_up_early};
-    }
+    if (run.standing.is_forbidden()) return {};
 
     std::vector<std::string> found;
-    if (run.last_turn_failed) found.push_back(fmt::format(notes::last_call_failed, last_failure(ledger)));
-    if (!contains_any_phrase(key, done_claims)) return found;
-    const bool asks_for_action =
-        contains_any_phrase(text_match_key(strip_project_folder_tag(run.task)), action_verbs);
-    if (asks_for_action && ledger.effects == 0) found.push_back(notes::nothing_changed);
-    if (ledger.plan.size() > ledger.plan_done) found.push_back(unfinished_steps(ledger));
+    if (run.standing.has_failed()) {
+        found.push_back(fmt::format(notes::last_call_failed, last_failure(ledger)));
+        if (ledger.steps <= early) found.push_back(notes::gives_up_early);
+    }
+    if (const auto files = misplaced_files(run); !files.empty())
+        found.push_back(fmt::format(notes::files_in_scratch, join(files, ", ")));
+    if (run.standing.was_forbidden()) return found;
+    if (found.empty() && claims_what_it_has_not_done(run, answer)) found.push_back(notes::nothing_changed);
+    const bool is_first_check = run.completion_checks == 0;
+    if (is_first_check && ledger.plan.size() > ledger.plan_done) found.push_back(unfinished_steps(ledger));
     return found;
 }
 
-void hold_completion_check(Run& run, const std::vector<std::string>& concerns) {
+// Not when the model had nothing to add to the last check.
+bool may_be_checked(const Run& run) {
+    constexpr int most_checks = 2;
+    return run.completion_checks < most_checks && run.watch.has_steps_left() &&
+           (!run.checked_answer || run.ledger.tool_calls > run.checked_answer->tool_calls);
+}
+
+void hold_completion_check(Run& run, const std::string& answer, const std::vector<std::string>& concerns) {
     ++run.completion_checks;
+    run.checked_answer = {answer, run.ledger.tool_calls, run.ledger.effects};
+    run.standing.look_is_asked_for();
     run.think_next = true;
     run.offer_all_tools();
     run.tell_phase_summary();
@@ -85,6 +99,17 @@ void hold_completion_check(Run& run, const std::vector<std::string>& concerns) {
         join(concerns, "\n- ")));
 }
 
+// After a check models mostly say that all is done, and what they had found out stands in the answer before.
+// Where that was in doubt, or they have looked again, they may have corrected themselves.
+std::string whole_answer(const Run& run, const std::string& answer) {
+    if (!run.checked_answer || run.ledger.effects > run.checked_answer->effects) return answer;
+    const auto& [before, tool_calls, effects] = *run.checked_answer;
+    const bool may_be_wrong = run.ledger.tool_calls > tool_calls || run.standing.has_failed() ||
+                              claims_what_it_has_not_done(run, before);
+    if (!may_be_wrong) return before;
+    return answer.size() >= before.size() ? answer : before + "\n\n" + answer;
+}
+
 std::string stopped_early_answer(const RunLedger& ledger, std::string_view reason) {
     std::string answer = fmt::format("I stopped before finishing - {}.", reason);
     if (const std::string summary = ledger_progress_summary(ledger, 12); !summary.empty())
@@ -92,11 +117,14 @@ std::string stopped_early_answer(const RunLedger& ledger, std::string_view reaso
     return answer + std::string(invitation);
 }
 
-// By what it did, and by its own word where something went wrong on the way.
-bool fell_short(const Run& run, std::string_view answer) {
-    const RunLedger& ledger = run.ledger;
-    return run.last_call_fell_short || ledger.plan_done < ledger.plan.size() ||
-           (ledger.errors > 0 && gives_up(answer));
+bool has_only_misplaced_files(const Run& run) {
+    return run.ledger.effects == 0 && !misplaced_files(run).empty();
+}
+
+Ending ending_of(const Run& run) {
+    const bool is_done =
+        !run.standing.has_failed() && !run.standing.is_forbidden() && !has_only_misplaced_files(run);
+    return is_done ? Ending::done : Ending::fell_short;
 }
 
 void tell_end(Run& run, Ending ending, std::string message, std::optional<std::string> reason = {}) {
@@ -122,10 +150,9 @@ std::string text_of_reply(const Json& reply) {
 } // namespace
 
 std::optional<RunEnd> consider_answer(Run& run, const std::string& answer) {
-    constexpr int most_checks = 2;
-    if (run.completion_checks < most_checks && run.watch.has_steps_left()) {
+    if (may_be_checked(run)) {
         if (const auto found = concerns(run, answer); !found.empty()) {
-            hold_completion_check(run, found);
+            hold_completion_check(run, answer, found);
             return std::nullopt;
         }
     }
@@ -135,9 +162,13 @@ std::optional<RunEnd> consider_answer(Run& run, const std::string& answer) {
                                       join(updates, "\n")));
         return std::nullopt;
     }
-    tell_end(run, fell_short(run, answer) ? Ending::fell_short : Ending::done, "Done");
+    tell_end(run, ending_of(run), "Done");
     run.services.checkpoints.delete_run_ledger(run.id);
-    return RunEnd{RunEnd::Kind::done, answer};
+    std::string text = whole_answer(run, answer);
+    if (has_only_misplaced_files(run))
+        text += "\n\nThis lies in a temporary folder, which keeps it for three days: " +
+                join(misplaced_files(run), ", ");
+    return RunEnd{RunEnd::Kind::done, std::move(text)};
 }
 
 RunEnd stopped_by_user(Run& run, LaterSteps later_steps) {

@@ -5,6 +5,7 @@
 #include "agent/run/prompt/first_turn.h"
 #include "agent/run/resume.h"
 #include "agent/state/checkpoint.h"
+#include "agent/state/paths.h"
 #include "agent/tools/mcp_tools.h"
 #include "base/text.h"
 #include "base/waiting.h"
@@ -51,8 +52,9 @@ RunEnd run_agent_task(const RunServices& services, AgentRunRequest request, std:
     const std::string& id = request.source;
     std::string task = with_goal(request.task);
     services.checkpoints.remove_old();
-    auto resumed = resume_run(services.checkpoints, id, task, services.clock);
-    services.files.empty_scratch_folder(resumed.has_value());
+    remove_old_scratch_files(services.clock);
+    auto resumed = resume_run(services.checkpoints, id, task,
+                              request.resumes ? AskedBy::button : AskedBy::words, services.clock);
     if (resumed) {
         task = std::move(resumed->task);
         emit_remark(services.events, id, "Resuming the earlier run from its checkpoint");
@@ -65,7 +67,11 @@ RunEnd run_agent_task(const RunServices& services, AgentRunRequest request, std:
     DriveRunInput run{.run_id = id, .task = task, .stop = any_stop.token()};
     if (request.target_window != 0)
         run.desktop.target = {request.target_window, "the window you asked about"};
-    if (resumed) run.ledger = std::move(resumed->ledger);
+    std::set<std::string> consent = services.runs.take_consent(id);
+    if (resumed) {
+        run.ledger = std::move(resumed->ledger);
+        run.consent = std::move(consent);
+    }
     // From now on "continue" means this task, and not one that was stopped here before.
     services.checkpoints.write_run_ledger(id, task, "running", run.ledger);
     McpRunState mcp(services.mcp_servers, mcp_server_configs_from_json(services.backend.mcp_servers()));

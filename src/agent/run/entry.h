@@ -17,6 +17,8 @@ struct AgentRunRequest {
     WindowId target_window = 0;                   // what the task is about, when it names one
     Point point{};                                // where the user was
     bool autonomous = true;
+    bool resumes =
+        false; // the user has pressed "Continue": with what was interrupted, if that is still known
     // Who starts the run in another thread registers it first: a stop may come before that thread has begun.
     std::shared_ptr<ActiveRun> registration{};
 };

@@ -15,32 +15,53 @@ constexpr std::string_view wishes_to_continue[] = {
     "proceed",         "finish it",      "finish the task", "finish up", "pick up where you left off",
     "continue please", "please continue"};
 
-bool can_be_resumed(const RunCheckpoint& checkpoint, const Clock& clock) {
-    constexpr Milliseconds at_most = 30min;
+bool is_unfinished(const RunCheckpoint& checkpoint) {
     constexpr std::string_view unfinished[] = {"incomplete", "cancelled", "running"};
-    const auto age = clock.unix_milliseconds() - static_cast<std::int64_t>(checkpoint.updated_at_ms);
-    return age <= at_most.count() && is_one_of(checkpoint.status, unfinished);
+    return is_one_of(checkpoint.status, unfinished);
+}
+
+// After a while the same words mean something new.
+bool is_fresh(const RunCheckpoint& checkpoint, const Clock& clock) {
+    constexpr Milliseconds at_most = 30min;
+    return clock.unix_milliseconds() - std::int64_t(checkpoint.updated_at_ms) <= at_most.count();
+}
+
+// "and", "but" or a comma begin what is added. After anything else the phrase was the beginning of a new
+// task: "Go on Amazon and find a desk lamp".
+bool begins_an_addition(std::string_view rest) {
+    constexpr std::string_view joints[] = {"and", "but"};
+    const auto words = split_words(rest);
+    return rest.starts_with(',') || (!words.empty() && is_one_of(lower_case(words.front()), joints));
 }
 
 // What the user says beyond wishing to continue, maybe nothing. None: it is another task.
 std::optional<std::string_view> addition(std::string_view words) {
     for (const std::string_view wish : wishes_to_continue) {
-        if (!words.starts_with(wish)) continue;
+        if (!equal_ignoring_ascii_case(words.substr(0, wish.size()), wish)) continue;
         const std::string_view rest = words.substr(wish.size());
-        if (rest.empty() || rest.starts_with(' ')) return trim(rest);
+        if (text_match_key(rest) == " ") return "";
+        const bool ends_the_word = rest.starts_with(' ') || rest.starts_with(',');
+        if (ends_the_word && begins_an_addition(trim_start(rest)))
+            return trim(rest.substr(rest.find_first_not_of(" ,")));
     }
     return std::nullopt;
 }
 
 } // namespace
 
-std::optional<ResumedRun> resume_run(const Checkpoints& checkpoints, std::string_view run_id,
-                                     std::string_view task, const Clock& clock) {
+bool can_resume(const Checkpoints& checkpoints, std::string_view run_id) {
     const auto checkpoint = checkpoints.read_run_ledger(run_id);
-    if (!checkpoint || !can_be_resumed(*checkpoint, clock)) return std::nullopt;
-    const bool asks_for_the_same = text_match_key(task) == text_match_key(checkpoint->task);
-    const std::string key = text_match_key(strip_project_folder_tag(task));
-    const auto added = asks_for_the_same ? std::string_view() : addition(trim(key));
+    return checkpoint && is_unfinished(*checkpoint);
+}
+
+std::optional<ResumedRun> resume_run(const Checkpoints& checkpoints, std::string_view run_id,
+                                     std::string_view task, AskedBy asked_by, const Clock& clock) {
+    const auto checkpoint = checkpoints.read_run_ledger(run_id);
+    if (!checkpoint || !is_unfinished(*checkpoint)) return std::nullopt;
+    if (asked_by == AskedBy::words && !is_fresh(*checkpoint, clock)) return std::nullopt;
+    const bool asks_for_the_same =
+        asked_by == AskedBy::button || text_match_key(task) == text_match_key(checkpoint->task);
+    const auto added = asks_for_the_same ? "" : addition(trim(strip_project_folder_tag(task)));
     if (!added) return std::nullopt;
 
     ResumedRun resumed{checkpoint->task, checkpoint->ledger.resumed(), {}};

@@ -16,9 +16,11 @@ struct ResumedRun {
     std::string note; // for the model
 };
 
-// When the user asks for the same again soon after, or says something like "continue". None: the task is a
-// new one.
+// When the user asks for the same again soon after, or says something like "continue". A button means it for
+// as long as there is a record. None: the task is a new one.
+enum class AskedBy { words, button };
 std::optional<ResumedRun> resume_run(const Checkpoints& checkpoints, std::string_view run_id,
-                                     std::string_view task, const Clock& clock);
+                                     std::string_view task, AskedBy asked_by, const Clock& clock);
+bool can_resume(const Checkpoints& checkpoints, std::string_view run_id);
 
 } // namespace zizo

@@ -23,7 +23,8 @@ Run::Run(const RunServices& services, DriveRunInput input)
       own_tools(std::move(input.own_tools)), prompt(std::move(input.prompt)),
       offered(focused_tools(task, prompt.tools, services.browser_link().paired)),
       history(std::move(input.history)), ledger(std::move(input.ledger)),
-      watch(task.contains("[GOAL MODE]"), services.clock), desktop(std::move(input.desktop)) {
+      watch(task.contains("[GOAL MODE]"), services.clock), desktop(std::move(input.desktop)),
+      consent(std::move(input.consent)) {
     offer_gained_tools();
 }
 
@@ -41,9 +42,11 @@ void Run::hear(const std::vector<std::string>& updates, std::string_view note) {
     for (const std::string& update : updates) {
         remark("You said: " + truncate_chars_note(update, 200), Remark::heard);
         // The turn that says it may be dropped, or the run interrupted, before it is done.
-        ledger.add_note("The user added: " + truncate_ellipsis(update, 300));
+        ledger.user_words.push_back(update);
     }
     history.add_note(note);
+    standing.user_has_spoken();
+    checked_answer.reset();
     think_next = true;
     write_checkpoint("running");
 }

@@ -3,6 +3,8 @@
 #include "agent/progress.h"
 #include "agent/run/calls/phase_summary.h"
 #include "agent/run/calls/progress_watch.h"
+#include "agent/run/calls/scratch_files.h"
+#include "agent/run/calls/standing.h"
 #include "agent/run/drive.h"
 
 #include <optional>
@@ -60,10 +62,15 @@ struct Run {
 
     std::uint64_t steps_without_screen = 0; // in a row
     bool think_next = false;                // the next step needs more thought
-    bool last_turn_failed = false;
-    bool last_call_fell_short = false; // it failed, or the user said no
-    bool was_refused = false;          // something, by the user or a rule
+    Standing standing;
+    ScratchFiles scratch_files;
     int completion_checks = 0, empty_turns = 0;
+    // The answer that was checked last, and how much the run had done until then.
+    struct CheckedAnswer {
+        std::string text;
+        std::uint64_t tool_calls = 0, effects = 0;
+    };
+    std::optional<CheckedAnswer> checked_answer;
 };
 
 } // namespace zizo

@@ -8,6 +8,7 @@
 #include "agent/state/registries.h"
 #include "agent/tool.h"
 #include "agent/tools/browser_link_status.h"
+#include "agent/tools/commands/background_job.h"
 #include "backend/usage_events.h"
 #include "desktop/screen_context.h"
 #include "platform/own_windows.h"
@@ -69,6 +70,7 @@ struct RunServices {
     ScreenContext& screen_context;
 
     std::function<BrowserLinkStatus()> browser_link = [] { return BrowserLinkStatus(); };
+    std::function<std::vector<JobSummary>()> jobs = [] { return std::vector<JobSummary>(); };
 
     std::string_view version; // of this program
     Clock& clock = system_clock();

@@ -9,13 +9,21 @@
 
 namespace zizo {
 
-bool Confirmations::request_user_confirmation(std::string_view run_id, const Question& question,
-                                              std::stop_token stop) {
+namespace {
+
+constexpr std::string_view answered_in_words =
+    "Not allowed: the user answered in words, which come with your next step. Do what they say. Only if that "
+    "is a yes, ask once more.";
+
+} // namespace
+
+Result<> Confirmations::request_user_confirmation(std::string_view run_id, const Question& question,
+                                                  std::string if_no, std::stop_token stop) {
     const std::string request_id = random_uuid();
-    OneAnswer<bool> answer;
+    OneAnswer<Answer> answer;
     {
         const std::lock_guard held(lock_);
-        waiting_.emplace(request_id, answer.sender());
+        waiting_.emplace(request_id, Waiting{std::string(run_id), answer.sender()});
     }
     emit_progress_event(
         events_,
@@ -27,16 +35,28 @@ bool Confirmations::request_user_confirmation(std::string_view run_id, const Que
          .subject = hidden_characters_shown(question.subject),
          .folder = question.folder ? std::optional(hidden_characters_shown(*question.folder)) : std::nullopt,
          .risk = question.risk});
-    const auto approved = answer.wait(patience_, std::move(stop));
-    const std::lock_guard held(lock_);
-    waiting_.erase(request_id);
-    return approved.value_or(false);
+    const Answer given = answer.wait(patience_, std::move(stop)).value_or(Answer::no);
+    {
+        const std::lock_guard held(lock_);
+        waiting_.erase(request_id);
+    }
+    if (given == Answer::yes) return {};
+    return fail(given == Answer::in_words ? std::string(answered_in_words) : std::move(if_no),
+                FailureKind::declined);
 }
 
 bool Confirmations::agent_confirm(const std::string& request_id, bool approved) {
     const std::lock_guard held(lock_);
     const auto question = waiting_.find(request_id);
-    return question != waiting_.end() && question->second.send(approved);
+    return question != waiting_.end() && question->second.answer.send(approved ? Answer::yes : Answer::no);
+}
+
+void Confirmations::answer_in_words(std::string_view run_id) {
+    const std::string helpers = fmt::format("sub:{}:", replace_all(std::string(run_id), ":", "-"));
+    const std::lock_guard held(lock_);
+    for (auto& [id, question] : waiting_)
+        if (question.run_id == run_id || question.run_id.starts_with(helpers))
+            question.answer.send(Answer::in_words);
 }
 
 Result<> Confirmations::ensure_app_control_consent(const ToolCallContext& context,
@@ -50,10 +70,10 @@ Result<> Confirmations::ensure_app_control_consent(const ToolCallContext& contex
         is_blank(label) ? std::string(process_name) : fmt::format("{} ({})", label, process_name);
     const Question question{fmt::format("First action on \"{}\" this task - let Zizo control it?", shown),
                             "control_program", shown};
-    if (!request_user_confirmation(context.run_id, question, context.stop))
-        return fail(fmt::format("Denied: the user has not approved Zizo controlling \"{}\" for this task.",
-                                process_name),
-                    FailureKind::declined);
+    TRY(request_user_confirmation(
+        context.run_id, question,
+        fmt::format("Denied: the user has not approved Zizo controlling \"{}\" for this task.", process_name),
+        context.stop));
     context.consent.insert(program);
     return {};
 }

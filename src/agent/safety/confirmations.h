@@ -29,20 +29,30 @@ public:
     explicit Confirmations(Events& events, Milliseconds patience = 300s)
         : events_(events), patience_(patience) {}
 
-    // Shows the question and waits. No answer in time, and the end of the run, are a no.
-    bool request_user_confirmation(std::string_view run_id, const Question& question, std::stop_token stop);
+    // Shows the question and waits. A no fails with `if_no`, which is for the model. No answer in time, and
+    // the end of the run, are a no.
+    Result<> request_user_confirmation(std::string_view run_id, const Question& question, std::string if_no,
+                                       std::stop_token stop);
     // False: the question has ended already.
     bool agent_confirm(const std::string& request_id, bool approved);
+    // The user has typed something to that run. Whatever it means, nobody has pressed Allow.
+    void answer_in_words(std::string_view run_id);
 
     // Asks once in a task for each program that it wants to control. Fails with the sentence for the model.
     Result<> ensure_app_control_consent(const ToolCallContext& context, std::string_view process_name,
                                         std::string_view label);
 
 private:
+    enum class Answer { yes, no, in_words };
+    struct Waiting {
+        std::string run_id;
+        OneAnswer<Answer>::Sender answer;
+    };
+
     Events& events_;
     Milliseconds patience_;
     std::mutex lock_;
-    std::map<std::string, OneAnswer<bool>::Sender, std::less<>> waiting_;
+    std::map<std::string, Waiting, std::less<>> waiting_;
 };
 
 } // namespace zizo

@@ -62,7 +62,7 @@ GuardVerdict check_command_text(std::string_view command) {
 
 bool changes_something(const ToolCall& call) {
     if (call.tool->effect == Effect::command) return !is_read_only_command(call.name, call.args);
-    return call.tool->effect != Effect::none;
+    return call.tool->effect > Effect::own;
 }
 
 // Otherwise the agent could take its own rules away.
@@ -315,11 +315,11 @@ GuardVerdict Guard::ask_the_user(const ToolCallContext& context, const std::stri
     if (!risk.empty()) question.risk = risk;
     if (runs_commands(call) && !is_blank(text_member(call.args, "cwd").value_or("")))
         question.folder = call_folder(call).string();
-    if (confirmations_.request_user_confirmation(context.run_id, question, context.stop)) return {};
-    return fail(
+    return confirmations_.request_user_confirmation(
+        context.run_id, question,
         fmt::format("The user declined this {}. Do not retry it - ask what they would like instead, or stop.",
                     risk.empty() ? "action (approval mode is on)" : "risky command"),
-        FailureKind::declined);
+        context.stop);
 }
 
 } // namespace zizo

@@ -24,12 +24,13 @@ LedgerSnapshot snapshot_of(const RunLedger& ledger) {
     LedgerSnapshot snapshot{.plan = ledger.plan,
                             .done_when = ledger.done_when,
                             .plan_done = ledger.plan_done,
-                            .notes = truncate_ellipsis(ledger.notes, longest_notes),
+                            .notes = ledger.newest_notes(longest_notes),
                             .log = {},
                             .facts = {ledger.facts.begin(), ledger.facts.end()},
                             .steps = ledger.earlier_steps + ledger.steps,
                             .effects = ledger.effects,
-                            .errors = ledger.errors};
+                            .errors = ledger.errors,
+                            .user_words = ledger.user_words};
     const std::size_t finished = std::min(ledger.log.size(), most_entries - ledger.under_way.has_value());
     snapshot.log.assign(ledger.log.end() - std::ptrdiff_t(finished), ledger.log.end());
     if (ledger.under_way) snapshot.log.push_back(unfinished(ledger.steps, *ledger.under_way));
@@ -44,6 +45,7 @@ RunLedger LedgerSnapshot::resumed() const {
     ledger.plan_done = std::min<std::uint64_t>(plan_done, plan.size());
     ledger.done_when = done_when;
     ledger.notes = notes;
+    ledger.user_words = user_words;
     ledger.log.assign(log.begin(), log.end());
     ledger.facts.assign(facts.begin(), facts.end());
     ledger.earlier_steps = steps;

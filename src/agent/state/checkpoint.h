@@ -23,13 +23,15 @@ struct LedgerSnapshot {
     std::vector<std::string> facts;
     std::uint64_t steps = 0; // with those of the runs that this one resumed
     std::uint64_t effects = 0, errors = 0;
+    std::vector<std::string> user_words;
 
     static constexpr auto fields() {
         return record(field("plan", &LedgerSnapshot::plan), field("done_when", &LedgerSnapshot::done_when),
                       field("plan_done", &LedgerSnapshot::plan_done), field("notes", &LedgerSnapshot::notes),
                       field("log", &LedgerSnapshot::log), field("facts", &LedgerSnapshot::facts),
                       field("steps", &LedgerSnapshot::steps), field("effects", &LedgerSnapshot::effects),
-                      field("errors", &LedgerSnapshot::errors));
+                      field("errors", &LedgerSnapshot::errors),
+                      field("user_words", &LedgerSnapshot::user_words).or_default());
     }
 
     RunLedger resumed() const; // for the run that goes on from here; it counts its own steps anew

@@ -161,6 +161,13 @@ void FileHistory::remove_old_folders() const {
     }
 }
 
+std::vector<std::string> FileHistory::changed_files(std::string_view run_id) const {
+    std::vector<std::string> files;
+    for (const Snap& snap : list_in(folder_ / file_name_of_run(run_id)).get() | std::views::reverse)
+        if (std::ranges::find(files, snap.path) == files.end()) files.push_back(snap.path);
+    return files;
+}
+
 // ---- undo_edit
 
 std::optional<FileHistory::Found> FileHistory::newest_change(std::string_view run_id,

@@ -38,6 +38,9 @@ public:
     // trace. What comes back is for the model: this change cannot be undone, and why.
     std::optional<std::string> snapshot_before_change(std::string_view run_id, const ToolCall& call);
 
+    // The newest first, none twice.
+    std::vector<std::string> changed_files(std::string_view run_id) const;
+
     // Which file an undo is about may only be known here, so the caller is asked before it is touched.
     using MayChange = std::function<Result<>(const std::string& path)>;
     ToolOutcome undo_edit_restore(std::string_view run_id, const ToolArguments& arguments,

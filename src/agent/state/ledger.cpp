@@ -50,6 +50,11 @@ void RunLedger::add_note(const std::string& note) {
     notes = last_characters(notes, most);
 }
 
+std::string RunLedger::newest_notes(std::size_t most) const {
+    const std::string_view newest = last_characters(notes, most);
+    return newest.size() < notes.size() ? fmt::format("…{}", newest) : notes;
+}
+
 std::vector<std::string> format_plan_checklist(const RunLedger& ledger) {
     std::vector<std::string> lines;
     for (std::size_t i = 0; i < ledger.plan.size(); ++i)
@@ -67,9 +72,12 @@ std::string ledger_progress_summary(const RunLedger& ledger, std::size_t most_li
     if (ledger.earlier_steps > 0)
         blocks.push_back(fmt::format("Resumed after {} earlier steps (this run's step count starts again).",
                                      ledger.earlier_steps));
+    if (!ledger.user_words.empty())
+        blocks.push_back("The user added, and it holds for all that is left (the last word counts):\n- " +
+                         join(ledger.user_words, "\n- "));
     if (!ledger.plan.empty()) blocks.push_back("Plan:\n" + join(format_plan_checklist(ledger), "\n"));
     if (!ledger.done_when.empty()) blocks.push_back("Done when: " + ledger.done_when);
-    if (!ledger.notes.empty()) blocks.push_back("Notes: " + truncate_ellipsis(ledger.notes, 1200));
+    if (!ledger.notes.empty()) blocks.push_back("Notes: " + ledger.newest_notes(1200));
     if (!ledger.log.empty() && most_listed > 0) blocks.push_back(log_lines(ledger, most_listed));
     if (!ledger.facts.empty()) {
         std::string data = "Data collected:";

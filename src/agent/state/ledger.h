@@ -33,6 +33,7 @@ struct RunLedger {
     std::vector<std::string> plan;
     std::uint64_t plan_done = 0; // steps of the plan, never more than it has
     std::string done_when, notes;
+    std::vector<std::string> user_words; // what the user has added while it worked, whole and in order
 
     std::deque<LogEntry> log; // the newest 40
     std::uint64_t dropped_entries = 0;
@@ -48,6 +49,7 @@ struct RunLedger {
     void push_recent_action(std::string_view what, bool ok, std::optional<std::string> note = {});
     void push_fact(std::string fact);
     void add_note(const std::string& note);
+    std::string newest_notes(std::size_t most) const; // in characters
 };
 
 std::string_view plan_mark(const RunLedger& ledger, std::size_t step); // done "✓", current "→" or later "·"

@@ -108,6 +108,20 @@ std::optional<fs::path> in_moved_folder(const fs::path& path) {
     return *real / rest_after(path, std::distance(path.begin(), word) + 1);
 }
 
+// A folder's own time says nothing of what was written deep in it.
+std::chrono::system_clock::time_point last_change_in(const fs::directory_entry& top) {
+    std::error_code unknown;
+    auto newest = top.last_write_time(unknown);
+    if (unknown) return {}; // a link to nowhere
+    for (fs::recursive_directory_iterator entry(top, unknown), end; !unknown && entry != end;
+         entry.increment(unknown)) {
+        std::error_code vanished;
+        if (const auto time = entry->last_write_time(vanished); !vanished) newest = std::max(newest, time);
+    }
+    return std::chrono::time_point_cast<std::chrono::system_clock::duration>(
+        fs::file_time_type::clock::to_sys(newest));
+}
+
 fs::path followed(fs::path reached, const fs::path& way, int& links_left) {
     for (const fs::path& name : way) {
         if (name == "..") {
@@ -142,6 +156,17 @@ fs::path agent_scratch_dir() {
     if (const auto folder = private_temporary_folder(name)) return *folder;
     // Somebody else holds the names there, and would read along.
     return app_data_dir().value_or(temporary_folder()) / name;
+}
+
+void remove_old_scratch_files(const Clock& clock) {
+    constexpr auto kept_for = std::chrono::days(3);
+    std::error_code ignored;
+    for (fs::directory_iterator entry(agent_scratch_dir(), ignored), end; !ignored && entry != end;
+         entry.increment(ignored))
+        if (clock.now() - last_change_in(*entry) > kept_for) {
+            std::error_code stays;
+            fs::remove_all(*entry, stays);
+        }
 }
 
 fs::path real_path(const fs::path& path) {

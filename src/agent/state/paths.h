@@ -1,5 +1,7 @@
 #pragma once
 
+#include "base/clock.h"
+
 #include <filesystem>
 #include <string>
 #include <string_view>
@@ -11,8 +13,10 @@ namespace zizo {
 // "Documents\a.txt" for the user's real folders. What is still relative then lies in the scratch folder.
 std::filesystem::path resolve_agent_path(std::string_view written);
 
-// For the agent's throw-away files; made when it is missing.
+// For the agent's throw-away files; made when it is missing. What a user wants to keep may come to lie there
+// by mistake, so it stays for three days.
 std::filesystem::path agent_scratch_dir();
+void remove_old_scratch_files(const Clock& clock);
 
 // Where a path leads, with ".." and links followed as the system does it. Also where nothing lies yet: a file
 // that is written through a loose link, or through folders that are made on the way, ends up there.

@@ -1,6 +1,5 @@
 #include "agent/state/project.h"
 
-#include "agent/state/paths.h"
 #include "base/text.h"
 
 #include <algorithm>
@@ -13,12 +12,25 @@ namespace {
 
 constexpr std::string_view tag = "[Project folder:";
 
+// Where the tag closes. A folder may have brackets in its name.
+std::size_t end_of_tag(std::string_view task) {
+    if (!task.starts_with(tag)) return std::string_view::npos;
+    for (const std::string_view rest : {" — work inside", " - work inside"})
+        if (const std::size_t start = task.find(rest); start < task.find('\n')) return task.find(']', start);
+    int open = 0;
+    for (std::size_t at = 0; at < task.size(); ++at) {
+        open += task[at] == '[' ? 1 : task[at] == ']' ? -1 : 0;
+        if (open == 0) return at;
+    }
+    return task.find(']');
+}
+
 } // namespace
 
 std::optional<std::string> project_folder_from_task(std::string_view task) {
     task = trim_start(task);
-    const std::size_t end = task.find(']');
-    if (!task.starts_with(tag) || end == std::string_view::npos) return std::nullopt;
+    const std::size_t end = end_of_tag(task);
+    if (end == std::string_view::npos) return std::nullopt;
     std::string_view folder = task.substr(tag.size(), end - tag.size());
     for (std::string_view rest : {" — work inside", " - work inside", " — ", " -- "}) {
         const std::size_t start = folder.find(rest);
@@ -32,9 +44,8 @@ std::optional<std::string> project_folder_from_task(std::string_view task) {
 
 std::string_view strip_project_folder_tag(std::string_view task) {
     task = trim_start(task);
-    const std::size_t end = task.find(']');
-    if (!task.starts_with(tag) || end == std::string_view::npos) return task;
-    return trim_start(task.substr(end + 1));
+    const std::size_t end = end_of_tag(task);
+    return end == std::string_view::npos ? task : trim_start(task.substr(end + 1));
 }
 
 std::string path_compare_key(std::string_view path) {
@@ -63,15 +74,6 @@ std::optional<std::string> RunFiles::project_folder(std::string_view run_id) con
     const std::lock_guard held(lock_);
     const auto run = runs_.find(run_id);
     return run == runs_.end() ? std::nullopt : run->second.project_folder;
-}
-
-void RunFiles::empty_scratch_folder(bool still_needed) {
-    std::call_once(scratch_emptied_, [&] {
-        if (still_needed) return;
-        std::error_code stays;
-        for (const auto& entry : std::filesystem::directory_iterator(agent_scratch_dir(), stays))
-            std::filesystem::remove_all(entry, stays);
-    });
 }
 
 void RunFiles::add_file_line(std::string_view run_id, std::string line) {

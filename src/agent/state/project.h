@@ -24,10 +24,6 @@ public:
     std::vector<std::string> end(std::string_view run_id); // the file lines
 
     std::optional<std::string> project_folder(std::string_view run_id) const;
-    // Throw-away files of an earlier start of the program go away before the first run, unless that continues
-    // one which may still need them.
-    void empty_scratch_folder(bool still_needed);
-
     // For each file that the browser sent back during the run; they come to the end of its answer.
     void add_file_line(std::string_view run_id, std::string line);
 
@@ -36,7 +32,6 @@ private:
         std::optional<std::string> project_folder;
         std::vector<std::string> lines;
     };
-    std::once_flag scratch_emptied_;
     mutable std::mutex lock_;
     std::map<std::string, Files, std::less<>> runs_;
 };

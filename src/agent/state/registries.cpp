@@ -80,4 +80,18 @@ std::vector<std::string> RunRegistries::take_last_updates(std::string_view run_i
     return std::exchange(run->second.updates, {});
 }
 
+void RunRegistries::keep_consent(std::string_view run_id, std::set<std::string> programs) {
+    const std::lock_guard held(lock_);
+    if (!programs.empty()) consent_.insert_or_assign(std::string(run_id), std::move(programs));
+}
+
+std::set<std::string> RunRegistries::take_consent(std::string_view run_id) {
+    const std::lock_guard held(lock_);
+    const auto kept = consent_.find(run_id);
+    if (kept == consent_.end()) return {};
+    std::set<std::string> programs = std::move(kept->second);
+    consent_.erase(kept);
+    return programs;
+}
+
 } // namespace zizo

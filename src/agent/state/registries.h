@@ -4,6 +4,7 @@
 #include <functional>
 #include <map>
 #include <mutex>
+#include <set>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -38,6 +39,11 @@ public:
     // Before the run ends. When there are none, agent_steer() takes no more for it.
     std::vector<std::string> take_last_updates(std::string_view run_id);
 
+    // The programs that the user has let a task control. They hold until it is done, also when it is
+    // interrupted and goes on; never beyond the end of the program.
+    void keep_consent(std::string_view run_id, std::set<std::string> programs);
+    std::set<std::string> take_consent(std::string_view run_id);
+
 private:
     struct Run {
         std::stop_source stop;
@@ -47,6 +53,7 @@ private:
     };
     mutable std::mutex lock_;
     std::map<std::string, Run, std::less<>> runs_;
+    std::map<std::string, std::set<std::string>, std::less<>> consent_;
     BrowserTasks browser_tasks_;
 };
 

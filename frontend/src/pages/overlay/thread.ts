@@ -2,6 +2,7 @@ import { asked, mentionsBegin } from "../../content/asked";
 import { friendlyError } from "../../content/friendly-error";
 import type { ChatReply, HoverPayload } from "../../native/records";
 import { invoke, sentence } from "../../native/shell";
+import { Filing } from "../../run/filing";
 import { ended, type Run } from "../../run/run";
 import { closeQuestion, startRun, steer, stop, unread } from "../../run/runs";
 import { Store } from "../../ui/store";
@@ -84,6 +85,8 @@ export function submit() {
     });
 }
 
+const filing = new Filing();
+
 type Become = (change: Partial<Turn>) => void;
 
 // False: it has failed, and says why.
@@ -94,8 +97,10 @@ async function takeTurn(begun: Omit<Turn, "id" | "from">, answer: (become: Becom
     turns.set([...turns.get().filter(({ failure }) => failure === undefined), turn]);
     busy.set(turn);
     try {
+        await filing.ended();
         const reply = await answer(become);
         if (reply.conversation_id) conversation.set(reply.conversation_id);
+        filing.follow(reply, turn.run?.get().id ?? "", (id) => conversation.set(id));
         become({ answer: reply.text.trim() || (turn.run ? "(done)" : "(no answer)") });
         return true;
     } catch (failure) {

@@ -6,7 +6,6 @@
 #include "agent/run/ending.h"
 #include "agent/run/plan.h"
 #include "agent/run/prompt/notes.h"
-#include "agent/safety/commands/read_only_command.h"
 #include "base/text.h"
 #include "desktop/screenshots.h"
 
@@ -70,6 +69,7 @@ private:
         run_.watch.begin_call(call);
         if (const auto reason = reason_to_skip(call)) return skip(call, label, *reason);
 
+        run_.scratch_files.call_begins(call);
         run_.ledger.under_way = label;
         run_.write_checkpoint("running");
         ToolOutcome outcome = perform(call, more_pictures);
@@ -85,15 +85,18 @@ private:
     // ---- Before
 
     std::optional<std::string> reason_to_skip(const ToolCall& call) const {
+        if (is_forbidden_ && changes_anything(call)) return notes::after_a_no;
         if (!is_on_desktop(call)) return std::nullopt;
-        if (failed_on_desktop_) return notes::failed_before;
-        if (window_changed_ && call.tool->points) return notes::unseen_screen;
+        if (failed_on_desktop_) return fmt::format(notes::not_performed, notes::failed_before);
+        if (window_changed_ && call.tool->points)
+            return fmt::format(notes::not_performed, notes::unseen_screen);
         return std::nullopt;
     }
 
     void skip(const ToolCall& call, std::string_view label, std::string_view reason) {
+        run_.standing.call_skipped(call);
         run_.ledger.push_recent_action(label, false, "skipped (batched)");
-        answer(call, {{"error", fmt::format(notes::not_performed, reason)}, {"skipped", true}});
+        answer(call, {{"error", reason}, {"skipped", true}});
     }
 
     // ---- The call itself
@@ -145,33 +148,33 @@ private:
 
     void judge(const ToolCall& call, std::string_view label, ToolOutcome& outcome) {
         if (outcome.image) run_.watch.see_screen(*outcome.image);
-        const bool is_forbidden =
-            outcome.failure_kind == FailureKind::refused || outcome.failure_kind == FailureKind::declined;
-        if (is_forbidden && outcome.failed()) return note_refusal(label, outcome.data);
+        run_.standing.call_ended(call, outcome);
+        if (gives_no_permission(call, outcome)) is_forbidden_ = true;
+        if (is_a_no(outcome) && outcome.failed()) return note_refusal(label, outcome.data);
         if (has_call_failed(call, outcome))
             note_failure(call, label, outcome.data);
         else
-            note_success(call, label, outcome.data);
+            note_success(call, label, outcome);
         auto_remember_command(services_.memory, run_.project_folder, call, outcome.data);
         if (const auto warning = run_.watch.loop_warning()) outcome.data["loop_warning"] = *warning;
     }
 
-    void note_success(const ToolCall& call, std::string_view label, const Json& result) {
+    void note_success(const ToolCall& call, std::string_view label, const ToolOutcome& outcome) {
         RunLedger& ledger = run_.ledger;
-        if (call.tool->does_work && !is_read_only_command(call.name, call.args)) ++ledger.effects;
-        run_.watch.call_succeeded(result);
+        if (call.tool->does_work && changes_anything(call) && !writes_into_scratch(call)) ++ledger.effects;
+        run_.scratch_files.call_succeeded(call);
+        run_.watch.call_succeeded(outcome);
         if (call.tool->keeps_gist)
             ledger.push_fact(
                 truncate_ellipsis(fmt::format("[step {}] {}: {}", ledger.steps, truncate_ellipsis(label, 60),
-                                              tool_result_text(result)),
+                                              tool_result_text(outcome.data)),
                                   500));
         // A question succeeds whatever the answer, and a no must outlast the turn that tells it.
         const bool asked = call.name == "request_confirmation";
-        ledger.push_recent_action(label, true, asked ? std::optional(gist(result)) : std::nullopt);
+        ledger.push_recent_action(label, true, asked ? std::optional(gist(outcome.data)) : std::nullopt);
     }
 
     void note_failure(const ToolCall& call, std::string_view label, Json& result) {
-        call_failed_ = true;
         ++run_.ledger.errors;
         const std::string note = gist(result);
         if (const auto warning = run_.watch.call_failed()) result["repeat_warning"] = *warning;
@@ -181,15 +184,12 @@ private:
 
     // All that we say after a failure is advice to find another way, which is not wanted here.
     void note_refusal(std::string_view label, const Json& result) {
-        call_failed_ = run_.was_refused = true;
         ++run_.ledger.errors;
         run_.ledger.push_recent_action(label, false, gist(result));
     }
 
     void report(const ToolCall& call, ToolOutcome outcome) {
         run_.phase.count(call);
-        run_.last_call_fell_short =
-            has_call_failed(call, outcome) || outcome.failure_kind == FailureKind::declined;
         if (outcome.changed_lines) run_.phase.add(*outcome.changed_lines);
         run_.tell(call_ended(context_, call, outcome));
         answer(call, std::move(outcome.data));
@@ -208,7 +208,6 @@ private:
     // ---- The turn as a whole
 
     void finish_turn() {
-        run_.last_turn_failed = call_failed_;
         run_.watch.end_step();
         run_.steps_without_screen =
             std::ranges::any_of(calls_, uses_screen) ? 0 : run_.steps_without_screen + 1;
@@ -240,7 +239,8 @@ private:
 
     std::vector<Json> answers_;
     std::size_t last_answer_ = 0;
-    bool call_failed_ = false, failed_on_desktop_ = false, window_changed_ = false;
+    bool failed_on_desktop_ = false, window_changed_ = false;
+    bool is_forbidden_ = false; // something, by the user or a rule; the model has not heard of it yet
 };
 
 } // namespace

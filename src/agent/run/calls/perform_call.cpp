@@ -3,6 +3,8 @@
 #include "agent/run/calls/desktop_gate.h"
 #include "agent/run/calls/tool_arguments.h"
 #include "agent/run/prompt/notes.h"
+#include "agent/safety/commands/read_only_command.h"
+#include "agent/safety/commands/shell_line.h"
 #include "agent/safety/hooks.h"
 #include "base/regular_expression.h"
 #include "base/text.h"
@@ -43,6 +45,19 @@ void run_hooks(const GuardConfig& config, const ToolCallContext& context, const 
     if (!said.empty()) outcome.data["hook_output"] = shorten_middle(join(said, "\n"), 3000);
 }
 
+// These end with 1 to say that something is not there or not the same, which may be just what had to be
+// shown.
+bool answers_no(const ToolCall& call, const Json& result) {
+    static constexpr std::string_view programs[] = {"grep",  "egrep", "fgrep", "zgrep", "rg",     "pgrep",
+                                                    "pkill", "pidof", "lsof",  "fuser", "test",   "[",
+                                                    "[[",    "diff",  "cmp",   "which", "command"};
+    if (integer_member(result, "exit_code") != 1 || !is_blank(text_member(result, "stderr").value_or("")))
+        return false;
+    const auto commands = read_shell_line(text_member(call.args, "command").value_or(""));
+    return !commands.empty() && !commands.back().words.empty() &&
+           is_one_of(commands.back().words.front().text, programs);
+}
+
 std::optional<CallFailure> failure_of(const ToolCall& call, const ToolOutcome& outcome) {
     if (outcome.failure_kind == FailureKind::declined) return CallFailure::declined;
     if (outcome.failure_kind == FailureKind::refused) return CallFailure::refused;
@@ -72,7 +87,7 @@ ToolOutcome perform_call(const RunServices& services, const ToolCallContext& con
     if (member(args, "_unparsed_arguments")) return tool_error(notes::unreadable_arguments);
     if (const auto given = refuse_missing_texts(tool.record, args); !given) return tool_error(given.error());
     if (const auto reached = reach_other_windows(); !reached && tool.record.needs_windows)
-        return tool_error(reached.error());
+        return tool_error(reached.error().sentence); // nobody forbids it
     const ToolCall call{tool.record.declaration.name, args, &tool.record};
     if (auto allowed = services.guard.guard_check_call(context, call); !allowed)
         return refusal(context, std::move(allowed.error()));
@@ -104,9 +119,22 @@ AgentProgress call_ended(const ToolCallContext& context, const ToolCall& call, c
             .failure = failure_of(call, outcome)};
 }
 
+bool is_a_no(const ToolOutcome& outcome) {
+    return outcome.failure_kind == FailureKind::refused || outcome.failure_kind == FailureKind::declined;
+}
+
+bool gives_no_permission(const ToolCall& call, const ToolOutcome& outcome) {
+    return is_a_no(outcome) || (call.name == "request_confirmation" && outcome.failed());
+}
+
+bool changes_anything(const ToolCall& call) {
+    return call.tool->effect != Effect::none && !is_read_only_command(call.name, call.args);
+}
+
 bool has_call_failed(const ToolCall& call, const ToolOutcome& outcome) {
+    const bool is_ours = call.tool->effect != Effect::unknown;
     return outcome.failed() ||
-           (call.tool->effect == Effect::command && bool_member(outcome.data, "ok") == false);
+           (is_ours && bool_member(outcome.data, "ok") == false && !answers_no(call, outcome.data));
 }
 
 } // namespace zizo

@@ -30,7 +30,13 @@ ToolOutcome perform_call(const RunServices& services, const ToolCallContext& con
 AgentProgress call_begins(const ToolCallContext& context, const ToolCall& call);
 AgentProgress call_ended(const ToolCallContext& context, const ToolCall& call, const ToolOutcome& outcome);
 
-// A command that ran and ended badly is no failure of the tool, but one of the call.
+bool is_a_no(const ToolOutcome& outcome); // the user or a rule forbade it
+// What was sent together with such a call was sent in hope of a yes, and none has come.
+bool gives_no_permission(const ToolCall& call, const ToolOutcome& outcome);
+// Whether it may do more than look.
+bool changes_anything(const ToolCall& call);
+
+// A command or a job that ran and ended badly is no failure of the tool, but one of the call.
 bool has_call_failed(const ToolCall& call, const ToolOutcome& outcome);
 
 } // namespace zizo

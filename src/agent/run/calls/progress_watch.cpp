@@ -1,5 +1,6 @@
 #include "agent/run/calls/progress_watch.h"
 
+#include "base/regular_expression.h"
 #include "base/text.h"
 
 #include <fmt/format.h>
@@ -13,11 +14,17 @@ namespace {
 constexpr std::uint64_t budget_growth = 15, most_steps = 120, most_steps_to_a_goal = 400;
 constexpr std::uint64_t stale = 6, hopelessly_stale = 12, many_repetitions = 6;
 
-std::string text_without_our_notes(const Json& result) {
-    if (!member(result, "verification")) return write_json(result);
+// What a result says, without what differs each time: our notes, how long it took, what time it is, and the
+// random names of files.
+std::string lasting_text(const Json& result) {
+    static const RegularExpression passing(
+        R"(\b\d{1,2}:\d{2}(:\d{2})?([.,]\d+)?\b|\b\d+([.,]\d+)?\s?(ns|µs|us|ms|s|secs?|seconds?|m|min|minutes?)\b)"
+        R"(|\b[0-9a-f]{16,}\b)");
     Json own = result;
-    own.erase("verification");
-    return write_json(own);
+    if (own.is_object())
+        for (const char* note : {"verification", "duration_ms"})
+            own.erase(note);
+    return passing.replace_all(write_json(own), "");
 }
 
 } // namespace
@@ -40,34 +47,45 @@ bool ProgressWatch::can_grow() const { return budget_ < max_steps_ && !is_out_of
 
 void ProgressWatch::begin_step() {
     ++steps_;
-    progressed_ = false;
+    progressed_ = waits_ = false;
     loop_warning_.reset();
+}
+
+void ProgressWatch::note_progress() {
+    progressed_ = true;
+    calls_.clear();
+    most_calls_ = 0;
 }
 
 void ProgressWatch::begin_call(const ToolCall& call) {
     call_ = {call.name, call.name + ":" + write_json(call.args), call.tool};
     if (call.tool->repeats) return;
-    call_.times = ++calls_[fingerprint(fmt::format("{}@{}", call_.text, changes_))];
+    Repetition& same = calls_[fingerprint(call_.text)];
+    // A key that is pressed eight times in one go has one picture to show what came of it.
+    const bool is_seen_later = call.tool->effect == Effect::desktop && same.last_step == steps_;
+    if (!is_seen_later) ++same.times;
+    same.last_step = steps_;
+    call_.times = same.times;
     most_calls_ = std::max(most_calls_, call_.times);
 }
 
 void ProgressWatch::see_screen(const Picture& picture) {
-    if (!last_screen_ || screen_changed(*last_screen_, picture.signature)) {
-        progressed_ = true;
-        ++changes_;
-    }
-    last_screen_ = picture.signature;
+    if (!last_screen_ || shows_something_else(*last_screen_, picture.pixels)) note_progress();
+    last_screen_ = picture.pixels;
 }
 
-void ProgressWatch::call_succeeded(const Json& result) {
+void ProgressWatch::call_succeeded(const ToolOutcome& outcome) {
     failures_in_a_row_ = repeated_failures_ = 0;
     last_failure_.clear();
+    waits_ |= outcome.still_waiting;
 
-    const bool changing = call_.record->progress_by_arguments;
-    if (!changing && !call_.record->brings_data) return;
-    if (!is_new(changing ? call_.text : call_.tool + ":" + text_without_our_notes(result))) return;
-    progressed_ = true;
-    if (call_.record->does_work) ++changes_;
+    if (outcome.changed == true) return note_progress();
+    // Whoever acts and can't tell what came of it gets on with each new deed. On the desktop the picture
+    // tells.
+    const bool acts = call_.record->effect != Effect::none && call_.record->effect != Effect::desktop &&
+                      outcome.changed != false;
+    if (!acts && !call_.record->brings_data) return;
+    if (is_new((acts ? call_.text : call_.tool) + ":" + lasting_text(outcome.data))) note_progress();
 }
 
 std::optional<std::string> ProgressWatch::call_failed() {
@@ -93,8 +111,14 @@ std::optional<std::string> ProgressWatch::loop_warning() {
 }
 
 void ProgressWatch::end_step() {
-    if (progressed_) last_progress_step_ = steps_;
-    stale_steps_ = progressed_ ? 0 : stale_steps_ + 1;
+    if (progressed_) {
+        last_progress_step_ = steps_;
+        stale_steps_ = 0;
+    } else if (waits_) {
+        ++last_progress_step_; // as if the step had not been
+    } else {
+        ++stale_steps_;
+    }
 }
 
 std::optional<std::string> ProgressWatch::warning() const {
@@ -113,7 +137,7 @@ bool ProgressWatch::must_rethink() {
 }
 
 std::optional<std::string> ProgressWatch::reason_to_stop() const {
-    if (!progressed_ && most_calls_ >= many_repetitions)
+    if (!progressed_ && !waits_ && most_calls_ >= many_repetitions)
         return "it kept repeating the same action without anything changing";
     if (stale_steps_ >= hopelessly_stale)
         return fmt::format("the last {} steps made no visible progress (it looks stuck)", stale_steps_);

@@ -34,10 +34,10 @@ public:
     // For each call, in this order. The warnings are for the model.
     void begin_call(const ToolCall& call);
     void see_screen(const Picture& picture);
-    void call_succeeded(const Json& result);
+    void call_succeeded(const ToolOutcome& outcome);
     std::optional<std::string> call_failed();  // a warning when it failed just like this before
     std::optional<std::string> loop_warning(); // nothing changes, however often it is called
-    void plan_advanced() { progressed_ = true; }
+    void plan_advanced() { note_progress(); }
 
     // After a step with calls.
     void end_step();
@@ -50,6 +50,7 @@ public:
 private:
     std::uint64_t steps_without_progress() const { return steps_ - last_progress_step_; }
     bool is_out_of_time() const { return clock_.steady_now() - started_ >= time_limit_; }
+    void note_progress();
     bool is_new(std::string_view what) { return seen_.insert(fingerprint(what)).second; }
     static std::size_t fingerprint(std::string_view text) { return std::hash<std::string_view>()(text); }
 
@@ -59,10 +60,10 @@ private:
     const std::uint64_t max_steps_;
     std::uint64_t budget_ = 40, steps_ = 0;
 
-    bool progressed_ = false; // in this step
+    bool progressed_ = false, waits_ = false; // in this step
     std::uint64_t last_progress_step_ = 0, stale_steps_ = 0;
     std::set<std::size_t> seen_;
-    std::optional<PixelSignature> last_screen_;
+    std::optional<Pixels> last_screen_;
 
     struct Call {
         std::string tool, text; // the text tells it from all others
@@ -70,8 +71,10 @@ private:
         std::uint64_t times = 0;
     };
     Call call_;
-    std::uint64_t changes_ = 0;                  // of files, programs and the screen
-    std::map<std::size_t, std::uint64_t> calls_; // how often between two changes
+    struct Repetition {
+        std::uint64_t times = 0, last_step = 0;
+    };
+    std::map<std::size_t, Repetition> calls_; // since the last progress
     std::uint64_t most_calls_ = 0;
     std::optional<std::string> loop_warning_; // of this step
 

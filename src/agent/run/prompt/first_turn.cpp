@@ -62,6 +62,20 @@ std::string recent_conversation(const RunServices& services, const AgentRunReque
     return section + "\n\n";
 }
 
+// "Stop it again" is about what an earlier task has left, which its answer may not have named.
+std::string left_by_earlier_tasks(const RunServices& services, const std::string& run_id) {
+    constexpr std::size_t most_files = 10;
+    std::vector<std::string> lines;
+    for (const JobSummary& job : services.jobs())
+        if (job.running)
+            lines.push_back(
+                fmt::format("- running job {}: {} ({}, in {})", job.job_id, job.name, job.command, job.cwd));
+    auto files = services.file_history.changed_files(run_id);
+    files.resize(std::min(files.size(), most_files));
+    if (!files.empty()) lines.push_back("- files changed last: " + join(files, ", "));
+    return lines.empty() ? "" : "[LEFT BY EARLIER TASKS]\n" + join(lines, "\n") + "\n\n";
+}
+
 std::string abilities(const ToolSet& tools, const BrowserLinkStatus& link,
                       const std::vector<std::string>& mcp_servers) {
     std::string lines;
@@ -139,7 +153,7 @@ void prepare_first_turn(const RunServices& services, const AgentRunRequest& requ
 
     const auto project = project_folder_from_task(run.task);
     const BrowserLinkStatus link = services.browser_link();
-    const std::string context = conversation + seen.context;
+    const std::string context = conversation + left_by_earlier_tasks(services, request.source) + seen.context;
     run.history.add_note(
         sections({context, abilities(services.tools, link, mcp_servers),
                   project_notes(services.guard_settings, project), services.memory.facts_for_run(project),

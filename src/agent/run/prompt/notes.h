@@ -44,6 +44,11 @@ inline constexpr char failed_before[] = "an earlier action in this same turn fai
 inline constexpr char unseen_screen[] = "a window was opened or switched earlier in this turn, so these "
                                         "coordinates point at a screen you have not seen";
 
+inline constexpr char after_a_no[] =
+    "Not performed: something before it in this same turn was not allowed, so nothing that came after it was "
+    "done either. Do not look for a way around the no - say what is left undone, or ask what they would like "
+    "instead.";
+
 // Before an answer is accepted.
 inline constexpr char completion_check[] =
     "[SYSTEM] Completion check before you finish.\n{}Concerns:\n- {}\n\nIf the goal really is met, confirm "
@@ -60,6 +65,11 @@ inline constexpr char nothing_changed[] =
     "You're reporting the task as done, but no state-changing action (write/edit a file, a successful "
     "command, a click/typing, a browser task…) has succeeded in this run. If the task genuinely needed no "
     "change, say so explicitly; otherwise do the work.";
+inline constexpr char files_in_scratch[] =
+    "These files lie in your private scratch folder, where the user does not look, and go away after three "
+    "days: {}. Move what they asked for to a folder of theirs (Documents, if they named none) and give its "
+    "full "
+    "path in your answer. Delete the rest.";
 inline constexpr char plan_unfinished[] = "Your own plan still has {} unfinished step(s): {}. If they're "
                                           "actually done, verify and call update_plan with completed={}.";
 

@@ -4,6 +4,8 @@
 
 #include <fmt/format.h>
 
+#include <csignal>
+
 namespace zizo {
 
 namespace {
@@ -23,6 +25,14 @@ std::optional<std::string> awaited_text(const ToolArguments& arguments, std::str
     return value && value->is_string() ? std::optional(arguments.text(key)) : std::nullopt;
 }
 
+// Of a job that has ended by itself. None: it runs, or somebody has ended it.
+std::optional<bool> ended_well(const Look& look) {
+    constexpr int stopped = -1, interrupted = 128 + SIGINT, terminated = 128 + SIGTERM;
+    const int code = look.exit_code.value_or(stopped);
+    if (look.running || code == stopped || code == interrupted || code == terminated) return std::nullopt;
+    return code == 0;
+}
+
 Json job_read_result(BackgroundJob& job, const Look& look) {
     constexpr std::size_t most = 8000;
     job.set_read_until(look.end);
@@ -31,6 +41,7 @@ Json job_read_result(BackgroundJob& job, const Look& look) {
                    {"running", look.running},
                    {"exit_code", look.exit_code ? Json(*look.exit_code) : Json()},
                    {"output", is_blank(shown) ? "(no new output)" : shown}};
+    if (const auto ok = ended_well(look)) result["ok"] = *ok;
     if (const std::size_t omitted = count_characters(look.text) - count_characters(shown); omitted > 0) {
         const auto file = spill_output("job", look.text);
         result["note"] = fmt::format("{} earlier chars of new output were not shown{}.", omitted,
@@ -59,7 +70,8 @@ ToolOutcome job_start(BackgroundJobs& jobs, const GuardSettings& settings, const
     result["next"] = "job_read to follow its output, job_write to type into it, job_stop to end it. It keeps "
                      "running while you do other work.";
     return {.text = fmt::format("started job {}: {}", (*job)->description.id, command),
-            .data = std::move(result)};
+            .data = std::move(result),
+            .changed = true};
 }
 
 ToolOutcome job_read(BackgroundJob& job, const ToolCallContext& context, const ToolArguments& arguments) {
@@ -67,7 +79,9 @@ ToolOutcome job_read(BackgroundJob& job, const ToolCallContext& context, const T
     const Look look =
         job.wait_output(from, wait_of(arguments, 2000), awaited_text(arguments, "until"), context.stop);
     Json result = job_read_result(job, look);
-    return {.text = truncate_ellipsis(result["output"].get<std::string>(), 300), .data = std::move(result)};
+    return {.text = truncate_ellipsis(result["output"].get<std::string>(), 300),
+            .data = std::move(result),
+            .still_waiting = look.running};
 }
 
 ToolOutcome job_write(BackgroundJob& job, const ToolCallContext& context, const ToolArguments& arguments) {
@@ -101,7 +115,8 @@ ToolOutcome job_stop(BackgroundJob& job, const ToolCallContext&, const ToolArgum
             .data = {{"job_id", job.description.id},
                      {"stopped", was_running && has_ended},
                      {"note", note},
-                     {"last_output", last_characters(last.text, 2000)}}};
+                     {"last_output", last_characters(last.text, 2000)}},
+            .changed = was_running && has_ended};
 }
 
 ToolOutcome job_list(BackgroundJobs& jobs) {

@@ -125,7 +125,7 @@ ToolOutcome written_file(const fs::path& path, std::string_view verb, bool creat
     std::string message = fmt::format("{} {} - now {} bytes on disk.", verb, path.string(), size);
     if (!created_folder.empty()) message += fmt::format(" (Created the folder {}.)", created_folder.string());
     message += path_within_dir(path, agent_scratch_dir())
-                   ? " This is your private scratch folder (deleted after the run) - write to an absolute "
+                   ? " This is your private scratch folder (emptied after three days) - write to an absolute "
                      "path the user can see if they should keep it."
                    : " Tell the user this exact path.";
     return {.text = fmt::format("{} {} ({} bytes)", verb, path.string(), size),

@@ -1,10 +1,13 @@
+import { asked } from "../../../content/asked";
 import type { ChatReply, HistoryMessage } from "../../../native/records";
 import { invoke, sentence } from "../../../native/shell";
+import { Filing } from "../../../run/filing";
 import type { Run } from "../../../run/run";
 import { tell, tellFailure } from "../../../ui/notices";
 import { Store } from "../../../ui/store";
 import { lookAtSession } from "../account/session";
 import { followingWakeUp } from "../own-model/wake-up";
+import { keptLines } from "../run/kept-lines";
 import { changeTab, newChatTitle, openTabs, watchTabs } from "../tabs";
 import { type Attachment, messageWith, type Reading } from "./attachments";
 import { refreshConversations } from "./saved";
@@ -19,6 +22,7 @@ export interface Turn {
     answer?: string;
     failure?: string;
     run?: Road["run"];
+    did?: string; // by the agent, when its run is gone
 }
 
 export interface Message {
@@ -31,6 +35,7 @@ export interface Message {
 export interface Road {
     ask(message: Message, tab: number): Promise<ChatReply>;
     run?: Store<Run>; // where an agent does it
+    files?: readonly string[]; // the names of those that the program has already
     untyped?: boolean; // the request only names what it does: typed again, it would ask something else
 }
 
@@ -50,6 +55,7 @@ function timeOf(stamp: string): Date | null {
 
 function turnsOf(messages: readonly HistoryMessage[]): Turn[] {
     const turns: Turn[] = [];
+    const lineOf = keptLines();
     for (const { id, role, content, created_at } of messages) {
         const last = turns.at(-1);
         if (role === "user")
@@ -58,6 +64,7 @@ function turnsOf(messages: readonly HistoryMessage[]): Turn[] {
         else if (last && !last.answer) last.answer = content;
         else turns.push({ id, request: null, time: null, files: [], answer: content });
     }
+    for (const turn of turns) turn.did = lineOf(asked(turn.request ?? "").text, turn.answer!);
     return turns;
 }
 
@@ -77,6 +84,7 @@ export class Conversation {
     readonly loading = new Store<"not yet" | "loading" | { failure: string } | null>(null);
     private underWay = ""; // what was sent and has no answer yet
     giveUp = () => {}; // the wait for that answer
+    private readonly filing = new Filing();
 
     constructor(private readonly tab: number) {
         this.draft = new Store(localStorage.getItem(draftKey(tab)) ?? "");
@@ -157,7 +165,10 @@ export class Conversation {
             id: crypto.randomUUID(),
             request: typed,
             time: new Date(),
-            files: attachments.filter((other) => other !== shown).map(({ name }) => name),
+            files: [
+                ...(road.files ?? []),
+                ...attachments.filter((other) => other !== shown).map(({ name }) => name),
+            ],
             picture: shown,
             run: road.run,
         };
@@ -182,6 +193,7 @@ export class Conversation {
         const isFirst = before.length === 0 && this.subject === null;
         changeTab(this.tab, { lamp: "works", ...(isFirst && title && { title }) });
         try {
+            await this.filing.ended();
             // Both calls at once, so that no other tab's conversation comes between them.
             const opened = invoke("set_conversation_id", { id: this.subject });
             const reply = await Promise.race([
@@ -192,6 +204,10 @@ export class Conversation {
             this.underWay = "";
             this.keepTyped();
             become({ answer: reply.text });
+            this.filing.follow(reply, road.run?.get().id ?? "", (subject) => {
+                changeTab(this.tab, { subject });
+                void refreshConversations();
+            });
             changeTab(this.tab, {
                 lamp: null,
                 ...(reply.conversation_id && { subject: reply.conversation_id }),

@@ -139,6 +139,7 @@ export const TurnView = memo(function TurnView({ turn, tab, last, atOnce }: Turn
             ) : (
                 isUnderWay(turn) && <Working />
             )}
+            {!run && turn.did && <p className="note">{turn.did}</p>}
             {answer && <Markdown text={answer} />}
             {answer === "" && (
                 <p className="state">

@@ -1,13 +1,16 @@
+import { asked, withoutProject } from "../../../content/asked";
 import type { ChatReply } from "../../../native/records";
 import { invoke } from "../../../native/shell";
-import { ended, type RunEnd } from "../../../run/run";
+import { summary } from "../../../run/feed";
+import { ended, isAction, type RunEnd } from "../../../run/run";
 import { closeQuestion, runById, startRun, unread } from "../../../run/runs";
-import { tellFailure } from "../../../ui/notices";
+import { tell, tellFailure } from "../../../ui/notices";
 import { Store } from "../../../ui/store";
 import { type Conversation, conversationOf, type Message } from "../chat/conversation";
 import { projectOf } from "../projects/choice";
 import { inProject } from "../projects/projects";
 import { changeTab, type Mode, openTabs, type Tab, watchTabs } from "../tabs";
+import { keepLine } from "./kept-lines";
 import { savedAnswer } from "./saved-answer";
 import { interruptedTask, keptMeanwhile, showInterrupted, takeUnanswered } from "./unanswered";
 
@@ -33,16 +36,19 @@ function stopsWorking(tab: number) {
     working.set(working.get().filter((other) => other !== tab));
 }
 
+const isWishToContinue = (text: string) => /^continue\W*$/i.test(text);
+
 type Ask = (message: Message, source: string) => Promise<ChatReply>;
 
 // The program knows "/live" only at the very beginning.
 const agentIn =
-    (project: string | null): Ask =>
+    (project: string | null, resume = false): Ask =>
     ({ text, picture }, source) =>
         invoke("agent_run", {
             task: /^\/live\b/i.test(text) ? text : inProject(project, text),
             source,
             imageDataUrl: picture,
+            resume,
         });
 
 // Has the agent carry out what is typed, or the given text.
@@ -50,13 +56,13 @@ export async function giveTask(
     conversation: Conversation,
     tab: number,
     text?: string,
-    { ask = agentIn(projectOf(tab)), run = startRun(runOf(tab)) } = {},
+    { ask = agentIn(projectOf(tab)), run = startRun(runOf(tab)), files = [] as readonly string[] } = {},
 ): Promise<void> {
     const interrupted = interruptedTask(conversation);
     const finish = (end: RunEnd) => run.set(ended(run.get(), end, Date.now()));
     const carryOut = (message: Message) => {
         // The same task again goes on just as well, and gives the conversation its name.
-        const task = interrupted && /^continue\W*$/i.test(message.text) ? interrupted : message.text;
+        const task = interrupted && isWishToContinue(message.text) ? interrupted : message.text;
         const answer = ask({ ...message, text: task }, runOf(tab));
         answer.then(
             () => finish("done"),
@@ -66,14 +72,34 @@ export async function giveTask(
     };
     changeTab(tab, { mode: "agent", project: projectOf(tab) });
     working.set([...working.get(), tab]);
-    await conversation.send({ run, ask: carryOut }, text);
+    await conversation.send({ run, ask: carryOut, files }, text);
     stopsWorking(tab);
 
-    const { end } = run.get();
+    const { end, log } = run.get();
+    const { request, answer } = conversation.turns.get().at(-1)!;
+    if (answer && log.some(isAction)) keepLine(asked(request!).text, answer, summary(run.get()));
     if (end === "unfinished") changeTab(tab, { lamp: "failed" });
     const left = unread(run.get());
     if (left && end === "done") return giveTask(conversation, tab, left);
     if (left) conversation.draft.set([left, conversation.draft.get()].filter(Boolean).join("\n\n"));
+}
+
+// From the card of a job that was interrupted. When the program has no record of it any more, all of it begins anew.
+export function goOn(conversation: Conversation, tab: number, isKnown: boolean) {
+    const { turns, draft } = conversation;
+    const last = turns.get().at(-1)!;
+    const isFiled = last.run!.get().again === undefined;
+    const tasks = turns.get().filter(({ request }) => request && !isWishToContinue(request));
+    const { request, files } = (isFiled && tasks.at(-1)) || last;
+    const ask = agentIn(projectOf(tab), isKnown);
+    if (isFiled && isKnown) return void giveTask(conversation, tab, "continue", { ask });
+    if (!isKnown && files.length > 0) {
+        draft.set(request!);
+        return tell(`Attach ${files.join(", ")} again.`);
+    }
+    // It stands there once, as it will in the history.
+    if (!isFiled) turns.set(turns.get().filter((turn) => turn !== last));
+    void giveTask(conversation, tab, withoutProject(request!), { ask, files });
 }
 
 // When the page is loaded anew, runs go on. When the whole program was, they can be continued.

@@ -10,7 +10,7 @@ import { changeTab, openTabs, watchTabs } from "../tabs";
 export interface Unanswered {
     request: string;
     files: readonly string[];
-    again?: string; // what gives the same task once more; files are not kept
+    again?: string; // what gives the same task once more, but for its files, which are not kept
     began: number;
     heard: number; // of the run, for the last time
     steps: readonly Step[];
@@ -50,7 +50,7 @@ export async function keptMeanwhile(
     answer: Promise<ChatReply>,
 ): Promise<ChatReply> {
     const { request, files, run } = conversation.turns.get().at(-1)!;
-    const again = files.length === 0 ? task : undefined;
+    const again = files.length === 0 ? task : request!;
     const keep = () => {
         const { began, steps } = run!.get();
         tasks[tab] = { request: request!, files, again, began, heard: Date.now(), steps };
@@ -123,6 +123,9 @@ export function showInterrupted(conversation: Conversation, tab: number, source:
 
 // What gives the task once more that the conversation ends with, when that was interrupted.
 export function interruptedTask({ turns }: Conversation): string | undefined {
-    const answered = turns.get().filter(({ failure }) => failure === undefined);
-    return answered.at(-1)?.run?.get().again;
+    const last = turns
+        .get()
+        .filter(({ failure }) => failure === undefined)
+        .at(-1);
+    return last?.files.length === 0 ? last.run?.get().again : undefined;
 }

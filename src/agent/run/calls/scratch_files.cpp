@@ -1,0 +1,61 @@
+#include "agent/run/calls/scratch_files.h"
+
+#include "agent/run/calls/perform_call.h"
+#include "agent/state/paths.h"
+#include "base/files.h"
+
+#include <algorithm>
+
+namespace zizo {
+
+namespace {
+
+// Without a folder of its own a command runs in ours, and leaves there what it makes.
+bool runs_in_scratch(const ToolCall& call) {
+    if (call.tool->effect != Effect::command) return false;
+    const auto folder = ToolArguments(call.args).trimmed("cwd");
+    return !folder || path_within_dir(resolve_agent_path(*folder), agent_scratch_dir());
+}
+
+} // namespace
+
+bool writes_into_scratch(const ToolCall& call) {
+    const auto path = ToolArguments(call.args).trimmed("path");
+    return call.tool->effect == Effect::files && path &&
+           path_within_dir(resolve_agent_path(*path), agent_scratch_dir());
+}
+
+ScratchFiles::Times ScratchFiles::times_there() {
+    Times times;
+    std::error_code unknown;
+    for (fs::directory_iterator entry(agent_scratch_dir(), unknown), end; !unknown && entry != end;
+         entry.increment(unknown)) {
+        std::error_code vanished;
+        times.emplace(entry->path(), entry->last_write_time(vanished));
+    }
+    return times;
+}
+
+void ScratchFiles::call_begins(const ToolCall& call) {
+    if (runs_in_scratch(call)) before_ = times_there();
+}
+
+void ScratchFiles::call_succeeded(const ToolCall& call) {
+    if (writes_into_scratch(call)) written_.insert(resolve_agent_path(ToolArguments(call.args).text("path")));
+    if (call.tool->effect != Effect::command || !changes_anything(call)) return;
+    const std::string command = ToolArguments(call.args).text("command");
+    std::erase_if(written_, [&](const fs::path& file) { return command.contains(file.filename().string()); });
+    if (!runs_in_scratch(call)) return;
+    for (const auto& [file, time] : times_there())
+        if (const auto known = before_.find(file); known == before_.end() || known->second != time)
+            written_.insert(file);
+}
+
+std::vector<std::string> ScratchFiles::left() const {
+    std::vector<std::string> files;
+    for (const fs::path& file : written_)
+        if (is_there(file)) files.push_back(file.string());
+    return files;
+}
+
+} // namespace zizo

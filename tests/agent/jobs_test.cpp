@@ -1,0 +1,190 @@
+#include "agent/progress.h"
+#include "agent/state/paths.h"
+#include "agent/tools/commands/run_command.h"
+#include "agent/tools/files/files.h"
+#include "agent/tools/pause.h"
+#include "support/agent_at_work.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+// Whole jobs, by a model that makes the usual mistakes. What lies on the disk afterwards decides.
+namespace zizo {
+namespace {
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+
+class AJob : public testing::Test {
+protected:
+    AJob() {
+        add_file_tools(agent.tools);
+        add_command_tool(agent.tools, agent.guard_settings);
+        add_pause_tools(agent.tools, nobody_allows, clock);
+        for (const char* tool : {"click", "notify"})
+            agent.tools.add(tool, [this](const ToolCallContext&, const ToolArguments&) {
+                ++deeds;
+                return tool_ok("done");
+            });
+    }
+
+    std::string file(std::string_view name) const { return (agent.home / name).string(); }
+    Json command(std::string_view line) const {
+        return ScriptedModel::call("run_command", {{"command", line}, {"cwd", agent.home.path().string()}});
+    }
+    Ending ending() const { return *read_json<AgentProgress>(agent.events.told().back().second).value().end; }
+    std::string last_note() const {
+        return agent.model.requests().back()["contents"].back()["parts"].back().value("text", "");
+    }
+
+    HurriedClock clock;
+    AgentAtWork agent{clock};
+    ScriptedModel& model = agent.model;
+    Confirmations nobody_allows{agent.events, 0ms};
+    int deeds = 0;
+};
+
+TEST_F(AJob, EndsWithANoWhateverCameInTheSameReply) {
+    const Json asks = ScriptedModel::call("request_confirmation", {{"message", "Delete the old ones?"}}),
+               asks_nothing = ScriptedModel::call("request_confirmation", Json::object()),
+               breaks_a_rule = ScriptedModel::call("write_file", {{"path", "/forbidden"}, {"content", ""}});
+    ASSERT_TRUE(agent.guard_settings.guard_set({.deny = {"/forbidden"}}));
+    for (const Json& first : {asks, asks_nothing, breaks_a_rule}) {
+        for (const char* name : {"a", "b", "c"})
+            ASSERT_TRUE(replace_file(file(name), name));
+        model.gives({first, ScriptedModel::call("delete_file", {{"path", file("a")}}), command("rm b"),
+                     command("cat c"), ScriptedModel::call("click", {{"x", 1}, {"y", 1}}),
+                     ScriptedModel::call("notify", {{"message", "They are gone."}})});
+        model.says("I moved nothing.");
+        if (first == asks_nothing) model.says("I moved nothing."); // nobody has said no yet
+        const std::size_t requests = model.requests().size();
+        EXPECT_EQ(agent.run("Delete the old files").text, "I moved nothing.");
+        EXPECT_EQ(ending(), Ending::fell_short);
+        EXPECT_TRUE(is_there(file("a")) && is_there(file("b")));
+        EXPECT_EQ(deeds, 0);
+        const auto results = model.results_in(requests + 1);
+        EXPECT_EQ(results.at(3).value("stdout", ""), "c") << "it may still look";
+        EXPECT_THAT(results.at(1).value("error", ""), HasSubstr("not allowed"));
+    }
+}
+
+TEST_F(AJob, IsNotDoneWhileItsFileLiesWhereTheUserDoesNotLook) {
+    const Json writes =
+        ScriptedModel::call("write_file", {{"path", "packing-list.txt"}, {"content", "socks"}});
+    const fs::path misplaced = agent_scratch_dir() / "packing-list.txt";
+    model.gives({writes}).says("Done.").gives({command("mv " + misplaced.string() + " list.txt")});
+    model.says("Your list: " + file("list.txt"));
+    EXPECT_EQ(agent.run("Write a packing list").text, "Your list: " + file("list.txt"));
+    EXPECT_THAT(write_json(model.requests().at(2)),
+                HasSubstr("go away after three days: " + misplaced.string()));
+    EXPECT_EQ(ending(), Ending::done);
+    EXPECT_EQ(read_file(file("list.txt")).value_or(""), "socks");
+
+    model.gives({writes}).says("Done.").says("Done.");
+    EXPECT_THAT(agent.run("Write a packing list").text,
+                AllOf(HasSubstr("Done."), HasSubstr(misplaced.string())));
+    EXPECT_EQ(ending(), Ending::fell_short);
+    AgentAtWork started_again(clock);
+    started_again.model.says("Hello.");
+    started_again.run("Hello");
+    EXPECT_TRUE(is_there(misplaced));
+
+    // What a command has made is not the user's either, but its script has served.
+    model.gives(
+        {ScriptedModel::call("write_file", {{"path", "draw.sh"}, {"content", "echo o > chart.svg"}})});
+    model.calls("run_command", {{"command", "sh draw.sh"}}).says("Fertig.").says("Fertig.");
+    agent.run("Zeichne ein Diagramm");
+    EXPECT_THAT(last_note(), AllOf(HasSubstr("chart.svg"), Not(HasSubstr("draw.sh"))));
+}
+
+TEST_F(AJob, KeepsWhatTheUserSaidHoweverLongItGoesOn) {
+    model.does([&] {
+        agent.runs.agent_steer("main:1", "Write every file in Danish");
+        return ScriptedModel::reply(
+            {ScriptedModel::call("update_plan", {{"notes", std::string(2900, 'n')}})});
+    });
+    for (int i = 0; i < 20; ++i)
+        model.gives(
+            {ScriptedModel::call("update_plan", {{"notes", "fact " + std::to_string(i)}}),
+             ScriptedModel::call("write_file", {{"path", file(std::to_string(i))}, {"content", "hej"}})});
+    model.fails(400);
+    agent.run("Write the files");
+    const Json compacted = model.requests().back()["contents"][0];
+    model.says("De er skrevet.");
+    agent.run("continue");
+    for (const std::string& told :
+         {write_json(compacted), write_json(model.requests().back()["contents"][0])})
+        EXPECT_THAT(told, AllOf(HasSubstr("Write every file in Danish"), HasSubstr("fact 16")));
+}
+
+TEST_F(AJob, KnowsWhatTheOneBeforeHasLeft) {
+    agent.services.jobs = [] {
+        return std::vector<JobSummary>{
+            {.job_id = "j4f2a", .name = "dev server", .command = "npm start", .cwd = "/shop"},
+            {.job_id = "jdead", .running = false}};
+    };
+    model.gives({ScriptedModel::call("write_file", {{"path", file("a.txt")}, {"content", "a"}})})
+        .says("It runs.");
+    agent.run("Start the server");
+    model.says("It has stopped.");
+    agent.run("Stop it again");
+    EXPECT_THAT(write_json(model.requests().back()["contents"][0]),
+                AllOf(HasSubstr("running job j4f2a: dev server (npm start, in /shop)"),
+                      HasSubstr("files changed last: " + file("a.txt")), Not(HasSubstr("jdead"))));
+}
+
+TEST_F(AJob, KeepsItsConsentUntilItIsDone) {
+    agent.tools.add("scroll", [&](const ToolCallContext& context, const ToolArguments&) {
+        deeds += context.consent.insert("gedit").second;
+        return tool_ok("done");
+    });
+    const auto scrolls = [&](std::string_view task, std::string_view end) {
+        model.calls("scroll", Json::object());
+        end.empty() ? model.fails(400) : model.says(end);
+        agent.run(std::string(task));
+    };
+    scrolls("Look at the letter", "");
+    scrolls("continue", "");
+    scrolls("continue", "It is long.");
+    EXPECT_EQ(deeds, 1) << "it was asked for once";
+    scrolls("Look at the letter", "It is long.");
+    EXPECT_EQ(deeds, 2) << "another job needs its own";
+}
+
+TEST_F(AJob, IsJudgedByWhatItsLastCallsDid) {
+    const struct {
+        std::vector<Json> calls;
+        Ending ending;
+    } cases[] = {
+        {{command("touch x"), command("pgrep no-such-program")}, Ending::done},
+        {{command("touch x; grep milk x")}, Ending::done},
+        {{command("touch x"), command("ls no-such-file")}, Ending::done},
+        {{command("touch x; false")}, Ending::fell_short},
+        {{command("touch x"), command("sh -c 'echo 2 tests failed; exit 1'")}, Ending::fell_short},
+        {{command("sh -c 'exit 1'"), command("touch x")}, Ending::done},
+    };
+    for (const auto& [calls, expected] : cases) {
+        for (const char* answer : {"I couldn't do it, unable to go on.", "Es hat nicht geklappt.", "Done."}) {
+            model.gives(calls).says(answer);
+            if (expected == Ending::fell_short) model.says(answer);
+            EXPECT_THAT(agent.run("Do the work").text, HasSubstr(answer));
+            EXPECT_EQ(ending(), expected) << Json(calls) << answer;
+        }
+    }
+}
+
+TEST_F(AJob, ShowsTheAnswerThatWasCheckedWhenNothingCameOfTheCheck) {
+    const Json plans = ScriptedModel::call("update_plan", {{"plan", {"Count", "Write it down"}}});
+    const std::string found = "There are 42 files, listed in " + file("count.txt");
+    const Json writes = ScriptedModel::call("write_file", {{"path", file("count.txt")}, {"content", "42"}});
+    model.gives({plans, writes}).says(found).says("Everything in the plan is done.");
+    EXPECT_EQ(agent.run("Count the files").text, found);
+    EXPECT_EQ(ending(), Ending::done) << "it only forgot to tick off its plan";
+
+    model.gives({plans, writes}).says(found).gives({command("echo 43 > count.txt")}).says("There are 43.");
+    EXPECT_EQ(agent.run("Count the files").text, "There are 43.");
+}
+
+} // namespace
+} // namespace zizo
