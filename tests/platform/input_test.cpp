@@ -83,6 +83,49 @@ TEST(Typing, arrives_under_caps_lock_and_a_shortcut_that_is_still_held) {
     EXPECT_TRUE(form.comes_to_hold("notes=Ann, été")) << form.content();
 }
 
+// Chinese is switched on, and the user has just begun a word.
+TEST(Typing, goes_past_the_users_input_method) {
+    AccessibleDesktop desktop;
+    TestFolder folder;
+    ASSERT_TRUE(create_file(folder / "fcitx5/profile", R"([Groups/0]
+Name=Default
+Default Layout=us
+DefaultIM=pinyin
+[Groups/0/Items/0]
+Name=keyboard-us
+[Groups/0/Items/1]
+Name=pinyin
+[GroupOrder]
+0=Default
+)"));
+    ASSERT_TRUE(create_file(folder / "fcitx5/config", "[Behavior]\nActiveByDefault=True\n"));
+    const auto nothing = ChildProcess::Stream::nothing;
+    const auto input_method = ChildProcess::start(
+        VirtualDesktop::dies_with_us({"env", "XDG_CONFIG_HOME=" + folder.path().string(), "fcitx5"}),
+        {nothing, nothing, nothing});
+    ASSERT_TRUE(input_method);
+    const auto engine = [] { return run_process({{"fcitx5-remote", "-n"}})->output.text(); };
+    XConnection x;
+    ASSERT_TRUE(eventually([&] { // or the terminal does without it
+        const auto question = xcb_get_selection_owner(x, x.atom("@server=fcitx"));
+        const Reply<xcb_get_selection_owner_reply_t> server(
+            xcb_get_selection_owner_reply(x, question, nullptr));
+        return server && server->owner != XCB_NONE;
+    }));
+    const OpenProgram terminal({"env", "XMODIFIERS=@im=fcitx", "xterm", "-title", "Terminal", "-e",
+                                "stty -icanon -echo; cat > '" + (folder / "typed").string() + "'"},
+                               "Terminal");
+    ASSERT_TRUE(eventually([&] { return engine() == "pinyin\n"; }));
+    ASSERT_TRUE(run_process({{"xdotool", "type", "--delay", "50", "ni"}})->succeeded());
+
+    auto activity = desktop_user_activity();
+    auto input = desktop_input(*activity);
+    ASSERT_TRUE(input->type_text("hello, my friend\n"));
+    EXPECT_TRUE(eventually([&] { return read_file(folder / "typed") == "nihello, my friend\n"; }))
+        << read_file(folder / "typed").value_or("");
+    EXPECT_EQ(engine(), "pinyin\n");
+}
+
 TEST(Typing, leaves_the_keyboard_as_it_was) {
     AccessibleDesktop desktop;
     XConnection x;
