@@ -2,6 +2,7 @@
 
 #include "end-to-end/open_dock.h"
 #include "measure.h"
+#include "processes.h"
 #include "workspace/git/changes.h"
 
 namespace zizo {
@@ -127,6 +128,19 @@ void measure_git(OpenDock& dock) {
         });
     print_row("git_status with 1,000 changed of 20,000 files", in_milliseconds(median(times.ours)),
               "1.3 times git's", "git " + in_milliseconds(median(times.theirs)));
+
+    dock.page.run(
+        fmt::format("localStorage.setItem('vedid-av-active-project', '{}'),"
+                    "dispatchEvent(new StorageEvent('storage', {{ key: 'vedid-av-active-project' }}))",
+                    large.string()));
+    dock.wait_for(".dock-sum", "1000 files");
+    dock.enter("clear; while sleep 1; do date; done");
+    const auto used = [&] { return processor_seconds(processes_of(dock.program.process().id())); };
+    std::this_thread::sleep_for(10s); // until what the change of folders cost is over
+    const double before = used();
+    std::this_thread::sleep_for(30s);
+    print_row("a terminal that prints a line a second beside 20,000 files",
+              fmt::format("{:.1f} % of a core", (used() - before) / 30 * 100), "3 %");
 }
 
 } // namespace
