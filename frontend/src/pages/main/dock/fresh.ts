@@ -29,8 +29,9 @@ export interface Fresh<Value> {
 // What a load costs is followed by so many times as long a rest, before a stream has it done again.
 const restAfterStream = 100;
 
-// What `load` finds on the disk about `subject`, kept up to date while it is `shown`. One load runs at a time, and a
-// slow one is followed by a rest, so that a huge folder cannot keep the window busy.
+// What `load` finds on the disk about `subject`, kept up to date while it is `shown`. What JSON holds of it tells
+// whether it is new. One load runs at a time, and a slow one is followed by a rest, so that a huge folder cannot keep
+// the window busy.
 export function useFresh<Value>(subject: string, load: () => Promise<Value>, shown = true): Fresh<Value> {
     const [state, set] = useState<Fresh<Value> & { subject?: string }>({});
     const newest = useRef(load);
@@ -40,6 +41,7 @@ export function useFresh<Value>(subject: string, load: () => Promise<Value>, sho
         if (!shown) return;
         let [over, loading, wanted] = [false, false, false];
         let [restedAt, later] = [0, undefined as number | undefined];
+        let shownNow: string | undefined; // to draw the same again costs more than to find it
         const ask = async () => {
             wanted = true;
             if (loading) return;
@@ -52,11 +54,14 @@ export function useFresh<Value>(subject: string, load: () => Promise<Value>, sho
                     (failure) => ({ failure: sentence(failure) }),
                 );
                 if (over) return;
-                set((last) => ({
-                    subject,
-                    value: last.subject === subject ? last.value : undefined,
-                    ...found,
-                }));
+                const said = JSON.stringify(found);
+                if (said !== shownNow)
+                    set((last) => ({
+                        subject,
+                        value: last.subject === subject ? last.value : undefined,
+                        ...found,
+                    }));
+                shownNow = said;
                 const cost = performance.now() - start;
                 restedAt = performance.now() + Math.min(restAfterStream * cost, 60_000);
                 await new Promise((rested) => setTimeout(rested, Math.min(3 * cost, 5000)));

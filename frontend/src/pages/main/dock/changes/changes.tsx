@@ -56,14 +56,16 @@ function useListed(repository: Repository | null | undefined, opened: readonly s
     const { value } = useFresh(
         JSON.stringify([newFolders, opened]),
         async () =>
-            new Map((await Promise.all(newFolders.map(withContent))).map((all) => [all[0]!.name, all])),
+            Object.fromEntries(
+                (await Promise.all(newFolders.map(withContent))).map((all) => [all[0]!.name, all]),
+            ),
         shown,
     );
     // The old rows stand while a folder that was just opened is read.
     const last = useRef(value);
     last.current = value ?? last.current;
     return changes.flatMap((change) =>
-        opened.includes(change.name) ? (last.current?.get(change.name) ?? [change]) : [change],
+        opened.includes(change.name) ? (last.current?.[change.name] ?? [change]) : [change],
     );
 }
 
