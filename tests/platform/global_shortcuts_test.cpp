@@ -75,6 +75,22 @@ TEST_F(AGlobalShortcut, FollowsTheKeyboardLayout) {
     }));
 }
 
+// Where nobody has a Latin letter, the key that has it elsewhere.
+TEST_F(AGlobalShortcut, IsThereUnderALayoutWithoutLatinLetters) {
+    constexpr xcb_keycode_t g = 42;
+    for (const char* layout : {"ru", "gr", "us"}) {
+        ASSERT_TRUE(run_process({.arguments = {"setxkbmap", layout}}));
+        presses = 0;
+        const auto held = grab({.control = true, .alt = true, .key = "G"});
+        keys.down(XKB_KEY_Control_L);
+        keys.down(XKB_KEY_Alt_L);
+        keys.press_key(g);
+        EXPECT_TRUE(eventually([&] { return presses == 1; })) << layout;
+        keys.up(XKB_KEY_Alt_L);
+        keys.up(XKB_KEY_Control_L);
+    }
+}
+
 // As the Pilot bar does, which takes the arrow keys when it is shown.
 TEST_F(AGlobalShortcut, MayTakeAndGiveBackOthers) {
     GlobalShortcuts::Handle arrow;
@@ -142,8 +158,13 @@ TEST_F(AGlobalShortcut, LeavesTheKeysThatWePressOurselvesToTheOtherPrograms) {
     keys.press({XKB_KEY_a});
     EXPECT_TRUE(eventually([&] { return window.count() == 3; })) << window.count();
 
-    keys.press({XKB_KEY_Control_L, XKB_KEY_Escape});
-    EXPECT_TRUE(eventually([&] { return window.count() == 5; })) << window.count();
+    std::atomic<bool> heard_next = false;
+    const auto next = shortcuts->grab({.control = true, .key = "Q"}, [&] { heard_next = true; });
+    keys.down(XKB_KEY_Control_L);
+    keys.press({XKB_KEY_Escape});
+    keys.press({XKB_KEY_q});
+    EXPECT_TRUE(eventually([&] { return heard_next && window.count() == 5; })) << window.count();
+    keys.up(XKB_KEY_Control_L);
     EXPECT_EQ(presses, 1);
 
     window.open_menu();
@@ -157,6 +178,20 @@ TEST_F(AGlobalShortcut, LeavesTheKeysThatWePressOurselvesToTheOtherPrograms) {
     keys.press({XKB_KEY_Escape});
     EXPECT_TRUE(eventually([&] { return window.count() == 8; })) << window.count();
     EXPECT_EQ(presses, 2);
+}
+
+// The server tells nobody else that Shift goes up while one of our combinations is down.
+TEST_F(AGlobalShortcut, KnowsWhichModifiersAreHeldAfterAnother) {
+    const auto other = grab(control_shift_q);
+    std::atomic<int> stops = 0;
+    const auto escape = shortcuts->grab(
+        {.key = "Escape"}, [&] { ++stops; }, [] { return false; });
+    for (const auto key : {XKB_KEY_Control_L, XKB_KEY_Shift_L, XKB_KEY_q})
+        keys.down(key);
+    for (const auto key : {XKB_KEY_Shift_L, XKB_KEY_Control_L, XKB_KEY_q})
+        keys.up(key);
+    keys.press({XKB_KEY_Escape});
+    EXPECT_TRUE(eventually([&] { return stops == 1; }));
 }
 
 TEST_F(AGlobalShortcut, IsTheOtherProgramsWhenWePressIt) {

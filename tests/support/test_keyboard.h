@@ -23,13 +23,22 @@ public:
             up(*--symbol);
     }
 
+    void press_key(xcb_keycode_t code) { // whatever is written on it
+        send_key(XCB_KEY_PRESS, code);
+        send_key(XCB_KEY_RELEASE, code);
+    }
+
 private:
     void send(std::uint8_t type, xcb_keysym_t symbol) {
         auto* symbols = xcb_key_symbols_alloc(x_);
         const Reply<xcb_keycode_t> code(xcb_key_symbols_get_keycode(symbols, symbol));
         xcb_key_symbols_free(symbols);
         ASSERT_TRUE(code);
-        xcb_test_fake_input(x_, type, *code, XCB_CURRENT_TIME, XCB_NONE, 0, 0, 0);
+        send_key(type, *code);
+    }
+
+    void send_key(std::uint8_t type, xcb_keycode_t code) {
+        xcb_test_fake_input(x_, type, code, XCB_CURRENT_TIME, XCB_NONE, 0, 0, 0);
         Reply<xcb_get_input_focus_reply_t>(xcb_get_input_focus_reply(x_, xcb_get_input_focus(x_), nullptr));
     }
 

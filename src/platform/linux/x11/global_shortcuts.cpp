@@ -2,7 +2,7 @@
 #include "platform/global_shortcuts.h"
 
 #include "base/log.h"
-#include "platform/linux/x11/x_connection.h"
+#include "platform/linux/x11/typing_layout.h"
 
 #include <xcb/xcb_keysyms.h>
 #include <xkbcommon/xkbcommon-keysyms.h>
@@ -53,11 +53,11 @@ public:
     }
 
     // 0 when there is no such key. A key that gives the symbol by itself goes before one that needs a
-    // modifier for it.
+    // modifier for it. Where nobody has Latin letters, they are where their keys are elsewhere.
     xcb_keycode_t code_of(std::string_view key) const {
         const xcb_keysym_t symbol = keysym_of(key);
         const Reply<xcb_keycode_t> codes(xcb_key_symbols_get_keycode(symbols_.get(), symbol));
-        if (!codes) return 0;
+        if (!codes) return usual_key(symbol);
         for (const xcb_keycode_t* code = codes.get(); *code; ++code) {
             if (xcb_key_symbols_get_keysym(symbols_.get(), *code, 0) == symbol) return *code;
         }
@@ -69,8 +69,6 @@ public:
                (combination.shift ? XCB_MOD_MASK_SHIFT : 0) | (combination.alt ? alt_ : 0) |
                (combination.super ? super_ : 0);
     }
-
-    std::uint16_t modifier_of(xcb_keycode_t code) const { return modifiers_[code]; } // 0 for an ordinary key
 
     // Caps Lock and Num Lock are modifiers like any other to the server, but not to the user.
     std::array<std::uint16_t, 4> locks() const {
@@ -230,7 +228,6 @@ private:
     // next press is told.
     void watch_all_presses() {
         if (!tells_all_presses_) return;
-        watched_modifiers_ = 0; // one may have been let go while nobody watched
         const bool wanted =
             std::ranges::any_of(grabs_, [](const Grab& grab) { return bool(grab.passes_on); });
         const struct {
@@ -269,23 +266,26 @@ private:
     // Comes before key_pressed(), or alone, and does not say which modifiers are held.
     void watched_key(const xcb_input_raw_key_press_event_t& event) {
         const auto code = static_cast<xcb_keycode_t>(event.detail);
-        const std::uint16_t modifier = keyboard_->modifier_of(code);
-        if (event.event_type == XCB_INPUT_RAW_KEY_RELEASE) {
+        if (event.event_type == XCB_INPUT_RAW_KEY_RELEASE)
             held_keys_.erase(code);
-            watched_modifiers_ &= ~modifier;
-        } else if (event.event_type == XCB_INPUT_RAW_KEY_PRESS) {
-            watched_modifiers_ |= modifier;
+        else if (event.event_type == XCB_INPUT_RAW_KEY_PRESS)
             watched_press(code, event.time);
-        }
     }
 
     void watched_press(xcb_keycode_t code, xcb_timestamp_t time) {
         const std::lock_guard calling(calls_);
-        Grab* grab = find(code, watched_modifiers_);
+        Grab* grab = find(code, held_modifiers());
         if (!grab || !grab->passes_on) return;
         grab->passed_on = grab->passes_on();
         let_keyboard_go(grab->passed_on, time);
         if (!grab->passed_on) answer(*grab);
+    }
+
+    // As the server knows them. Not every release is told: none is while one of our own combinations is down.
+    std::uint16_t held_modifiers() {
+        const Reply<xcb_query_pointer_reply_t> state(xcb_query_pointer_reply(
+            connection_, xcb_query_pointer(connection_, connection_.root()), nullptr));
+        return state ? state->mask : 0;
     }
 
     // It may be waiting for us, also when the grab has just gone.
@@ -342,7 +342,6 @@ private:
 
     int keyboard_event_ = XCB_MAPPING_NOTIFY;
     bool tells_all_presses_ = false;
-    std::atomic<std::uint16_t> watched_modifiers_ = 0;
     std::set<xcb_keycode_t> held_keys_; // of the thread
     std::jthread thread_;
 };

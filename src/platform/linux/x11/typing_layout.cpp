@@ -60,8 +60,8 @@ bool acts_by_its_place(xcb_keycode_t code) {
     return std::ranges::binary_search(codes, code);
 }
 
-// Where an American keyboard has it; 0: nowhere. Under a layout without Latin letters a browser knows its
-// shortcuts by these places alone.
+} // namespace
+
 xcb_keycode_t usual_key(xcb_keysym_t symbol) {
     constexpr std::pair<xcb_keycode_t, std::string_view> rows[] = {
         {10, "1234567890-="}, {24, "qwertyuiop[]"}, {38, "asdfghjkl;'`"}, {51, "\\zxcvbnm,./"}};
@@ -69,8 +69,6 @@ xcb_keycode_t usual_key(xcb_keysym_t symbol) {
         if (symbol < 0x80 && row.contains(char(symbol))) return xcb_keycode_t(first + row.find(char(symbol)));
     return 0;
 }
-
-} // namespace
 
 TypingLayout::TypingLayout(XConnection& x) : x_(x), device_(XCB_XKB_ID_USE_CORE_KBD) {
     if (!x.works() || !x.has(xcb_xkb_id)) return;

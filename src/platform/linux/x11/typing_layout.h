@@ -11,6 +11,10 @@
 
 namespace zizo {
 
+// Where an American keyboard has it; 0: nowhere. Under a layout without Latin letters browsers know their
+// shortcuts by these places alone, and so do we.
+xcb_keycode_t usual_key(xcb_keysym_t symbol);
+
 // The keyboard as programs see it for keys that we press. The X server has a keyboard of its own for them,
 // with a layout of its own that follows the user's. There, and only there, characters that the layout lacks
 // get keys that otherwise do nothing. The keyboard under the user's hands stays as it is.
