@@ -83,9 +83,13 @@ test.each([
     ["&constructor; &copy; &#x41;", "&constructor; © A"],
     ["notes.md and a_b_c", "notes.md and a_b_c"],
     ["\\*not bold\\* \\$5 or \\$6", "*not bold* $5 or $6"],
-])("%j reads as %j", (written, read) =>
-    expect(shown(written).innerHTML).toBe(`<p>${read.replace("&", "&amp;")}</p>`),
-);
+])("%j reads as %j", (written, read) => expect(shown(written).querySelector("p")!.textContent).toBe(read));
+
+test("every block of an answer runs from the side from which it is read", () => {
+    const answer = shown("# א\n\nא\n\n- א\n\n1. א\n\n> א\n\n| א |\n|---|\n| א |");
+    const blocks = [...answer.querySelectorAll("h2, p, ul, ol, blockquote, table")];
+    expect(blocks.map((block) => block.getAttribute("dir"))).toEqual(Array(7).fill("auto"));
+});
 
 test("a formula is set once its library is there", async () => {
     const answer = shown("$$\\frac{a}{b}$$\n\nand \\(c\\), but not $\\href{javascript:alert(1)}{x}$");

@@ -115,13 +115,13 @@ test("a question that was answered elsewhere is gone, and a late answer says so"
 });
 
 test("questions of runs without a tab are asked here, unless their own window does", async () => {
-    Object.defineProperty(document, "visibilityState", { value: "hidden", configurable: true });
+    const focus = vi.spyOn(document, "hasFocus").mockReturnValue(false);
     tell("copilot", line.asks("q1", "The bar asks this"));
     tell("overlay:1", line.asks("q2", "The Lens asks this"));
     expect(program.called("show_main_window")).toEqual([]);
     tell("browser:7", line.asks("q3", "Files", "open_app"));
     tell("sub:copilot:1.1:worker", line.asks("q4", "Go on?"));
-    Reflect.deleteProperty(document, "visibilityState");
+    focus.mockRestore();
     expect(screen.getAllByRole("heading", { level: 3 }).map((heading) => heading.textContent)).toEqual([
         "Open this program?",
         "Go ahead?",

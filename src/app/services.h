@@ -32,6 +32,7 @@
 #include "overlay/pilot_bar.h"
 #include "overlay/pilot_insertion.h"
 #include "overlay/quill.h"
+#include "overlay/window_order.h"
 #include "overlay/working_banner.h"
 #include "platform/external_programs.h"
 #include "platform/folders.h"
@@ -140,6 +141,7 @@ struct Services {
     OwnAgentModel agent_model{own_model, backend_model, shell};
     ToolSet tools;
 
+    WindowOrder window_order{{shell, *windows, *activity}, input_lease};
     GlassRegions glass{shell};
     WorkingBanner working_banner{
         {shell, *screen, *global_shortcuts, *activity}, shell, preferences, runs, input_lease};

@@ -179,6 +179,7 @@ Result<> set_up(Services& services) {
     services.workers.run([](std::stop_token) { end_abandoned_commands(); });
     services.workers.run([&](std::stop_token stop) { tell_of_wayland(*services.notifications, stop); });
     services.workers.run([&](std::stop_token stop) { services.application_window.keep_remembering(stop); });
+    services.workers.run([&](std::stop_token stop) { services.window_order.keep(stop); });
     // The web engine doesn't know what the desktop prefers.
     services.workers.run([&](std::stop_token stop) {
         follow_dark_preference([&](bool dark) { services.shell.emit("desktop-dark", dark); }, stop);

@@ -98,18 +98,20 @@ Result<> Lens::ask_at_cursor(std::stop_token stop) {
 
 void Lens::expand_overlay(std::optional<double> width, std::optional<double> height) {
     constexpr double longest_side = 8192;
-    const Size logical{rounded_between(width.value_or(420), 1, longest_side),
-                       rounded_between(height.value_or(360), 1, longest_side)};
+    Size logical{rounded_between(width.value_or(420), 1, longest_side),
+                 rounded_between(height.value_or(360), 1, longest_side)};
     desktop_.own_windows.settle(); // its place may still be on its way
     const OwnWindow window = desktop_.own_windows.state(overlay).value_or(OwnWindow());
     const Point corner{window.frame.x, window.frame.y};
     auto monitor = monitor_at({corner.x + 24, corner.y + 24});
     if (!monitor) monitor = monitor_at(desktop_.screen.pointer());
 
+    const double scale = monitor ? scale_at({monitor->x, monitor->y}) : window.scale;
+    if (monitor) logical = overlay_size_within(logical, *monitor, scale);
+
     const std::lock_guard held(lock_);
     glide_.reset();
     desktop_.own_windows.resize(overlay, logical.width, logical.height);
-    const double scale = monitor ? scale_at({monitor->x, monitor->y}) : window.scale;
     const Size size = in_pixels(logical, scale);
     Point place = corner;
     // It was placed before its page knew its size. A lower box would stand far above the pointer.

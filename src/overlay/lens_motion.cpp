@@ -9,6 +9,7 @@ namespace zizo {
 namespace {
 
 constexpr std::int64_t margin = 8; // to the edges of a monitor
+constexpr std::int32_t panel = 48; // of the desktop, at the bottom; logical
 
 constexpr Milliseconds between_looks = 90ms, dwell = 450ms;
 
@@ -41,10 +42,16 @@ Point overlay_position_near_cursor(Point pointer, Size overlay, std::optional<Re
     return {std::int32_t(x), std::int32_t(y)};
 }
 
+Size overlay_size_within(Size logical, Rect monitor, double scale) {
+    const auto most = [scale](std::int64_t pixels) { return std::int32_t(pixels / scale); };
+    return {std::min(logical.width, most(monitor.width - 2 * margin)),
+            std::min(logical.height, most(monitor.height - margin) - panel)};
+}
+
 Point overlay_position_within(Rect overlay, Rect monitor, double scale) {
-    const auto panel = std::int64_t(48 * scale);
     const auto x = std::min<std::int64_t>(overlay.x, monitor.right() - overlay.width - margin);
-    const auto y = std::min<std::int64_t>(overlay.y, monitor.bottom() - overlay.height - panel);
+    const auto y =
+        std::min<std::int64_t>(overlay.y, monitor.bottom() - overlay.height - std::int64_t(panel * scale));
     return {std::int32_t(std::max(x, monitor.x + margin)), std::int32_t(std::max(y, monitor.y + margin))};
 }
 

@@ -17,6 +17,9 @@ std::optional<Rect> monitor_rect_at(std::span<const Monitor> monitors, Point poi
 // Below and to the right of the pointer, or on its other side where the monitor ends.
 Point overlay_position_near_cursor(Point pointer, Size overlay, std::optional<Rect> monitor);
 
+// As much of it as the monitor has room for.
+Size overlay_size_within(Size logical, Rect monitor, double scale);
+
 // The nearest place at which all of it is on the monitor, clear of a panel at the bottom.
 Point overlay_position_within(Rect overlay, Rect monitor, double scale);
 

@@ -4,8 +4,10 @@
 #include "platform/geometry.h"
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
+#include <stop_token>
 #include <string>
 #include <vector>
 
@@ -38,6 +40,8 @@ public:
     // Leaves the minimized state, comes to the front and gets the keyboard. Returns when it is so, or why
     // not.
     virtual Result<> activate(WindowId window) = 0;
+    // Whenever a window has opened, closed or come to the front, until the stop.
+    virtual void follow_changes(const std::function<void()>& changed, std::stop_token stop) = 0;
     // As long as it is held, clicks go through our own windows to what lies below them. Null: not here.
     virtual std::shared_ptr<void> let_clicks_through() { return nullptr; }
 };

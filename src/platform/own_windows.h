@@ -13,9 +13,11 @@ namespace zizo {
 // out in order by the window thread and nobody waits for it; what is asked comes from the last published
 // state. Places are physical pixels, sizes that we set are logical ones.
 struct OwnWindow {
-    bool visible = false, focused = false, minimized = false, maximized = false;
-    Rect frame;         // physical
-    double scale = 1.0; // physical pixels in a logical one
+    bool visible = false, focused = false, maximized = false;
+    bool minimized = false; // or on another workspace
+    bool on_top = true;     // of all that isn't
+    Rect frame;             // physical
+    double scale = 1.0;     // physical pixels in a logical one
     std::uint64_t id = 0;
 
     // On a monitor with that scale, in physical pixels.
@@ -33,9 +35,12 @@ public:
     virtual std::optional<OwnWindow> state(std::string_view label) const = 0;
     virtual double scale_at(Point physical) const = 0; // of a window there: each monitor may have its own
 
+    // These bring it to where the user is, on top of the others.
     virtual void show(std::string_view label, Activate activate = Activate::yes) = 0;
+    virtual void focus(std::string_view label) = 0;
     virtual void hide(std::string_view label) = 0;
-    virtual void focus(std::string_view label) = 0; // leaves the minimized state first
+    virtual void lower(std::string_view label) = 0;     // below the others that are on top
+    virtual void step_back(std::string_view label) = 0; // below all others, until it is asked for again
     void bring_up(std::string_view label) {
         show(label);
         focus(label);

@@ -13,8 +13,16 @@ class WindowHints {
 public:
     virtual ~WindowHints() = default;
 
-    // Also for a window that is about to be shown: the desktop forgets it when a window is hidden.
-    virtual void set_in_taskbar(std::uint64_t window, bool in_taskbar, bool shown) = 0;
+    enum class Workspaces { current, all };
+    // For a window that is about to be shown: the desktop forgets it when one is hidden.
+    virtual void prepare(std::uint64_t window, bool in_taskbar, Workspaces on) = 0;
+    // Shows a minimised one as if it was new, so that the keyboard stays where it is.
+    virtual void restore(std::uint64_t window, bool in_taskbar, Workspaces on) = 0;
+    // For one that is shown.
+    virtual void set_in_taskbar(std::uint64_t window, bool in_taskbar) = 0;
+    virtual void set_on_top(std::uint64_t window, bool on_top) = 0;
+    virtual void lower(std::uint64_t window) = 0; // below all that are on top, or all that are not, as it is
+    virtual void bring_to(std::uint64_t window, Workspaces workspaces) = 0;
     // To the front and to the keyboard, as the user asked for it.
     virtual void activate(std::uint64_t window) = 0;
     virtual void set_shape(std::uint64_t window, std::span<const OwnWindows::Panel> panels) = 0;

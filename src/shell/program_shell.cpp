@@ -325,6 +325,14 @@ void ProgramShell::focus(std::string_view label) {
     with_window(label, [](Window& window) { window.focus(); });
 }
 
+void ProgramShell::lower(std::string_view label) {
+    with_window(label, [](Window& window) { window.go_below_others(); });
+}
+
+void ProgramShell::step_back(std::string_view label) {
+    with_window(label, [](Window& window) { window.step_back(); });
+}
+
 void ProgramShell::move(std::string_view label, Point physical) {
     with_window(label, [=](Window& window) { window.place(physical); });
 }

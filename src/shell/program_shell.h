@@ -45,6 +45,8 @@ public:
     void show(std::string_view label, Activate activate) override;
     void hide(std::string_view label) override;
     void focus(std::string_view label) override;
+    void lower(std::string_view label) override;
+    void step_back(std::string_view label) override;
     void move(std::string_view label, Point physical) override;
     void resize(std::string_view label, double logical_width, double logical_height) override;
     void set_in_taskbar(std::string_view label, bool in_taskbar) override;

@@ -22,6 +22,7 @@ struct WindowSpec {
     // They bind the user, not the program.
     std::optional<std::pair<double, double>> minimum{}, maximum{};
     bool seen_first = false; // its page is loaded before the others
+    bool floats = false;     // beside the pointer or over another program, and on every workspace
     bool centred = false, transparent = false, shadow = false;
     bool resizable = false, maximizable = false, minimizable = false, in_taskbar = false;
 };

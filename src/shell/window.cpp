@@ -56,8 +56,11 @@ ScaledScreen screen_at(std::span<const ScaledScreen> screens, Point physical) {
 }
 
 Window::Window(const WindowSpec& spec, WindowHints& hints, Told told)
-    : spec_(spec), hints_(hints), told_(std::move(told)), in_taskbar_(spec.in_taskbar) {
+    : spec_(spec), hints_(hints), told_(std::move(told)),
+      workspaces_(spec.floats ? WindowHints::Workspaces::all : WindowHints::Workspaces::current),
+      in_taskbar_(spec.in_taskbar) {
     setWindowFlags(Qt::Window | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint);
+    float_over_tiles();
     setAttribute(Qt::WA_TranslucentBackground, spec.transparent);
     setWindowTitle(to_qt(spec.title));
     const QRect space = screen()->availableGeometry();
@@ -72,36 +75,58 @@ Window::Window(const WindowSpec& spec, WindowHints& hints, Told told)
 
 void Window::appear(OwnWindows::Activate activate) {
     const bool quietly = activate == OwnWindows::Activate::no;
-    // A window manager gives the focus to a window that it restores, unless that takes none.
+    // A window manager restores a window only together with the keyboard.
     if (quietly && isVisible() && isMinimized()) {
-        refuses_focus_until_it_appears_ = !windowHandle()->flags().testFlag(Qt::WindowDoesNotAcceptFocus);
-        set_accepts_focus(false);
-        setWindowState(windowState() & ~Qt::WindowMinimized);
+        place_when_it_appears_ = place_;
+        hints_.restore(winId(), in_taskbar_, workspaces_);
+        const Qt::WindowStates restored = windowState() & ~Qt::WindowMinimized;
+        setWindowState(Qt::WindowNoState); // also no longer maximised, as a new one
+        setWindowState(restored);
     }
-    if (isVisible()) return;
+    if (isVisible()) return come_forward();
     setAttribute(Qt::WA_ShowWithoutActivating, quietly);
     const auto window = winId(); // makes the native window
     windowHandle()->installEventFilter(this);
     connect(windowHandle(), &QWindow::screenChanged, this, &Window::publish,
             Qt::UniqueConnection); // its scale
     windowHandle()->setProperty("_q_showWithoutActivating", quietly);
-    hints_.set_in_taskbar(window, in_taskbar_, false);
+    hints_.prepare(window, in_taskbar_, workspaces_);
     placed_by_us_ = std::chrono::steady_clock::now();
     size_when_it_appears_ = size();
     show();
+    come_forward();
+}
+
+// A window manager that is late to notice that a window was hidden takes away what was prepared for its next
+// appearance. So it is told all of it again.
+void Window::come_forward() {
+    hints_.set_in_taskbar(winId(), in_taskbar_);
+    hints_.bring_to(winId(), workspaces_);
+    stay_on_top(true);
 }
 
 void Window::focus() {
     if (isMinimized()) setWindowState(windowState() & ~Qt::WindowMinimized);
+    if (isVisible()) come_forward();
     raise();
     activateWindow();
     // Shown again right after it was hidden, Qt believes that it never lost the focus.
     if (isVisible() && QGuiApplication::focusWindow() == windowHandle()) QApplication::setActiveWindow(this);
     setFocus(Qt::ActiveWindowFocusReason); // the page, not only its window
-    // A window manager may refuse what a program asks for itself. This is the user's wish. What it doesn't
-    // know yet it cannot activate.
+    // A window manager may refuse what a program asks for itself. This is the user's wish.
     if (isVisible()) hints_.activate(winId());
-    activate_when_it_appears_ = isVisible() && !windowHandle()->isExposed();
+}
+
+void Window::step_back() {
+    stay_on_top(false);
+    go_below_others();
+}
+
+void Window::go_below_others() { hints_.lower(winId()); }
+
+void Window::stay_on_top(bool on_top) {
+    hints_.set_on_top(winId(), on_top);
+    if (std::exchange(on_top_, on_top) != on_top) publish();
 }
 
 void Window::place(Point physical) {
@@ -130,12 +155,20 @@ void Window::limit_user(QSize size) {
 
 void Window::set_in_taskbar(bool in_taskbar) {
     in_taskbar_ = in_taskbar;
-    if (isVisible()) hints_.set_in_taskbar(winId(), in_taskbar, true);
+    if (isVisible()) hints_.set_in_taskbar(winId(), in_taskbar);
 }
 
 void Window::set_accepts_focus(bool accepts) {
     winId();
+    if (accepts != windowHandle()->flags().testFlag(Qt::WindowDoesNotAcceptFocus)) return;
     windowHandle()->setFlag(Qt::WindowDoesNotAcceptFocus, !accepts);
+    float_over_tiles(); // Qt has just forgotten it
+}
+
+// A tiling window manager gives a tile to every window of another type.
+void Window::float_over_tiles() {
+    setAttribute(Qt::WA_X11NetWmWindowTypeDialog, false);
+    setAttribute(Qt::WA_X11NetWmWindowTypeDialog, !spec_.in_taskbar);
 }
 
 void Window::set_shape(std::span<const OwnWindows::Panel> panels) { hints_.set_shape(winId(), panels); }
@@ -168,12 +201,10 @@ void Window::begin_own_drag(Qt::Edges edges) {
 
 bool Window::eventFilter(QObject* target, QEvent* event) {
     if (target == windowHandle() && event->type() == QEvent::Expose && windowHandle()->isExposed()) {
-        if (std::exchange(refuses_focus_until_it_appears_, false)) set_accepts_focus(true);
         const QSize given =
             std::exchange(size_when_it_appears_, std::nullopt).value_or(windowHandle()->size());
         if (const auto wanted = std::exchange(place_when_it_appears_, std::nullopt))
             windowHandle()->setGeometry({to_logical(*wanted), given});
-        if (std::exchange(activate_when_it_appears_, false)) hints_.activate(winId());
     }
     if (!drag_) return QWebEngineView::eventFilter(target, event);
     if (event->type() == QEvent::MouseButtonRelease) {
@@ -219,6 +250,7 @@ bool Window::event(QEvent* event) {
         publish();
         break;
     case QEvent::WindowActivate:
+        if (!on_top_) stay_on_top(true);
         publish();
         if (told_.focused) told_.focused();
         break;
@@ -241,8 +273,9 @@ void Window::publish() {
     told_.changed(
         {.visible = isVisible(),
          .focused = isActiveWindow(),
-         .minimized = isMinimized(),
          .maximized = isMaximized(),
+         .minimized = isMinimized(),
+         .on_top = on_top_,
          .frame = {corner.x, corner.y, int(std::lround(width() * scale)), int(std::lround(height() * scale))},
          .scale = scale,
          .id = internalWinId()});

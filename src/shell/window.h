@@ -31,6 +31,8 @@ public:
 
     void appear(OwnWindows::Activate activate);
     void focus();
+    void step_back();
+    void go_below_others(); // that are on top like it
     void place(Point physical);
     void give_size(double logical_width, double logical_height);
     void set_in_taskbar(bool in_taskbar);
@@ -50,6 +52,9 @@ private:
     void dropEvent(QDropEvent* event) override;
     bool eventFilter(QObject* target, QEvent* event) override;
 
+    void float_over_tiles();
+    void come_forward();
+    void stay_on_top(bool on_top);
     void publish();
     void note_move();
     void limit_user(QSize size);
@@ -58,9 +63,9 @@ private:
     const WindowSpec spec_;
     WindowHints& hints_;
     Told told_;
+    const WindowHints::Workspaces workspaces_;
     bool in_taskbar_;
-    bool activate_when_it_appears_ = false;
-    bool refuses_focus_until_it_appears_ = false;
+    bool on_top_ = true;
 
     // While a window manager puts it into its frame, Qt may take the corner of the screen for its
     // place, and would send it there with its next size. It also takes the scale of the monitor there.

@@ -17,6 +17,8 @@ public:
     void show(std::string_view, Activate) override {}
     void hide(std::string_view) override {}
     void focus(std::string_view) override {}
+    void lower(std::string_view) override {}
+    void step_back(std::string_view) override {}
     void move(std::string_view, Point) override {}
     void resize(std::string_view, double, double) override {}
     void set_in_taskbar(std::string_view, bool) override {}

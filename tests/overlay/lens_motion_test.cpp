@@ -32,6 +32,11 @@ TEST(ThePlaceOfTheLens, IsBesideThePointerOnItsMonitor) {
     EXPECT_EQ(overlay_position_within({1910, 100, 420, 360}, monitor, 1), Point(1492, 100));
     EXPECT_EQ(overlay_position_within({-100, 900, 840, 720}, left_monitor, 2), Point(-848, 264));
     EXPECT_EQ(overlay_position_within({50, 50, 4000, 4000}, monitor, 1), Point(8, 8));
+
+    constexpr Rect laptop{0, 0, 1366, 720};
+    EXPECT_EQ(overlay_size_within({480, 760}, laptop, 1), Size(480, 664));
+    EXPECT_EQ(overlay_position_within({100, 100, 480, 664}, laptop, 1), Point(100, 8));
+    EXPECT_EQ(overlay_size_within({480, 760}, laptop, 2), Size(480, 308));
 }
 
 // Looks as the Lens does, and tells when the pointer was found resting.

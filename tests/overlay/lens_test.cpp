@@ -2,6 +2,7 @@
 #include "support/eventually.h"
 #include "support/pretended_desktop.h"
 #include "support/pretended_screen.h"
+#include "support/pretended_user.h"
 #include "support/recorded_shell.h"
 #include "support/test_folder.h"
 
@@ -12,14 +13,6 @@
 
 namespace zizo {
 namespace {
-
-class NobodyThere : public UserActivity {
-    std::optional<Milliseconds> since_user_input() override { return Milliseconds::max(); }
-    void note_own_input() override {}
-    Milliseconds since_own_input() const override { return Milliseconds::max(); }
-    void note_own_escape() override {}
-    bool take_own_escape() override { return false; }
-};
 
 // Says nothing until the page has been told.
 class SlowProgram : public PretendedControls {
@@ -53,7 +46,7 @@ protected:
     RecordedWindows own;
     PretendedWindows windows;
     PretendedScreen screen;
-    NobodyThere activity;
+    PretendedUser activity;
     SlowProgram program;
     ScreenCapture capture{screen, windows};
     WindowPreferences preferences{folder.path(), events, own};

@@ -1,6 +1,7 @@
 #include "overlay/working_banner.h"
 #include "support/eventually.h"
 #include "support/pretended_screen.h"
+#include "support/pretended_user.h"
 #include "support/recorded_shell.h"
 #include "support/test_clock.h"
 #include "support/test_folder.h"
@@ -36,17 +37,6 @@ private:
     std::function<void()> pressed_;
 };
 
-class UserAtTheMouse : public UserActivity {
-public:
-    std::optional<Milliseconds> idle = 1h;
-
-    std::optional<Milliseconds> since_user_input() override { return idle; }
-    void note_own_input() override {}
-    Milliseconds since_own_input() const override { return Milliseconds::max(); }
-    void note_own_escape() override {}
-    bool take_own_escape() override { return false; }
-};
-
 class TheWorkingBanner : public testing::Test {
 protected:
     TheWorkingBanner() { windows.windows["shield"].frame = {0, 0, 460, 48}; }
@@ -71,7 +61,7 @@ protected:
     RecordedWindows windows;
     PretendedScreen screen;
     OneKey escape;
-    UserAtTheMouse user;
+    PretendedUser user;
     TestClock clock;
     WindowPreferences preferences{folder.path(), events, windows};
     RunRegistries runs;

@@ -54,6 +54,7 @@ inline int run_shell(const Scripts& scripts, const ShellTest& test, VirtualDeskt
                                    .width = 400,
                                    .height = 300,
                                    .minimum = {{200, 100}},
+                                   .floats = window == "shield",
                                    .centred = true,
                                    .resizable = true,
                                    .in_taskbar = window == "main"});

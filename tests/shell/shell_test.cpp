@@ -1,4 +1,6 @@
 #include "base/files.h"
+#include "overlay/window_order.h"
+#include "platform/desktop_windows.h"
 #include "shell/granted_commands.h"
 #include "shell/shell_in_a_test.h"
 
@@ -235,6 +237,94 @@ TEST(WindowsOnADesktop, TakeTheKeyboardAndAPlaceInTheTaskbarOnlyWhenTheyShall) {
         shell.set_in_taskbar("main", true);
         shell.show("main", OwnWindows::Activate::yes);
         EXPECT_TRUE(eventually([&] { return in_taskbar("main"); }));
+    });
+}
+
+// Another program beside ours, whose window has the keyboard and lies where ours opens.
+class AnEditor {
+public:
+    explicit AnEditor(DesktopWindows& windows) : windows_(windows) {
+        EXPECT_TRUE(program_);
+        EXPECT_TRUE(eventually([&] { return window() != 0 && windows.foreground() == window(); }));
+    }
+    WindowId window() {
+        const auto all = windows_.list();
+        const auto found = std::ranges::find(all, "Editor", &DesktopWindow::title);
+        return found == all.end() ? 0 : found->id;
+    }
+
+private:
+    DesktopWindows& windows_;
+    Result<ChildProcess> program_ = ChildProcess::start(
+        VirtualDesktop::dies_with_us({"xterm", "-T", "Editor", "-geometry", "60x15+780+420"}), {});
+};
+
+TEST(WindowsOnADesktop, ComeToTheUserWithoutHisKeyboardAndTakeItWhenHeAsks) {
+    const char* ready = "tell('ready')";
+    in_own_process({{"main", ready}, {"shield", ready}}, [](Shell& shell, Told& told) {
+        EXPECT_EQ(told.next(), "\"ready\"");
+        EXPECT_EQ(told.next(), "\"ready\"");
+        const auto windows = desktop_windows();
+        shell.show("shield", OwnWindows::Activate::no);
+        shell.bring_up("main");
+        EXPECT_TRUE(eventually([&] { return shell.state("main")->focused; }));
+        const auto workspace = [&, x = std::make_shared<XConnection>()](WindowId window) {
+            const auto asked = xcb_get_property(*x, 0, window ? xcb_window_t(window) : x->root(),
+                                                x->atom(window ? "_NET_WM_DESKTOP" : "_NET_CURRENT_DESKTOP"),
+                                                XCB_ATOM_CARDINAL, 0, 1);
+            const auto value =
+                numbers_of(Reply<xcb_get_property_reply_t>(xcb_get_property_reply(*x, asked, nullptr)));
+            return value.empty() ? -1 : int(value.front());
+        };
+        const auto is_here = [&] {
+            const OwnWindow main = *shell.state("main");
+            return main.visible && !main.minimized && workspace(main.id) == workspace(0);
+        };
+        for (const std::vector<std::string>& leave :
+             {std::vector<std::string>{"xdotool", "windowminimize", std::to_string(shell.state("main")->id)},
+              std::vector<std::string>{"xdotool", "set_desktop", "1"}}) {
+            ASSERT_TRUE(run_process({.arguments = leave}));
+            EXPECT_TRUE(eventually([&] { return !is_here(); }));
+            AnEditor editor(*windows);
+            shell.show("main", OwnWindows::Activate::no);
+            EXPECT_TRUE(eventually(is_here)) << leave[1];
+            EXPECT_EQ(windows->foreground(), editor.window()) << leave[1];
+            shell.focus("main");
+            EXPECT_TRUE(eventually([&] { return shell.state("main")->focused; })) << leave[1];
+        }
+        EXPECT_EQ(workspace(shell.state("shield")->id), -1) << "on every one";
+    });
+}
+
+TEST(WindowsOnADesktop, AreInAnOrderInWhichNoneIsLost) {
+    const char* ready = "tell('ready')";
+    in_own_process({{"main", ready}, {"shield", ready}}, [](Shell& shell, Told& told) {
+        EXPECT_EQ(told.next(), "\"ready\"");
+        EXPECT_EQ(told.next(), "\"ready\"");
+        const auto windows = desktop_windows();
+        const auto activity = desktop_user_activity();
+        const RunRegistries runs;
+        const InputLease input{runs};
+        WindowOrder order({shell, *windows, *activity}, input);
+        const std::jthread keeps([&](std::stop_token stop) { order.keep(std::move(stop)); });
+
+        const auto order_is = [&](std::vector<std::string> titles) {
+            return eventually([&] {
+                std::vector<std::string> now;
+                for (const DesktopWindow& window : windows->list())
+                    now.push_back(window.title);
+                return now == titles;
+            });
+        };
+        shell.show("shield", OwnWindows::Activate::no);
+        shell.bring_up("main");
+        EXPECT_TRUE(order_is({"shield", "main"}));
+        AnEditor editor(*windows);
+        EXPECT_TRUE(order_is({"shield", "Editor", "main"}));
+        shell.bring_up("main");
+        EXPECT_TRUE(order_is({"shield", "main", "Editor"}));
+        EXPECT_TRUE(windows->activate(editor.window()));
+        EXPECT_TRUE(order_is({"shield", "Editor", "main"}));
     });
 }
 

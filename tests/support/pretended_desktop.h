@@ -19,6 +19,7 @@ class PretendedWindows : public DesktopWindows {
 public:
     std::vector<DesktopWindow> windows;
     bool refuses_focus = false;
+    std::vector<std::function<void()>> changes; // that happen while somebody follows them
 
     std::vector<DesktopWindow> list() override { return windows; }
     WindowId foreground() override { return windows.empty() ? 0 : windows.front().id; }
@@ -33,6 +34,12 @@ public:
         if (found == windows.end() || refuses_focus) return fail("gone");
         std::rotate(windows.begin(), found, found + 1);
         return {};
+    }
+    void follow_changes(const std::function<void()>& changed, std::stop_token) override {
+        for (const auto& change : changes) {
+            change();
+            changed();
+        }
     }
 };
 

@@ -44,6 +44,7 @@ public:
     std::map<std::string, OwnWindow, std::less<>> windows;
     std::map<std::string, bool, std::less<>> in_taskbar;
     std::map<std::string, std::vector<Panel>, std::less<>> shapes;
+    std::vector<std::string> lowered;
     double monitor_scale = 1;
 
     std::optional<OwnWindow> state(std::string_view label) const override {
@@ -51,9 +52,13 @@ public:
         return found == windows.end() ? std::nullopt : std::optional(found->second);
     }
     double scale_at(Point) const override { return monitor_scale; }
-    void show(std::string_view label, Activate) override { windows[std::string(label)].visible = true; }
+    void show(std::string_view label, Activate) override {
+        windows[std::string(label)].visible = windows[std::string(label)].on_top = true;
+    }
     void hide(std::string_view label) override { windows[std::string(label)].visible = false; }
     void focus(std::string_view label) override { windows[std::string(label)].focused = true; }
+    void lower(std::string_view label) override { lowered.emplace_back(label); }
+    void step_back(std::string_view label) override { windows[std::string(label)].on_top = false; }
     void move(std::string_view label, Point place) override {
         windows[std::string(label)].frame.x = place.x;
         windows[std::string(label)].frame.y = place.y;

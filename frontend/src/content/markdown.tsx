@@ -73,7 +73,7 @@ function Table({ table: { inside } }: { table: Node }) {
         ));
     return (
         <div className="wide" tabIndex={0}>
-            <table className="table">
+            <table className="table" dir="auto">
                 <thead>
                     <tr>{cells(header!, "th")}</tr>
                 </thead>
@@ -121,20 +121,26 @@ function show(node: Node, key: number): ReactNode {
     const within = (Element: keyof JSX.IntrinsicElements) => (
         <Element key={key}>{node.inside.map(show)}</Element>
     );
+    // Each runs from the side from which its own language is read.
+    const block = (Element: keyof JSX.IntrinsicElements) => (
+        <Element key={key} dir="auto">
+            {node.inside.map(show)}
+        </Element>
+    );
     switch (token.type) {
         case "inline":
             return node.inside.map(show);
         case "paragraph_open":
-            return token.hidden ? node.inside.map(show) : within("p"); // hidden: in a tight list
+            return token.hidden ? node.inside.map(show) : block("p"); // hidden: in a tight list
         case "heading_open":
-            return within(`h${Math.min(Number(token.tag[1]) + 1, 5)}` as "h2"); // below the request
+            return block(`h${Math.min(Number(token.tag[1]) + 1, 5)}` as "h2"); // below the request
         case "blockquote_open":
-            return within("blockquote");
+            return block("blockquote");
         case "bullet_list_open":
-            return within("ul");
+            return block("ul");
         case "ordered_list_open":
             return (
-                <ol key={key} start={Number(token.attrGet("start") ?? 1)}>
+                <ol key={key} dir="auto" start={Number(token.attrGet("start") ?? 1)}>
                     {node.inside.map(show)}
                 </ol>
             );

@@ -89,6 +89,7 @@ export function Field({ mark, label, onChange, className, ...rest }: FieldProps)
         <span className={classes("field", className)}>
             {mark}
             <input
+                dir="auto"
                 spellCheck={false}
                 {...useLabel(label)}
                 {...rest}

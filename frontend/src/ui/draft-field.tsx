@@ -49,6 +49,7 @@ export function DraftText({ value, placeholder, label, onFinish }: DraftTextProp
     return (
         <textarea
             className="field"
+            dir="auto"
             rows={Math.min(8, Math.max(2, text.split("\n").length))}
             placeholder={placeholder}
             value={text}

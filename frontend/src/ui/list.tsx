@@ -21,7 +21,9 @@ export function Item({ mark, end, current, className, children, ...rest }: ItemP
             {...rest}
         >
             {mark}
-            <span className="label clip">{children}</span>
+            <span className="label clip" dir="auto">
+                {children}
+            </span>
             {end !== undefined && <span className="end">{end}</span>}
         </button>
     );

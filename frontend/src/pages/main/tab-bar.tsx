@@ -22,7 +22,9 @@ function TabKey({ tab, shown }: { tab: Tab; shown: boolean }) {
             onAuxClick={(event) => event.button === 1 && leaveTab(tab.id)}
         >
             {tab.lamp && <Lamp state={tab.lamp} />}
-            <span className="clip">{tab.title}</span>
+            <span className="clip" dir="auto">
+                {tab.title}
+            </span>
             <span
                 className="close"
                 aria-hidden="true"

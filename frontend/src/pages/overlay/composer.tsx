@@ -160,6 +160,7 @@ export function Composer({
                 </IconButton>
                 <textarea
                     ref={field}
+                    dir="auto"
                     rows={1}
                     aria-label="Question"
                     aria-controls={choices.length > 0 ? "mentions" : undefined}

@@ -16,6 +16,8 @@ const taskWord = beginsWith(
         "organise, sort, clean, format, convert, resize, launch, switch, minimize, maximize, scroll, select, drag, " +
         "press, put, insert, do, help me, please",
 );
+// Greek asks with a semicolon. A quotation or an exclamation may come after the mark.
+const questionMark = /(?:[?？؟⸮;፧⁇⁈‽]|\p{Script=Greek}\s*;)[\p{P}\s]*$/u;
 // "Do the dishes" is a task. "Do I need to answer this?" must not start to use mouse and keyboard.
 const asksWithDo = /^do (?:you know\b|(?:you|i|we|they)\b|[^]*\?$)/i;
 
@@ -35,7 +37,7 @@ export function isTask(typed: string, { agentMode = true, webChip = false } = {}
     if (/^\/live\b/i.test(text)) return true;
     if (!agentMode || !text || webChip) return false;
     if (taskWord.test(text) && !asksWithDo.test(text)) return true;
-    return !(text.endsWith("?") || questionWord.test(text) || webHint.test(text));
+    return !(questionMark.test(text) || questionWord.test(text) || webHint.test(text));
 }
 
 export function wantsTheWeb(text: string): boolean {

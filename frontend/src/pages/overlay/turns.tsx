@@ -91,7 +91,11 @@ function OneTurn({ turn }: { turn: Turn }) {
     return (
         <article className="lens-turn">
             {saved && request && <p className="note">You</p>}
-            {request && <h2 className="asked">{request}</h2>}
+            {request && (
+                <h2 className="asked" dir="auto">
+                    {request}
+                </h2>
+            )}
             <MentionChips mentions={turn.mentions} />
             {run && <TurnRun run={run} />}
             {doing && answer === undefined && !failure && remark(doing, "works")}

@@ -6,6 +6,7 @@
 #include "platform/linux/x11/click_through.h"
 #include "platform/linux/x11/window_tree.h"
 
+#include <sys/socket.h>
 #include <xcb/xcb.h>
 
 #include <algorithm>
@@ -109,6 +110,24 @@ public:
             system_clock().sleep(between_looks);
         }
         return fail("The desktop did not bring the window to the front");
+    }
+
+    void follow_changes(const std::function<void()>& changed, std::stop_token stop) override {
+        XConnection x;
+        const std::uint32_t properties = XCB_EVENT_MASK_PROPERTY_CHANGE;
+        xcb_change_window_attributes(x, x.root(), XCB_CW_EVENT_MASK, &properties);
+        const auto in_front = x.atom("_NET_ACTIVE_WINDOW"), order = x.atom("_NET_CLIENT_LIST_STACKING");
+        const std::stop_callback ends_the_wait(stop,
+                                               [&] { shutdown(xcb_get_file_descriptor(x), SHUT_RDWR); });
+        while (Reply<xcb_generic_event_t> event{xcb_wait_for_event(x)}) {
+            bool is_change = false;
+            for (; event; event.reset(xcb_poll_for_event(x))) { // a manager tells one change in several
+                if ((event->response_type & 0x7f) != XCB_PROPERTY_NOTIFY) continue;
+                const auto what = reinterpret_cast<const xcb_property_notify_event_t&>(*event).atom;
+                is_change |= what == in_front || what == order;
+            }
+            if (is_change) changed();
+        }
     }
 
     std::shared_ptr<void> let_clicks_through() override {

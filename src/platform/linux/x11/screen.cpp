@@ -135,6 +135,32 @@ private:
         return {xcb_get_atom_name_name(name.get()), std::size_t(xcb_get_atom_name_name_length(name.get()))};
     }
 
+    // KWin draws the frames only while it puts the screen together. In the windows' own pixels there is
+    // whatever once lay below them, so they get a colour instead.
+    static constexpr std::uint32_t colour_of_frame = 0xffd8dadc;
+
+    bool frames_have_pixels() {
+        const auto manager = numbers_of(property(x_.root(), "_NET_SUPPORTING_WM_CHECK"));
+        const bool is_kwin =
+            !manager.empty() && bytes_of(property(manager.front(), "_NET_WM_NAME")) == "KWin";
+        return !is_kwin || !blends_windows();
+    }
+
+    void paint_frame(xcb_window_t frame, const ScreenPicture& picture) {
+        const auto window = windows_in(x_, std::array{frame}).front();
+        const auto content = place_on_screen(x_, window);
+        if (window == frame || !content) return;
+        for (std::int32_t y = 0; y < picture.shows.height; ++y)
+            for (std::int32_t x = 0; x < picture.shows.width; ++x)
+                if (!content->contains({picture.shows.x + x, picture.shows.y + y}))
+                    picture.pixels.row(y)[x] = colour_of_frame;
+    }
+
+    Reply<xcb_get_property_reply_t> property(xcb_window_t window, std::string_view name) {
+        const auto asked = xcb_get_property(x_, 0, window, x_.atom(name), XCB_ATOM_ANY, 0, 16);
+        return Reply<xcb_get_property_reply_t>(xcb_get_property_reply(x_, asked, nullptr));
+    }
+
     // The window's own pixels, also where others cover it.
     std::optional<Pixels> read_window(xcb_window_t frame, const WindowPlace& place, Rect part_of_screen) {
         if (!keeps_all_pixels_) return {};
@@ -146,6 +172,7 @@ private:
         const auto freed = xcb_free_pixmap_checked(x_, pixmap);
         xcb_discard_reply(x_, named.sequence);
         xcb_discard_reply(x_, freed.sequence);
+        if (pixels && !frames_have_pixels()) paint_frame(frame, {*pixels, part_of_screen});
         return pixels;
     }
 
@@ -158,17 +185,19 @@ private:
     // In their place comes what lies under them, put together from the other windows' own pixels.
     void leave_out_our_windows(const ScreenPicture& picture) {
         const auto layers = visible_layers(picture.shows);
+        const auto wallpaper = colour_beside(layers, picture);
         for (const auto& layer : layers) {
             if (!layer.ours) continue;
-            const auto others = picture_of_others(layers, common_part(layer.place.outer, picture.shows));
+            const auto others =
+                picture_of_others(layers, common_part(layer.place.outer, picture.shows), wallpaper);
             for (const auto& part : shape_of(layer))
                 paint(picture, others, part, Paint::as_it_is);
         }
     }
 
-    ScreenPicture picture_of_others(const std::vector<Layer>& layers, Rect area) {
-        const auto picture = background(area);
-        const bool mixes_colours = has_compositor();
+    ScreenPicture picture_of_others(const std::vector<Layer>& layers, Rect area, std::uint32_t wallpaper) {
+        const auto picture = background(area, wallpaper);
+        const bool mixes_colours = blends_windows();
         for (const auto& layer : layers) {
             const auto visible = common_part(layer.place.outer, area);
             if (layer.ours || visible.empty()) continue;
@@ -181,18 +210,36 @@ private:
         return picture;
     }
 
-    // Programs that set a wallpaper leave it where others find it. Without one the background is black.
-    ScreenPicture background(Rect area) {
-        const auto asked =
-            xcb_get_property(x_, 0, x_.root(), x_.atom("_XROOTPMAP_ID"), XCB_ATOM_PIXMAP, 0, 1);
-        const auto wallpaper =
-            numbers_of(Reply<xcb_get_property_reply_t>(xcb_get_property_reply(x_, asked, nullptr)));
+    // The mean of what can be seen of the desktop between all windows; black when it is nowhere to be seen.
+    static std::uint32_t colour_beside(const std::vector<Layer>& layers, const ScreenPicture& picture) {
+        constexpr std::int32_t samples = 40; // in each direction
+        std::uint64_t count = 0;
+        std::array<std::uint64_t, 3> sums{};
+        const Rect& area = picture.shows;
+        for (std::int32_t sample = 0; sample < samples * samples; ++sample) {
+            const Point inside{sample % samples * area.width / samples,
+                               sample / samples * area.height / samples};
+            const Point place{area.x + inside.x, area.y + inside.y};
+            if (std::ranges::any_of(layers,
+                                    [&](const Layer& each) { return each.place.outer.contains(place); }))
+                continue;
+            ++count;
+            for (std::size_t colour = 0; colour < sums.size(); ++colour)
+                sums[colour] += picture.pixels.row(inside.y)[inside.x] >> 8 * colour & 255;
+        }
+        if (count == 0) return 0;
+        return std::uint32_t(sums[0] / count | sums[1] / count << 8 | sums[2] / count << 16);
+    }
+
+    // Programs that set a wallpaper leave it where others find it. A desktop that draws its own doesn't.
+    ScreenPicture background(Rect area, std::uint32_t colour) {
+        const auto wallpaper = numbers_of(property(x_.root(), "_XROOTPMAP_ID"));
         if (!wallpaper.empty())
             if (auto pixels = reader_.read(wallpaper.front(), x_.screen()->root_depth, area))
                 return {std::move(*pixels), area};
-        Pixels black({area.width, area.height});
-        std::fill_n(black.row(0), black.count(), 0u);
-        return {std::move(black), area};
+        Pixels plain({area.width, area.height});
+        std::fill_n(plain.row(0), plain.count(), colour);
+        return {std::move(plain), area};
     }
 
     // The top-level windows that touch the area, the lowest first.
@@ -242,13 +289,6 @@ private:
             if (auto inside = common_part(part, outer); !inside.empty()) parts.push_back(inside);
         }
         return parts;
-    }
-
-    bool has_compositor() {
-        const auto selection = x_.atom("_NET_WM_CM_S0");
-        Reply<xcb_get_selection_owner_reply_t> owner(
-            xcb_get_selection_owner_reply(x_, xcb_get_selection_owner(x_, selection), nullptr));
-        return owner && owner->owner != XCB_NONE;
     }
 
     XConnection x_;

@@ -8,6 +8,8 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <cstring>
+#include <optional>
 #include <vector>
 
 namespace zizo {
@@ -35,18 +37,66 @@ void add_rows(std::vector<xcb_rectangle_t>& rows, const OwnWindows::Panel& panel
 
 class XWindowHints final : public WindowHints {
 public:
-    void set_in_taskbar(std::uint64_t window, bool in_taskbar, bool shown) override {
+    void prepare(std::uint64_t window, bool in_taskbar, Workspaces on) override {
         if (!x_.works()) return;
-        if (shown)
+        // Qt adds its own part to what it finds there when it shows the window.
+        const std::array hidden = {x_.atom("_NET_WM_STATE_SKIP_TASKBAR"),
+                                   x_.atom("_NET_WM_STATE_SKIP_PAGER")};
+        write(window, "_NET_WM_STATE", XCB_ATOM_ATOM, std::span(hidden).first(in_taskbar ? 0 : 2));
+        const std::array all{on_all_workspaces};
+        if (on == Workspaces::all)
+            write(window, workspace_of_window, XCB_ATOM_CARDINAL, all);
+        else
+            xcb_delete_property(x_, xcb_window_t(window), x_.atom(workspace_of_window));
+        finish();
+    }
+
+    void restore(std::uint64_t window, bool in_taskbar, Workspaces on) override {
+        if (!x_.works()) return;
+        xcb_unmap_window(x_, xcb_window_t(window));
+        // The window manager may have unmapped it before, and then learns of it by this alone (ICCCM 4.1.4).
+        xcb_unmap_notify_event_t told{};
+        told.response_type = XCB_UNMAP_NOTIFY;
+        told.event = x_.root();
+        told.window = xcb_window_t(window);
+        tell_root(told);
+        // Qt keeps the time of the last key or click in a window of its own, where the manager knows that.
+        const auto keeps_time = number(xcb_window_t(window), "_NET_WM_USER_TIME_WINDOW");
+        write(keeps_time.value_or(xcb_window_t(window)), "_NET_WM_USER_TIME", XCB_ATOM_CARDINAL,
+              std::array{0u}); // no key and no click has asked for it
+        prepare(window, in_taskbar, on);
+        xcb_map_window(x_, xcb_window_t(window));
+        finish();
+    }
+
+    void set_in_taskbar(std::uint64_t window, bool in_taskbar) override {
+        if (x_.works())
             tell_window_manager(window, "_NET_WM_STATE",
                                 {in_taskbar ? 0u : 1u, x_.atom("_NET_WM_STATE_SKIP_TASKBAR"),
-                                 x_.atom("_NET_WM_STATE_SKIP_PAGER"), 1});
-        else
-            write_state(window, in_taskbar);
+                                 x_.atom("_NET_WM_STATE_SKIP_PAGER"), by_a_program});
+    }
+
+    void set_on_top(std::uint64_t window, bool on_top) override {
+        if (x_.works())
+            tell_window_manager(window, "_NET_WM_STATE",
+                                {on_top ? 1u : 0u, x_.atom("_NET_WM_STATE_ABOVE"), 0, by_a_program});
+    }
+
+    void lower(std::uint64_t window) override {
+        constexpr std::uint32_t any_other = 0, below = XCB_STACK_MODE_BELOW;
+        if (x_.works()) tell_window_manager(window, "_NET_RESTACK_WINDOW", {by_the_user, any_other, below});
+    }
+
+    void bring_to(std::uint64_t window, Workspaces workspaces) override {
+        if (!x_.works()) return;
+        const auto wanted = workspaces == Workspaces::all ? std::optional(on_all_workspaces)
+                                                          : number(x_.root(), "_NET_CURRENT_DESKTOP");
+        const auto present = number(xcb_window_t(window), workspace_of_window);
+        if (wanted && present != wanted && present != on_all_workspaces)
+            tell_window_manager(window, workspace_of_window, {*wanted, by_the_user});
     }
 
     void activate(std::uint64_t window) override {
-        constexpr std::uint32_t by_the_user = 2; // what an application asks for itself may be refused
         if (x_.works()) tell_window_manager(window, "_NET_ACTIVE_WINDOW", {by_the_user});
     }
 
@@ -66,6 +116,17 @@ public:
     }
 
 private:
+    static constexpr std::uint32_t by_a_program = 1, by_the_user = 2; // what the first asks may be refused
+    static constexpr std::uint32_t on_all_workspaces = 0xffffffff;
+    static constexpr std::string_view workspace_of_window = "_NET_WM_DESKTOP";
+
+    std::optional<std::uint32_t> number(xcb_window_t window, std::string_view property) {
+        const auto asked = xcb_get_property(x_, 0, window, x_.atom(property), XCB_ATOM_ANY, 0, 1);
+        const auto value =
+            numbers_of(Reply<xcb_get_property_reply_t>(xcb_get_property_reply(x_, asked, nullptr)));
+        return value.empty() ? std::nullopt : std::optional(value.front());
+    }
+
     void tell_window_manager(std::uint64_t window, std::string_view what, std::array<std::uint32_t, 5> data) {
         xcb_client_message_event_t message{};
         message.response_type = XCB_CLIENT_MESSAGE;
@@ -73,19 +134,22 @@ private:
         message.window = xcb_window_t(window);
         message.type = x_.atom(what);
         std::ranges::copy(data, message.data.data32);
-        xcb_send_event(x_, 0, x_.root(),
-                       XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT,
-                       reinterpret_cast<const char*>(&message));
+        tell_root(message);
         finish();
     }
 
-    // Qt adds its own part to what it finds there when it shows the window.
-    void write_state(std::uint64_t window, bool in_taskbar) {
-        const std::array hidden = {x_.atom("_NET_WM_STATE_SKIP_TASKBAR"),
-                                   x_.atom("_NET_WM_STATE_SKIP_PAGER")};
-        xcb_change_property(x_, XCB_PROP_MODE_REPLACE, xcb_window_t(window), x_.atom("_NET_WM_STATE"),
-                            XCB_ATOM_ATOM, 32, in_taskbar ? 0 : hidden.size(), hidden.data());
-        finish();
+    void tell_root(const auto& event) {
+        std::array<char, 32> bytes{}; // as every event has
+        std::memcpy(bytes.data(), &event, sizeof event);
+        xcb_send_event(x_, 0, x_.root(),
+                       XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT,
+                       bytes.data());
+    }
+
+    void write(std::uint64_t window, std::string_view property, xcb_atom_t type,
+               std::span<const std::uint32_t> values) {
+        xcb_change_property(x_, XCB_PROP_MODE_REPLACE, xcb_window_t(window), x_.atom(property), type, 32,
+                            std::uint32_t(values.size()), values.data());
     }
 
     // Waits until the server has done it, so that what Qt asks next on its own connection comes

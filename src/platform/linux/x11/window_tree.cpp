@@ -133,15 +133,20 @@ Rect without_shadow(Rect outer, Shadow shadow) {
     return inner.empty() ? outer : inner;
 }
 
-std::vector<Rect> outlines_of(XConnection& x, xcb_window_t window) {
-    const auto frame = place_of_frame(x, frame_of(x, window));
+std::optional<Rect> place_on_screen(XConnection& x, xcb_window_t window) {
     const Reply<xcb_get_geometry_reply_t> size(
         xcb_get_geometry_reply(x, xcb_get_geometry(x, window), nullptr));
     const Reply<xcb_translate_coordinates_reply_t> corner(
         xcb_translate_coordinates_reply(x, xcb_translate_coordinates(x, window, x.root(), 0, 0), nullptr));
-    if (!frame || !size || !corner) return {};
-    const Rect own{corner->dst_x, corner->dst_y, size->width, size->height};
-    return {without_shadow(own, shadow_of(x, window)), own, frame->outer};
+    if (!size || !corner) return {};
+    return Rect{corner->dst_x, corner->dst_y, size->width, size->height};
+}
+
+std::vector<Rect> outlines_of(XConnection& x, xcb_window_t window) {
+    const auto frame = place_of_frame(x, frame_of(x, window));
+    const auto own = place_on_screen(x, window);
+    if (!frame || !own) return {};
+    return {without_shadow(*own, shadow_of(x, window)), *own, frame->outer};
 }
 
 std::vector<Rect> popups_of(XConnection& x, xcb_window_t window) {

@@ -116,6 +116,7 @@ export function Composer({ conversation, placeholder, shown, busy, onSend, onSto
                 <textarea
                     rows={1}
                     ref={field}
+                    dir="auto"
                     aria-label="Message"
                     placeholder={placeholder}
                     value={text}

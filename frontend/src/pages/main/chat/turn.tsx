@@ -21,7 +21,7 @@ function Request({ turn }: { turn: Turn }) {
     return (
         <>
             <header className={classes("ask", isLong && "long")}>
-                <p>{text}</p>
+                <p dir="auto">{text}</p>
                 {turn.time && <time dateTime={turn.time.toISOString()}>{timeText(turn.time)}</time>}
             </header>
             {turn.picture && <img className="shown" src={turn.picture.picture} alt={turn.picture.name} />}

@@ -46,8 +46,9 @@ export function LooseQuestions() {
     const newest = waiting.at(-1);
     useEffect(showLamps, [waiting.length, atWork]);
     useEffect(() => {
-        // Whoever has closed the window still has to be asked. What he types meanwhile is for another program.
-        if (document.visibilityState !== "visible") comeUp(newest, false);
+        // Whoever works elsewhere still has to be asked, be the window closed, behind another one or on another
+        // workspace. What he types meanwhile is for that program.
+        if (!document.hasFocus()) comeUp(newest, false);
     }, [newest?.id]);
     useEvent("show-question", (wanted) =>
         comeUp(

@@ -1,0 +1,69 @@
+#include "overlay/window_order.h"
+
+#include <algorithm>
+#include <array>
+
+namespace zizo {
+
+namespace {
+
+bool hides_more_than_half(const Rect& upper, const Rect& lower) {
+    const auto area = [](const Rect& rect) { return std::int64_t{rect.width} * rect.height; };
+    return 2 * area(common_part(upper, lower)) > area(lower);
+}
+
+} // namespace
+
+void WindowOrder::keep(std::stop_token stop) {
+    remember(desktop_.windows.list(), desktop_.windows.foreground());
+    desktop_.windows.follow_changes([this] { look(); }, std::move(stop));
+}
+
+void WindowOrder::look() {
+    const auto windows = desktop_.windows.list();
+    const WindowId in_front = desktop_.windows.foreground();
+    const OwnWindow main = desktop_.own_windows.state("main").value_or(OwnWindow());
+    // Whoever types in the main window goes on seeing it.
+    if (main.visible && !main.minimized && main.on_top && in_front != main.id) {
+        const bool hides_one = std::ranges::any_of(windows, [&](const DesktopWindow& window) {
+            if (!has_come_forward(window, in_front)) return false;
+            const auto place = desktop_.windows.rect(window.id);
+            return place && hides_more_than_half(main.frame, *place);
+        });
+        if (hides_one && !is_done_by_agent()) desktop_.own_windows.step_back("main");
+    }
+    if (main.on_top && lies_on_small_window(windows, main.id)) desktop_.own_windows.lower("main");
+    remember(windows, in_front);
+}
+
+void WindowOrder::remember(const std::vector<DesktopWindow>& windows, WindowId in_front) {
+    in_front_ = in_front;
+    open_.clear();
+    for (const DesktopWindow& window : windows)
+        open_.insert(window.id);
+}
+
+bool WindowOrder::has_come_forward(const DesktopWindow& window, WindowId in_front) const {
+    if (window.ours || window.part_of_desktop || window.minimized) return false;
+    return !open_.contains(window.id) || (window.id == in_front && in_front != in_front_);
+}
+
+// It begins only when the user has let go of mouse and keyboard.
+bool WindowOrder::is_done_by_agent() {
+    constexpr Milliseconds just_now = 500ms;
+    const auto idle = desktop_.activity.since_user_input();
+    return input_.current_input_holder() && (!idle || *idle > just_now);
+}
+
+bool WindowOrder::lies_on_small_window(const std::vector<DesktopWindow>& windows, WindowId main) const {
+    const auto place = std::ranges::find(windows, main, &DesktopWindow::id);
+    return std::any_of(place, windows.end(), [&](const DesktopWindow& below) {
+        constexpr std::array small{"overlay", "copilot", "quill", "shield"};
+        return std::ranges::any_of(small, [&](const char* label) {
+            const auto window = desktop_.own_windows.state(label);
+            return window && window->visible && window->id == below.id;
+        });
+    });
+}
+
+} // namespace zizo

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "agent/state/input_lease.h"
+#include "platform/desktop_windows.h"
+#include "platform/own_windows.h"
+#include "platform/user_activity.h"
+
+#include <set>
+#include <stop_token>
+#include <vector>
+
+namespace zizo {
+
+// The main window stays on top, so that one can read it while working in another program. But it steps back
+// from a window that it hides when the user turns to that, or when a program opens it there. The small
+// windows stay above it.
+class WindowOrder {
+public:
+    struct Desktop {
+        OwnWindows& own_windows;
+        DesktopWindows& windows;
+        UserActivity& activity;
+    };
+    WindowOrder(Desktop desktop, const InputLease& input) : desktop_(desktop), input_(input) {}
+
+    void keep(std::stop_token stop); // until the stop
+
+private:
+    void look();
+    void remember(const std::vector<DesktopWindow>& windows, WindowId in_front);
+    bool has_come_forward(const DesktopWindow& window, WindowId in_front) const;
+    bool is_done_by_agent();
+    bool lies_on_small_window(const std::vector<DesktopWindow>& windows, WindowId main) const;
+
+    Desktop desktop_;
+    const InputLease& input_;
+    WindowId in_front_ = 0; // at the last look, as the next one
+    std::set<WindowId> open_;
+};
+
+} // namespace zizo

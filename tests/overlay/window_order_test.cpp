@@ -1,0 +1,80 @@
+#include "overlay/window_order.h"
+#include "support/pretended_desktop.h"
+#include "support/pretended_user.h"
+#include "support/recorded_shell.h"
+
+#include <gtest/gtest.h>
+
+namespace zizo {
+namespace {
+
+// Every other program's window is 1000 pixels wide and high.
+class TheMainWindow : public testing::Test {
+protected:
+    TheMainWindow() {
+        own.windows["main"] = {.visible = true, .frame = {0, 0, 1000, 600}, .id = main.id};
+        windows.windows = {main, letter};
+    }
+
+    // Whether it still stands on top after this.
+    bool stays_when(std::function<void()> change) {
+        windows.changes = {std::move(change)};
+        WindowOrder({own, windows, user}, input).keep({});
+        return own.windows["main"].on_top;
+    }
+    void open(const DesktopWindow& window) { windows.windows.insert(windows.windows.begin(), window); }
+    void turn_to_letter() { ASSERT_TRUE(windows.activate(letter.id)); }
+
+    const DesktopWindow main{.id = 1, .title = "Main", .ours = true}, letter{.id = 2, .title = "Letter"};
+    RecordedWindows own;
+    PretendedWindows windows;
+    PretendedUser user;
+    RunRegistries runs;
+    InputLease input{runs};
+};
+
+TEST_F(TheMainWindow, StepsBackFromAWindowThatItHidesWhenTheUserTurnsToIt) {
+    EXPECT_FALSE(stays_when([&] { turn_to_letter(); }));
+    own.show("main", OwnWindows::Activate::no);
+    EXPECT_TRUE(stays_when([] {})) << "it has been asked for again";
+}
+
+TEST_F(TheMainWindow, StepsBackFromOneThatAProgramOpens) {
+    turn_to_letter();
+    EXPECT_FALSE(stays_when([&] { windows.windows.push_back({.id = 3, .title = "Opened behind"}); }));
+}
+
+TEST_F(TheMainWindow, StaysOnTopOfWhatCanBeSeenAndOfWhatIsNoWindowToTheUser) {
+    EXPECT_TRUE(stays_when([&] { open({.id = 3, .title = "Panel", .part_of_desktop = true}); }));
+    own.windows["main"].frame.height = 400;
+    EXPECT_TRUE(stays_when([&] { turn_to_letter(); }));
+}
+
+TEST_F(TheMainWindow, StaysWhileTheUserTypesInIt) {
+    EXPECT_TRUE(stays_when([&] { windows.windows.push_back({.id = 3, .title = "Opened behind"}); }));
+}
+
+TEST_F(TheMainWindow, StaysWhateverTheAgentTurnsTo) {
+    const auto at_work = input.try_acquire_input("main:1");
+    EXPECT_TRUE(stays_when([&] { turn_to_letter(); }));
+    EXPECT_TRUE(stays_when([&] { open({.id = 3, .title = "Opened by the agent"}); }));
+    user.idle = 20ms; // he has clicked there himself
+    EXPECT_FALSE(stays_when([&] { turn_to_letter(); }));
+}
+
+TEST_F(TheMainWindow, StaysBelowTheSmallOnes) {
+    own.windows["shield"] = {.visible = true, .id = 3};
+    const auto lowered_when = [&](const std::vector<DesktopWindow>& order) {
+        own.lowered.clear();
+        stays_when([&] { windows.windows = order; });
+        return own.lowered;
+    };
+    const DesktopWindow banner{.id = 3, .ours = true};
+    EXPECT_EQ(lowered_when({banner, main, letter}), std::vector<std::string>());
+    EXPECT_EQ(lowered_when({main, letter, banner}), std::vector<std::string>{"main"});
+    own.windows["shield"].visible = false;
+    EXPECT_EQ(lowered_when({main, letter, banner}), std::vector<std::string>());
+}
+
+} // namespace
+} // namespace zizo

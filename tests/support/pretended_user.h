@@ -1,0 +1,19 @@
+#pragma once
+
+#include "platform/user_activity.h"
+
+namespace zizo {
+
+// Who last used mouse and keyboard, and when, as a test says.
+class PretendedUser : public UserActivity {
+public:
+    std::optional<Milliseconds> idle = 1h; // none: the last input was our own
+
+    std::optional<Milliseconds> since_user_input() override { return idle; }
+    void note_own_input() override {}
+    Milliseconds since_own_input() const override { return Milliseconds::max(); }
+    void note_own_escape() override {}
+    bool take_own_escape() override { return false; }
+};
+
+} // namespace zizo
