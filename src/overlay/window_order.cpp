@@ -23,14 +23,13 @@ void WindowOrder::look() {
     const auto windows = desktop_.windows.list();
     const WindowId in_front = desktop_.windows.foreground();
     const OwnWindow main = desktop_.own_windows.state("main").value_or(OwnWindow());
-    // Whoever types in the main window goes on seeing it.
-    if (main.visible && !main.minimized && main.on_top && in_front != main.id) {
-        const bool hides_one = std::ranges::any_of(windows, [&](const DesktopWindow& window) {
+    if (main.visible && !main.minimized && main.on_top) {
+        const auto hidden = std::ranges::find_if(windows, [&](const DesktopWindow& window) {
             if (!has_come_forward(window, in_front)) return false;
             const auto place = desktop_.windows.rect(window.id);
             return place && hides_more_than_half(main.frame, *place);
         });
-        if (hides_one && !is_done_by_agent()) desktop_.own_windows.step_back("main");
+        if (hidden != windows.end()) make_way_for(hidden->id, in_front == main.id);
     }
     if (main.on_top && lies_on_small_window(windows, main.id)) desktop_.own_windows.lower("main");
     remember(windows, in_front);
@@ -48,11 +47,16 @@ bool WindowOrder::has_come_forward(const DesktopWindow& window, WindowId in_fron
     return !open_.contains(window.id) || (window.id == in_front && in_front != in_front_);
 }
 
-// It begins only when the user has let go of mouse and keyboard.
-bool WindowOrder::is_done_by_agent() {
-    constexpr Milliseconds just_now = 500ms;
+void WindowOrder::make_way_for(WindowId window, bool main_has_keyboard) {
+    constexpr Milliseconds just_now = 500ms, pause_in_typing = 1500ms;
     const auto idle = desktop_.activity.since_user_input();
-    return input_.current_input_holder() && (!idle || *idle > just_now);
+    // The agent begins only when the user has let go of mouse and keyboard.
+    const bool is_done_by_agent = input_.current_input_holder() && (!idle || *idle > just_now);
+    const bool user_types_in_main = main_has_keyboard && idle && *idle < pause_in_typing;
+    if (is_done_by_agent || user_types_in_main) return;
+    desktop_.own_windows.step_back("main");
+    // Some desktops open a window without giving it the keyboard, which nobody would look for there.
+    if (main_has_keyboard) (void)desktop_.windows.activate(window);
 }
 
 bool WindowOrder::lies_on_small_window(const std::vector<DesktopWindow>& windows, WindowId main) const {

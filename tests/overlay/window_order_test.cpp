@@ -50,8 +50,15 @@ TEST_F(TheMainWindow, StaysOnTopOfWhatCanBeSeenAndOfWhatIsNoWindowToTheUser) {
     EXPECT_TRUE(stays_when([&] { turn_to_letter(); }));
 }
 
-TEST_F(TheMainWindow, StaysWhileTheUserTypesInIt) {
-    EXPECT_TRUE(stays_when([&] { windows.windows.push_back({.id = 3, .title = "Opened behind"}); }));
+TEST_F(TheMainWindow, GivesTheKeyboardAwayOnlyWhenNobodyTypesInIt) {
+    const auto open_behind = [&] { windows.windows.push_back({.id = 3, .title = "Opened behind"}); };
+    user.idle = 200ms;
+    EXPECT_TRUE(stays_when(open_behind));
+    EXPECT_EQ(windows.foreground(), main.id);
+    windows.windows.pop_back();
+    user.idle = 10s;
+    EXPECT_FALSE(stays_when(open_behind));
+    EXPECT_EQ(windows.foreground(), 3u);
 }
 
 TEST_F(TheMainWindow, StaysWhateverTheAgentTurnsTo) {
