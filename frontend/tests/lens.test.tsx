@@ -138,6 +138,9 @@ describe("the Lens", () => {
         await user.click(screen.getByText("Make a checklist"));
         await screen.findByText("An invoice");
         expect(program.called("ask_about_hover")).toMatchObject([{ extraContext: "<window>" }]);
+        await user.keyboard("{Alt>}1{/Alt}"); // the keypad has made way for the answer
+        await waitFor(() => expect(program.called("ask_about_hover")).toHaveLength(2));
+        expect(field().value).toBe("");
         expect(tasks()).toEqual([]);
     });
 

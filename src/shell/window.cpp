@@ -60,7 +60,6 @@ Window::Window(const WindowSpec& spec, WindowHints& hints, Told told)
       workspaces_(spec.floats ? WindowHints::Workspaces::all : WindowHints::Workspaces::current),
       in_taskbar_(spec.in_taskbar) {
     setWindowFlags(Qt::Window | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint);
-    float_over_tiles();
     setAttribute(Qt::WA_TranslucentBackground, spec.transparent);
     setWindowTitle(to_qt(spec.title));
     const QRect space = screen()->availableGeometry();
@@ -90,6 +89,7 @@ void Window::appear(OwnWindows::Activate activate) {
     connect(windowHandle(), &QWindow::screenChanged, this, &Window::publish,
             Qt::UniqueConnection); // its scale
     windowHandle()->setProperty("_q_showWithoutActivating", quietly);
+    float_over_tiles();
     hints_.prepare(window, in_taskbar_, workspaces_);
     placed_by_us_ = std::chrono::steady_clock::now();
     size_when_it_appears_ = size();

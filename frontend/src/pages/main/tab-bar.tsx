@@ -65,6 +65,7 @@ function AllTabs({ open, shown }: { open: readonly Tab[]; shown: Tab | undefined
     const entries = open.map((tab) => ({
         name: tab.title,
         end: tab.lamp && <Lamp state={tab.lamp} />,
+        chosen: tab === shown,
         choose: () => showTab(tab.id),
     }));
     return (

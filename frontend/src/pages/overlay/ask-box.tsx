@@ -13,7 +13,7 @@ import { Composer } from "./composer";
 import { close } from "./face";
 import { RecentChats } from "./history";
 import { useLookRows } from "./look-rows";
-import { Keypad } from "./quick-actions";
+import { Keypad, useActionKeys } from "./quick-actions";
 import { application, applicationSummary, cut, dotted, elementSummary } from "./summaries";
 import { ask, beginAnew, busy, hover, stopTask, turns } from "./thread";
 import { openInMain, Turns } from "./turns";
@@ -119,6 +119,7 @@ export function AskBox({ opened }: { opened: number | null }) {
     const isOpen = opened !== null;
 
     useFit(box, opened, shown);
+    useActionKeys();
     useLayoutEffect(() => {
         show("thread");
         field.current!.focus();

@@ -2,7 +2,7 @@ import { useEffect } from "react";
 
 import { isOpen } from "./face";
 import { attached, including } from "./mentions";
-import { ask } from "./thread";
+import { ask, busy } from "./thread";
 
 const actions = [
     {
@@ -27,18 +27,22 @@ function take({ label, prompt }: (typeof actions)[number]) {
     void ask(prompt, mentions, label);
 }
 
-// What one mostly wants of a window. With Alt, since a question may well begin with a digit.
-export function Keypad() {
+// With Alt, since a question may well begin with a digit. They hold also when the keypad has made way for answers.
+export function useActionKeys() {
     useEffect(() => {
         const press = (event: KeyboardEvent) => {
             const action = actions[Number(/^Digit(\d)$/.exec(event.code)?.[1]) - 1];
             if (!action || !event.altKey || event.ctrlKey || !isOpen()) return;
             event.preventDefault();
-            take(action);
+            if (!busy.get()) take(action);
         };
         addEventListener("keydown", press);
         return () => removeEventListener("keydown", press);
     }, []);
+}
+
+// What one mostly wants of a window.
+export function Keypad() {
     return (
         <div className="keypad">
             {actions.map((action, index) => (
