@@ -21,7 +21,9 @@ public:
     // For one that is shown.
     virtual void set_in_taskbar(std::uint64_t window, bool in_taskbar) = 0;
     virtual void set_on_top(std::uint64_t window, bool on_top) = 0;
-    virtual void lower(std::uint64_t window) = 0; // below all that are on top, or all that are not, as it is
+    // Among those that are on top, or those that are not, as it is.
+    virtual void raise(std::uint64_t window) = 0;
+    virtual void lower(std::uint64_t window) = 0;
     virtual void bring_to(std::uint64_t window, Workspaces workspaces) = 0;
     // To the front and to the keyboard, as the user asked for it.
     virtual void activate(std::uint64_t window) = 0;

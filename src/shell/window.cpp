@@ -103,6 +103,7 @@ void Window::come_forward() {
     hints_.set_in_taskbar(winId(), in_taskbar_);
     hints_.bring_to(winId(), workspaces_);
     stay_on_top(true);
+    if (spec_.floats) hints_.raise(winId()); // over other programs' that are on top
 }
 
 void Window::focus() {

@@ -82,10 +82,8 @@ public:
                                 {on_top ? 1u : 0u, x_.atom("_NET_WM_STATE_ABOVE"), 0, by_a_program});
     }
 
-    void lower(std::uint64_t window) override {
-        constexpr std::uint32_t any_other = 0, below = XCB_STACK_MODE_BELOW;
-        if (x_.works()) tell_window_manager(window, "_NET_RESTACK_WINDOW", {by_the_user, any_other, below});
-    }
+    void raise(std::uint64_t window) override { restack(window, XCB_STACK_MODE_ABOVE); }
+    void lower(std::uint64_t window) override { restack(window, XCB_STACK_MODE_BELOW); }
 
     void bring_to(std::uint64_t window, Workspaces workspaces) override {
         if (!x_.works()) return;
@@ -119,6 +117,11 @@ private:
     static constexpr std::uint32_t by_a_program = 1, by_the_user = 2; // what the first asks may be refused
     static constexpr std::uint32_t on_all_workspaces = 0xffffffff;
     static constexpr std::string_view workspace_of_window = "_NET_WM_DESKTOP";
+
+    void restack(std::uint64_t window, xcb_stack_mode_t mode) {
+        constexpr std::uint32_t all_others = 0;
+        if (x_.works()) tell_window_manager(window, "_NET_RESTACK_WINDOW", {by_the_user, all_others, mode});
+    }
 
     std::optional<std::uint32_t> number(xcb_window_t window, std::string_view property) {
         const auto asked = xcb_get_property(x_, 0, window, x_.atom(property), XCB_ATOM_ANY, 0, 1);
