@@ -177,7 +177,7 @@ private:
     }
 
     struct Layer {
-        xcb_window_t frame;
+        xcb_window_t frame, window;
         WindowPlace place;
         bool ours;
     };
@@ -210,25 +210,26 @@ private:
         return picture;
     }
 
-    // The mean of what can be seen of the desktop between all windows; black when it is nowhere to be seen.
+    // What is mostly to be seen of the desktop between all windows; black when it is nowhere to be seen.
     static std::uint32_t colour_beside(const std::vector<Layer>& layers, const ScreenPicture& picture) {
         constexpr std::int32_t samples = 40; // in each direction
-        std::uint64_t count = 0;
-        std::array<std::uint64_t, 3> sums{};
         const Rect& area = picture.shows;
+        std::vector<std::uint32_t> seen;
         for (std::int32_t sample = 0; sample < samples * samples; ++sample) {
             const Point inside{sample % samples * area.width / samples,
                                sample / samples * area.height / samples};
             const Point place{area.x + inside.x, area.y + inside.y};
-            if (std::ranges::any_of(layers,
-                                    [&](const Layer& each) { return each.place.outer.contains(place); }))
-                continue;
-            ++count;
-            for (std::size_t colour = 0; colour < sums.size(); ++colour)
-                sums[colour] += picture.pixels.row(inside.y)[inside.x] >> 8 * colour & 255;
+            const auto covers = [&](const Layer& layer) { return layer.place.outer.contains(place); };
+            if (std::ranges::none_of(layers, covers))
+                seen.push_back(picture.pixels.row(inside.y)[inside.x] & 0xffffff);
         }
-        if (count == 0) return 0;
-        return std::uint32_t(sums[0] / count | sums[1] / count << 8 | sums[2] / count << 16);
+        if (seen.empty()) return 0;
+        const auto brightness = [](std::uint32_t pixel) {
+            return (pixel >> 16 & 255) + 2 * (pixel >> 8 & 255) + (pixel & 255);
+        };
+        const auto middle = seen.begin() + std::ptrdiff_t(seen.size() / 2);
+        std::ranges::nth_element(seen, middle, {}, brightness);
+        return *middle;
     }
 
     // Programs that set a wallpaper leave it where others find it. A desktop that draws its own doesn't.
@@ -264,18 +265,22 @@ private:
                 continue;
             const auto place = place_in(*geometry);
             if (common_part(place.outer, area).empty()) continue;
-            layers.push_back({frames[i], place, false});
+            layers.push_back({frames[i], XCB_NONE, place, false});
             visible.push_back(frames[i]);
         }
-        const auto processes = ProcessQuestion(x_, windows_in(x_, visible)).answer();
-        for (std::size_t i = 0; i < layers.size(); ++i)
+        const auto windows = windows_in(x_, visible);
+        const auto processes = ProcessQuestion(x_, windows).answer();
+        for (std::size_t i = 0; i < layers.size(); ++i) {
+            layers[i].window = windows[i];
             layers[i].ours = processes[i] == std::uint32_t(getpid());
+        }
         return layers;
     }
 
     std::vector<Rect> shape_of(const Layer& layer) {
         const auto& outer = layer.place.outer;
-        if (!x_.has(xcb_shape_id)) return {outer};
+        const Rect drawn = common_part(outer, drawn_part(x_, layer.window).value_or(outer));
+        if (!x_.has(xcb_shape_id)) return {drawn};
         Reply<xcb_shape_get_rectangles_reply_t> shape(xcb_shape_get_rectangles_reply(
             x_, xcb_shape_get_rectangles(x_, layer.frame, XCB_SHAPE_SK_BOUNDING), nullptr));
         if (!shape) return {};
@@ -286,7 +291,7 @@ private:
             // They count from inside the border.
             const Rect part{outer.x + layer.place.border + rectangle.x,
                             outer.y + layer.place.border + rectangle.y, rectangle.width, rectangle.height};
-            if (auto inside = common_part(part, outer); !inside.empty()) parts.push_back(inside);
+            if (auto inside = common_part(part, drawn); !inside.empty()) parts.push_back(inside);
         }
         return parts;
     }

@@ -120,11 +120,28 @@ std::optional<WindowPlace> place_of_frame(XConnection& x, xcb_window_t frame) {
     return place_in(*geometry);
 }
 
-Shadow shadow_of(XConnection& x, xcb_window_t window) {
-    auto question = xcb_get_property(x, 0, window, x.atom("_GTK_FRAME_EXTENTS"), XCB_ATOM_CARDINAL, 0, 4);
+namespace {
+
+std::optional<Shadow> edges_told_by(XConnection& x, xcb_window_t window, std::string_view property) {
+    auto question = xcb_get_property(x, 0, window, x.atom(property), XCB_ATOM_CARDINAL, 0, 4);
     auto edges = numbers_of(Reply<xcb_get_property_reply_t>(xcb_get_property_reply(x, question, nullptr)));
     if (edges.size() != 4 || std::ranges::any_of(edges, [](auto edge) { return edge > 1000; })) return {};
-    return {std::int32_t(edges[0]), std::int32_t(edges[1]), std::int32_t(edges[2]), std::int32_t(edges[3])};
+    return Shadow{std::int32_t(edges[0]), std::int32_t(edges[1]), std::int32_t(edges[2]),
+                  std::int32_t(edges[3])};
+}
+
+} // namespace
+
+Shadow shadow_of(XConnection& x, xcb_window_t window) {
+    return edges_told_by(x, window, "_GTK_FRAME_EXTENTS").value_or(Shadow());
+}
+
+std::optional<Rect> drawn_part(XConnection& x, xcb_window_t window) {
+    const auto content = place_on_screen(x, window);
+    const auto frame = edges_told_by(x, window, "_NET_FRAME_EXTENTS");
+    if (!content || !frame) return {};
+    return Rect{content->x - frame->left, content->y - frame->top,
+                content->width + frame->left + frame->right, content->height + frame->top + frame->bottom};
 }
 
 Rect without_shadow(Rect outer, Shadow shadow) {

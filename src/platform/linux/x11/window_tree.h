@@ -47,6 +47,9 @@ std::optional<WindowPlace> place_of_frame(XConnection& x, xcb_window_t frame);
 // Of a program's window, without its frame.
 std::optional<Rect> place_on_screen(XConnection& x, xcb_window_t window);
 
+// With its frame, as far as one sees that: at the edges it may only take clicks.
+std::optional<Rect> drawn_part(XConnection& x, xcb_window_t window);
+
 // How much of a window's edges is only its shadow: left, right, top, bottom.
 struct Shadow {
     std::int32_t left = 0, right = 0, top = 0, bottom = 0;
