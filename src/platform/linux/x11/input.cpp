@@ -207,18 +207,24 @@ public:
 
     std::shared_ptr<void> put_input_method_aside() override {
         std::lock_guard lock(input_method_lock_);
-        if (auto held = input_method_aside_.lock()) return held;
-        auto aside = zizo::put_input_method_aside();
-        if (!aside) return nullptr;
-        const std::shared_ptr<void> until_read(aside.get(), [aside](void*) mutable {
-            KeyWatch().wait_until_keys_are_read(time_to_read, slowest_program);
-            aside.reset();
-        });
-        input_method_aside_ = until_read;
-        return until_read;
+        if (!input_method_aside_) input_method_aside_ = zizo::put_input_method_aside();
+        if (!input_method_aside_) return nullptr;
+        ++input_method_holders_;
+        return {this, [](DesktopInput* self) { self->give_input_method_back(); }};
     }
 
 private:
+    // By the last one who holds it.
+    void give_input_method_back() {
+        {
+            std::lock_guard lock(input_method_lock_);
+            if (input_method_holders_ > 1) return void(--input_method_holders_);
+        }
+        KeyWatch().wait_until_keys_are_read(time_to_read, slowest_program);
+        std::lock_guard lock(input_method_lock_);
+        if (--input_method_holders_ == 0) input_method_aside_.reset();
+    }
+
     // What the layout lacks gets a key of its own.
     Result<std::vector<xcb_keycode_t>> codes_of(std::span<const Key> keys) {
         const auto code_of = [&](Key key) { return layout_.key_with(xkb_keysym_to_lower(key.symbol)); };
@@ -429,7 +435,8 @@ private:
     XConnection x_;
     std::mutex acting_;
     std::mutex input_method_lock_;
-    std::weak_ptr<void> input_method_aside_;
+    std::shared_ptr<void> input_method_aside_;
+    int input_method_holders_ = 0;
     TypingLayout layout_;
     std::optional<Point> aimed_at_; // the hand that has just allowed a click may still be moving the mouse
     std::condition_variable_any typed_;
