@@ -132,6 +132,7 @@ export interface Commands {
 
     // Agent runs
     agent_cancel_all(): number;
+    // With `resume` it goes on with what was interrupted there, however long ago.
     agent_run(args: {
         task: string;
         x?: number;
@@ -142,7 +143,7 @@ export interface Commands {
         targetHwnd?: number;
         live?: boolean;
         voice?: boolean;
-        resume?: boolean; // what was interrupted there, however long ago
+        resume?: boolean;
     }): ChatReply;
     agent_can_resume(args: { source: string }): boolean;
 
