@@ -22,8 +22,8 @@ constexpr std::string_view end_of_thoughts = "</think>";
 // ---- What the model is asked
 
 // As the agent's conversation has it, so that one conversion serves both.
-Json turn_of(const Json& message, bool with_picture, Sight sight) {
-    Json parts = Json::array({{{"text", text_member(message, "content").value_or("")}}});
+Json turn_of(const Json& message, std::string text, bool with_picture, Sight sight) {
+    Json parts = Json::array({{{"text", std::move(text)}}});
     const std::string picture = with_picture ? text_member(message, "picture").value_or("") : "";
     const std::size_t data = picture.find(";base64,");
     if (picture.starts_with("data:") && data != std::string::npos) {
@@ -40,11 +40,12 @@ Json turns(const Json& conversation, std::size_t most, Sight sight) {
     std::ptrdiff_t pictures = 0;
     Json newest_first = Json::array();
     for (auto message = conversation.rbegin(); message != conversation.rend(); ++message) {
-        size += text_member(*message, "content").value_or("").size();
+        std::string text = without_file_contents(text_member(*message, "content").value_or(""));
+        size += text.size();
         if (newest_first.size() == most || (size > most_of_a_conversation && !newest_first.empty())) break;
         const Json* picture = member(*message, "picture");
         const bool with_picture = picture && picture->is_string() && ++pictures <= most_pictures;
-        newest_first.push_back(turn_of(*message, with_picture, sight));
+        newest_first.push_back(turn_of(*message, std::move(text), with_picture, sight));
     }
     if (newest_first.back()["role"] == "model")
         newest_first.erase(newest_first.size() - 1); // its question is cut off

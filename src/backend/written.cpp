@@ -30,6 +30,11 @@ Written Written::in(std::string_view message) {
     return written;
 }
 
+std::string without_file_contents(std::string_view answer) {
+    static const RegularExpression content(R"rx(("b64":\s*")[^"]*)rx");
+    return answer.contains("```zizo-file") ? content.replace_all(answer, "$1") : std::string(answer);
+}
+
 std::string_view without_project_tag(std::string_view task) {
     const std::size_t end = task.find("]\n");
     return task.starts_with("[Project folder:") && end != task.npos ? trim(task.substr(end + 1)) : task;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -16,6 +17,9 @@ struct Written {
 
     static Written in(std::string_view message);
 };
+
+// In earlier chats an answer carries the files that came with it. No model has a use for their Base64.
+std::string without_file_contents(std::string_view answer);
 
 // A task begins with the project in which it is to be done: "[Project folder: ...]".
 std::string_view without_project_tag(std::string_view task);

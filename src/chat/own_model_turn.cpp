@@ -1,5 +1,6 @@
 #include "chat/own_model_turn.h"
 
+#include "backend/written.h"
 #include "models/own/direct_chats.h"
 
 namespace zizo {
@@ -12,7 +13,7 @@ std::vector<ChatMsg> said_before(BackendClient& client, const OpenConversation::
     if (!turn.conversation) return said;
     if (const auto saved = backend_conversation_messages(client, *turn.conversation, 20, std::move(stop)))
         for (const HistoryMessage& message : *saved)
-            said.push_back({message.role, message.content});
+            said.push_back({message.role, without_file_contents(message.content)});
     return said;
 }
 

@@ -222,7 +222,7 @@ bool Handoffs::withdraw(const Wanted& wanted, const char* why) {
     return !withdrawn.empty();
 }
 
-void Handoffs::link_desktop_result(const std::string& id, const Result<std::string>& outcome) {
+void Handoffs::link_desktop_result(std::string id, const Result<std::string>& outcome) {
     tasks_.link_task_finish(id, outcome);
     tell_browser(*find(id), "desktop_result",
                  outcome ? Json{{"ok", true}, {"result", *outcome}}

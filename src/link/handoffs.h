@@ -53,7 +53,7 @@ private:
     void move_up();
     void start(Handoff& handoff);
     bool withdraw(const Wanted& wanted, const char* why); // of those that wait
-    void link_desktop_result(const std::string& id, const Result<std::string>& outcome);
+    void link_desktop_result(std::string id, const Result<std::string>& outcome);
     void tell_browser(const Handoff& handoff, std::string_view type, Json fields = Json::object());
 
     const LinkServices& services_;

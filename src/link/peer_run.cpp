@@ -29,9 +29,11 @@ Result<std::string> run_peer_task(const RunServices& services, PeerTask task, Po
                                 .registration = std::move(task.registration)},
                                std::move(stop));
     if (end.kind == RunEnd::Kind::cancelled) return fail(std::move(end.text), FailureKind::stopped);
-    if (end.kind != RunEnd::Kind::failed) return std::move(end.text);
-    emit_agent_progress(services.events,
-                        {.source = task.source, .kind = "error", .message = end.text, .end = Ending::failed});
+    if (end.kind == RunEnd::Kind::done) return std::move(end.text);
+    if (end.kind == RunEnd::Kind::failed)
+        emit_agent_progress(
+            services.events,
+            {.source = task.source, .kind = "error", .message = end.text, .end = Ending::failed});
     return fail(std::move(end.text));
 }
 

@@ -437,6 +437,19 @@ protected:
                                        {"name":"click","description":"Clicks"}])");
 };
 
+TEST_F(ConnectedToAModel, RemembersWhatWasSaidBeforeAFileCame) {
+    connect();
+    const std::string file =
+        "```zizo-file\n{\"name\": \"a.pdf\", \"b64\": \"" + std::string(500'000, 'A') + "\"}\n```";
+    answers({{{"content", "It came.\n\n" + file}}});
+    const auto first = chat("Get the bill of May");
+    answers({{{"content", "In May"}}});
+    chat("When was that?", first.conversation_id);
+    const std::string sent = model.last_request().body;
+    EXPECT_THAT(sent, testing::AllOf(HasSubstr("Get the bill of May"), HasSubstr("a.pdf")));
+    EXPECT_LT(sent.size(), 10'000u);
+}
+
 TEST_F(ConnectedToAModel, ChatsWithWhatWasSaidBefore) {
     connect();
     answers({{{"content", "<think>hm</think>Hello"}}, {{"content", " Ann"}}});
