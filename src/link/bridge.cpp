@@ -54,7 +54,7 @@ void Bridge::disconnect(ConnectionId id) {
 
 void Bridge::bridge_dispatch(ConnectionId from, std::string text) {
     Json frame = parse_json(text).value_or(Json());
-    text = {}; // a file may be in it: that is not kept twice
+    std::string().swap(text); // a file may be in it, and that is not kept twice
     const std::string type = text_member(frame, "type").value_or("");
     if (is_one_of(type, deeds)) connections.make_current(from);
 
