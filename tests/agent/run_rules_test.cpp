@@ -66,7 +66,7 @@ TEST(AConversation, ShortensOldResults) {
         note = "older result shortened to save space - re-run the tool if "
                "you need it in full";
     const Case cases[] = {
-        {{{"result", "short"}}, {{"result", "short"}}},
+        {{{"result", "short"}, {"run_status", 1}}, {{"result", "short"}}},
         {{{"error", long_text}, {"path", "a"}}, {{"error", std::string(599, 'x') + "…"}, {"trimmed", true}}},
         {{{"stdout", " " + long_text}, {"stderr", "bad\n"}},
          {{"result_preview", "bad\n" + std::string(595, 'x') + "…"}, {"trimmed", note}}},
@@ -129,7 +129,7 @@ TEST(AConversation, PutsANoteInThePlaceOfEarlySteps) {
     for (const Case& expected : {Case{8, 50'000, false, 0},
                                  {12, 100, false, 0},
                                  {12, 10'000, false, 8},
-                                 {18, 10, false, 8},
+                                 {21, 10, false, 8},
                                  {4, 10, true, 0},
                                  {5, 10, true, 4}}) {
         Conversation conversation = conversation_of(expected.steps, expected.size);
@@ -139,7 +139,7 @@ TEST(AConversation, PutsANoteInThePlaceOfEarlySteps) {
         EXPECT_EQ(turns[1]["role"], "model");
     }
 
-    Conversation conversation = conversation_of(18);
+    Conversation conversation = conversation_of(21);
     conversation.compact("first");
     conversation.compact("second", true);
     const Json task = sent(conversation)[0]["parts"];

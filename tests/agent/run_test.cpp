@@ -122,7 +122,7 @@ TEST_F(AnAgentsRun, FinishesAJobAndChecksItFirst) {
     const Json& after_first = requests[1]["contents"].back()["parts"];
     EXPECT_EQ(after_first[0]["functionResponse"]["response"].count("run_status"), 0u);
     const Json& status = after_first[1]["functionResponse"]["response"]["run_status"];
-    EXPECT_EQ(status["step"], "1 of 40 (extends while you make progress)");
+    EXPECT_EQ(status["step"], "1 of 40");
     EXPECT_EQ(status["plan"], Json({"→ 1. Write the note", "· 2. Check it"}));
     const std::string check = requests[3]["contents"].back()["parts"].back()["text"];
     EXPECT_THAT(check, AllOf(HasSubstr("Definition of done: the check passes"),

@@ -89,7 +89,6 @@ std::optional<RunEnd> follow(Run& run, Reply reply) {
         run.tell_phase_summary();
         run.tell({.kind = "thinking", .message = truncate_chars_note(reply.text, 400)});
     }
-    run.history.forget_run_status();
     return carry_out_calls(run, reply.calls);
 }
 

@@ -62,8 +62,7 @@ void tell_plan(const Run& run) {
 Json run_status(const Run& run) {
     const RunLedger& ledger = run.ledger;
     Json status = {{"step", fmt::format("{} of {}{}", run.watch.steps(), run.watch.budget(),
-                                        run.watch.can_grow() ? " (extends while you make progress)"
-                                                             : " (final budget)")},
+                                        run.watch.can_grow() ? "" : " (final budget)")},
                    {"plan", "no plan recorded - call update_plan if this takes more than a few steps"}};
     if (!ledger.plan.empty()) status["plan"] = format_plan_checklist(ledger);
     if (!ledger.done_when.empty()) status["done_when"] = ledger.done_when;

@@ -29,8 +29,9 @@ std::string text_or_json(const Json& value) {
 }
 
 // What stays of a tool's result that is no longer new.
-Json shortened_result(const Json& response) {
+Json shortened_result(Json response) {
     constexpr std::size_t short_enough = 600;
+    if (response.is_object()) response.erase("run_status"); // a newer one holds
     if (write_json(response).size() <= short_enough + short_enough / 2) return response;
     if (const Json* error = member(response, "error"))
         return {{"error", truncate_ellipsis(text_or_json(*error), short_enough)}, {"trimmed", true}};
@@ -90,13 +91,6 @@ void Conversation::add_note(std::string_view text) { add_to_user(text_part(text)
 void Conversation::add_screenshot(Json picture) { add_to_user(std::move(picture)); }
 void Conversation::add_attachment(Json picture) { add_to_user(std::move(picture)).attached = true; }
 
-void Conversation::forget_run_status() {
-    for (Turn& turn : turns_)
-        for (Part& part : turn.parts)
-            if (Json* response = function_response_body(part.value))
-                if (response->is_object() && response->erase("run_status") > 0) part.write();
-}
-
 std::vector<std::size_t> Conversation::tool_result_turn_indexes() const {
     std::vector<std::size_t> indexes;
     for (std::size_t i = 0; i < turns_.size(); ++i)
@@ -143,7 +137,7 @@ void Conversation::drop_old_screenshots(std::size_t keep, std::size_t most) {
 }
 
 bool Conversation::compact(std::string_view summary, bool force) {
-    constexpr std::size_t usual_keep = 8, forced_keep = 4, always_above = 17, large = 120'000;
+    constexpr std::size_t usual_keep = 8, forced_keep = 4, always_above = 20, large = 120'000;
     const auto results = tool_result_turn_indexes();
     const std::size_t keep = force ? forced_keep : usual_keep;
     if (results.size() <= keep) return false;

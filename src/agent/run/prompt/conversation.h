@@ -26,7 +26,6 @@ public:
     void add_screenshot(Json picture);
     void add_attachment(Json picture); // the user's own picture, which doesn't grow old
 
-    void forget_run_status(); // only the newest result carries one
     // Shorten or drop all but the newest. Providers charge little for what begins like the request before,
     // and a change makes all that follows it new: so these wait until enough has come together.
     void trim_results(std::size_t keep, std::size_t least_saved = 0);
