@@ -587,7 +587,7 @@ TEST_F(AnAgentsRun, StopsWhenItGoesInCircles) {
     EXPECT_THAT(model.requests().back()["tools"], IsEmpty());
     const auto requests = model.requests();
     EXPECT_THAT(write_json(requests[2]), HasSubstr("exactly these arguments 2 times"));
-    EXPECT_THAT(write_json(requests[3]), HasSubstr("the same arguments 3 times without anything changing"));
+    EXPECT_THAT(write_json(requests[3]), HasSubstr("exactly these arguments 3 times"));
     EXPECT_THAT(write_json(requests[4]), HasSubstr("Several tool calls in a row failed"));
     EXPECT_EQ(agent.checkpoints.read_run_ledger("main:1")->status, "incomplete");
 }

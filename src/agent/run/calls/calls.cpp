@@ -156,7 +156,7 @@ private:
         else
             note_success(call, label, outcome);
         auto_remember_command(services_.memory, run_.project_folder, call, outcome.data);
-        if (const auto warning = run_.watch.loop_warning()) outcome.data["loop_warning"] = *warning;
+        run_.watch.loop_warning(); // comes with the status of the run
     }
 
     void note_success(const ToolCall& call, std::string_view label, const ToolOutcome& outcome) {
@@ -177,7 +177,7 @@ private:
     void note_failure(const ToolCall& call, std::string_view label, Json& result) {
         ++run_.ledger.errors;
         const std::string note = gist(result);
-        if (const auto warning = run_.watch.call_failed()) result["repeat_warning"] = *warning;
+        run_.watch.call_failed();
         if (const auto hint = hint_for(call.name, result)) result["hint"] = *hint;
         run_.ledger.push_recent_action(label, false, note);
     }

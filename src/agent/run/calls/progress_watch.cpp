@@ -21,9 +21,7 @@ std::string lasting_text(const Json& result) {
         R"(\b\d{1,2}:\d{2}(:\d{2})?([.,]\d+)?\b|\b\d+([.,]\d+)?\s?(ns|µs|us|ms|s|secs?|seconds?|m|min|minutes?)\b)"
         R"(|\b[0-9a-f]{16,}\b)");
     Json own = result;
-    if (own.is_object())
-        for (const char* note : {"verification", "duration_ms"})
-            own.erase(note);
+    if (own.is_object()) own.erase("duration_ms");
     return passing.replace_all(write_json(own), "");
 }
 
@@ -88,21 +86,22 @@ void ProgressWatch::call_succeeded(const ToolOutcome& outcome) {
     if (is_new((acts ? call_.text : call_.tool) + ":" + lasting_text(outcome.data))) note_progress();
 }
 
-std::optional<std::string> ProgressWatch::call_failed() {
+void ProgressWatch::call_failed() {
     ++failures_in_a_row_;
     if (last_failure_ != call_.text) {
         last_failure_ = call_.text;
         repeated_failures_ = 0;
-        return std::nullopt;
+        return;
     }
     ++repeated_failures_;
-    return fmt::format("You've now called {} with exactly these arguments {} times and it failed the same "
-                       "way. Repeating it won't work - change something real or take a different route.",
-                       call_.tool, repeated_failures_ + 1);
+    loop_warning_ =
+        fmt::format("You've now called {} with exactly these arguments {} times and it failed the same "
+                    "way. Repeating it won't work - change something real or take a different route.",
+                    call_.tool, repeated_failures_ + 1);
 }
 
 std::optional<std::string> ProgressWatch::loop_warning() {
-    if (call_.times < 3) return std::nullopt;
+    if (call_.times < 3 || repeated_failures_ > 0) return std::nullopt;
     loop_warning_ =
         fmt::format("You've done {} with the same arguments {} times without anything changing in between. "
                     "It isn't working - stop repeating it and take a different route.",

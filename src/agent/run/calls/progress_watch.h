@@ -35,7 +35,7 @@ public:
     void begin_call(const ToolCall& call);
     void see_screen(const Picture& picture);
     void call_succeeded(const ToolOutcome& outcome);
-    std::optional<std::string> call_failed();  // a warning when it failed just like this before
+    void call_failed();
     std::optional<std::string> loop_warning(); // nothing changes, however often it is called
     void plan_advanced() { note_progress(); }
 
