@@ -14,6 +14,24 @@ as_root() {
     fi
 }
 
+# A fresh Debian updates itself in its first minutes, and lets nobody else install meanwhile.
+run_apt() {
+    local said='' complaints
+    complaints=$(mktemp)
+    until as_root env LC_ALL=C DEBIAN_FRONTEND=noninteractive \
+        apt-get -qq -o Dpkg::Use-Pty=0 "$@" >/dev/null 2>"$complaints"; do
+        if ! grep -qE 'Could not get lock|Unable to acquire' "$complaints"; then
+            cat "$complaints" >&2
+            rm "$complaints"
+            return 1
+        fi
+        [ -n "$said" ] || say "Waiting for another program that is installing packages"
+        said=yes
+        sleep 2
+    done
+    rm "$complaints"
+}
+
 # install_packages LISTS...: Debian packages, one a line. Node counts as installed from wherever it has come.
 install_packages() {
     local list
@@ -30,9 +48,8 @@ install_list() {
     done
     if [ ${#missing[@]} -gt 0 ]; then
         say "Installing ${#missing[@]} packages"
-        as_root apt-get update -qq >&2
-        as_root env DEBIAN_FRONTEND=noninteractive \
-            apt-get install -y -qq --no-install-recommends -o Dpkg::Use-Pty=0 "${missing[@]}" >/dev/null
+        run_apt update
+        run_apt install -y --no-install-recommends "${missing[@]}"
     fi
     mkdir -p "$build_folder"
     touch "$stamp"
@@ -47,13 +64,14 @@ install_node_packages() {
     touch "$installed"
 }
 
+# Also by the build itself, so that no page in the program is older than its source.
 build_pages() {
-    install_node_packages frontend
     local built=frontend/dist/index.html
-    if [ -e "$built" ] && [ -z "$(find frontend -path frontend/node_modules -prune -o -path frontend/dist -prune -o \
-        -type f -newer "$built" -print -quit)" ]; then
+    if [ -e "$built" ] && [ -z "$(find frontend \( -path frontend/node_modules -o -path frontend/dist -o \
+        -path frontend/tests \) -prune -o -type f -newer "$built" -print -quit)" ]; then
         return
     fi
+    install_node_packages frontend
     say "Building the pages"
     (cd frontend && npm run --silent build -- --logLevel warn >&2)
     touch "$built"
@@ -73,10 +91,8 @@ configure() {
     touch "$made"
 }
 
-# build_program TARGETS...: and first the pages, where one of them has the pages inside.
-build_program() {
+build_program() { # TARGETS...
     configure
-    if [[ $(ninja -C "$build_folder" -t commands "$@") == *embed_pages.cmake* ]]; then build_pages; fi
     if [ -t 2 ]; then
         cmake --build "$build_folder" --target "$@" >&2
     else

@@ -3,6 +3,7 @@
 #include "base/encoding.h"
 #include "base/files.h"
 #include "base/text.h"
+#include "settings/window_preferences.h"
 
 #include <algorithm>
 

@@ -3,7 +3,6 @@
 #include "backend/backend_client.h"
 #include "base/clock.h"
 #include "base/workers.h"
-#include "settings/window_preferences.h"
 
 #include <cstdint>
 #include <deque>
@@ -15,6 +14,8 @@
 #include <vector>
 
 namespace zizo {
+
+class WindowPreferences; // settings/window_preferences.h
 
 // Counts how the program is used, while the user allows it. Events wait some seconds for others and are then
 // sent together; what cannot be sent is forgotten. Never fails and never waits.
