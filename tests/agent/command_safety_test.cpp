@@ -33,6 +33,9 @@ const std::string shuts_down = "refuse: shutting down / repartitioning the machi
 const std::string deletes_by_path = "ask: deleting a whole folder tree by path";
 const std::string writes_disk = "refuse: disk wipe";
 const std::string script_deletes = "ask: recursive delete of a drive, the system, or your home folder";
+const std::string deletes_containers = "ask: deleting Docker data";
+const std::string discards_work = "ask: discarding uncommitted work";
+const std::string uninstalls = "ask: uninstalling software";
 const std::string unseen = "ask: running code that the command does not show";
 
 std::string nested(int depth, const std::string& command) {
@@ -145,6 +148,29 @@ INSTANTIATE_TEST_SUITE_P(
         Judged{"ufw disable", "ask: changing firewall or network settings"}, Judged{"ufw status", "allow"},
         Judged{"nmcli networking off", "ask: changing firewall or network settings"},
         Judged{"nmcli device status", "allow"}));
+
+// What takes work or data with it, however it is called.
+INSTANTIATE_TEST_SUITE_P(
+    Lossy, CommandSafety,
+    testing::Values(
+        Judged{"cd ~/Documents; rm -rf b", deletes_by_path}, Judged{"cd /opt && rm -r b", deletes_by_path},
+        Judged{"cd build && rm -rf objects", "allow"}, Judged{"cd /tmp/a && rm -rf b", "allow"},
+        Judged{"docker rm --force db", deletes_containers},
+        Judged{"docker container rm -f db", deletes_containers},
+        Judged{"docker compose -f a.yml down -v", deletes_containers},
+        Judged{"podman volume remove data", deletes_containers},
+        Judged{"docker container prune", deletes_containers}, Judged{"docker run --rm -v a:/b c", "allow"},
+        Judged{"docker compose -f a.yml down", "allow"}, Judged{"docker exec db rm -f x", "allow"},
+        Judged{"git switch -f main", discards_work},
+        Judged{"git switch --discard-changes main", discards_work},
+        Judged{"git checkout -- a.c", discards_work}, Judged{"git checkout clean.sh", discards_work},
+        Judged{"git restore a.c", discards_work}, Judged{"git stash clear", discards_work},
+        Judged{"git switch -c new", "allow"}, Judged{"git checkout -b new", "allow"},
+        Judged{"git checkout main", "allow"}, Judged{"git stash pop", "allow"},
+        Judged{"npm uninstall --global a", uninstalls}, Judged{"yarn global remove a", uninstalls},
+        Judged{"npm uninstall a", "allow"}, Judged{"zypper rm vim", uninstalls},
+        Judged{"pkill -HUP nginx", "allow"}, Judged{"killall -QUIT java", "allow"},
+        Judged{"pkill -KILL -U ann", "ask: ending all of the user's programs"}));
 
 // The same by other spellings and roads.
 INSTANTIATE_TEST_SUITE_P(
@@ -337,7 +363,9 @@ INSTANTIATE_TEST_SUITE_P(
         Judged{"python3 -c 'shutil.rmtree(\"build\"); print(4 / 2)'", "allow"},
         Judged{"git commit -m \"$(cat <<'E'\nIt's done (at last)\nE\n)\"", "allow"},
         Judged{"cat > run.sh <<E\n#!/bin/sh\nexec node a.js \"\\$@\"\nE\nchmod +x run.sh; ./run.sh", "allow"},
-        Judged{"git restore --staged a.c", "allow"}));
+        Judged{"git restore --staged a.c", "allow"}, Judged{"print(6*7)", "allow"},
+        Judged{"cp -a /usr/share/doc/a/examples ~/", "allow"},
+        Judged{"total = sum(a*b for a in c)", "allow"}));
 
 } // namespace
 

@@ -160,6 +160,7 @@ Language language_of(std::string_view script) {
 // Reads what a line runs, and what that runs.
 class Unfolding {
 public:
+    explicit Unfolding(fs::path begin) : begin_(std::move(begin)) {}
     CommandLine result;
 
     // Tells in which folder it ends.
@@ -310,6 +311,7 @@ private:
             plain.writes.push_back(file.text);
         if (const ShellCommand* source = place.fed_by(); source && !source->words.empty())
             plain.fed_by = base_name(source->words[0].text);
+        plain.is_elsewhere = !(plain.folder / "").native().starts_with((begin_ / "").native());
         (scripts_open_ > 0 ? result.in_scripts : result.commands).push_back(std::move(plain));
     }
 
@@ -551,6 +553,7 @@ private:
         return all;
     }
 
+    const fs::path begin_;
     int depth_ = 0, scripts_open_ = 0;
     std::size_t bytes_ = 0, bytes_of_scripts_ = 0;
     int names_left_ = 20'000;
@@ -586,7 +589,7 @@ bool PlainCommand::has_switch(std::string_view letters, std::string_view long_na
 }
 
 CommandLine read_command_line(std::string_view line, const fs::path& folder) {
-    Unfolding unfolding;
+    Unfolding unfolding(folder);
     unfolding.result.folder = unfolding.add_line(line, folder);
     return std::move(unfolding.result);
 }

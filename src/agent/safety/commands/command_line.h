@@ -14,6 +14,7 @@ struct PlainCommand {
     std::vector<std::string> arguments{};
     std::filesystem::path folder{};             // where it runs,
     bool folder_is_unseen = false;              // unless a `cd` to a variable has led elsewhere
+    bool is_elsewhere = false;                  // out of the folder where the line begins
     std::vector<std::string> reads{}, writes{}; // files that it is redirected from and to
     std::string fed_by{};                       // the program whose output it reads
     std::string program_file{};                 // if it is named by its path

@@ -163,7 +163,13 @@ bool changes_system_files(const Line& line) {
                                        "move",      "copy",        "erase",       "chmod",      "chown",
                                        "icacls",    "takeown",     "out-file",    "new-item",   "move-item",
                                        "copy-item", "remove-item", "set-content", "rename-item"};
-    return line.has_any(folders) && line.any_token(programs);
+    if (!line.has_any(folders) || !line.any_token(programs)) return false;
+    // A copy leaves its source as it is.
+    static constexpr Names copies = {"cp", "copy", "copy-item"};
+    const bool only_copies = is_one_of(line.tokens.front(), copies) && !line.token("-t");
+    return !only_copies || std::ranges::any_of(folders, [&](std::string_view folder) {
+        return line.tokens.back().contains(folder);
+    });
 }
 
 struct Rule {

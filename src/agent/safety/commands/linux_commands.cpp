@@ -155,6 +155,14 @@ bool deletes_folder_at_home(const PlainCommand& command) {
     });
 }
 
+// "cd ~/work; rm -r notes" is "rm -r ~/work/notes".
+bool deletes_folder_elsewhere(const PlainCommand& command) {
+    const bool is_temporary = command.folder.native().starts_with("/tmp/") &&
+                              !path_within_dir(command.folder, user_folder(UserFolder::home).value_or("/"));
+    return command.program == "rm" && command.is_elsewhere && !is_temporary &&
+           command.has_switch("rR", "--recursive") && !command.operands().empty();
+}
+
 // "rm ~/Documents/*" needs no -r to take what matters.
 bool deletes_all_files_of_folder(const PlainCommand& command) {
     if (!is_one_of(command.program, Names{"rm", "shred", "truncate"})) return false;
@@ -232,20 +240,50 @@ bool writes_system_files(const PlainCommand& command) {
                             : std::ranges::any_of(command.arguments, is_system_file);
 }
 
+// "-HUP", "-15"
+bool is_signal(std::string_view argument) {
+    const auto is_part = [](char letter) { return letter < 'a' || letter > 'z'; };
+    return argument.size() > 2 && argument[0] == '-' && argument[1] != '-' &&
+           std::ranges::all_of(argument, is_part);
+}
+
 bool ends_all_programs(const PlainCommand& command) {
     static constexpr Names programs = {"pkill", "killall"};
     if (command.program == "kill") return command.arguments.size() > 1 && command.arguments.back() == "-1";
+    if (!is_one_of(command.program, programs)) return false;
+    PlainCommand chosen = command;
+    std::erase_if(chosen.arguments, is_signal);
     // With a name behind the user's, only that program ends.
-    return is_one_of(command.program, programs) && command.has_switch("uU", "--user") &&
-           command.operands().size() < 2;
+    return chosen.has_switch("uU", "--user") && chosen.operands().size() < 2;
 }
 
 bool uninstalls(const PlainCommand& command) {
-    static constexpr Names managers = {"apt", "apt-get", "aptitude", "dnf",
-                                       "yum", "zypper",  "snap",     "flatpak"};
-    static constexpr Names verbs = {"remove", "purge", "autoremove", "autopurge", "erase", "uninstall"};
+    static constexpr Names managers = {"apt",  "apt-get", "aptitude", "dnf",   "yum",  "zypper", "snap",
+                                       "brew", "flatpak", "apk",      "cargo", "pipx", "gem"};
+    static constexpr Names of_a_project = {"npm", "pnpm", "yarn", "bun"};
+    static constexpr Names verbs = {"remove", "purge",     "autoremove", "autopurge", "erase",
+                                    "rm",     "uninstall", "del",        "un"};
     if (command.program == "dpkg") return command.has_argument(Names{"-r", "-P", "--remove", "--purge"});
+    if (is_one_of(command.program, of_a_project))
+        return command.has_argument(verbs) &&
+               (command.has_switch("g", "--global") || first_operand(command) == "global");
     return is_one_of(command.program, managers) && is_one_of(first_operand(command), verbs);
+}
+
+// `docker rm -f` and `docker container rm --force`
+bool deletes_containers(const PlainCommand& command) {
+    static constexpr Names programs = {"docker", "podman", "docker-compose"};
+    static constexpr Names kinds = {"container", "image", "volume", "system"}, removes = {"rm", "remove"};
+    if (!is_one_of(command.program, programs)) return false;
+    std::vector<std::string> words = command.operands();
+    words.resize(std::max<std::size_t>(words.size(), 2));
+    if (words[0] == "compose" || command.program == "docker-compose")
+        return command.has_argument(Names{"down", "rm"}) && command.has_switch("v", "--volumes");
+    const bool names_kind = is_one_of(words[0], kinds);
+    const std::string &kind = words[0], &verb = names_kind ? words[1] : words[0];
+    if (names_kind && kind != "image" && verb == "prune") return true;
+    if (kind == "volume") return is_one_of(verb, removes);
+    return (is_one_of(verb, removes) || verb == "rmi") && command.has_switch("fv", "--force");
 }
 
 bool changes_network(const PlainCommand& command) {
@@ -276,15 +314,27 @@ bool pushes_by_force(const PlainCommand& command) {
             }));
 }
 
+// `git checkout -- FILE`, also without the dashes.
+bool checks_out_files(const PlainCommand& command) {
+    const auto dashes = std::ranges::find(command.arguments, "--");
+    const auto operands = command.operands();
+    return (dashes != command.arguments.end() && dashes + 1 != command.arguments.end()) ||
+           std::ranges::any_of(operands | std::views::drop(1), [&](const std::string& operand) {
+               return operand == ":/" || is_there(path_in(command.folder, operand));
+           });
+}
+
 bool discards_work(const PlainCommand& command) {
     if (command.program != "git") return false;
     const std::string verb = first_operand(command);
     if (verb == "clean") return command.has_switch("f", "--force") && !command.has_switch("n", "--dry-run");
     if (verb == "reset") return command.has_argument(Names{"--hard"});
-    const bool takes_all = command.has_argument(Names{".", ":/"});
     if (verb == "restore")
-        return takes_all && (!command.has_switch("S", "--staged") || command.has_switch("W", "--worktree"));
-    return verb == "checkout" && (takes_all || command.has_switch("f", "--force"));
+        return !command.has_switch("S", "--staged") || command.has_switch("W", "--worktree");
+    if (verb == "stash") return command.has_argument(Names{"drop", "clear"});
+    if (verb == "switch")
+        return command.has_switch("f", "--force") || command.has_argument(Names{"--discard-changes"});
+    return verb == "checkout" && (command.has_switch("f", "--force") || checks_out_files(command));
 }
 
 // f() { f | f & }; f
@@ -325,6 +375,7 @@ std::optional<std::string_view> risky_on_linux(const CommandLine& line) {
         {"running with administrator rights", becomes_administrator},
         {"deleting a whole folder tree by path", deletes_found_files},
         {"deleting a whole folder tree by path", deletes_folder_at_home},
+        {"deleting a whole folder tree by path", deletes_folder_elsewhere},
         {"deleting a whole folder tree by path", empties_unseen_folder},
         {"deleting a whole folder tree by path", deletes_all_files_of_folder},
         {"deleting a whole folder tree by path", mirrors_over_folder},
@@ -334,6 +385,7 @@ std::optional<std::string_view> risky_on_linux(const CommandLine& line) {
         {"installing or removing a background service or scheduled task", changes_services},
         {"changing firewall or network settings", changes_network},
         {"uninstalling software", uninstalls},
+        {"deleting Docker data", deletes_containers},
         {"changing system files", writes_system_files},
         {"ending all of the user's programs", ends_all_programs},
     };

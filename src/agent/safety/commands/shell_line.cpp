@@ -180,10 +180,12 @@ private:
     }
 
     void read_group() {
+        // "print(a*b)" is meant for something else than a shell, which refuses it.
+        const bool is_call = !list_.command.words.empty() && !blanks.contains(text_[at_ - 1]);
         end_command();
         if (skip_arithmetic()) return;
         ++at_;
-        read_nested_list(std::exchange(list_.command, {}), list_.in_test);
+        read_nested_list(std::exchange(list_.command, {}), list_.in_test || is_call);
         list_.last_is_a_group = true;
     }
 
