@@ -197,7 +197,7 @@ test("another user doesn't see what was open", async () => {
         user: { id: "ben", name: "Ben", email: null, picture: null, plan: null },
     };
     program.answers.get_auth_state = () => other;
-    program.emit("auth-changed", other);
+    program.emit("auth-changed", { ...other, has_left: true });
     expect(tabs()).toEqual([["tab-2", "New chat"]]);
     await act(async () => {
         tellLate({ now: "later", conversations: [saved("c2", "Secret as well", 2)], deleted: [] });

@@ -50,4 +50,14 @@ Services::Services(Shell& shell, const std::string& backend_url)
     add_browser_tools(tools, bridge.delegations);
 }
 
+void Services::user_changes(const AuthChange& change) {
+    for (OpenConversation* open : {&open_conversation, &lens_conversation}) {
+        if (change.has_left) open->new_conversation();
+        if (change.user) open->belongs_to(change.user->id);
+    }
+    if (change.has_left && change.signed_in)
+        runs.cancel_all_runs(); // they would go on in the next one's name
+    shell.emit("auth-changed", change);
+}
+
 } // namespace zizo

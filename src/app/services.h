@@ -58,6 +58,8 @@ struct Services {
     explicit Services(Shell& shell, const std::string& backend_url = ZIZO_BACKEND_URL);
     ~Services() { workers.finish(2s); } // nothing may use them any more
 
+    void user_changes(const AuthChange& change);
+
     Shell& shell;
     Workers workers;
 
@@ -96,10 +98,7 @@ struct Services {
         return window == "overlay" ? lens_conversation : open_conversation;
     }
     CancellableCalls chat_turns; // by the ids that the pages give them
-    Session session{backend, [this] {
-                        open_conversation.new_conversation();
-                        lens_conversation.new_conversation();
-                    }};
+    Session session{backend, [this](const AuthChange& change) { user_changes(change); }};
     GoogleSignIn google_sign_in{session,
                                 {.sign_in_page = at_backend(ZIZO_SIGN_IN_URL),
                                  .client_id = ZIZO_SIGN_IN_CLIENT,

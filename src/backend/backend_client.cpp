@@ -141,28 +141,48 @@ void log_unsaved(const Result<>& saved) {
 
 } // namespace
 
-void BackendClient::set_session(const std::string& token, const AuthUser& user) {
+void BackendClient::change_session(const std::function<void(State&)>& edit) {
+    bool is_another = false;
     log_unsaved(change([&](State& state) {
+        const auto user = [&] {
+            return state.session_token && state.user ? std::optional(state.user->id) : std::nullopt;
+        };
+        const auto before = user();
+        edit(state);
+        is_another = user() != before;
+    }));
+    session_changed_.notify_all();
+    if (is_another) user_changed_();
+}
+
+void BackendClient::set_session(const std::string& token, const AuthUser& user) {
+    change_session([&](State& state) {
         state.session_token = token;
         state.user = user;
         state.unrevealed_token.reset();
-    }));
+    });
 }
 
 void BackendClient::clear_session() {
-    log_unsaved(change([](State& state) {
+    change_session([](State& state) {
         state.session_token.reset();
         state.user.reset();
         state.unrevealed_token.reset();
-    }));
+    });
 }
 
 void BackendClient::clear_session(const std::string& token) {
-    log_unsaved(change([&](State& state) {
+    change_session([&](State& state) {
         if (state.session_token != token) return;
         state.session_token.reset();
         state.user.reset();
-    }));
+    });
+}
+
+bool BackendClient::wait_for_user(const std::string& id, std::stop_token stop) const {
+    std::unique_lock held(lock_);
+    return session_changed_.wait(
+        held, std::move(stop), [&] { return state_.session_token && state_.user && state_.user->id == id; });
 }
 
 Result<> BackendClient::set_mcp_servers(const Json& servers) {
@@ -172,8 +192,10 @@ Result<> BackendClient::set_mcp_servers(const Json& servers) {
 // ---- Requests
 
 Result<HttpResponse> BackendClient::exchange(const BackendRequest& request, const Exchange& exchange) {
+    const State now = state();
+    const bool is_for_another = !request.user.empty() && now.user && now.user->id != request.user;
     std::optional<std::string> token;
-    if (request.session != BackendRequest::Session::none) token = session_token();
+    if (request.session != BackendRequest::Session::none && !is_for_another) token = now.session_token;
     if (!token && request.session == BackendRequest::Session::required)
         return fail(std::string(request.signed_out));
 

@@ -6,7 +6,9 @@
 #include "net/http_client.h"
 #include "platform/secrets.h"
 
+#include <condition_variable>
 #include <filesystem>
+#include <functional>
 #include <mutex>
 #include <optional>
 #include <stop_token>
@@ -37,6 +39,7 @@ struct BackendRequest {
     Milliseconds limit = 65s;
     std::vector<HttpHeader> headers{};
     Session session = Session::required;
+    std::string_view user{}; // by whom it is sent or not at all; empty: by whoever is signed in
     // The answer when there is no session; nothing is sent then.
     std::string_view signed_out = "Not signed in";
     // The answer to a 401, which then ends the session; empty: it is a status like others.
@@ -66,6 +69,10 @@ public:
     void clear_session();
     // Ends that session alone: what is said about an old one does not concern one that began meanwhile.
     void clear_session(const std::string& token);
+    // Called after each of them that changed who is signed in. Given before there is a second thread.
+    void when_user_changes(std::function<void()> tell) { user_changed_ = std::move(tell); }
+    // Until he is signed in. False: somebody asked for the end.
+    bool wait_for_user(const std::string& id, std::stop_token stop) const;
 
     Json mcp_servers() const; // a list
     Result<> set_mcp_servers(const Json& servers);
@@ -90,6 +97,7 @@ private:
     State state() const;
     void load() const;
     Result<> change(const std::function<void(State&)>& edit);
+    void change_session(const std::function<void(State&)>& edit);
     Result<> save() const;
     std::optional<std::string> token_to_store(const State& state) const;
 
@@ -104,6 +112,8 @@ private:
     mutable std::once_flag loaded_;
     mutable std::mutex lock_; // of the state, held for moments
     mutable State state_;
+    mutable std::condition_variable_any session_changed_;
+    std::function<void()> user_changed_ = [] {};
     // Held from the look at the state to the end of writing, so that the newest state is written last.
     mutable std::mutex saving_;
 };

@@ -101,7 +101,11 @@ Result<std::string> backend_log_agent_run(BackendClient& client, const AgentLogR
                        {"app", "desktop"},
                        {"kind", run.kind},
                        {"status", run.status}};
-    const HttpResponse response = TRY(client.send({.path = "/api/agent/log", .body = body}, stop));
+    const HttpResponse response = TRY(client.send({.path = "/api/agent/log",
+                                                   .body = body,
+                                                   .user = run.user,
+                                                   .expired = "Session expired - please sign in again."},
+                                                  stop));
     if (!response.succeeded())
         return refusal(response, fmt::format("Failed to log agent run ({})", response.status));
     return TRY(read_reply_as<LogReply>(response, "Failed to parse log response: ")).conversation_id;

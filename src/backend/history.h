@@ -66,6 +66,7 @@ struct AgentLogRequest {
     std::string task{}, result{};
     std::string kind = "act";    // or "handoff"
     std::string status = "done"; // or "cancelled" or "failed"
+    std::string user{};          // who had it done; empty: whoever is signed in
 };
 // The id of the conversation in which it was filed.
 Result<std::string> backend_log_agent_run(BackendClient& client, const AgentLogRequest& run,

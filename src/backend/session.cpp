@@ -6,15 +6,31 @@
 
 namespace zizo {
 
-Session::Session(BackendClient& client, std::function<void()> forget_conversation)
-    : client_(client), forget_conversation_(std::move(forget_conversation)) {}
+Session::Session(BackendClient& client, std::function<void(const AuthChange&)> tell)
+    : client_(client), tell_(std::move(tell)) {
+    client_.when_user_changes([this] { tell_of_user(); });
+}
+
+void Session::tell_of_user(bool has_signed_out) {
+    const AuthState now = get_auth_state();
+    AuthChange change{now.signed_in, now.user, has_signed_out};
+    if (now.signed_in && now.user) {
+        const std::lock_guard held(lock_);
+        change.has_left = !last_user_.empty() && last_user_ != now.user->id;
+        last_user_ = now.user->id;
+    }
+    tell_(change);
+}
 
 AuthState Session::get_auth_state() const { return {client_.is_signed_in(), client_.current_user()}; }
 
 AuthState Session::ensure_session(std::stop_token stop) {
     if (!client_.is_signed_in()) return {};
     const auto user = client_.current_user();
-    if (!user || client_.has_account()) return {true, user};
+    if (!user || client_.has_account()) {
+        tell_of_user();
+        return {true, user};
+    }
     sign_out(stop);
     return {};
 }
@@ -55,9 +71,7 @@ Result<AuthState> Session::sign_in_with_handoff(const std::string& code, std::st
     }
     const auto reply = TRY(read_reply_as<AuthResponse>(response, "Failed to parse auth response: "));
     if (client_.has_account()) return fail("The user has signed in meanwhile.");
-    const AuthState state = accept_session(client_, reply);
-    if (state.signed_in) forget_conversation_();
-    return state;
+    return accept_session(client_, reply);
 }
 
 void Session::sign_out(std::stop_token stop) {
@@ -68,7 +82,7 @@ void Session::sign_out(std::stop_token stop) {
     } else {
         client_.clear_session();
     }
-    forget_conversation_();
+    tell_of_user(true);
 }
 
 AuthState accept_session(BackendClient& client, const AuthResponse& reply) {

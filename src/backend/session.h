@@ -31,11 +31,24 @@ struct AuthState {
     }
 };
 
+// Told whenever somebody signs in or out, or a session ends by itself.
+struct AuthChange {
+    bool signed_in = false;
+    std::optional<AuthUser> user{};
+    // What the last user had open is not for whoever comes now: he has signed out, or another has signed in.
+    // After a session that ended by itself he goes on where he was.
+    bool has_left = false;
+
+    static constexpr auto fields() {
+        return record(field("signed_in", &AuthChange::signed_in), field("user", &AuthChange::user),
+                      field("has_left", &AuthChange::has_left));
+    }
+};
+
 // Signing in, staying signed in, and signing out.
 class Session {
 public:
-    // `forget_conversation` is called when the user's session ends: the open conversation was his.
-    Session(BackendClient& client, std::function<void()> forget_conversation);
+    Session(BackendClient& client, std::function<void(const AuthChange&)> tell);
 
     AuthState get_auth_state() const;
     AuthState ensure_session(std::stop_token stop); // a guest's session from an earlier version ends here
@@ -47,8 +60,12 @@ public:
     void sign_out(std::stop_token stop);
 
 private:
+    void tell_of_user(bool has_signed_out = false);
+
     BackendClient& client_;
-    std::function<void()> forget_conversation_;
+    std::function<void(const AuthChange&)> tell_;
+    std::mutex lock_;
+    std::string last_user_; // his id; empty: not known yet
 };
 
 // Keeps the session that a reply grants and tells what the pages shall know.

@@ -43,9 +43,12 @@ Result<ChatReply> send_chat_to_own_model(OwnModel& model, Events& events, Backen
     MyAiRequest request{research_chat_messages(conversation, config.system_prompt), config.thinking};
     const std::string answer = strip_think_tags(TRY(model.ask(config, std::move(request), stop)).text);
 
-    const auto filed_in = backend_log_agent_run(client, {turn.conversation, message.text, answer}, stop);
+    const auto filed_in = backend_log_agent_run(
+        client,
+        {.conversation_id = turn.conversation, .task = message.text, .result = answer, .user = turn.user},
+        stop);
     if (!filed_in) return ChatReply{answer, turn.conversation};
-    open.set_conversation_id(*filed_in);
+    open.go_on_in(turn, *filed_in);
     return ChatReply{answer, *filed_in};
 }
 

@@ -13,13 +13,26 @@ Result<ChatReply> send_chat(BackendClient& client, OpenConversation& open, const
                                                  .web_search_needed = message.web_search,
                                                  .conversation_id = turn.conversation},
                                                 stop));
-    if (reply.conversation_id) open.set_conversation_id(reply.conversation_id);
+    if (reply.conversation_id) open.go_on_in(turn, *reply.conversation_id);
     return ChatReply{reply.text.value_or(""), reply.conversation_id};
+}
+
+void file_agent_run(BackendClient& client, const AgentLogRequest& run, const TellPlace& tell,
+                    std::stop_token stop) {
+    auto conversation = backend_log_agent_run(client, run, stop);
+    tell(conversation ? std::optional(*conversation) : std::nullopt);
+    while (!conversation) {
+        const auto user = client.current_user();
+        const bool has_left = !run.user.empty() && (!user || user->id != run.user);
+        if (!has_left || !client.wait_for_user(run.user, stop)) return;
+        conversation = backend_log_agent_run(client, run, stop);
+    }
 }
 
 void log_act_run_task(BackendClient& client, Workers& workers, AgentLogRequest run) {
     workers.run([&client, run = std::move(run)](std::stop_token stop) {
-        (void)backend_log_agent_run(client, run, stop);
+        file_agent_run(
+            client, run, [](const std::string&) {}, stop);
     });
 }
 

@@ -4,6 +4,7 @@
 #include "base/workers.h"
 #include "chat/open_conversation.h"
 
+#include <functional>
 #include <optional>
 #include <stop_token>
 #include <string>
@@ -33,7 +34,12 @@ struct ChatMessage {
 Result<ChatReply> send_chat(BackendClient& client, OpenConversation& open, const OpenConversation::Turn& turn,
                             const ChatMessage& message, std::stop_token stop);
 
-// Files an agent's run in the user's history. Nobody waits for it, and nobody learns of a failure.
+// Files an agent's run in the history of the user who had it done, and tells in which conversation; none: not
+// now. If he is not signed in any more, it is filed when he is.
+using TellPlace = std::function<void(const std::optional<std::string>& conversation)>;
+void file_agent_run(BackendClient& client, const AgentLogRequest& run, const TellPlace& tell,
+                    std::stop_token stop);
+// Nobody waits for it, and nobody learns of a failure.
 void log_act_run_task(BackendClient& client, Workers& workers, AgentLogRequest run);
 
 } // namespace zizo

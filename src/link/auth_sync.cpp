@@ -26,8 +26,7 @@ void AuthSync::auth_sync_redeem(std::string code) {
     const bool started = services_.workers.run([this, code = std::move(code)](std::stop_token stop) {
         const auto state = services_.session.sign_in_with_handoff(code, std::move(stop));
         redeem_in_progress_ = false;
-        if (!state) return log("auth-sync", "redeem failed: " + state.error().sentence);
-        if (state->signed_in) services_.events.emit("auth-changed", *state);
+        if (!state) log("auth-sync", "redeem failed: " + state.error().sentence);
     });
     if (!started) redeem_in_progress_ = false;
 }

@@ -42,7 +42,7 @@ protected:
     }
 
     ScriptedBackend backend;
-    Session session{backend.client, [] {}};
+    Session session{backend.client, [](const AuthChange&) {}};
     std::uint16_t port = free_port();
     std::string opened;
     int told = 0;

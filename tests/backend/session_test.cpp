@@ -26,8 +26,11 @@ protected:
     }
 
     ScriptedBackend backend;
-    int forgotten = 0;
-    Session session{backend.client, [this] { ++forgotten; }};
+    std::vector<std::string> told; // "ana", "nobody"; with "!" when the one before has left
+    Session session{backend.client, [this](const AuthChange& change) {
+                        told.push_back((change.user ? change.user->id : "nobody") +
+                                       (change.has_left ? "!" : ""));
+                    }};
 };
 
 constexpr auto granted =
@@ -118,7 +121,22 @@ TEST_F(ASession, OfAGuestEndsAndOthersStay) {
     backend.client.set_session("token", {.id = "guest_42"});
     EXPECT_FALSE(session.ensure_session({}).signed_in);
     EXPECT_EQ(backend.last_request().path, "/api/auth/signout");
-    EXPECT_EQ(forgotten, 1);
+    EXPECT_EQ(told.back(), "nobody!");
+}
+
+TEST_F(ASession, TellsWhetherTheUserIsStillTheSame) {
+    using testing::ElementsAre;
+    const auto comes = [&](const char* user) { backend.client.set_session("token", {.id = user}); };
+    comes("ana");
+    backend.client.clear_session("token"); // it has expired
+    comes("ana");
+    backend.client.clear_session("token");
+    comes("ben");
+    EXPECT_THAT(told, ElementsAre("ana", "nobody", "ana", "nobody", "ben!"));
+    told.clear();
+    session.sign_out({});
+    comes("ben");
+    EXPECT_THAT(told, ElementsAre("nobody", "nobody!", "ben"));
 }
 
 TEST_F(ASession, StaysInItsFileWhileTheKeyRingIsLocked) {

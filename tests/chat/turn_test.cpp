@@ -1,4 +1,5 @@
 #include "chat/turn.h"
+#include "support/eventually.h"
 #include "support/scripted_backend.h"
 
 #include <gmock/gmock.h>
@@ -46,6 +47,34 @@ TEST_F(AConversation, IsTheOneThatWasAnsweredLast) {
     });
     ASSERT_TRUE(say("Hi"));
     EXPECT_EQ(open.current_conversation(), "late");
+}
+
+// An answer may take longer than its user stays.
+TEST_F(AConversation, IsNeverTheNextUsers) {
+    open.belongs_to("ana");
+    open.set_conversation_id("hers");
+    const auto turn = open.begin_turn();
+    open.belongs_to("ana"); // her session had ended by itself
+    EXPECT_EQ(open.current_conversation(), "hers");
+    open.belongs_to("ben");
+    EXPECT_EQ(open.current_conversation(), std::nullopt);
+    open.end_turn(turn, "hers");
+    open.go_on_in(turn, "hers");
+    EXPECT_EQ(open.current_conversation(), std::nullopt);
+}
+
+TEST_F(AConversation, KeepsWhatARunHasDoneForWhomItWasDone) {
+    backend.on("POST /api/agent/log", R"({"success":true,"conversationId":"c1"})");
+    backend.client.set_session("his", {.id = "ben"});
+    Workers workers;
+    log_act_run_task(backend.client, workers, {.task = "Sort", .result = "Sorted", .user = "ana"});
+    log_act_run_task(backend.client, workers, {.task = "Print", .result = "Printed", .user = "ben"});
+    ASSERT_TRUE(eventually([&] { return backend.requests().size() == 1; }));
+    EXPECT_THAT(backend.last_request().body, testing::HasSubstr("Printed"));
+    backend.client.set_session("hers", {.id = "ana"});
+    ASSERT_TRUE(eventually([&] { return backend.requests().size() == 2; }));
+    EXPECT_THAT(backend.last_request().body, testing::HasSubstr("Sorted"));
+    EXPECT_EQ(backend.last_request().header("authorization"), "Bearer hers");
 }
 
 TEST_F(AConversation, IsNotLeftForARunThatEndsLateInAnother) {

@@ -182,7 +182,6 @@ TEST_F(BrowserBridge, SharesTheSignInBothWays) {
     browser.send("auth_offer", {{"code", "theirs"}});
     ASSERT_TRUE(eventually([&] { return last_event("auth-changed").contains("ana@example.com"); }));
     EXPECT_EQ(backend.client.session_token(), "new");
-    EXPECT_EQ(conversations_forgotten, 1);
     EXPECT_EQ(write_json(browser.ask("auth_request")),
               R"({"code":"once","email":"ana@example.com","type":"auth_offer","v":1})");
 }

@@ -53,7 +53,7 @@ struct DesktopWithPeers {
     std::condition_variable_any changed;
     std::map<std::string, std::string> started;
     std::set<std::string> ended;
-    std::atomic<int> shown = 0, calls_heard = 0, conversations_forgotten = 0; // shown: bars and files
+    std::atomic<int> shown = 0, calls_heard = 0; // shown: bars and files
 
     TestHome home;
     TestClock clock;
@@ -63,7 +63,8 @@ struct DesktopWithPeers {
     Workers workers;
     WindowPreferences preferences{backend.folder(), events, windows};
     UsageEvents usage_events{backend.client, preferences, workers, "0.2.26", backend.folder()};
-    Session session{backend.client, [this] { ++conversations_forgotten; }};
+    Session session{backend.client,
+                    [this](const AuthChange& change) { events.emit("auth-changed", change); }};
     RunRegistries runs;
     RunFiles files;
     const LinkServices services{

@@ -75,7 +75,7 @@ protected:
     }
 
     Session* session() {
-        if (!session_) session_.emplace(*client, [] {});
+        if (!session_) session_.emplace(*client, [](const AuthChange&) {});
         return &*session_;
     }
     ChatResponse chat(const std::string& text, std::optional<std::string> conversation = std::nullopt) {

@@ -8,7 +8,7 @@ import type {
 import type { ResearchConfigView, ResearchDelta, ResearchProgress } from "./own-model";
 import type {
     AgentProgress,
-    AuthState,
+    AuthChange,
     FiledRun,
     HoverPayload,
     LinkInfo,
@@ -22,7 +22,7 @@ export interface Events {
     "agent-progress": AgentProgress;
     "ai-state": boolean;
     "ai-toast": boolean;
-    "auth-changed": AuthState;
+    "auth-changed": AuthChange;
     "bridge-status": Pick<LinkInfo, "connected" | "paired" | "via" | "browsers" | "port"> & {
         pairedBrowsers: number;
     };

@@ -27,10 +27,11 @@ ChatReply filed_reply(const RunServices& services, OpenConversation& open, const
     OneAnswer<std::optional<std::string>> filed;
     services.workers.run([&backend = services.backend, &events = services.events, &open, turn, source,
                           log = std::move(log), answer = filed.sender()](std::stop_token stop) {
-        const auto conversation = backend_log_agent_run(backend, log, std::move(stop));
-        if (conversation) open.end_turn(turn, *conversation);
-        const auto place = conversation ? std::optional(*conversation) : std::nullopt;
-        if (!answer.send(place)) events.emit("run-filed", FiledRun{source, place});
+        const auto tell = [&](const std::optional<std::string>& place) {
+            if (place) open.end_turn(turn, *place);
+            if (!answer.send(place)) events.emit("run-filed", FiledRun{source, place});
+        };
+        file_agent_run(backend, log, tell, std::move(stop));
     });
     const auto place = filed.wait(patience);
     if (place)
@@ -54,7 +55,8 @@ ChatReply answer_of_run(const RunServices& services, OpenConversation& open,
                        {.conversation_id = turn.conversation,
                         .task = task,
                         .result = std::move(end.text),
-                        .status = status_in_history(end.kind)});
+                        .status = status_in_history(end.kind),
+                        .user = turn.user});
 }
 
 std::unexpected<Failure> failure_of_run(const RunServices& services, const OpenConversation::Turn& turn,
@@ -68,7 +70,8 @@ std::unexpected<Failure> failure_of_run(const RunServices& services, const OpenC
                      {.conversation_id = turn.conversation,
                       .task = task,
                       .result = "⚠️ " + std::string(first_characters(end.text, 600)),
-                      .status = status_in_history(end.kind)});
+                      .status = status_in_history(end.kind),
+                      .user = turn.user});
     return fail(std::move(end.text));
 }
 

@@ -3,6 +3,7 @@ import { useEffect } from "react";
 import { AnswerView } from "../../meeting/answer-view";
 import type { Answer } from "../../meeting/answers";
 import { invoke, sentence } from "../../native/shell";
+import { useEvent } from "../../native/use-event";
 import { FinishedRun, RunFeed } from "../../run/feed";
 import { ended, type Run } from "../../run/run";
 import { closeQuestion, followRuns, questions, startRun, steer, stop } from "../../run/runs";
@@ -32,10 +33,12 @@ export async function giveTask(text: string) {
     );
     run.set(ended(run.get(), "failure" in end ? "failed" : "done", Date.now()));
     closeQuestion(({ owner }) => owner === source);
+    if (task.get()?.run !== run) return; // he who asked has left
     task.set({ run, result: { id: source, action: "ask", question: null, at_ms: Date.now(), ...end } });
 }
 
 export function useRuns() {
+    useEvent("auth-changed", ({ has_left }) => has_left && task.set(null));
     useEffect(() => {
         const following = followRuns();
         return () => void following.then((stop) => stop());

@@ -8,7 +8,7 @@ import { Item } from "../../ui/list";
 import { Notices, tell } from "../../ui/notices";
 import { followTheme, noteDesktopTheme } from "../../ui/theme";
 import { ResizeEdges, useMaximized, WindowKeys } from "../../ui/window";
-import { accept, startSession } from "./account/session";
+import { acceptChange, startSession } from "./account/session";
 import { explainScreen } from "./chat/explain";
 import { openSaved, useFollowedConversations } from "./chat/saved";
 import { SearchChats } from "./chat/search";
@@ -102,7 +102,7 @@ export function Frame() {
     }, [shown]);
     useEffect(() => void startSession(), []);
     useFollowedConversations();
-    useEvent("auth-changed", accept);
+    useEvent("auth-changed", acceptChange);
     useEvent("open-conversation", openSaved);
     useEvent("capture-analyze", explainScreen);
     useEvent("notice", tell);

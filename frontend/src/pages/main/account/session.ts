@@ -1,4 +1,4 @@
-import type { AuthState, AuthUser } from "../../../native/records";
+import type { AuthChange, AuthState, AuthUser } from "../../../native/records";
 import { invoke, sentence } from "../../../native/shell";
 import { tellFailure } from "../../../ui/notices";
 import { Store } from "../../../ui/store";
@@ -33,6 +33,15 @@ function belongsTo(user: AuthUser) {
 export function accept(state: AuthState) {
     if (state.signed_in && state.user) belongsTo(state.user);
     session.set(state);
+}
+
+export function acceptChange({ has_left, ...state }: AuthChange) {
+    const user = localStorage.getItem(key);
+    if (has_left && !state.signed_in && user !== null) {
+        localStorage.removeItem(key);
+        closeChats(user);
+    }
+    accept(state);
 }
 
 export async function startSession() {
@@ -88,8 +97,5 @@ export async function signInWithToken(accessToken: string) {
 
 export async function signOut() {
     await invoke("sign_out");
-    const user = localStorage.getItem(key);
-    localStorage.removeItem(key);
-    if (user !== null) closeChats(user);
-    session.set({ signed_in: false, user: null });
+    acceptChange({ signed_in: false, user: null, has_left: true });
 }
