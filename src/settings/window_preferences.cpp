@@ -14,7 +14,12 @@ WindowPreferences::WindowPreferences(const std::optional<fs::path>& folder, Even
                                      OwnWindows& windows)
     : events_(events), windows_(windows), file_(folder ? *folder / "window_prefs.json" : fs::path()) {}
 
-WindowPrefs WindowPreferences::load_window_prefs() const { return file_.get(); }
+WindowPrefs WindowPreferences::load_window_prefs() const {
+    WindowPrefs prefs = file_.get();
+    // He may have refused them, and that was lost with the rest.
+    if (file_.was_unreadable()) prefs.share_usage_stats = false;
+    return prefs;
+}
 
 Result<WindowPrefs> WindowPreferences::change_window_prefs(const std::function<void(WindowPrefs&)>& edit) {
     const std::lock_guard held(changing_);
@@ -89,7 +94,11 @@ Result<WindowPrefs> WindowPreferences::save(const std::function<void(WindowPrefs
     if (file_.path().empty()) return fail("No config directory available");
     const fs::path folder = file_.path().parent_path();
     if (!is_there(folder)) TRY(make_private_folder(folder));
-    auto saved = file_.change(edit);
+    const bool shares_usage_stats = load_window_prefs().share_usage_stats;
+    auto saved = file_.change([&](WindowPrefs& prefs) {
+        prefs.share_usage_stats = shares_usage_stats;
+        edit(prefs);
+    });
     if (!saved) saved.error().sentence.insert(0, "Failed to save window preferences: ");
     return saved;
 }

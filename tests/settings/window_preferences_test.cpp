@@ -37,7 +37,7 @@ protected:
 
 TEST_F(SavedPreferences, AreReadWholeOrNotAtAll) {
     const std::pair<std::string, std::string> cases[] = {
-        // what the file holds, and the preferences that it gives, as an array
+        // what the file holds, and the preferences that it gives, as an array; without them nothing is shared
         {"[true]", R"([true,false,true,true,"auto",null,false])"},
         {R"({"new": [1], "lens_on": true, "banner_pos": [5, -7]})",
          R"([false,false,true,true,"auto",[5,-7],true])"},
@@ -54,7 +54,8 @@ TEST_F(SavedPreferences, AreReadWholeOrNotAtAll) {
     };
     for (const auto& [file, expected] : cases) {
         save_file(file);
-        const auto wanted = expected == "defaults" ? WindowPrefs() : *read_json<WindowPrefs>(expected);
+        const auto wanted = expected == "defaults" ? WindowPrefs{.share_usage_stats = false}
+                                                   : *read_json<WindowPrefs>(expected);
         EXPECT_EQ(write_record(preferences().load_window_prefs()), write_record(wanted)) << file;
     }
 }
@@ -91,6 +92,7 @@ TEST_F(SavedPreferences, LeaveADamagedFileAside) {
     save_file(R"({"share_usage_stats": false, "lens_o)");
     auto saved = preferences();
     ASSERT_TRUE(saved.save_lens_on(true));
+    EXPECT_FALSE(preferences().load_window_prefs().share_usage_stats);
     std::vector<std::string> kept;
     for (const auto& file : fs::directory_iterator(folder.path())) {
         if (file.path().filename() != "window_prefs.json")
