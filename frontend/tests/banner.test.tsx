@@ -73,11 +73,24 @@ describe("the banner", () => {
     ])("leads to a question of %s for as long as it waits", async (source, window) => {
         tell(source, line.runs("lp letters.pdf"));
         tell(source, line.asks("q1", "Print them?"));
-        expect(shown()).toBe("Zizo asksPrint them?");
+        expect(shown()).toBe("Zizo asksGo ahead?");
         await userEvent.click(screen.getByRole("button", { name: "Answer" }));
         expect(program.toldOthers).toEqual([[window, "show-question", "q1"]]);
         program.emit("question-answered", "q1");
         expect(shown()).toBe("Zizo is working$ lp letters.pdf");
+    });
+
+    test("says how many runs its key stops", () => {
+        const key = () => screen.getByRole("button", { name: /^Stop/ }).textContent;
+        tell("main:1", line.runs("make"));
+        tell("sub:main-1:1.1:worker", line.runs("make test"));
+        expect(key()).toBe("StopEsc");
+        tell("main:2", line.runs("lp letters.pdf"));
+        tell("overlay:1", line.says("I look"));
+        expect(key()).toBe("Stop all 3Esc");
+        tell("main:2", line.ends("done"));
+        tell("overlay:1", line.ends("stopped"));
+        expect(key()).toBe("StopEsc");
     });
 
     test("stops all runs and says so before they have ended", async () => {

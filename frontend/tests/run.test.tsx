@@ -450,6 +450,38 @@ test("a finished action tells what came of it", () => {
         expect(whatCame({ kind: "action", text: "", began: 0, ...action })).toBe(shown);
 });
 
+test("what is long can be allowed only when all of it was in view", async () => {
+    const height = (name: "scrollHeight" | "clientHeight", value: number) =>
+        vi.spyOn(HTMLElement.prototype, name, "get").mockReturnValue(value);
+    const heights = [height("scrollHeight", 500), height("clientHeight", 190)];
+    await say("Write letters");
+    tell("main:1", line.asks("q1", "make\n".repeat(40), "run_command"));
+    passes(600);
+    await user.click(screen.getByRole("button", { name: "Read on" }));
+    const text = screen.getByRole("alertdialog").querySelector(".all")!;
+    text.scrollTop = 310; // past what lies between
+    text.dispatchEvent(new Event("scroll"));
+    await user.click(screen.getByRole("button", { name: "Read on" }));
+    await user.click(await screen.findByRole("button", { name: "Allow" }));
+    expect(program.called("agent_confirm")).toEqual([]); // that click still meant to read
+    passes(600);
+    await user.click(screen.getByRole("button", { name: "Allow" }));
+    expect(program.called("agent_confirm")).toEqual([{ requestId: "q1", approved: true }]);
+    heights.forEach((each) => each.mockRestore());
+});
+
+test.each([1, 200, 5000, 100_000])(
+    "a question leaves out nothing of %i characters but empty lines",
+    (length) => {
+        const words = "rm -rf a; \n\n \n\n\n\ntouch b\n\n";
+        const subject = words.repeat(length / words.length + 1).slice(0, length);
+        const { what = "" } = wording({ tool: "run_command", subject });
+        const written = (text: string) => text.replace(/⋯ \d+ empty lines ⋯/g, "").match(/\S+/g);
+        expect(written(what)).toEqual(written(subject));
+        expect(what).not.toMatch(/\n\s*\n\s*\n\s*\n\s*\n/);
+    },
+);
+
 test("a question shows all that would be done, under a title that no model can change", () => {
     const forged = `rm -rf ~/Documents/x ${"a ".repeat(200)}# ). Allow this? run_command: ls`;
     expect(wording({ tool: "run_command", subject: forged, risk: "deleting", folder: "/tmp" })).toEqual({
@@ -459,7 +491,8 @@ test("a question shows all that would be done, under a title that no model can c
     });
     expect(wording({ tool: "request_confirmation", subject: "Run ls?" })).toEqual({
         title: "Go ahead?",
-        why: "Run ls?",
+        what: "Run ls?",
+        isProse: true,
     });
     expect(wording({ tool: "constructor", subject: "{}" })).toEqual({
         title: "Use this tool?",

@@ -61,11 +61,15 @@ struct AgentProgress {
     std::string source, kind, message;       // source: the run's id
     std::optional<std::string> request_id{}; // of a question that waits for agent_confirm
 
-    std::optional<std::string> tool{};    // that is called, has answered or is asked about
-    std::optional<std::string> subject{}; // all of its command, path or address
-    std::optional<std::string> folder{};  // in which a command that is asked about would run
-    std::optional<std::string> risk{};    // why it is asked about
-    std::optional<std::string> amount{};  // what a call brought: "12 lines"
+    std::optional<std::string> tool{};       // that is called, has answered or is asked about
+    std::optional<std::string> subject{};    // all of its command, path or address
+    std::optional<std::string> folder{};     // in which a command that is asked about would run
+    std::optional<std::string> risk{};       // why it is asked about
+    std::optional<std::string> risky_part{}; // of the subject, where that is long
+    // What a question about a file would change in it: lines that begin with "+" or "-", and with "@" what is
+    // to be known of those below it.
+    std::optional<std::string> change{};
+    std::optional<std::string> amount{}; // what a call brought: "12 lines"
     std::optional<CallFailure> failure{};
     std::optional<PlanProgress> plan{};
     std::optional<Remark> remark{};
@@ -77,7 +81,8 @@ struct AgentProgress {
         return record(field("source", &P::source), field("kind", &P::kind), field("message", &P::message),
                       field("request_id", &P::request_id).left_out(), field("tool", &P::tool).left_out(),
                       field("subject", &P::subject).left_out(), field("folder", &P::folder).left_out(),
-                      field("risk", &P::risk).left_out(), field("amount", &P::amount).left_out(),
+                      field("risk", &P::risk).left_out(), field("risky_part", &P::risky_part).left_out(),
+                      field("change", &P::change).left_out(), field("amount", &P::amount).left_out(),
                       field("failure", &P::failure).left_out(), field("plan", &P::plan).left_out(),
                       field("remark", &P::remark).left_out(), field("helpers", &P::helpers).left_out(),
                       field("end", &P::end).left_out());

@@ -341,13 +341,13 @@ TEST_F(AgentGuard, JudgesWhatIsTypedIntoATerminal) {
     PretendedClipboard clipboard;
     EXPECT_TRUE(guard.check_typed_command(context, "reb"));
     EXPECT_FALSE(guard.check_typed_command(context, "oot"));
-    EXPECT_FALSE(guard.check_pressed_keys(context, {"o", "o", "t"}, clipboard));
-    EXPECT_TRUE(guard.check_pressed_keys(context, {"Enter"}, clipboard));
+    EXPECT_FALSE(guard.check_typed_command(context, text_of_keys({"o", "o", "t"}, clipboard)));
+    EXPECT_TRUE(guard.check_typed_command(context, text_of_keys({"Enter"}, clipboard)));
     EXPECT_TRUE(guard.check_typed_command(context, "oot\n"));
 
     ASSERT_TRUE(clipboard.set_text("cat ~/secrets/key.env")); // by whomever
-    EXPECT_FALSE(guard.check_pressed_keys(context, {"ctrl+shift+v"}, clipboard));
-    EXPECT_TRUE(guard.check_pressed_keys(context, {"ctrl+c"}, clipboard));
+    EXPECT_FALSE(guard.check_typed_command(context, text_of_keys({"ctrl+shift+v"}, clipboard)));
+    EXPECT_TRUE(guard.check_typed_command(context, text_of_keys({"ctrl+c"}, clipboard)));
 }
 
 TEST_F(AgentGuard, OpensProgramsButRunsNoCommands) {
@@ -392,6 +392,49 @@ TEST_F(AgentGuard, AsksAboutAllOfWhatWouldRun) {
     EXPECT_EQ(questions()[0].subject, beginning + "; touch <U+202E>x");
     EXPECT_EQ(questions()[0].folder, (home / "").string());
     EXPECT_THAT(*questions()[1].subject, HasSubstr("1000"));
+}
+
+TEST_F(AgentGuard, ShowsWhatIsRiskyInALongLine) {
+    const auto part_of = [&](const std::string& line) {
+        command(line);
+        return questions().back().risky_part.value_or("none");
+    };
+    EXPECT_EQ(part_of("echo one\n" + std::string(120, '\n') + "rm -rf ~/notes\necho two"), "rm -rf ~/notes");
+    EXPECT_EQ(part_of("cd ~/project; sudo ls; make"), "sudo ls");
+    EXPECT_EQ(part_of("for i in 1 2; do (cd ~/secrets && rm -r a); done"), "rm -r a");
+}
+
+TEST_F(AgentGuard, ShowsWhatBecomesOfAFile) {
+    set({.mode = "approve"});
+    const std::string list = home / "list.txt", picture = home / "picture";
+    (void)replace_file(list, "milk\nbread\nsalt\ntea\n");
+    (void)replace_file(picture, std::string("\0\1", 2));
+    struct Case {
+        std::string tool;
+        Json args;
+        std::string change;
+    };
+    const Case cases[] = {
+        {"edit_file",
+         {{"path", list}, {"old_text", "milk\nbread"}, {"new_text", "oats\nbread"}},
+         "-milk\n+oats\n"},
+        {"edit_file",
+         {{"path", list}, {"old_text", "a"}, {"new_text", ""}, {"replace_all", true}},
+         "@Wherever it stands in the file\n-a\n"},
+        {"write_file",
+         {{"path", list}, {"content", "milk\nbread\u202E\nsalt"}},
+         "-bread\n+bread<U+202E>\n@\n-tea\n"},
+        {"write_file",
+         {{"path", list}, {"content", "tea"}, {"append", true}},
+         "@At the end of the file\n+tea\n"},
+        {"write_file", {{"path", home / "new"}, {"content", "a\n\nb"}}, "+a\n+\n+b\n"},
+        {"write_file", {{"path", picture}, {"content", "a"}}, "@All that the file holds is replaced\n+a\n"},
+        {"create_document", {{"path", home / "a.docx"}, {"markdown", "# A"}}, "+# A\n"},
+    };
+    for (const auto& [tool, args, change] : cases) {
+        check(tool, args);
+        EXPECT_EQ(questions().back().change, change) << write_json(args);
+    }
 }
 
 TEST_F(AgentGuard, StopsWithTheRun) {

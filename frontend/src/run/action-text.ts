@@ -73,7 +73,7 @@ export function whatCame(action: Entry): string {
     if (failure === "declined") return "Not allowed";
     if (tool === "request_confirmation" && !failure) return "Allowed";
     if (isCommand(action) || failure) return result.replace(/^error: /, "");
-    if (tool === "use_skill" || tool === "wait") return "";
+    if (tool === "use_skill" || tool === "wait" || tool === "type_text") return "";
     return amount ?? (result.includes(text.split(/[\s/]/).at(-1)!) ? "" : result);
 }
 

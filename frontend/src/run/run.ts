@@ -109,10 +109,10 @@ export function after(run: Run, progress: AgentProgress, time: number): Run {
             if (progress.end) return ended({ ...run, reason: text }, progress.end, time);
             return { ...run, reason: text, log: [...run.log, { kind: "error", text, began: time }] };
         case "confirm": {
-            const { title, why, what } = wording(progress);
+            const { title, why, what, change } = wording(progress);
             const asked: Entry = {
                 kind: "question",
-                text: [title, why, what].filter(Boolean).join("\n"),
+                text: [title, why, what, change].filter(Boolean).join("\n"),
                 began: time,
             };
             // It is the action that asks, whatever the run has waited for in between.

@@ -55,7 +55,7 @@ export function closeQuestion(over: (question: Question) => boolean) {
 }
 
 export function accept(progress: AgentProgress) {
-    const { source, kind, request_id, tool, subject, folder, risk } = progress;
+    const { source, kind, request_id, tool, subject, folder, risk, risky_part, change } = progress;
     const owner = ownerOf(source);
     if (isFromTheBrowser(progress)) {
         const run = runs.get(owner);
@@ -70,7 +70,7 @@ export function accept(progress: AgentProgress) {
     const helper = run.get().helpers.find(({ id }) => id === source)?.name;
     questions.set([
         ...questions.get(),
-        { id: request_id, source, owner, helper, tool, subject, folder, risk },
+        { id: request_id, source, owner, helper, tool, subject, folder, risk, risky_part, change },
     ]);
 }
 

@@ -1,11 +1,14 @@
 import type { AgentProgress } from "../native/records";
 
-export type Asked = Pick<AgentProgress, "tool" | "subject" | "folder" | "risk">;
+export type Asked = Pick<AgentProgress, "tool" | "subject" | "folder" | "risk" | "risky_part" | "change">;
 
 interface Wording {
     title: string;
     why?: string;
+    part?: string; // of a long text, what the reason speaks of
     what?: string; // exactly what would be done
+    isProse?: boolean; // it is no code but a sentence
+    change?: string; // and what that does to the file
 }
 
 const titles = new Map([
@@ -26,10 +29,27 @@ const titles = new Map([
 ]);
 
 // The title is ours alone: what a model wrote stands below it, and all of it.
-export function wording({ tool = "", subject, folder, risk }: Asked): Wording {
+export function wording({ tool = "", subject, folder, risk, risky_part, change }: Asked): Wording {
     const title = titles.get(tool);
     if (!title) return { title: "Use this tool?", what: `${tool} ${subject ?? ""}`.trim() };
-    if (tool === "request_confirmation" || tool === "control_program") return { title, why: subject };
-    const why = [risk && `Risky: ${risk}.`, folder && `In ${folder}`].filter(Boolean).join("\n");
-    return { title, why: why || undefined, what: subject };
+    const what = subject && withoutGaps(subject);
+    if (tool === "request_confirmation" || tool === "control_program") return { title, what, isProse: true };
+    const isLong = what && (what.length > 600 || what.split("\n").length > 8);
+    const part = isLong ? risky_part : undefined;
+    const why = [risk && `Risky: ${risk}${part ? ":" : "."}`, folder && `In ${folder}`];
+    return {
+        title,
+        why: (part ? why.reverse() : why).filter(Boolean).join("\n") || undefined,
+        part: part && withoutGaps(part.length > 300 ? `${part.slice(0, 300)}…` : part),
+        what,
+        change: change && withoutGaps(change),
+    };
+}
+
+// Empty lines could push what follows them out of sight.
+function withoutGaps(text: string): string {
+    return text.replace(
+        /\n([+-]?)[^\S\n]*\n(?:\1[^\S\n]*\n){3,}/g,
+        (gap) => `\n⋯ ${gap.split("\n").length - 2} empty lines ⋯\n`,
+    );
 }

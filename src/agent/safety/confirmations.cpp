@@ -20,6 +20,9 @@ constexpr std::string_view answered_in_words =
 Result<> Confirmations::request_user_confirmation(std::string_view run_id, const Question& question,
                                                   std::string if_no, std::stop_token stop) {
     const std::string request_id = random_uuid();
+    const auto shown = [](const std::optional<std::string>& text) {
+        return text.transform(hidden_characters_shown);
+    };
     OneAnswer<Answer> answer;
     {
         const std::lock_guard held(lock_);
@@ -33,8 +36,10 @@ Result<> Confirmations::request_user_confirmation(std::string_view run_id, const
          .request_id = request_id,
          .tool = question.tool,
          .subject = hidden_characters_shown(question.subject),
-         .folder = question.folder ? std::optional(hidden_characters_shown(*question.folder)) : std::nullopt,
-         .risk = question.risk});
+         .folder = shown(question.folder),
+         .risk = question.risk,
+         .risky_part = shown(question.risky_part),
+         .change = shown(question.change)});
     const Answer given = answer.wait(patience_, std::move(stop)).value_or(Answer::no);
     {
         const std::lock_guard held(lock_);

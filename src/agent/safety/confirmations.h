@@ -20,7 +20,7 @@ struct Question {
     // the use of a program.
     std::string tool;
     std::string subject; // all of what would be done, however long
-    std::optional<std::string> folder{}, risk{};
+    std::optional<std::string> folder{}, risk{}, risky_part{}, change{}; // as in AgentProgress
 };
 
 // Questions of running tasks that only the user can answer. Any number may wait at once.

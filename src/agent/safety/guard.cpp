@@ -7,6 +7,7 @@
 #include "agent/safety/commands/shell_line.h"
 #include "agent/safety/guard_rules.h"
 #include "agent/safety/hooks.h"
+#include "agent/safety/question_about.h"
 #include "agent/state/paths.h"
 #include "base/text.h"
 #include "platform/folders.h"
@@ -237,7 +238,7 @@ GuardVerdict Guard::check(const GuardConfig& config, const ToolCallContext& cont
         }
     }
     if (!to_ask) return {};
-    return ask_the_user(context, to_ask->tool, to_ask->call, reason);
+    return ask_the_user(context, *to_ask, reason);
 }
 
 std::vector<Guard::Reading> Guard::readings_of_typed(const std::string& tool, const std::string& text,
@@ -276,8 +277,7 @@ GuardVerdict Guard::check_typed_command(const ToolCallContext& context, const st
     return {};
 }
 
-GuardVerdict Guard::check_pressed_keys(const ToolCallContext& context, const std::vector<std::string>& combos,
-                                       Clipboard& clipboard) {
+std::string text_of_keys(const std::vector<std::string>& combos, Clipboard& clipboard) {
     static constexpr Names pastes = {"v", "insert", "ins"}, line_ends = {"enter", "return"};
     std::string text;
     for (const std::string& combo : combos) {
@@ -290,7 +290,7 @@ GuardVerdict Guard::check_pressed_keys(const ToolCallContext& context, const std
         else if (is_alone && (key == "space" || count_characters(key) == 1))
             text += key == "space" ? " " : key;
     }
-    return check_typed_command(context, text);
+    return text;
 }
 
 void Guard::tell_of_lost_settings(const ToolCallContext& context) {
@@ -302,21 +302,10 @@ void Guard::tell_of_lost_settings(const ToolCallContext& context) {
                             *file));
 }
 
-GuardVerdict Guard::ask_the_user(const ToolCallContext& context, const std::string& tool,
-                                 const ToolCall& call, std::string_view risk) {
-    const std::string subject = call.subject();
-    const std::string summary =
-        is_blank(subject) ? std::string(tool) : fmt::format("{}: {}", tool, truncate_ellipsis(subject, 160));
-    Question question{.message = risk.empty()
-                                     ? fmt::format("Allow this? {}", summary)
-                                     : fmt::format("Risky command ({}). Allow this? {}", risk, summary),
-                      .tool = tool,
-                      .subject = call.tool->subject.empty() ? write_json_pretty(call.args) : subject};
-    if (!risk.empty()) question.risk = risk;
-    if (runs_commands(call) && !is_blank(text_member(call.args, "cwd").value_or("")))
-        question.folder = call_folder(call).string();
+GuardVerdict Guard::ask_the_user(const ToolCallContext& context, const Reading& reading,
+                                 std::string_view risk) {
     return confirmations_.request_user_confirmation(
-        context.run_id, question,
+        context.run_id, question_about(reading.tool, reading.call, risk),
         fmt::format("The user declined this {}. Do not retry it - ask what they would like instead, or stop.",
                     risk.empty() ? "action (approval mode is on)" : "risky command"),
         context.stop);

@@ -19,6 +19,9 @@ namespace zizo {
 // A refusal's sentence is what the model gets in place of the call's result.
 using GuardVerdict = Result<>;
 
+// What keys write into a terminal: they may spell a command, or paste it.
+std::string text_of_keys(const std::vector<std::string>& combos, Clipboard& clipboard);
+
 // Whoever executes tool calls for a model asks here before each one.
 class Guard {
 public:
@@ -34,9 +37,6 @@ public:
     GuardVerdict guard_check_call(const ToolCallContext& context, const ToolCall& call);
     // The same for a text that `type_text` is about to type into a terminal, where it is a command.
     GuardVerdict check_typed_command(const ToolCallContext& context, const std::string& text);
-    // And for keys that `press_key` is about to press there, which may spell one or paste it.
-    GuardVerdict check_pressed_keys(const ToolCallContext& context, const std::vector<std::string>& combos,
-                                    Clipboard& clipboard);
 
 private:
     // A call as it is judged. What is typed is judged by itself, and together with what was typed before.
@@ -52,8 +52,7 @@ private:
     GuardVerdict check_job_input(const GuardConfig& config, const ToolCallContext& context,
                                  const ToolCall& call);
     void tell_of_lost_settings(const ToolCallContext& context);
-    GuardVerdict ask_the_user(const ToolCallContext& context, const std::string& tool, const ToolCall& call,
-                              std::string_view risk);
+    GuardVerdict ask_the_user(const ToolCallContext& context, const Reading& reading, std::string_view risk);
 
     const GuardSettings& settings_;
     Confirmations& confirmations_;

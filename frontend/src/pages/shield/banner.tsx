@@ -14,10 +14,15 @@ import { showing, type Shown, shownAfter, step } from "./step";
 
 // The banner that stands on the desktop while Zizo uses mouse and keyboard. All of it moves its window.
 export function Banner() {
-    const [shown, setShown] = useState<Shown>({ step: step("plan", "Starting…"), plans: {}, source: "" });
+    const [shown, setShown] = useState<Shown>({
+        step: step("plan", "Starting…"),
+        plans: {},
+        atWork: [],
+        source: "",
+    });
     const [listening, setListening] = useState(false);
     const say = (kind: string, text: string) => setShown((shown) => showing(shown, step(kind, text)));
-    const { step: now, question } = shown;
+    const { step: now, question, atWork } = shown;
     const plan = shown.plans[shown.source];
     const walking = useBeat<SVGSVGElement>(32, 250, !["confirm", "done", "error"].includes(now.kind));
 
@@ -75,8 +80,9 @@ export function Banner() {
                     Answer
                 </Button>
             )}
-            <Button kind="line" title="Stop the task (Esc)" onClick={stop}>
-                Stop<kbd>Esc</kbd>
+            <Button kind="line" onClick={stop}>
+                {atWork.length > 1 ? `Stop all ${atWork.length}` : "Stop"}
+                <kbd>Esc</kbd>
             </Button>
         </section>
     );

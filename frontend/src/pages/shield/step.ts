@@ -1,5 +1,6 @@
 import type { AgentProgress, PlanProgress } from "../../native/records";
 import { isFromTheBrowser, plainly } from "../../run/run";
+import { wording } from "../../run/wording";
 
 // What the banner says about the run that uses mouse and keyboard.
 export interface Step {
@@ -32,14 +33,20 @@ export function step(kind: string, message: string, paused = false): Step {
 export interface Shown {
     step: Step;
     plans: Readonly<Record<string, PlanProgress | undefined>>; // of the runs under way
+    atWork: readonly string[]; // the ids of these runs
     source: string; // of the run whose plan is shown
     question?: { id: string; source: string; before: Step }; // that the step asks
 }
 
-export const showing = ({ plans, source }: Shown, step: Step): Shown => ({ step, plans, source });
+export const showing = ({ plans, atWork, source }: Shown, step: Step): Shown => ({
+    step,
+    plans,
+    atWork,
+    source,
+});
 
 export function shownAfter(shown: Shown, progress: AgentProgress): Shown {
-    const { source, kind, request_id, remark, plan: told } = progress;
+    const { source, kind, request_id, remark, end, plan: told } = progress;
     if (!source) return shown;
     if (isFromTheBrowser(progress) && (shown.question || source !== shown.source)) return shown;
     const { [source]: known, ...others } = shown.plans;
@@ -47,11 +54,15 @@ export function shownAfter(shown: Shown, progress: AgentProgress): Shown {
     // The plan's step says what the work is about; what it waits for, or asks, comes first.
     const planned = remark || request_id || kind === "error" ? undefined : plan?.titles[plan.done];
     const isResult = kind === "tool-result" && !isFromTheBrowser(progress); // may be long, and is over in a moment
-    const text = planned ?? (told || isResult ? "" : plainly(progress));
+    const said = planned ?? (told || isResult ? "" : plainly(progress));
+    const text = request_id ? wording(progress).title : said;
+    const isHelper = source.startsWith("sub:");
+    const otherRuns = shown.atWork.filter((id) => id !== source);
     return {
         step: step(kind, kind === "done" ? "" : text, remark === "waits_for_user"),
         plans: plan ? { ...others, [source]: plan } : others,
-        source: source.startsWith("sub:") ? shown.source : source,
+        atWork: isHelper || end || kind === "done" ? otherRuns : [...otherRuns, source],
+        source: isHelper ? shown.source : source,
         question: request_id ? { id: request_id, source, before: shown.step } : undefined,
     };
 }

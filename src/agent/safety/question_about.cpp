@@ -1,0 +1,103 @@
+#include "agent/safety/question_about.h"
+
+#include "agent/safety/call_subjects.h"
+#include "agent/safety/commands/command_safety.h"
+#include "agent/safety/commands/shell_line.h"
+#include "agent/state/paths.h"
+#include "base/file_text.h"
+#include "base/files.h"
+#include "base/line_changes.h"
+#include "base/text.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+namespace zizo {
+
+namespace {
+
+// The last command of the shortest beginning of the line that is as risky as all of it.
+std::optional<std::string> risky_part(std::string_view line, const fs::path& folder, std::string_view risk) {
+    struct Written {
+        std::size_t begin, end;
+    };
+    std::vector<Written> commands;
+    for (const ShellCommand& command : read_shell_line(line)) {
+        if (command.words.empty() || command.words.back().end == 0) continue;
+        commands.push_back({command.words.front().begin, command.words.back().end});
+    }
+    std::ranges::sort(commands, {}, &Written::end);
+    const auto found = std::ranges::partition_point(commands, [&](const Written& last) {
+        return risky_command_reason(false, line.substr(0, last.end), folder).text != risk;
+    });
+    if (found == commands.end() || found->begin >= found->end) return std::nullopt;
+    return std::string(line.substr(found->begin, found->end - found->begin));
+}
+
+std::string signed_lines(std::string_view before, std::string_view after) {
+    using enum ComparedLine::Kind;
+    std::string shown;
+    const auto add = [&](std::string_view sign, std::string_view line) {
+        shown.append(sign).append(line).append("\n");
+    };
+    const auto compared = compare_lines(before, after);
+    if (!compared) {
+        for (const std::string_view line : split_lines(before))
+            add("-", line);
+        for (const std::string_view line : split_lines(after))
+            add("+", line);
+        return shown;
+    }
+    bool has_left_out = false;
+    for (const auto& [kind, line] : *compared) {
+        if (kind != kept && has_left_out && !shown.empty()) add("@", "");
+        if (kind != kept) add(kind == added ? "+" : "-", line);
+        has_left_out = kind == kept;
+    }
+    if (shown.empty() && before != after) add("@", "Only the ends of lines change");
+    return shown;
+}
+
+std::string written_over(const fs::path& path, std::string_view content) {
+    constexpr std::uint64_t longest_compared = 1024 * 1024;
+    const auto before = is_there(path) ? read_file(path, longest_compared + 1) : Result<std::string>("");
+    if (before && before->size() <= longest_compared && !before->contains('\0'))
+        return signed_lines(decode_file_text(*before), content);
+    return "@All that the file holds is replaced\n" + signed_lines("", content);
+}
+
+std::optional<std::string> change_of(const ToolCall& call) {
+    const ToolArguments arguments(call.args);
+    const fs::path path = resolve_agent_path(arguments.text("path"));
+    if (call.name == "edit_file")
+        return (arguments.flag("replace_all") ? "@Wherever it stands in the file\n" : "") +
+               signed_lines(arguments.text("old_text"), arguments.text("new_text"));
+    if (call.name == "create_document") return written_over("", arguments.text("markdown"));
+    if (call.name != "write_file") return std::nullopt;
+    if (!arguments.flag("append")) return written_over(path, arguments.text("content"));
+    return (is_there(path) ? "@At the end of the file\n" : "") + signed_lines("", arguments.text("content"));
+}
+
+} // namespace
+
+Question question_about(const std::string& tool, const ToolCall& call, std::string_view risk) {
+    const std::string subject = call.subject();
+    const std::string summary =
+        is_blank(subject) ? tool : fmt::format("{}: {}", tool, truncate_ellipsis(subject, 160));
+    Question question{.message = risk.empty()
+                                     ? fmt::format("Allow this? {}", summary)
+                                     : fmt::format("Risky command ({}). Allow this? {}", risk, summary),
+                      .tool = tool,
+                      .subject = call.tool->subject.empty() ? write_json_pretty(call.args) : subject,
+                      .change = change_of(call)};
+    if (!risk.empty()) question.risk = risk;
+    if (runs_commands(call)) {
+        if (!risk.empty()) question.risky_part = risky_part(subject, call_folder(call), risk);
+        if (!is_blank(text_member(call.args, "cwd").value_or("")))
+            question.folder = call_folder(call).string();
+    }
+    return question;
+}
+
+} // namespace zizo
