@@ -2,6 +2,7 @@
 
 #include "base/clock.h"
 #include "base/text.h"
+#include "desktop/app_text.h"
 
 #include <fmt/format.h>
 
@@ -302,6 +303,21 @@ Result<std::string> Elements::set_value_by_keys(std::string_view text, const Ele
     }
     const auto entered = TRY(keyboard_.paste_or_type(text, std::move(stop)));
     return entered == Keyboard::Entered::by_paste ? "paste" : "keystrokes";
+}
+
+bool Elements::types_into_terminal(const DesktopWindow& window, std::stop_token stop) {
+    if (app_kind_for_exe(window.program) == AppKind::terminal) return true;
+    const auto ask = [&](std::vector<ControlType> types, std::size_t enough) {
+        const Accessibility::Question question{
+            .types = std::move(types), .hidden_too = false, .enough = enough, .limit = 1s};
+        return accessibility_.descendants(window.id, question, stop).value_or(std::vector<AccessibleNode>());
+    };
+    constexpr std::size_t all = 2500, more_than_a_frame = 2;
+    const auto fields = ask({ControlType::document, ControlType::edit}, all);
+    const auto field = std::ranges::find_if(fields, &AccessibleNode::has_focus);
+    // Where a page draws the terminal, the field that takes its keys is called so.
+    if (field != fields.end()) return field->is_terminal || field->name.starts_with("Terminal ");
+    return holds_pseudo_terminal(window.process) && ask({}, more_than_a_frame).size() < more_than_a_frame;
 }
 
 Result<WindowId> Elements::window_in_front(std::stop_token stop) {

@@ -78,6 +78,7 @@ struct AccessibleNode {
     std::string name, value, id; // the value of a password field is never read
     Rect box;                    // screen pixels; without what is scrolled out of sight, unless that is all
     bool enabled = true, offscreen = false, read_only = false;
+    bool has_focus = false, is_terminal = false;
     bool has_value = false, can_invoke = false, can_toggle = false, can_select = false, can_expand = false;
 };
 

@@ -50,5 +50,7 @@ std::unique_ptr<DesktopWindows> desktop_windows();
 
 // File name of the process's executable, empty when it cannot be read.
 std::string program_of_process(std::uint32_t process);
+// As a terminal does for the shell that it shows.
+bool holds_pseudo_terminal(std::uint32_t process);
 
 } // namespace zizo

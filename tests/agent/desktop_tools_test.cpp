@@ -1,12 +1,15 @@
 #include "agent/progress.h"
 #include "agent/tools/desktop/desktop_tools.h"
+#include "base/descriptor.h"
 #include "support/agent_at_work.h"
 #include "support/tool_calls.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <fcntl.h>
 #include <future>
+#include <unistd.h>
 
 namespace zizo {
 namespace {
@@ -188,6 +191,28 @@ TEST_F(DesktopTools, TypeNoForbiddenCommandIntoATerminal) {
     EXPECT_EQ(questions, before + 1);
     windows.windows[0].program = "mousepad";
     EXPECT_THAT(result("type_text", {{"text", "rm -rf ~"}}), HasSubstr("Typed 8 characters"));
+}
+
+// Nobody can list all terminals, and many editors have one of their own.
+TEST_F(DesktopTools, KnowATerminalByWhatHasTheFocus) {
+    const auto is_refused = [&] {
+        return result("type_text", {{"text", "rm -rf ~"}}).contains("Refused: this looks like");
+    };
+    windows.windows[0].program = "geany";
+    show_control(ControlType::edit, "notes.md");
+    show_control(ControlType::document, "Shell");
+    AccessibleNode &text = controls.nodes[0], &shell = controls.nodes[1];
+    shell.is_terminal = text.has_focus = true;
+    EXPECT_FALSE(is_refused());
+    std::swap(text.has_focus, shell.has_focus);
+    EXPECT_TRUE(is_refused());
+
+    const Descriptor shown_shell(::open("/dev/ptmx", O_RDWR | O_NOCTTY | O_CLOEXEC));
+    windows.windows[0].process = ::getpid();
+    shell.has_focus = false;
+    EXPECT_FALSE(is_refused()) << "it tells its controls, and none of them is one";
+    controls.nodes.clear();
+    EXPECT_TRUE(is_refused());
 }
 
 TEST_F(DesktopTools, SayWhetherATypedTextArrived) {

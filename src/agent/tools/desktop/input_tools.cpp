@@ -131,10 +131,7 @@ Result<std::string> press_key(const AgentDesktop& desktop, const ToolCallContext
     if (keys.empty()) return fail("no keys provided");
     const auto focus = TRY(desktop.control().allow_keys(context));
     const auto combos = split_key_combos(keys);
-    if (app_kind_for_exe(focus.window.program) == AppKind::terminal) {
-        TRY(desktop.guard.check_pressed_keys(context, combos, desktop.clipboard));
-        TRY(return_to(desktop.windows, focus.window.id));
-    }
+    TRY(desktop.check_text_for(focus.window, context, text_of_keys(combos, desktop.clipboard)));
     TRY(desktop.keyboard.press_keys(combos, context.stop, [&]() -> Result<> {
         TRY(desktop.control().allow_keys(context));
         return {};
@@ -152,7 +149,9 @@ std::optional<std::string> formatted_for(const DesktopWindow& window, const Tool
 
 Result<> AgentDesktop::check_text_for(const DesktopWindow& window, const ToolCallContext& context,
                                       const std::string& text) const {
-    if (app_kind_for_exe(window.program) != AppKind::terminal) return {};
+    // To ask a window takes a while, and few keys write anything.
+    const bool may_be_command = !is_blank(text) || app_kind_for_exe(window.program) == AppKind::terminal;
+    if (!may_be_command || !elements.types_into_terminal(window, context.stop)) return {};
     TRY(guard.check_typed_command(context, text));
     return return_to(windows, window.id);
 }

@@ -104,6 +104,7 @@ enum class ElementState : std::uint8_t {
     enabled = 8,
     expandable = 9,
     expanded = 10,
+    focused = 12,
     multiselectable = 18,
     selectable = 22,
     selected = 23,

@@ -64,6 +64,8 @@ void note_what_it_can_do(const Element& element, AccessibleNode& node) {
     using enum ElementState;
     const ControlType type = node.type;
     node.enabled = element.is(sensitive) || element.is(enabled);
+    node.has_focus = element.is(focused);
+    node.is_terminal = element.role == Role::terminal;
     node.has_value = element.is(editable) || type == ControlType::edit || has_number(type);
     node.read_only = element.is(read_only) || (type == ControlType::edit && !element.is(editable));
     // Qt would mark the item of a closed list, but not choose it.

@@ -13,6 +13,7 @@
 #include <array>
 #include <atomic>
 #include <cstdlib>
+#include <filesystem>
 #include <limits.h>
 #include <limits>
 #include <map>
@@ -30,6 +31,14 @@ std::string program_of_process(std::uint32_t process) {
     constexpr std::string_view replaced = " (deleted)";
     if (program.ends_with(replaced)) program.remove_suffix(replaced.size());
     return std::string(program.substr(program.rfind('/') + 1));
+}
+
+bool holds_pseudo_terminal(std::uint32_t process) {
+    std::error_code unreadable;
+    const std::filesystem::directory_iterator files("/proc/" + std::to_string(process) + "/fd", unreadable);
+    return std::ranges::any_of(files, [&](const std::filesystem::directory_entry& file) {
+        return std::filesystem::read_symlink(file, unreadable).filename() == "ptmx";
+    });
 }
 
 namespace {
