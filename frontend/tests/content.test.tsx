@@ -1,13 +1,17 @@
 // @vitest-environment jsdom
-import { cleanup, render } from "@testing-library/react";
-import { afterEach, expect, test } from "vitest";
+import { cleanup, render, screen } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { afterEach, beforeEach, expect, test } from "vitest";
 
 import { asked, conversationTitle, withFile } from "../src/content/asked";
 import { partedByComments } from "../src/content/comments";
 import { loadTypesetting } from "../src/content/formula";
 import { friendlyError } from "../src/content/friendly-error";
 import { Markdown } from "../src/content/markdown";
+import { Program } from "./program";
 
+let program: Program;
+beforeEach(() => void (program = new Program()));
 afterEach(cleanup);
 
 const shown = (text: string) => render(<Markdown text={text} />).container.firstElementChild!;
@@ -42,6 +46,38 @@ test("what a stranger writes runs nothing, loads nothing and leads only to the w
     const links = [...answer.querySelectorAll("a")].map((link) => link.getAttribute("href"));
     expect(links).toEqual(["https://evil.example", "https://evil.example/pixel.png", "https://example.org"]);
     expect(answer.textContent).toContain("<script>alert(1)</script>");
+});
+
+test("files that an answer names can be opened where they are named", async () => {
+    const own = { is_dir: false, is_own: true, size: 2048 };
+    const there = new Map([
+        ["/home/ann", { ...own, is_dir: true }],
+        ["/home/ann/Letter to Ben.odt", own],
+        ["~/notes/a_b.md", own],
+        ["/etc/hosts", { ...own, is_own: false }],
+    ]);
+    program.answers.fs_mentioned_files = ({ paths }) =>
+        paths.flatMap((written) => {
+            const file = there.get(written);
+            return file ? { ...file, written, path: written.replace("~", "/home/ann") } : [];
+        });
+    shown(
+        `I wrote **/home/ann/Letter to Ben.odt**, and \`~/notes/a_b.md\`. See /etc/hosts, /gone/x and/or https://a.b/etc/hosts.`,
+    );
+    const keys = await screen.findAllByRole("button", { name: /^[~/]/ });
+    expect(keys.map((key) => key.textContent)).toEqual([
+        "/home/ann/Letter to Ben.odt",
+        "~/notes/a_b.md",
+        "/etc/hosts",
+    ]);
+    await userEvent.click(keys[1]!);
+    expect(program.called("fs_open_default")).toEqual([{ path: "/home/ann/notes/a_b.md" }]);
+    expect([...document.querySelectorAll(".file .name")].map((name) => name.textContent)).toEqual([
+        "Letter to Ben.odt",
+        "a_b.md",
+    ]);
+    await userEvent.click(screen.getAllByRole("button", { name: "Show" })[0]!);
+    expect(program.called("fs_reveal")).toEqual([{ path: "/home/ann/Letter to Ben.odt" }]);
 });
 
 test("answers read as their writers meant them", () => {

@@ -245,6 +245,29 @@ describe("the Lens", () => {
         await waitFor(() => expect(program.called("new_conversation")).toHaveLength(1));
     });
 
+    test("shows the next user nothing of the last one, also of what comes late", async () => {
+        const change = (name: string | null, has_left: boolean) => {
+            const user = name ? { id: name, name, email: null, picture: null, plan: null } : null;
+            program.emit("auth-changed", { signed_in: !!name, user, has_left });
+        };
+        program.answers.ask_about_hover = () => ({ text: "Hers", conversation_id: "c1" });
+        await user.type(screen.getByRole("textbox"), "Whose is it?{Enter}");
+        await screen.findByText("Hers");
+        change(null, false); // her session has expired
+        change("ana", false);
+        expect(screen.getByText("Hers")).toBeTruthy();
+
+        let tellLate!: (reply: ChatReply) => void;
+        program.answers.ask_about_hover = () => new Promise((resolve) => (tellLate = resolve));
+        await user.type(screen.getByRole("textbox"), "And this?{Enter}");
+        await waitFor(() => expect(tellLate).toBeTruthy());
+        await user.type(screen.getByRole("textbox"), "half typed");
+        change("ben", true);
+        await act(async () => tellLate({ text: "Late", conversation_id: "c1" }));
+        expect(document.body.textContent).not.toMatch(/Hers|Late|Whose|half/);
+        expect(screen.getByRole<HTMLTextAreaElement>("textbox").value).toBe("");
+    });
+
     test("follows what the settings store, and stays solid where nothing can show through", () => {
         const store = (key: string, value: object) =>
             act(() => {

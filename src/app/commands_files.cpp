@@ -1,6 +1,7 @@
 #include "app/commands.h"
 #include "workspace/documents/documents.h"
 #include "workspace/files/file_browser.h"
+#include "workspace/files/mentioned_files.h"
 
 namespace zizo {
 
@@ -13,6 +14,7 @@ void add_file_commands(CommandTable& table, Services&) {
             command("fs_list_dir", Runs::on_workers, {"path"}, &fs_list_dir),
             command("fs_search_files", Runs::on_workers, {"root", "query", "limit"}, &fs_search_files),
             command("fs_file_info", Runs::on_workers, {"path"}, &fs_file_info),
+            command("fs_mentioned_files", Runs::on_workers, {"paths"}, &fs_mentioned_files),
             command("fs_read_text_file", Runs::on_workers, {"path"}, &fs_read_text_file),
             command("fs_read_newer_text", Runs::on_workers, {"path", "length", "sum"}, &fs_read_newer_text),
             command("fs_read_data_url", Runs::on_workers, {"path"}, &fs_read_data_url),

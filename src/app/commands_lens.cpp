@@ -1,6 +1,7 @@
 #include "app/commands.h"
 #include "chat/hover_question.h"
 #include "chat/mentions.h"
+#include "platform/external_programs.h"
 
 namespace zizo {
 
@@ -65,6 +66,7 @@ void add_lens_commands(CommandTable& table, Services& services) {
     table.add(
         "lens window",
         {
+            command("application_name", Runs::on_workers, {"program", "windowClass"}, &application_name),
             command("ask_at_cursor", Runs::on_workers, {}, lens, &Lens::ask_at_cursor),
             command("expand_overlay", Runs::in_order, {"width", "height"}, lens, &Lens::expand_overlay),
             command("collapse_overlay", Runs::in_order, {}, lens, &Lens::collapse_overlay),

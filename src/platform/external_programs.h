@@ -16,6 +16,10 @@ Result<> open_externally(const std::string& address_or_path, std::stop_token sto
 // would run is started. A script or a desktop entry is shown as text, and a program is refused.
 Result<> open_without_running(const std::filesystem::path& path, std::stop_token stop = {});
 
+// What the desktop's menu calls the program of a window: "LibreOffice Writer" for "soffice.bin". Empty: it
+// has no entry there. Takes a moment.
+std::string application_name(const std::string& program, const std::string& window_class);
+
 // Starts an installed application, which lives on without us, by the name that its menu entry, its package or
 // its program has: "Text Editor", "firefox". Only what the desktop has in its menu, so never a command.
 // With a file or an address it opens that, if it is one that opens such things; a shell is not.

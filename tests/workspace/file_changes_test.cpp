@@ -3,7 +3,9 @@
 #include "support/test_home.h"
 #include "workspace/files/file_browser.h"
 #include "workspace/files/file_changes.h"
+#include "workspace/files/mentioned_files.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
@@ -112,6 +114,19 @@ TEST_F(ChangingFiles, ReplacesNothingNotEvenADanglingLink) {
     EXPECT_TRUE(fs_rename(file, home / "d/moved"));
     EXPECT_EQ(read_file(home / "d/moved").value_or(""), "mine");
     EXPECT_EQ(refusal(fs_rename(file, home / "other")), "Could not rename: No such file or directory");
+}
+
+TEST_F(ChangingFiles, FindsThoseThatATextNames) {
+    ASSERT_TRUE(create_file(file, "text"));
+    const std::string home_path = home.path().string();
+    const auto found =
+        fs_mentioned_files({"~/é b.txt", "é b.txt", home_path, "~/gone", "/dev/null", "/etc/passwd"});
+    ASSERT_EQ(found.size(), 3u);
+    EXPECT_EQ(
+        write_record(found[0]),
+        fmt::format(R"({{"written":"~/é b.txt","path":"{}","is_dir":false,"is_own":true,"size":4}})", file));
+    EXPECT_TRUE(found[1].is_dir);
+    EXPECT_FALSE(found[2].is_own);
 }
 
 // GLib looks for the user's folders once in a process, so no other test here can use the trash.

@@ -39,8 +39,12 @@ const unaskedPicture = /(?:^|\n\n)Analyze what is shown in this screenshot\./;
 const unaskedHover = /\n\nBriefly explain what the user is hovering over in this screenshot\.[^\n]*$/;
 export const explainRequest = "Explain what is under the cursor";
 
+const asksInTheLens = "The user is hovering over this on their screen and asks: ";
+
 // Questions from the Lens and the browser are sent with everything that lay around them.
 function withoutSurroundings(text: string): string {
+    const question = text.indexOf(asksInTheLens);
+    if (question >= 0) return text.slice(question + asksInTheLens.length).trim();
     const task = text.split("[TASK]").at(-1)!.split("asks:").at(-1)!;
     const lines = task.split("\n").filter((line) => !surroundings.test(line.trim()));
     return lines.join("\n").trim();

@@ -25,7 +25,11 @@ const meanings: [RegExp, string?][] = [
     [/429|rate limit/i, "Too many requests right now - wait a few seconds and try again."],
 ];
 
+// "Chat failed (504): ..." tells a number that helps nobody.
+export const withoutCode = (sentence: string): string =>
+    sentence.replace(/^[A-Z][\w ]* failed \(\d{3}\): /, "");
+
 // For the small windows, where there is no room to find out what a failure means.
 export function friendlyError(sentence: string): string {
-    return meanings.find(([pattern]) => pattern.test(sentence))?.[1] ?? sentence;
+    return meanings.find(([pattern]) => pattern.test(sentence))?.[1] ?? withoutCode(sentence);
 }

@@ -8,6 +8,7 @@ import { Code, Diagram } from "./code";
 import { FileCard } from "./file-card";
 import { Formula } from "./formula";
 import { mathematics } from "./mathematics";
+import { FoundFiles, FoundPaths, useFoundPaths, WithPaths } from "./paths";
 
 // This reader takes no longer for a text that was made to keep it busy, and gives up on endless nesting.
 const markdown = new MarkdownIt({ linkify: true, maxNesting: 40 } as object).use(mathematics);
@@ -110,9 +111,12 @@ function FencedCode({ code }: { code: Token }) {
 }
 
 // In a cell of a table there is no other way to a new line.
-function withBreaks(text: string): ReactNode {
-    if (!text.includes("<")) return text;
-    return text.split(/<br ?\/?>/i).flatMap((line, index) => (index ? [<br key={index} />, line] : line));
+function withBreaks(text: string, key: number): ReactNode {
+    const lines = text.includes("<") ? text.split(/<br ?\/?>/i) : [text];
+    const shown = lines.map((line) => (line.includes("/") ? <WithPaths key={key} text={line} /> : line));
+    return shown.length === 1
+        ? shown[0]
+        : shown.flatMap((line, index) => (index ? [<br key={index} />, line] : line));
 }
 
 // A function, not a component: an answer has hundreds of pieces.
@@ -160,7 +164,11 @@ function show(node: Node, key: number): ReactNode {
         case "s_open":
             return within("s");
         case "code_inline":
-            return <code key={key}>{token.content}</code>;
+            return (
+                <code key={key}>
+                    <WithPaths text={token.content} />
+                </code>
+            );
         case "softbreak":
         case "hardbreak":
             return <br key={key} />;
@@ -180,7 +188,7 @@ function show(node: Node, key: number): ReactNode {
         case "formula_alone":
             return <Formula key={key} tex={token.content} display={token.type === "formula_alone"} />;
         default:
-            return withBreaks(token.content);
+            return withBreaks(token.content, key);
     }
 }
 
@@ -190,5 +198,12 @@ const signs = /^(?:⏹|⚠)\ufe0f? /;
 // What a model has written.
 export const Markdown = memo(function Markdown({ text }: { text: string }) {
     const shown = useMemo(() => treeOf(markdown.parse(text.replace(signs, ""), {})).map(show), [text]);
-    return <div className="answer">{shown}</div>;
+    return (
+        <FoundPaths.Provider value={useFoundPaths(text)}>
+            <div className="answer">
+                {shown}
+                <FoundFiles text={text} />
+            </div>
+        </FoundPaths.Provider>
+    );
 });

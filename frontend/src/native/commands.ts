@@ -21,6 +21,7 @@ import type {
     DocxPreview,
     FileInfo,
     FoundEntries,
+    MentionedFile,
     GitFileVersions,
     GitStatusEntry,
     GlassRect,
@@ -51,6 +52,7 @@ import type {
 // row, its keys in one pair of braces. An answer is `unknown` until a view uses it and says what it is.
 export interface Commands {
     // Window and run
+    application_name(args: { program: string; windowClass: string }): string;
     agent_active_runs(): string[];
     agent_cancel(args: { source?: string }): void;
     agent_steer(args: { source?: string; text: string }): boolean;
@@ -252,6 +254,7 @@ export interface Commands {
     fs_delete(args: { path: string }): void;
     fs_extract_text(args: { path: string }): string;
     fs_file_info(args: { path: string }): FileInfo;
+    fs_mentioned_files(args: { paths: string[] }): MentionedFile[];
     fs_home_dir(): string;
     fs_list_dir(args: { path: string }): DirEntryInfo[];
     fs_open_default(args: { path: string }): void;

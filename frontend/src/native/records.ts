@@ -60,12 +60,19 @@ export interface AgentProgress {
     subject?: string; // all of a call's command, path or address
     folder?: string;
     risk?: string;
+    risky_part?: string; // of the subject, where that is long
+    change?: string; // in a file: lines with "+", "-" or "@" in front
     amount?: string; // what a call brought: "12 lines"
     failure?: CallFailure;
     plan?: PlanProgress;
     remark?: "status" | "waits_for_user" | "heard" | "wrapping_up"; // of a "thinking" that is not the model's
     helpers?: string[]; // the names of the sub-agents that start now
     end?: RunEnd;
+}
+
+// Somebody has signed in or out, or a session has ended by itself.
+export interface AuthChange extends AuthState {
+    has_left: boolean; // what the last user had open is not for whoever comes now
 }
 
 export interface Skill {
@@ -194,6 +201,14 @@ export interface DirEntryInfo {
 export interface FoundEntries {
     entries: DirEntryInfo[];
     gave_up: boolean; // before it had looked at all
+}
+
+export interface MentionedFile {
+    written: string;
+    path: string;
+    is_dir: boolean;
+    is_own: boolean; // the user's, and not the system's
+    size: number;
 }
 
 export interface FileInfo {

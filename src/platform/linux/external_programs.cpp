@@ -147,6 +147,28 @@ Result<> open_externally(const std::string& address_or_path, std::stop_token sto
     return {};
 }
 
+std::string application_name(const std::string& program, const std::string& window_class) {
+    const auto has_class = [](GAppInfo* application, const std::string& wanted) {
+        const char* written = g_desktop_app_info_get_startup_wm_class(G_DESKTOP_APP_INFO(application));
+        return lower_case(text_or_nothing(written)) == wanted;
+    };
+    const std::string wanted_class = lower_case(window_class), wanted_program = lower_case(program);
+    std::string name;
+    GList* const all = g_app_info_get_all();
+    const auto look_for = [&](auto fits, const std::string& wanted) {
+        for (GList* each = all; each && name.empty() && !wanted.empty(); each = each->next) {
+            auto* application = static_cast<GAppInfo*>(each->data);
+            if (g_app_info_should_show(application) && fits(application, wanted))
+                name = text_or_nothing(g_app_info_get_name(application));
+        }
+    };
+    look_for(has_class, wanted_class);
+    look_for(is_called, wanted_class);
+    look_for(is_program, wanted_program);
+    g_list_free_full(all, g_object_unref);
+    return name;
+}
+
 Result<> start_application(const std::string& name, const std::string& address_or_path) {
     auto application = installed_application(name);
     if (!application) application = application_described_as(name);

@@ -114,6 +114,8 @@ export function Composer({
                       Enter: !event.shiftKey && submit,
                       Backspace: !text && !event.repeat && (() => detach(mentions.at(-1))),
                   };
+        // Of the quick actions, which are not there at the moment.
+        if (event.altKey && !event.ctrlKey && /^Digit\d$/.test(event.code)) return event.preventDefault();
         const act = keys[event.key];
         if (!act || event.nativeEvent.isComposing) return;
         event.preventDefault();

@@ -10,7 +10,7 @@ import { AskBox } from "./ask-box";
 import { close, type Face, face, learnElement, offerHelp, open, toast } from "./face";
 import { bot, look, pillSize } from "./look";
 import { applicationSummary, cut, elementSummary } from "./summaries";
-import { busy, forgetEarlierPage, hover } from "./thread";
+import { busy, forgetEarlierPage, hover, userChanges } from "./thread";
 import { cutWindow } from "./window-fit";
 
 function Pill() {
@@ -69,6 +69,7 @@ export function Lens() {
     useEvent("trigger-ask", open);
     useEvent("ai-toast", toast);
     useEvent("overlay-closed", close);
+    useEvent("auth-changed", userChanges);
     useEvent("desktop-blends", setBlends);
     useEvent("surface-theme", setOnLight);
     useWindowShape(shown.is, blends);

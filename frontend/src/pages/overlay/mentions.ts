@@ -41,14 +41,19 @@ export const attach = (mention: Mention) => attached.set(including(attached.get(
 export const detach = (mention: Mention | undefined) =>
     attached.set(attached.get().filter((other) => other !== mention));
 
-// Rejects with the reason when one of them cannot be attached.
+// Rejects with the reasons when some cannot be attached.
 export async function pickFiles() {
     const paths = await invoke("plugin:dialog|open", { title: "Attach a file", multiple: true });
     void invoke("plugin:window|set_focus"); // the desktop would give the keyboard to the program below
-    for (const path of paths ?? []) {
-        const read = await invoke("resolve_mention", { kind: "file", path });
-        attach({ kind: "file", label: read.label, path, read });
-    }
+    const failures: string[] = [];
+    for (const path of paths ?? [])
+        try {
+            const read = await invoke("resolve_mention", { kind: "file", path });
+            attach({ kind: "file", label: read.label, path, read });
+        } catch (failure) {
+            failures.push(sentence(failure));
+        }
+    if (failures.length > 0) throw failures.join("\n");
 }
 
 export function linksIn(text: string): Mention[] {

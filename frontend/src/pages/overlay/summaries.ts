@@ -1,11 +1,13 @@
 import type { HoverPayload } from "../../native/records";
+import { invoke } from "../../native/shell";
 
 // What the pointer is on, in a few words.
 
 const internalName =
     /^(?:chrome legacy window|chrome_(?:widgetwin|renderwidgethost)\w*|intermediate d3d window|default ime|msctfime ui|desktop|program manager|gtk\w+)$/i;
-// They only hold other things. The last four are what Linux programs call such.
-const emptyRole = /^(?:pane|document|group|window|custom|client|panel|filler|frame|section)$/i;
+// They only hold other things. Those from "panel" on are what Linux programs call such.
+const emptyRole =
+    /^(?:pane|document|group|window|custom|client|panel|filler|frame|section|invalid|unknown|redundant object)$/i;
 
 const known = (name: string) => (internalName.test(name.trim()) ? "" : name.trim());
 export const dotted = (...texts: string[]): string => texts.filter(Boolean).join(" · ");
@@ -15,9 +17,25 @@ export function cut(text: string, most: number, ending = ""): string {
     return characters.length > most ? characters.slice(0, most).join("") + ending : text;
 }
 
+type Context = HoverPayload["context"];
+
+const names = new Map<string, string>(); // as the desktop's menu has them
+const nameKey = ({ process_name, class_name }: Context) => `${process_name} ${class_name}`;
+
+// Whether the program of this window has got another name by it.
+export async function learnName(context: Context): Promise<boolean> {
+    const key = nameKey(context);
+    if (!context.process_name || names.has(key)) return false;
+    names.set(key, "");
+    const asked = { program: context.process_name, windowClass: context.class_name };
+    const name = await invoke("application_name", asked).catch(() => "");
+    if (name) names.set(key, name);
+    return Boolean(name);
+}
+
 export function application({ context }: HoverPayload): { name: string; title: string } {
     const program = context.process_name.replace(/\.exe$/i, "");
-    const name = program.charAt(0).toUpperCase() + program.slice(1);
+    const name = names.get(nameKey(context)) || program.charAt(0).toUpperCase() + program.slice(1);
     const title = known(context.window_title);
     const [, before = "", suffix = title] = /^(.*)\s[-–—|]\s(.*)$/.exec(title) ?? [];
     return { name, title: suffix.toLowerCase() === name.toLowerCase() ? before.trim() : title };
@@ -29,7 +47,8 @@ export function applicationSummary(hover: HoverPayload): string {
 }
 
 export function elementSummary({ element: { role, name, value } }: HoverPayload): string {
-    return dotted(emptyRole.test(role) ? "" : role, known(name), value === name ? "" : value.trim());
+    const texts = dotted(known(name), value === name ? "" : value.trim());
+    return texts && dotted(emptyRole.test(role) ? "" : role, texts); // "text" alone tells nothing
 }
 
 // For the model.

@@ -1,6 +1,6 @@
 import { asked, mentionsBegin } from "../../content/asked";
 import { friendlyError } from "../../content/friendly-error";
-import type { ChatReply, HoverPayload } from "../../native/records";
+import type { AuthChange, ChatReply, HoverPayload } from "../../native/records";
 import { invoke, sentence } from "../../native/shell";
 import { Filing } from "../../run/filing";
 import { ended, type Run } from "../../run/run";
@@ -8,7 +8,7 @@ import { closeQuestion, startRun, steer, stop, unread } from "../../run/runs";
 import { Store } from "../../ui/store";
 import { attached, including, linksIn, type Mention, resolve } from "./mentions";
 import { isTask, wantsTheWeb } from "./routing";
-import { applicationSummary, elementText } from "./summaries";
+import { applicationSummary, elementText, learnName } from "./summaries";
 
 // The conversation in the ask box: questions, which are answered at once, and tasks, which the agent carries out.
 
@@ -32,6 +32,10 @@ export const hover = new Store<HoverPayload>({
     element: { name: "", value: "", role: "", container: "" },
     hwnd: 0,
 });
+hover.watch(async () => {
+    const { context } = hover.get();
+    if ((await learnName(context)) && hover.get().context === context) hover.set({ ...hover.get() });
+});
 export const turns = new Store<readonly Turn[]>([]);
 export const conversation = new Store<string | null>(null);
 export const draft = new Store("");
@@ -40,6 +44,18 @@ export const busy = new Store<Turn | null>(null); // the turn that is under way
 
 let tasks = 0;
 
+let users = 0; // counts them: what comes late for one is not for the next
+
+export function userChanges({ has_left }: AuthChange) {
+    if (!has_left) return;
+    ++users;
+    stopTask();
+    busy.set(null);
+    draft.set("");
+    attached.set([]);
+    beginAnew();
+}
+
 export function beginAnew() {
     turns.set([]);
     conversation.set(null);
@@ -47,8 +63,9 @@ export function beginAnew() {
 }
 
 export async function continueChat(id: string) {
+    const user = users;
     const messages = await invoke("get_conversation_messages", { id, limit: 40 });
-    if (busy.get()) return; // the user has not waited for it
+    if (busy.get() || user !== users) return; // the user has not waited for it
     const saved: Turn[] = [];
     for (const { id, role, content } of messages) {
         const turn = { id, request: "", mentions: [], from: "", saved: true };
@@ -94,20 +111,22 @@ async function takeTurn(begun: Omit<Turn, "id" | "from">, answer: (become: Becom
     const turn = { ...begun, id: crypto.randomUUID(), from: applicationSummary(hover.get()) };
     const become: Become = (change) =>
         turns.set(turns.get().map((other) => (other.id === turn.id ? { ...other, ...change } : other)));
+    const user = users;
     turns.set([...turns.get().filter(({ failure }) => failure === undefined), turn]);
     busy.set(turn);
     try {
         await filing.ended();
         const reply = await answer(become);
-        if (reply.conversation_id) conversation.set(reply.conversation_id);
-        filing.follow(reply, turn.run?.get().id ?? "", (id) => conversation.set(id));
+        const goOnIn = (id: string) => user === users && conversation.set(id);
+        if (reply.conversation_id) goOnIn(reply.conversation_id);
+        filing.follow(reply, turn.run?.get().id ?? "", goOnIn);
         become({ answer: reply.text.trim() || (turn.run ? "(done)" : "(no answer)") });
         return true;
     } catch (failure) {
         become({ failure: failure === tooLate ? tooLate : friendlyError(sentence(failure)) });
-        return false;
+        return user !== users; // nothing is typed again for another
     } finally {
-        busy.set(null);
+        if (busy.get() === turn) busy.set(null);
     }
 }
 
@@ -155,6 +174,7 @@ export function ask(question: string, mentions: readonly Mention[], request = qu
 async function giveTask(task: string, mentions: readonly Mention[]): Promise<boolean> {
     const source = `overlay:${++tasks}`;
     const run = startRun(source);
+    const user = users;
     const answered = await takeTurn({ request: task, mentions, run }, async (become) => {
         const pointed = hover.get();
         const { text, picture, failures } = await resolve(mentions, pointed);
@@ -173,6 +193,7 @@ async function giveTask(task: string, mentions: readonly Mention[]): Promise<boo
     const { stopping } = run.get();
     run.set(ended(run.get(), stopping ? "stopped" : answered ? "done" : "failed", Date.now()));
     closeQuestion(({ owner }) => owner === source);
+    if (user !== users) return true;
 
     // What it was told too late is the next task, unless the user has had enough.
     const left = unread(run.get());

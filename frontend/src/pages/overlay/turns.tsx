@@ -12,8 +12,8 @@ import { activeProject, projectName } from "../main/projects/projects";
 import { MentionChips } from "./composer";
 import { close } from "./face";
 import { useForAMoment } from "./moment";
-import { cut } from "./summaries";
-import { beginAnew, busy, conversation, type Turn, turns } from "./thread";
+import { applicationSummary, cut } from "./summaries";
+import { beginAnew, busy, conversation, hover, type Turn, turns } from "./thread";
 
 // The chat belongs to the main window from then on.
 export async function openInMain() {
@@ -81,7 +81,8 @@ function TurnRun({ run }: { run: Store<Run> }) {
 }
 
 function OneTurn({ turn }: { turn: Turn }) {
-    const { request, saved, doing, run, missing, answer, failure } = turn;
+    const { request, saved, doing, run, missing, answer, failure, from } = turn;
+    const isAboutAnother = from && from !== applicationSummary(hover.use()); // than stands above
     const remark = (text: string, state: "works" | "failed") => (
         <p key={text} className="remark" role={state === "failed" ? "alert" : "status"}>
             <Lamp state={state} label="" />
@@ -91,6 +92,7 @@ function OneTurn({ turn }: { turn: Turn }) {
     return (
         <article className="lens-turn">
             {saved && request && <p className="note">You</p>}
+            {isAboutAnother && <p className="note clip">About {from}</p>}
             {request && (
                 <h2 className="asked" dir="auto">
                     {request}
