@@ -38,8 +38,7 @@ std::string hidden_characters_shown(std::string_view text) {
                                  letter == 0x200F || letter == 0x061C;
         static constexpr char32_t unseen[] = {0xAD,   0x034F, 0x115F, 0x1160, 0x180E, 0x200B, 0x2060, 0x2061,
                                               0x2062, 0x2063, 0x2064, 0x2800, 0x3164, 0xFEFF, 0xFFA0};
-        const bool hides =
-            std::ranges::count(unseen, letter) > 0 || (letter >= 0xE0000 && letter <= 0xE007F);
+        const bool hides = std::ranges::count(unseen, letter) > 0 || (letter >= 0xE0000 && letter <= 0xE007F);
         const bool controls = is_control(letter) && letter != '\n' && letter != '\t';
         if (turns_round || hides || controls)
             shown += fmt::format("<U+{:04X}>", std::uint32_t(letter));

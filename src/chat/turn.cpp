@@ -32,7 +32,7 @@ void file_agent_run(BackendClient& client, const AgentLogRequest& run, const Tel
 void log_act_run_task(BackendClient& client, Workers& workers, AgentLogRequest run) {
     workers.run([&client, run = std::move(run)](std::stop_token stop) {
         file_agent_run(
-            client, run, [](const std::string&) {}, stop);
+            client, run, [](const std::optional<std::string>&) {}, stop);
     });
 }
 

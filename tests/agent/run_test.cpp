@@ -181,7 +181,7 @@ TEST_F(AnAgentsRun, WaitsAsLongAsItIsToldWithinReason) {
         const auto start = clock.steady_now();
         EXPECT_EQ(agent.run("Look around").text, "Here I am.");
         EXPECT_EQ(clock.steady_now() - start, wait) << status << " " << retry_after;
-        EXPECT_THAT(agent.feed().end()[-2], StartsWith("thinking " + reason));
+        EXPECT_THAT(agent.feed().end()[-3], StartsWith("thinking " + reason));
     }
 }
 

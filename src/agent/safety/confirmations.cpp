@@ -28,18 +28,16 @@ Result<> Confirmations::request_user_confirmation(std::string_view run_id, const
         const std::lock_guard held(lock_);
         waiting_.emplace(request_id, Waiting{std::string(run_id), answer.sender()});
     }
-    emit_progress_event(
-        events_,
-        {.source = std::string(run_id),
-         .kind = "confirm",
-         .message = hidden_characters_shown(question.message),
-         .request_id = request_id,
-         .tool = question.tool,
-         .subject = hidden_characters_shown(question.subject),
-         .folder = shown(question.folder),
-         .risk = question.risk,
-         .risky_part = shown(question.risky_part),
-         .change = shown(question.change)});
+    emit_progress_event(events_, {.source = std::string(run_id),
+                                  .kind = "confirm",
+                                  .message = hidden_characters_shown(question.message),
+                                  .request_id = request_id,
+                                  .tool = question.tool,
+                                  .subject = hidden_characters_shown(question.subject),
+                                  .folder = shown(question.folder),
+                                  .risk = question.risk,
+                                  .risky_part = shown(question.risky_part),
+                                  .change = shown(question.change)});
     const Answer given = answer.wait(patience_, std::move(stop)).value_or(Answer::no);
     {
         const std::lock_guard held(lock_);

@@ -1,6 +1,7 @@
 import { Plus, X } from "lucide-react";
 import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
 
+import { classes } from "../../ui/classes";
 import { Lamp } from "../../ui/marks";
 import { MenuButton } from "../../ui/menu";
 import { newChat } from "./open";
@@ -110,7 +111,7 @@ export function TabBar({ open, shown }: { open: readonly Tab[]; shown: Tab | und
     return (
         <>
             <div
-                className="tabs"
+                className={classes("tabs", crowded && "crowded")}
                 role="tablist"
                 aria-label="Open"
                 ref={list}

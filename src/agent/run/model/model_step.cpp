@@ -93,6 +93,7 @@ Result<Json> agent_step_with_retry(Run& run, Thinking thinking) {
                                truncate_chars_note(failure.sentence, 120), wait.count(), retry,
                                most_retries));
         if (!run.services.clock.sleep(wait, run.stop)) return fail("Stopped", FailureKind::stopped);
+        run.remark("Trying again");
     }
 }
 

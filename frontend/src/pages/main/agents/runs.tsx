@@ -1,5 +1,6 @@
 import { useState } from "react";
 
+import { asked } from "../../../content/asked";
 import { invoke } from "../../../native/shell";
 import { usePolled } from "../../../native/use-polled";
 import { firstLine } from "../../../run/action-text";
@@ -10,8 +11,15 @@ import { Button } from "../../../ui/button";
 import { Badge, Lamp } from "../../../ui/marks";
 import { tellFailure } from "../../../ui/notices";
 import { Setting } from "../../../ui/setting";
+import { conversationOf } from "../chat/conversation";
 import { originOf, tabOfRun } from "../run/origins";
-import { showTab, useTabs } from "../tabs";
+import { showTab, type Tab, useTabs } from "../tabs";
+
+// What was asked for last there: a chat may have had many jobs.
+function jobOf({ id, title }: Tab): string {
+    const request = conversationOf(id).turns.get().at(-1)?.request;
+    return (request && asked(request).text.trim().split("\n")[0]) || title;
+}
 
 function RunRow({ id }: { id: string }) {
     const [open, setOpen] = useState(false);
@@ -21,7 +29,7 @@ function RunRow({ id }: { id: string }) {
     const tab = tabOfRun(id);
     return (
         <Setting
-            name={tab?.title ?? originOf(id)}
+            name={(tab && jobOf(tab)) ?? originOf(id)}
             why={run.steps[currentStep(run)]?.title ?? (run.doing ? firstLine(run.doing) : "Thinking")}
             control={
                 <>

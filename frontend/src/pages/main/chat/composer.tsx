@@ -50,6 +50,10 @@ export function Composer({ conversation, placeholder, shown, busy, onSend, onSto
         style.height = `${field.current!.scrollHeight}px`;
     }, [text, shown]);
     useEffect(() => {
+        const { length } = field.current!.value; // one goes on behind what was kept
+        field.current!.setSelectionRange(length, length);
+    }, []);
+    useEffect(() => {
         // Whoever walks through the tabs by keyboard stays there.
         if (shown && !document.querySelector("[role=tab]:focus-visible, dialog[open]"))
             field.current!.focus();

@@ -1,4 +1,5 @@
 import { asked } from "../../../content/asked";
+import { withoutCode } from "../../../content/friendly-error";
 import type { ChatReply, HistoryMessage } from "../../../native/records";
 import { invoke, sentence } from "../../../native/shell";
 import { Filing } from "../../../run/filing";
@@ -143,10 +144,12 @@ export class Conversation {
         try {
             const filed = this.turns.get().filter(({ answer }) => answer !== undefined); // since a try that failed
             const messages = await invoke("get_conversation_messages", { id, limit: 200 });
-            this.turns.set([
-                ...turnsOf(messages),
-                ...this.turns.get().filter((turn) => !filed.includes(turn)),
-            ]);
+            const here = this.turns.get().filter((turn) => !filed.includes(turn));
+            const failedHere = here.flatMap(({ failure, request }) => (failure === undefined ? [] : request));
+            // The history has a run that failed as well, with its reason for an answer.
+            const isKnown = ({ request, answer }: Turn) =>
+                answer?.startsWith("⚠️ ") && failedHere.includes(request);
+            this.turns.set([...turnsOf(messages).filter((turn) => !isKnown(turn)), ...here]);
             this.loading.set(null);
         } catch (failure) {
             this.loading.set({ failure: sentence(failure) });
@@ -222,7 +225,7 @@ export class Conversation {
                 this.turns.set(this.turns.get().filter(({ id }) => id !== turn.id));
                 return changeTab(this.tab, { lamp: null, ...(isFirst && { title: newChatTitle }) });
             }
-            become({ failure: sentence(failure) });
+            become({ failure: withoutCode(sentence(failure)) });
             changeTab(this.tab, { lamp: "failed" });
             await lookAtSession();
         }

@@ -134,7 +134,7 @@ export function ChatPage({ tab }: { tab: Tab }) {
                 {...{ conversation, shown }}
                 tab={tab}
                 waits={busy && !run}
-                placeholder={turns.length ? "Go on" : "Ask something, or give Zizo a task"}
+                placeholder={turns.length ? "Ask or tell Zizo more" : "Ask something, or give Zizo a task"}
                 busy={busy || !signedIn}
                 run={run}
             />

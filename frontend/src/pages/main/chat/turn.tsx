@@ -4,6 +4,7 @@ import { memo, startTransition, useEffect, useRef, useState } from "react";
 import { asked } from "../../../content/asked";
 import { Markdown } from "../../../content/markdown";
 import { classes } from "../../../ui/classes";
+import { Button } from "../../../ui/button";
 import { Chip } from "../../../ui/controls";
 import { CopyButton } from "../../../ui/copy";
 import { Lamp } from "../../../ui/marks";
@@ -17,13 +18,23 @@ function Request({ turn }: { turn: Turn }) {
     const { text, files } = asked(turn.request!);
     const names = [...turn.files, ...files];
     const wasAPicture = !text && names.length === 0 && !turn.picture; // nothing else is sent without words
-    const isLong = text.length > 140 || text.split("\n").length > 2;
+    const lines = text.split("\n").length;
+    const isLong = text.length > 140 || lines > 2;
+    const hasToBeFolded = text.length > 900 || lines > 10; // or its answer would come out of sight
+    const [isOpen, setOpen] = useState(false);
     return (
         <>
             <header className={classes("ask", isLong && "long")}>
-                <p dir="auto">{text}</p>
+                <p dir="auto" className={classes(hasToBeFolded && !isOpen && "folded")}>
+                    {text}
+                </p>
                 {turn.time && <time dateTime={turn.time.toISOString()}>{timeText(turn.time)}</time>}
             </header>
+            {hasToBeFolded && (
+                <Button small className="unfold" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+                    {isOpen ? "Show less" : "Show all of it"}
+                </Button>
+            )}
             {turn.picture && <img className="shown" src={turn.picture.picture} alt={turn.picture.name} />}
             {wasAPicture && (
                 <div className="chips">

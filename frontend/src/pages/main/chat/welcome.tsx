@@ -1,17 +1,33 @@
 import { FolderPlus, FolderSearch, HardDrive } from "lucide-react";
 import { useEffect, useState } from "react";
 
+import type { MentionedFile } from "../../../native/records";
 import { invoke } from "../../../native/shell";
 import { Item } from "../../../ui/list";
 import { changeTab } from "../tabs";
 import { conversationOf } from "./conversation";
 
-// These also work before a model is connected.
+// These also work before a model is connected, as far as there is such a folder.
 const firstJobs = [
     { Icon: FolderPlus, task: "Create a folder Trip with a note Pack the tent" },
-    { Icon: FolderSearch, task: "Find the largest files in Downloads and write a report" },
+    {
+        Icon: FolderSearch,
+        task: "Find the largest files in Downloads and write a report",
+        needs: "~/Downloads",
+    },
     { Icon: HardDrive, task: "Run `df -h`" },
 ];
+
+function useFirstJobs() {
+    const [there, setThere] = useState<readonly string[]>([]);
+    useEffect(() => {
+        const paths = firstJobs.flatMap(({ needs }) => needs ?? []);
+        const keep = (found: readonly MentionedFile[] | null) =>
+            setThere(found?.map(({ written }) => written) ?? []);
+        invoke("fs_mentioned_files", { paths }).then(keep, () => {});
+    }, []);
+    return firstJobs.filter(({ needs }) => !needs || there.includes(needs));
+}
 
 function useOwnBackend(): boolean {
     const [isOwn, setOwn] = useState(false);
@@ -38,12 +54,12 @@ export function Welcome({ tab }: { tab: number }) {
             </p>
             {isOwnBackend && (
                 <p>
-                    Until a model is connected, a few fixed rules answer. Set one up in Settings, under My AI
+                    Where no model is connected, a few fixed rules answer. Set one up in Settings, under My AI
                     model, or start Zizo with <code>ZIZO_MODEL_URL</code> set to a chat-completions server.
                 </p>
             )}
             <div className="list-label">A first job</div>
-            {firstJobs.map(({ Icon, task }) => (
+            {useFirstJobs().map(({ Icon, task }) => (
                 <Item
                     key={task}
                     mark={<Icon />}

@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 
+import { questions } from "../../../run/runs";
 import { Button } from "../../../ui/button";
 import { UpdateActions } from "./actions";
 import { checkOnSchedule, dismiss, hasFailed, isUnderWay, update } from "./update";
@@ -8,7 +9,8 @@ export function UpdateBanner() {
     const now = update.use();
     useEffect(checkOnSchedule, []);
     const offered = now.phase === "available" && now.version !== now.dismissed;
-    if (!now.version || !(offered || isUnderWay(now) || hasFailed(now, "install"))) return null;
+    const asks = questions.use().length > 0; // whose keys it could cover
+    if (asks || !now.version || !(offered || isUnderWay(now) || hasFailed(now, "install"))) return null;
     return (
         <aside className="update-banner" aria-label="Update">
             <strong role="status">Zuze Vuvurar v{now.version} is available</strong>
