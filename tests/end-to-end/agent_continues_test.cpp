@@ -45,7 +45,7 @@ TEST(AJob, GoesOnAfterTheProgramWasKilled) {
         program.kill();
     }
 
-    model.says("Your list is on its way.");
+    model.says("Your list is on its way.").says("All of the plan is done."); // which it has not ticked off
     RunningProgram program(options);
     EXPECT_EQ(give_task(program.page("main"), "continue"), "Your list is on its way.");
     const std::string task = model.requests().back()["contents"][0]["parts"][0]["text"];

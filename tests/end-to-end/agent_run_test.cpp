@@ -64,7 +64,7 @@ TEST_F(AgentInItsTab, GoesOnThereAfterTheProgramWasKilled) {
         program.kill();
     }
 
-    model.says("Your list is on its way.");
+    model.says("Your list is on its way.").says("All of the plan is done."); // which it has not ticked off
     RunningProgram program(options);
     auto& page = program.page("main");
     EXPECT_EQ(page.text(".step[data-state=failed] .title"), "Post the list");

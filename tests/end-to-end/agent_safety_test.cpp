@@ -56,9 +56,12 @@ TEST(AgentSafety, LetsNothingForbiddenTouchTheDisk) {
     const auto writes = [](const char* path) {
         return ScriptedModel::call("write_file", {{"file_path", path}, {"content", ""}});
     };
-    model.gives({writes("~/work/../denied/a"), writes("~/work/../declined"), writes("~/work/hooked"),
-                 ScriptedModel::call("run_command", {{"command", "touch ~/refused; false && reboot"}}),
-                 writes("~/work/allowed")});
+    // One after the other: a no ends all that came together with it.
+    for (const Json& call :
+         {writes("~/work/../denied/a"), writes("~/work/../declined"), writes("~/work/hooked"),
+          ScriptedModel::call("run_command", {{"command", "touch ~/refused; false && reboot"}}),
+          writes("~/work/allowed")})
+        model.gives({call});
     RunningProgram program({.backend_port = backend.port()});
     auto& page = program.page("main");
     page.run("shell.invoke('sign_in_with_token', { accessToken: 'token' })");
@@ -71,8 +74,8 @@ TEST(AgentSafety, LetsNothingForbiddenTouchTheDisk) {
     page.run("shell.invoke('agent_run', { task: 'Write my files' }).then(() => true, () => true)");
 
     std::vector<std::string> errors;
-    for (const Json& result : model.results_in(1))
-        errors.push_back(result.value("error", ""));
+    for (std::size_t request = 1; request <= 5; ++request)
+        errors.push_back(model.results_in(request).at(0).value("error", ""));
     using testing::StartsWith;
     EXPECT_THAT(errors, testing::ElementsAre(
                             StartsWith("Blocked by the user's deny rule"), StartsWith("The user declined"),
