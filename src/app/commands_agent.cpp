@@ -18,6 +18,9 @@ Later<ChatReply> run_for_page(Services& services, const CallingWindow& caller, c
                             .target_window = WindowId(window.value_or(0)),
                             .autonomous = autonomous.value_or(true),
                             .resumes = resume.value_or(false)};
+    // Who asks in one of our windows means the one that he came from.
+    if (request.target_window == 0 && services.windows->describe(services.windows->foreground()).ours)
+        request.target_window = services.application_window.remembered();
     request.registration = std::make_shared<ActiveRun>(services.runs, request.source);
     std::optional<LiveTask> live_task = live_task_in(task);
     if (!live_task && (live == true || voice == true)) live_task = LiveTask{task};
@@ -62,6 +65,10 @@ void add_agent_commands(CommandTable& table, Services& services) {
                         const bool is_taken = runs.agent_steer(run, text);
                         if (is_taken) services.confirmations.answer_in_words(run);
                         return is_taken;
+                    }),
+            command("note_unsent_text", Runs::at_once, {"waits"},
+                    [&](const CallingWindow& caller, bool waits) {
+                        services.working_banner.note_unsent_text(caller.label, waits);
                     }),
         });
     table.add("safety", {

@@ -186,6 +186,7 @@ struct Services {
                                    .file_history = file_history,
                                    .memory = memory,
                                    .connection = connection,
+                                   .windows = *windows,
                                    .capture = capture,
                                    .screen_context = screen_context,
                                    .browser_link = [this] { return bridge.status(); },

@@ -4,34 +4,105 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 namespace zizo {
 
-void AgentWindow::set_agent_target_window(WindowId window, std::string title) {
-    if (window != 0) run_.target = {window, std::move(title)};
+namespace {
+
+const SeenWindow* find(const std::vector<SeenWindow>& windows, WindowId id) {
+    const auto found = std::ranges::find(windows, id, &SeenWindow::id);
+    return found == windows.end() ? nullptr : &*found;
 }
 
-Result<std::optional<std::string>> AgentWindow::ensure_focus_off_own_window(std::stop_token stop) {
-    if (!focus_is_own()) return std::nullopt;
+} // namespace
+
+void AgentWindow::set_agent_target_window(WindowId window, std::string title) {
+    if (window != 0) run_.target = {window, std::move(title), windows_.describe(window).process};
+}
+
+void AgentWindow::follow() {
+    const DesktopWindow front = windows_.describe(windows_.foreground());
+    if (!front.ours && !front.part_of_desktop) set_agent_target_window(front.id, front.title);
+    run_.windows = windows_in_sight();
+}
+
+void AgentWindow::look_around() {
+    const DesktopWindow front = windows_.describe(windows_.foreground());
+    if (!run_.target || has_come_by_itself(front)) return follow();
+    run_.windows = windows_in_sight();
+}
+
+std::vector<SeenWindow> AgentWindow::windows_in_sight() {
+    std::vector<SeenWindow> seen;
+    for (const DesktopWindow& window : windows_.list())
+        if (!window.ours && !window.minimized)
+            seen.push_back({window.id, windows_.rect(window.id).value_or(Rect{})});
+    return seen;
+}
+
+// The run's own doing: what it had started has opened a window, or has closed the one that it worked in.
+bool AgentWindow::has_come_by_itself(const DesktopWindow& front) {
+    if (front.id == 0 || front.ours || run_.others_acted) return false;
+    const bool is_new = !run_.windows.empty() && !find(run_.windows, front.id);
+    return is_new || (!is_open(run_.target->window) && front.process == run_.target->process);
+}
+
+Result<WindowId> AgentWindow::window_to_read() {
+    const DesktopWindow front = windows_.describe(windows_.foreground());
+    if (run_.target && is_open(run_.target->window) && !has_come_by_itself(front)) return run_.target->window;
+    if (front.ours)
+        return fail(
+            "the foreground window is Zuze Vuvurar itself - focus_window the app you want to inspect first");
+    if (front.id == 0) return fail("no foreground window");
+    return front.id;
+}
+
+Result<std::optional<std::string>> AgentWindow::come_to_front(std::stop_token stop) {
+    const DesktopWindow front = windows_.describe(windows_.foreground());
+    if (!run_.target && !front.ours) return std::nullopt;
+    if (run_.target && front.id == run_.target->window) return std::nullopt;
+    if (run_.target && has_come_by_itself(front)) {
+        if (!is_open(run_.target->window)) return std::nullopt;
+        return fail(
+            fmt::format("the window \"{}\" has opened since you last looked and has the keyboard now, "
+                        "so nothing was done. Look at it first, then do what it needs.",
+                        front.title));
+    }
     if (run_.target && windows_.activate(run_.target->window)) {
         if (!system_clock().sleep(250ms, stop)) return fail("Stopped.", FailureKind::stopped);
-        if (!focus_is_own())
-            return fmt::format("focus had drifted to Zuze Vuvurar's own window - auto-refocused \"{}\" first",
-                               run_.target->title);
+        if (!windows_.describe(windows_.foreground()).ours) {
+            run_.others_acted = false;
+            return front.ours
+                       ? fmt::format("focus had drifted to Zuze Vuvurar's own window - auto-refocused "
+                                     "\"{}\" first",
+                                     run_.target->title)
+                       : fmt::format("another window had come to the front - auto-refocused \"{}\" first",
+                                     run_.target->title);
+        }
     }
+    if (!front.ours)
+        return fail(
+            "another window is in front now, and the one that you worked in can't be brought back, so "
+            "nothing was done. focus_window the app you need, then send this step again.");
     return fail(
         "keyboard focus is currently on Zuze Vuvurar's OWN window, so the keystrokes would go into the "
         "assistant's UI instead of the target app - nothing was typed. First click on the target app or "
-        "focus_window it, verify focus from the attached screenshot, then type.");
+        "focus_window it, then type.");
 }
 
-Result<> AgentWindow::ensure_app_in_front(std::stop_token stop) {
-    if (ensure_focus_off_own_window(std::move(stop))) return {};
-    return fail(
-        "the foreground window is Zuze Vuvurar itself - focus_window the app you want to inspect first");
-}
-
-Result<> AgentWindow::refuse_point_on_own_panel(Point place) {
-    if (!windows_.describe(windows_.at(place)).ours) return {};
+// One of ours may just be coming up, and is then not yet among those that can be made to let clicks through.
+Result<AgentWindow::Way> AgentWindow::way_through_ours(Point place) {
+    constexpr Milliseconds longest_wait = 1s, between_looks = 50ms;
+    const auto is_ours = [&] { return windows_.describe(windows_.at(place)).ours; };
+    if (!is_ours()) return Way();
+    for (Milliseconds waited = 0ms; waited < longest_wait; waited += between_looks) {
+        Way way = windows_.let_clicks_through();
+        if (!way) break;
+        if (!is_ours()) return way;
+        way.reset();
+        system_clock().sleep(between_looks);
+    }
     return fail("those coordinates land on Zuze Vuvurar's OWN floating panel, which is covering that part of "
                 "the target "
                 "app - the action was NOT performed. Aim at a point on the target app itself; if the element "
@@ -41,6 +112,30 @@ Result<> AgentWindow::refuse_point_on_own_panel(Point place) {
                 "focus_window the target app and work from a fresh screenshot.");
 }
 
-bool AgentWindow::focus_is_own() { return windows_.describe(windows_.foreground()).ours; }
+// An open menu is a window of its own, which no list names.
+bool AgentWindow::would_get_click(WindowId window, Point place) {
+    const WindowId hit = windows_.at(place);
+    return hit == window || (windows_.describe(hit).process == windows_.describe(window).process &&
+                             std::ranges::count(windows_.list(), hit, &DesktopWindow::id) == 0);
+}
+
+Result<AgentWindow::Way> AgentWindow::way_to(Point place, WindowId window) {
+    Way way = TRY(way_through_ours(place));
+    if (would_get_click(window, place)) return way;
+    if (windows_.activate(window) && would_get_click(window, place)) return way;
+    return fail(
+        fmt::format("\"{}\" lies over that place, so nothing was done. Close it or move it away first.",
+                    windows_.describe(windows_.at(place)).title));
+}
+
+Result<AgentWindow::Way> AgentWindow::way_to_pictured(Point place) {
+    const auto pictured = std::ranges::find_if(
+        run_.pictured_windows, [&](const SeenWindow& each) { return each.place.contains(place); });
+    if (pictured == run_.pictured_windows.end()) return way_through_ours(place);
+    if (windows_.rect(pictured->id) == pictured->place) return way_to(place, pictured->id);
+    return fail(
+        "the window at that place has moved or closed since your last screenshot, so nothing was done. "
+        "Take the place from a fresh screenshot.");
+}
 
 } // namespace zizo

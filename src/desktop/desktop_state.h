@@ -1,8 +1,12 @@
 #pragma once
 
+#include "base/result.h"
+#include "desktop/picture.h"
 #include "platform/accessibility.h"
 #include "platform/desktop_windows.h"
 
+#include <functional>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -17,6 +21,7 @@ struct ElementRecord {
     std::vector<std::string> actions;        // of "value", "invoke", "toggle", "select", "expand"
     std::int32_t x = 0, y = 0, w = 0, h = 0; // screen pixels
     bool enabled = true, offscreen = false;
+    std::optional<bool> checked{}; // none: it can't be
 
     Point center() const { return {x + w / 2, y + h / 2}; }
     bool clickable() const { return w > 0 && h > 0 && !offscreen; }
@@ -25,6 +30,7 @@ struct ElementRecord {
 struct FoundElement {
     AccessibleNode node;
     ElementRecord record;
+    WindowId window = 0;
     Point in_window; // its centre
 };
 
@@ -33,15 +39,33 @@ struct LastScreenshotRect {
     std::optional<Rect> shown; // none: no picture yet
 };
 
+struct SeenWindow {
+    WindowId id = 0;
+    Rect place;
+};
+
 // What one run knows of the desktop. Whatever others do there, it stays as this run has left it.
 struct DesktopState {
     struct Target {
         WindowId window = 0;
         std::string title;
+        std::uint32_t process = 0; // 0: unknown
     };
     std::optional<Target> target{}; // the window that it works in
+
+    // All windows but ours, the topmost first: when it last acted or looked, and on its last picture.
+    std::vector<SeenWindow> windows{}, pictured_windows{};
+    bool others_acted = false; // since it last acted, another run had mouse and keyboard
+
     LastScreenshotRect screenshot{};
+    std::shared_ptr<const Picture> picture{}; // that it was given last
+
     std::vector<FoundElement> found{}; // by its last search, which gave them their ids
+
+    // Around a question to the user in the middle of an action: while he thinks, other runs have mouse and
+    // keyboard. Fails like the question, or when they don't come back in time.
+    using Ask = std::function<Result<>()>;
+    std::function<Result<>(const Ask&)> without_input = [](const Ask& ask) { return ask(); };
 };
 
 } // namespace zizo

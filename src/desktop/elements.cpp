@@ -15,7 +15,7 @@ namespace zizo {
 namespace {
 
 constexpr std::size_t longest_text = 160;
-constexpr Milliseconds time_to_act = 3s;
+constexpr Milliseconds time_to_act = 3s, time_to_show = 1500ms;
 
 struct Role {
     ControlType type;
@@ -107,10 +107,10 @@ std::optional<ControlType> type_for(std::string_view role) {
 }
 
 const std::vector<ControlType> interactive_types{
-    ControlType::button,    ControlType::check_box, ControlType::combo_box,    ControlType::edit,
-    ControlType::hyperlink, ControlType::list_item, ControlType::menu_item,    ControlType::radio_button,
-    ControlType::slider,    ControlType::tab,       ControlType::tab_item,     ControlType::tree_item,
-    ControlType::data_item, ControlType::document,  ControlType::split_button,
+    ControlType::button,    ControlType::check_box, ControlType::combo_box, ControlType::edit,
+    ControlType::hyperlink, ControlType::list_item, ControlType::menu_item, ControlType::radio_button,
+    ControlType::slider,    ControlType::spinner,   ControlType::tab,       ControlType::tab_item,
+    ControlType::tree_item, ControlType::data_item, ControlType::document,  ControlType::split_button,
 };
 
 bool has_in_texts(const AccessibleNode& node, const std::string& lower_query) {
@@ -137,6 +137,7 @@ ElementRecord record_of(const AccessibleNode& node) {
     record.h = std::max(node.box.height, 0);
     record.enabled = node.enabled;
     record.offscreen = node.offscreen;
+    if (node.can_toggle || node.type == ControlType::radio_button) record.checked = node.checked;
     return record;
 }
 
@@ -174,6 +175,10 @@ ActionWords words_for(ElementAction action) {
         return {"Invoke", "invoke failed", "invoked"};
     case ElementAction::toggle:
         return {"Toggle", "toggle failed", "toggled"};
+    case ElementAction::check:
+        return {"Toggle", "check failed", "checked"};
+    case ElementAction::uncheck:
+        return {"Toggle", "uncheck failed", "unchecked"};
     case ElementAction::select:
         return {"SelectionItem", "select failed", "selected"};
     case ElementAction::expand:
@@ -189,7 +194,10 @@ bool offers(const AccessibleNode& node, ElementAction action) {
     case ElementAction::invoke:
         return node.can_invoke;
     case ElementAction::toggle:
+    case ElementAction::uncheck:
         return node.can_toggle;
+    case ElementAction::check:
+        return node.can_toggle || node.type == ControlType::radio_button;
     case ElementAction::select:
         return node.can_select;
     case ElementAction::expand:
@@ -199,6 +207,77 @@ bool offers(const AccessibleNode& node, ElementAction action) {
     }
     return true;
 }
+
+// None: an element's state doesn't tell.
+std::optional<bool> is_done(const AccessibleNode& node, ElementAction action) {
+    switch (action) {
+    case ElementAction::check:
+        return node.checked;
+    case ElementAction::uncheck:
+        return !node.checked;
+    case ElementAction::select:
+        if (node.type == ControlType::radio_button) return node.checked;
+        return node.selected ? std::optional(true) : std::nullopt;
+    case ElementAction::expand:
+        return node.expanded ? std::optional(true) : std::nullopt;
+    default:
+        return std::nullopt;
+    }
+}
+
+const std::vector<ControlType> field_types{ControlType::edit, ControlType::combo_box, ControlType::spinner,
+                                           ControlType::slider};
+
+bool is_field(ControlType type) { return std::ranges::find(field_types, type) != field_types.end(); }
+
+// A button of a tool bar may call itself a check box, but shows no text.
+bool may_be_label(const AccessibleNode& node) {
+    if (node.type == ControlType::text) return true;
+    return (node.type == ControlType::check_box || node.type == ControlType::radio_button) &&
+           node.box.width > 2 * node.box.height;
+}
+
+// Most programs call a drop-down list by what is chosen in it.
+bool lacks_own_name(const AccessibleNode& field) {
+    if (field.type == ControlType::combo_box && (field.value.empty() || field.value == field.name))
+        return true;
+    return field.name.empty() && is_field(field.type);
+}
+
+bool takes_value(const AccessibleNode& node) {
+    if (node.type == ControlType::progress_bar || node.type == ControlType::scroll_bar) return false;
+    return node.has_value || is_field(node.type) || node.type == ControlType::document ||
+           node.type == ControlType::calendar;
+}
+
+bool is_row(ControlType type) {
+    return type == ControlType::list_item || type == ControlType::tree_item || type == ControlType::data_item;
+}
+
+bool is_in_sight(const AccessibleNode& node) { return !node.offscreen && !node.box.empty(); }
+
+// How far a text is from the field that it stands before or above; none: it belongs to something else.
+std::optional<std::int64_t> distance_of_label(const Rect& label, const Rect& field) {
+    constexpr std::int64_t overlap = 4, farthest_before = 500, farthest_above = 30, indent = 40;
+    const std::int32_t middle = label.y + label.height / 2;
+    const std::int64_t before = field.x - label.right(), above = field.y - label.bottom();
+    if (middle >= field.y && middle < field.bottom() && before >= -overlap && before <= farthest_before)
+        return std::max<std::int64_t>(before, 0);
+    const bool begins_there = label.x >= field.x - indent && label.x < field.right();
+    if (begins_there && above >= -overlap && above <= farthest_above) return farthest_before + above;
+    return std::nullopt;
+}
+
+// People click a check box on its mark: some programs leave the rest of its line without effect.
+Point place_to_click(const FoundElement& element) {
+    const ControlType type = element.node.type;
+    const ElementRecord& record = element.record;
+    const bool has_mark = type == ControlType::check_box || type == ControlType::radio_button;
+    if (!has_mark || record.w <= 2 * record.h) return record.center();
+    return {record.x + record.h / 2, record.y + record.h / 2};
+}
+
+std::unexpected<Failure> stopped() { return fail("Stopped.", FailureKind::stopped); }
 
 // In a spreadsheet "select all" means the whole sheet. What is typed replaces the cell's content; Delete
 // takes away what the program proposes to add to it.
@@ -237,7 +316,7 @@ Result<ElementTarget> Elements::resolve_element_target(std::string_view id, std:
                                                        std::string_view role) const {
     id = trim(id);
     name = trim(name);
-    for (const auto& [node, record, in_window] : run_.found)
+    for (const auto& [node, record, window, in_window] : run_.found)
         if (!id.empty() && record.id == id)
             return ElementTarget{record.name.empty() ? record.automation_id : record.name, record.role,
                                  in_window, node.reference};
@@ -250,58 +329,203 @@ Result<ElementTarget> Elements::resolve_element_target(std::string_view id, std:
 }
 
 Result<ElementRecord> Elements::locate_element(const ElementTarget& target, std::stop_token stop) {
-    auto found = TRY(find_best(target, std::move(stop)));
+    auto found = TRY(find_best(target, Use::any, std::move(stop)));
     return std::move(found.record);
+}
+
+// ---- Actions
+
+Result<Elements::Done> Elements::click(const ElementTarget& target, std::stop_token stop) {
+    FoundElement element = TRY(find_best(target, Use::any, stop));
+    if (!element.node.enabled) return fail("the element is disabled");
+    const auto shown = bring_into_sight(element, stop);
+    if (!shown) {
+        // To "invoke" a row that nobody sees does nothing in most programs.
+        if (!element.node.opener.path.empty() || !element.node.can_invoke || is_row(element.node.type))
+            return std::unexpected(shown.error());
+        TRY(accessibility_.act(element.node.reference, ElementAction::invoke, time_to_act, std::move(stop)));
+        return Done{std::move(element.record), "invoked"};
+    }
+    TRY(click_at(*shown));
+    Done done{shown->record, "clicked", {}, place_to_click(*shown)};
+    const bool shows_a_mark =
+        shown->node.type == ControlType::check_box || shown->node.type == ControlType::radio_button;
+    if (shows_a_mark)
+        done.changed = wait_until(*shown, time_to_show, stop, [&](const AccessibleNode& node) {
+                           return node.checked != shown->node.checked;
+                       }).has_value();
+    return done;
 }
 
 Result<Elements::Done> Elements::perform_action(const ElementTarget& target, ElementAction action,
                                                 std::stop_token stop) {
-    auto found = TRY(find_best(target, stop));
+    const FoundElement element = TRY(find_best(target, Use::any, stop));
     const ActionWords words = words_for(action);
-    if (!offers(found.node, action)) return fail(fmt::format("element has no {} pattern", words.pattern));
-    if (const auto done = act_on(found, action, stop); !done)
-        return fail(fmt::format("{}: {}", words.failed, done.error().sentence), done.error().kind);
-    return Done{std::move(found.record), std::string(words.done)};
+    if (!offers(element.node, action)) return fail(fmt::format("element has no {} pattern", words.pattern));
+    const auto failed = [&](const Failure& failure) {
+        return fail(fmt::format("{}: {}", words.failed, failure.sentence), failure.kind);
+    };
+    // Most programs would say yes, and do nothing.
+    if (!element.node.enabled) return failed({"the element is disabled"});
+    if (is_done(element.node, action) == true)
+        return Done{element.record, fmt::format("already {}", words.done), false};
+    if (const auto done = act_on(element, action, stop); !done) return failed(done.error());
+
+    const bool is_marked = element.node.can_toggle && element.node.type == ControlType::check_box;
+    const auto holds = [&](const AccessibleNode& node) {
+        return action == ElementAction::toggle ? node.checked != element.node.checked
+                                               : is_done(node, action) == true;
+    };
+    Done done{element.record, std::string(words.done)};
+    if (action == ElementAction::invoke || action == ElementAction::focus) return done;
+    if (wait_until(element, time_to_show, stop, holds))
+        done.changed = true;
+    else if (is_marked)
+        return failed({fmt::format("it is still {}", element.node.checked ? "checked" : "unchecked")});
+    return done;
 }
 
-Result<> Elements::act_on(const FoundElement& element, ElementAction action, std::stop_token stop) {
-    if (!element.node.enabled)
-        return fail("the element is disabled"); // most programs would say yes, and do nothing
-    const auto done = accessibility_.act(element.node.reference, action, time_to_act, std::move(stop));
+// A program may run a whole dialog before it answers, and some are stuck for good when a key is pressed
+// meanwhile. So menus and lists are opened, and their items clicked.
+Result<> Elements::act_on(const FoundElement& element, ElementAction action, const std::stop_token& stop) {
+    const ControlType type = element.node.type;
+    const bool is_pressed = action == ElementAction::invoke &&
+                            (type == ControlType::button || type == ControlType::menu_item ||
+                             type == ControlType::hyperlink || type == ControlType::split_button);
+    if (is_pressed || !element.node.opener.path.empty()) {
+        const auto shown = bring_into_sight(element, stop);
+        if (shown) return click_at(*shown);
+        if (!element.node.opener.path.empty()) return std::unexpected(shown.error());
+    }
+    const auto done = accessibility_.act(element.node.reference, action, time_to_act, stop);
     // The branches of Qt's trees open only as they do for a person.
-    const bool is_branch = action == ElementAction::expand && element.node.type == ControlType::tree_item;
+    const bool is_branch = action == ElementAction::expand && type == ControlType::tree_item;
     if (done || done.error().kind != FailureKind::other || !is_branch || !element.record.clickable())
         return done;
-    TRY(mouse_.click_at(element.record.center()));
+    TRY(click_at(element));
     return keyboard_.press_key_combo("right");
 }
 
-Result<Elements::Done> Elements::set_value(const ElementTarget& target, std::string_view text,
-                                           std::stop_token stop) {
-    auto found = TRY(find_best(target, stop));
-    if (!found.node.has_value) return fail("element has no Value pattern");
-    if (found.node.read_only) return fail("the field is read-only");
-    const auto now = accessibility_.set_value(found.node.reference, text, time_to_act, stop);
-    if (!now) return fail("set value failed: " + now.error().sentence, now.error().kind);
-    return Done{std::move(found.record),
-                fmt::format("value set (now \"{}\")", truncate_ellipsis_n(*now, 80))};
+Result<> Elements::click_at(const FoundElement& element) {
+    const Point place = place_to_click(element);
+    const auto way = TRY(AgentWindow(windows_, run_).way_to(place, element.window));
+    return mouse_.click_at(place);
 }
 
-Result<std::string> Elements::set_value_by_keys(std::string_view text, const ElementRecord& field,
-                                                std::stop_token stop) {
-    TRY(mouse_.click_at(field.center()));
-    if (!system_clock().sleep(120ms, stop)) return fail("Stopped.", FailureKind::stopped);
-    if (field.role == word_for(ControlType::data_item) && std::ranges::count(field.actions, "value") > 0) {
-        TRY(type_into_cell(keyboard_, text, std::move(stop)));
+Result<FoundElement> Elements::bring_into_sight(FoundElement element, const std::stop_token& stop) {
+    if (element.record.clickable()) return element;
+    if (!element.node.opener.path.empty()) {
+        FoundElement opener = element;
+        opener.node.reference = element.node.opener;
+        auto found = look_again(opener, stop);
+        if (!found) return fail("what opens it has gone");
+        TRY(click_at(TRY(bring_into_sight(std::move(*found), stop))));
+    } else if (!accessibility_.show(element.node.reference, time_to_act, stop)) {
+        return turn_wheel_to(std::move(element), stop);
+    }
+    if (auto shown = wait_until(element, time_to_show, stop, is_in_sight)) return std::move(*shown);
+    if (stop.stop_requested()) return stopped();
+    return turn_wheel_to(std::move(element), stop);
+}
+
+// Where a program can't be asked to scroll. Over another row, which lies in the same list, the wheel does
+// nothing else; over a field it would change its value.
+Result<FoundElement> Elements::turn_wheel_to(FoundElement row, const std::stop_token& stop) {
+    constexpr int most_turns = 60, lines_a_notch = 3, most_notches = 15;
+    const auto out_of_reach = [] {
+        return fail("the element is out of sight, and its program doesn't bring it into view");
+    };
+    if (!is_row(row.node.type)) return out_of_reach();
+    const auto is_beside = [&](const AccessibleNode& other) {
+        return is_in_sight(other) &&
+               common_part({other.box.x, 0, other.box.width, 1}, {row.node.box.x, 0, row.node.box.width, 1})
+                       .width > 0;
+    };
+    for (int turn = 0; turn < most_turns; ++turn) {
+        auto rows =
+            accessibility_.descendants(row.window, {.types = {row.node.type}, .hidden_too = false}, stop)
+                .value_or(std::vector<AccessibleNode>());
+        std::erase_if(rows, [&](const AccessibleNode& other) { return !is_beside(other); });
+        // The first and the last one may be cut off.
+        const auto visible =
+            std::ranges::max_element(rows, {}, [](const AccessibleNode& other) { return other.box.height; });
+        if (visible == rows.end()) break;
+        const int lines = (row.node.box.y - visible->box.y) / std::max(visible->box.height, 1);
+        const int notches = std::clamp(lines / lines_a_notch, -most_notches, most_notches);
+        const Point place = placed(*visible, row.window).record.center();
+        const auto way = TRY(AgentWindow(windows_, run_).way_to(place, row.window));
+        TRY(mouse_.scroll(notches == 0 ? (lines < 0 ? 1 : -1) : -notches, place));
+        auto now = wait_until(row, time_to_show, stop,
+                              [&](const AccessibleNode& moved) { return moved.box.y != row.node.box.y; });
+        if (!now) break;
+        if (is_in_sight(now->node)) return std::move(*now);
+        row = std::move(*now);
+    }
+    return out_of_reach();
+}
+
+// ---- Values
+
+Result<Elements::Done> Elements::set_value(const ElementTarget& target, std::string_view text,
+                                           std::stop_token stop) {
+    const FoundElement field = TRY(find_best(target, Use::takes_value, stop));
+    // A click would not give it the keyboard, and the text would replace that of another field.
+    if (!field.node.enabled) return fail("set value failed: the element is disabled");
+    if (field.node.type == ControlType::combo_box && !field.node.has_value) return choose(field, text, stop);
+    if (field.node.type == ControlType::calendar)
+        return fail(
+            "a date field takes no text at once - click its first part and enter the parts with type_text");
+    if (field.node.read_only) return fail("the field is read-only");
+
+    // Many programs only notice a text that comes by keys, and leave their "OK" disabled without them.
+    const bool is_typed = field.node.type == ControlType::edit && field.record.clickable();
+    if (field.node.has_value && !is_typed) {
+        const auto now = accessibility_.set_value(field.node.reference, text, time_to_act, stop);
+        if (now)
+            return Done{field.record, fmt::format("value set (now \"{}\")", truncate_ellipsis_n(*now, 80)),
+                        *now != field.node.value};
+        if (now.error().kind != FailureKind::other)
+            return fail("set value failed: " + now.error().sentence, now.error().kind);
+    }
+    const FoundElement shown = TRY(bring_into_sight(field, stop));
+    const std::string how = TRY(enter(shown, text, stop));
+    const auto took_it =
+        wait_until(shown, time_to_show, stop, [&](const AccessibleNode& node) { return node.value == text; });
+    if (took_it)
+        return Done{field.record, fmt::format("value set (now \"{}\")", truncate_ellipsis_n(text, 80)),
+                    field.node.value != text};
+    const auto after = look_again(shown, stop);
+    if (!after || after->node.value.empty() || after->node.value == field.node.value)
+        return Done{
+            field.record,
+            fmt::format("entered the text via {}, but the program doesn't tell what the field holds now - "
+                        "verify from the screenshot",
+                        how)};
+    return Done{field.record,
+                fmt::format("entered the text via {}; it shows \"{}\" now", how,
+                            truncate_ellipsis_n(after->node.value, 80)),
+                true};
+}
+
+Result<std::string> Elements::enter(const FoundElement& field, std::string_view text,
+                                    const std::stop_token& stop) {
+    TRY(click_at(field));
+    if (!system_clock().sleep(120ms, stop)) return stopped();
+    if (field.node.type == ControlType::data_item && field.node.has_value) {
+        TRY(type_into_cell(keyboard_, text, stop));
         return "keystrokes";
     }
+    // Where the field has not taken the keyboard, "select all" would mean the whole page.
+    if (field.node.type == ControlType::edit &&
+        !wait_until(field, time_to_show, stop, [](const AccessibleNode& node) { return node.has_focus; }))
+        return fail("set value failed: a click doesn't give the field the keyboard");
     TRY(keyboard_.press_key_combo("ctrl+a"));
     system_clock().sleep(40ms);
     if (text.empty()) { // to paste nothing leaves what is selected
         TRY(keyboard_.press_key_combo("delete"));
         return "keystrokes";
     }
-    const auto entered = TRY(keyboard_.paste_or_type(text, std::move(stop)));
+    const auto entered = TRY(keyboard_.paste_or_type(text, stop));
     return entered == Keyboard::Entered::by_paste ? "paste" : "keystrokes";
 }
 
@@ -320,11 +544,45 @@ bool Elements::types_into_terminal(const DesktopWindow& window, std::stop_token 
     return holds_pseudo_terminal(window.process) && ask({}, more_than_a_frame).size() < more_than_a_frame;
 }
 
-Result<WindowId> Elements::window_in_front(std::stop_token stop) {
-    if (windows_.foreground() == 0) return fail("no foreground window");
-    TRY(AgentWindow(windows_, run_).ensure_app_in_front(std::move(stop)));
-    return windows_.foreground();
+Result<Elements::Done> Elements::choose(const FoundElement& list, std::string_view text,
+                                        const std::stop_token& stop) {
+    const auto is_meant = [wanted = lower_case(trim(text))](const AccessibleNode& node) {
+        return lower_case(trim(node.name)) == wanted;
+    };
+    if (lower_case(trim(list.node.value)) == lower_case(trim(text)))
+        return Done{list.record, fmt::format("\"{}\" is chosen already", text), false};
+    // Some programs tell only the texts in their lists, and the same text may stand elsewhere.
+    const Accessibility::Question named_so{
+        .types = {ControlType::list_item, ControlType::menu_item, ControlType::text}, .wanted = is_meant};
+    const auto in_sight = [&] {
+        auto nodes =
+            accessibility_.descendants(list.window, named_so, stop).value_or(std::vector<AccessibleNode>());
+        std::erase_if(nodes, [](const AccessibleNode& node) { return !is_in_sight(node); });
+        return nodes;
+    };
+    const auto before = in_sight();
+    TRY(click_at(TRY(bring_into_sight(list, stop))));
+
+    const auto start = system_clock().steady_now();
+    while (system_clock().steady_now() - start < time_to_show) {
+        for (AccessibleNode& entry : in_sight()) {
+            if (std::ranges::count(before, entry.reference, &AccessibleNode::reference) > 0) continue;
+            TRY(click_at(placed(std::move(entry), list.window)));
+            const bool is_chosen =
+                wait_until(list, time_to_show, stop, [&](const AccessibleNode& now) {
+                    return is_meant(now) || lower_case(trim(now.value)) == lower_case(trim(text));
+                }).has_value();
+            return Done{list.record, fmt::format("chose \"{}\"", text),
+                        is_chosen ? std::optional(true) : std::nullopt};
+        }
+        if (!system_clock().sleep(50ms, stop)) return stopped();
+    }
+    TRY(keyboard_.press_key_combo("esc"));
+    return fail(
+        fmt::format("the list has no entry \"{}\" in sight - expand it and see what it offers", text));
 }
+
+// ---- Finding
 
 Result<std::vector<FoundElement>> Elements::collect(const ElementQuery& query, std::size_t enough,
                                                     std::stop_token stop) {
@@ -335,28 +593,78 @@ Result<std::vector<FoundElement>> Elements::collect(const ElementQuery& query, s
         question.types = {*type};
     else if (wanted.empty() && !include_all)
         question.types = interactive_types;
-    question.wanted = [&wanted](const AccessibleNode& node) {
-        if (wanted.empty()) return !node.name.empty() || !node.value.empty() || !node.id.empty();
-        return has_in_texts(node, wanted);
+    const auto fits = [&wanted](const AccessibleNode& node) {
+        if (!wanted.empty()) return has_in_texts(node, wanted);
+        return is_field(node.type) || !node.name.empty() || !node.value.empty() || !node.id.empty();
     };
+    question.wanted = fits;
     question.hidden_too = !wanted.empty();
     question.enough = enough;
 
-    const WindowId window = TRY(window_in_front(stop));
+    const WindowId window = TRY(AgentWindow(windows_, run_).window_to_read());
     auto nodes = accessibility_.descendants(window, question, stop);
     if (!nodes) return fail("tree walk failed: " + nodes.error().sentence, nodes.error().kind);
-    const Rect place = windows_.rect(window).value_or(Rect{});
+    if (wanted.empty())
+        name_by_labels(window, *nodes, stop);
+    else if (std::ranges::none_of(*nodes, is_field, &AccessibleNode::type))
+        add_labelled_fields(window, question, *nodes, stop);
+    std::erase_if(*nodes, [&](const AccessibleNode& node) {
+        const bool says_nothing = node.name.empty() && node.value.empty() && node.id.empty();
+        return !fits(node) || (says_nothing && !is_in_sight(node));
+    });
     std::vector<FoundElement> candidates;
-    for (AccessibleNode& node : *nodes) {
-        ElementRecord record = record_of(node);
-        const Point in_window{record.center().x - place.x, record.center().y - place.y};
-        candidates.push_back({std::move(node), std::move(record), in_window});
-    }
+    for (AccessibleNode& node : *nodes)
+        candidates.push_back(placed(std::move(node), window));
     return candidates;
 }
 
+// The text that was found may be that of a field without a name.
+void Elements::add_labelled_fields(WindowId window, Accessibility::Question question,
+                                   std::vector<AccessibleNode>& nodes, const std::stop_token& stop) {
+    const bool only_other_types = !question.types.empty() && !is_field(question.types.front());
+    const bool has_label = std::ranges::any_of(nodes, may_be_label);
+    if (only_other_types || (question.types.empty() && !has_label)) return;
+    if (question.types.empty()) question.types = field_types;
+    question.wanted = lacks_own_name;
+    question.hidden_too = false;
+    auto fields = accessibility_.descendants(window, question, stop);
+    if (!fields) return;
+    name_by_labels(window, *fields, stop);
+    std::ranges::move(*fields, std::back_inserter(nodes));
+}
+
+// Many forms only put a text, or a check box that switches the field on, beside it.
+void Elements::name_by_labels(WindowId window, std::vector<AccessibleNode>& nodes,
+                              const std::stop_token& stop) {
+    const auto lacks_name = [](const AccessibleNode& node) {
+        return lacks_own_name(node) && is_in_sight(node);
+    };
+    if (std::ranges::none_of(nodes, lacks_name)) return;
+    const auto labels = accessibility_.descendants(
+        window,
+        {.types = {ControlType::text, ControlType::check_box, ControlType::radio_button},
+         .wanted = [](const AccessibleNode& node) { return !is_blank(node.name); },
+         .hidden_too = false,
+         .enough = 3 * nodes.size() + 100, // they stand near the fields, also in the tree
+         .limit = 2s},
+        stop);
+    if (!labels) return;
+    for (AccessibleNode& field : nodes) {
+        if (!lacks_name(field)) continue;
+        const AccessibleNode* nearest = nullptr;
+        for (const AccessibleNode& label : *labels) {
+            const auto distance = distance_of_label(label.box, field.box);
+            if (label.offscreen || !may_be_label(label) || !distance) continue;
+            if (!nearest || *distance < *distance_of_label(nearest->box, field.box)) nearest = &label;
+        }
+        if (!nearest || nearest->name == field.name) continue;
+        if (!field.name.empty()) field.value = std::move(field.name);
+        field.name = nearest->name;
+    }
+}
+
 // Among all that match, never only among the first ones: in a long list every row may have its own "Delete".
-Result<FoundElement> Elements::find_best(const ElementTarget& target, std::stop_token stop) {
+Result<FoundElement> Elements::find_best(const ElementTarget& target, Use use, std::stop_token stop) {
     const ElementQuery query{target.name, target.role, 0, true};
     auto candidates = TRY(collect(query, Accessibility::Question().enough, std::move(stop)));
     if (candidates.empty())
@@ -366,12 +674,44 @@ Result<FoundElement> Elements::find_best(const ElementTarget& target, std::stop_
                         target.name));
     const std::string wanted = lower_case(without_last_signs(target.name));
     const auto rank = [&](const FoundElement& each) {
-        return std::tuple(each.node.reference != target.reference,
-                          target.point ? distance(each.in_window, *target.point) : 0,
-                          match_score(wanted, each.record),
-                          each.node.type == ControlType::text); // a label has the name of its field
+        return std::tuple(
+            use == Use::takes_value && !takes_value(each.node), each.node.reference != target.reference,
+            target.point ? distance(each.in_window, *target.point) : 0, match_score(wanted, each.record),
+            each.node.type == ControlType::text,          // a label has the name of its field
+            use == Use::any && is_field(each.node.type)); // and a check box that of the one it switches on
     };
-    return std::move(*std::ranges::min_element(candidates, {}, rank));
+    FoundElement best = std::move(*std::ranges::min_element(candidates, {}, rank));
+    if (use == Use::takes_value && !takes_value(best.node))
+        return fail(fmt::format("\"{}\" is a {} and takes no text - find_elements lists the fields",
+                                best.record.name, best.record.role));
+    return best;
+}
+
+FoundElement Elements::placed(AccessibleNode node, WindowId window) {
+    ElementRecord record = record_of(node);
+    const Rect place = windows_.rect(window).value_or(Rect{});
+    const Point in_window{record.center().x - place.x, record.center().y - place.y};
+    return {std::move(node), std::move(record), window, in_window};
+}
+
+std::optional<FoundElement> Elements::look_again(const FoundElement& element, const std::stop_token& stop) {
+    const Accessibility::Question question{
+        .wanted = [&](const AccessibleNode& node) { return node.reference == element.node.reference; },
+        .enough = 1};
+    auto nodes = accessibility_.descendants(element.window, question, stop);
+    if (!nodes || nodes->empty()) return std::nullopt;
+    return placed(std::move(nodes->front()), element.window);
+}
+
+std::optional<FoundElement> Elements::wait_until(const FoundElement& element, Milliseconds limit,
+                                                 const std::stop_token& stop,
+                                                 const std::function<bool(const AccessibleNode&)>& holds) {
+    const auto start = system_clock().steady_now();
+    do {
+        auto now = look_again(element, stop);
+        if (now && holds(now->node)) return now;
+    } while (system_clock().sleep(50ms, stop) && system_clock().steady_now() - start < limit);
+    return std::nullopt;
 }
 
 Json elements_to_json(const std::vector<ElementRecord>& records) {
@@ -387,6 +727,7 @@ Json elements_to_json(const std::vector<ElementRecord>& records) {
                      {"enabled", record.enabled},
                      {"offscreen", record.offscreen},
                      {"can", record.actions}};
+        if (record.checked) element["checked"] = *record.checked;
         if (!record.value.empty()) element["value"] = record.value;
         if (!record.automation_id.empty()) element["automation_id"] = record.automation_id;
         list.push_back(std::move(element));

@@ -6,6 +6,7 @@
 #include "desktop/mouse.h"
 #include "platform/accessibility.h"
 
+#include <functional>
 #include <optional>
 #include <stop_token>
 #include <string>
@@ -27,9 +28,10 @@ struct ElementTarget {
     ElementReference reference;
 };
 
-// Finds the controls of the window in front by their names, and uses them. An id stands for what the last
-// search found under it; before each action the element is found again, since the window may have changed.
-// Never in our own windows.
+// Finds the controls of a run's window by their names, and uses them as a person does: what is in sight is
+// clicked, and what isn't is brought there first. An id stands for what the last search found under it;
+// before each action the element is found again, since the window may have changed. What a program answers
+// counts for little: many say yes and do nothing. So the element is looked at once more afterwards.
 class Elements {
 public:
     Elements(DesktopWindows& windows, Accessibility& accessibility, Keyboard& keyboard, Mouse& mouse,
@@ -49,22 +51,35 @@ public:
 
     struct Done {
         ElementRecord element;
-        std::string message; // "toggled"
+        std::string message;           // "toggled"
+        std::optional<bool> changed{}; // none: the program doesn't tell
+        std::optional<Point> clicked_at{};
     };
+    Result<Done> click(const ElementTarget& target, std::stop_token stop = {});
     Result<Done> perform_action(const ElementTarget& target, ElementAction action, std::stop_token stop = {});
+    // Only of controls that take a value. In a drop-down list it is chosen.
     Result<Done> set_value(const ElementTarget& target, std::string_view text, std::stop_token stop = {});
 
-    // For fields that refuse set_value: clicks, selects all and enters the text. Returns how: "paste" or
-    // "keystrokes".
-    Result<std::string> set_value_by_keys(std::string_view text, const ElementRecord& field,
-                                          std::stop_token stop = {});
-
 private:
-    Result<WindowId> window_in_front(std::stop_token stop);
+    enum class Use { any, takes_value };
     Result<std::vector<FoundElement>> collect(const ElementQuery& query, std::size_t enough,
                                               std::stop_token stop);
-    Result<FoundElement> find_best(const ElementTarget& target, std::stop_token stop);
-    Result<> act_on(const FoundElement& element, ElementAction action, std::stop_token stop);
+    void add_labelled_fields(WindowId window, Accessibility::Question question,
+                             std::vector<AccessibleNode>& nodes, const std::stop_token& stop);
+    void name_by_labels(WindowId window, std::vector<AccessibleNode>& nodes, const std::stop_token& stop);
+    Result<FoundElement> find_best(const ElementTarget& target, Use use, std::stop_token stop);
+    FoundElement placed(AccessibleNode node, WindowId window);
+    std::optional<FoundElement> look_again(const FoundElement& element, const std::stop_token& stop);
+    std::optional<FoundElement> wait_until(const FoundElement& element, Milliseconds limit,
+                                           const std::stop_token& stop,
+                                           const std::function<bool(const AccessibleNode&)>& holds);
+
+    Result<FoundElement> bring_into_sight(FoundElement element, const std::stop_token& stop);
+    Result<FoundElement> turn_wheel_to(FoundElement row, const std::stop_token& stop);
+    Result<> click_at(const FoundElement& element);
+    Result<> act_on(const FoundElement& element, ElementAction action, const std::stop_token& stop);
+    Result<Done> choose(const FoundElement& list, std::string_view text, const std::stop_token& stop);
+    Result<std::string> enter(const FoundElement& field, std::string_view text, const std::stop_token& stop);
 
     DesktopWindows& windows_;
     Accessibility& accessibility_;

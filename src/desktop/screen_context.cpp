@@ -27,7 +27,9 @@ std::string texts_of(const AccessibleElement& element, std::string_view separato
     return joined;
 }
 
+// Firefox and Chromium name it in the user's language.
 bool may_be_address_bar(const AccessibleNode& field) {
+    if (field.id == "urlbar-input" || field.id == "OmniboxViewViews") return true;
     constexpr std::array<std::string_view, 5> names = {"address", "search or enter", "search bar", "url",
                                                        "location"};
     const auto name = lower_case(field.name);
@@ -116,8 +118,7 @@ std::string ScreenContext::screen_context_block(WindowId target, Point point,
     return block + fmt::format("\n\n{}", environment_block);
 }
 
-AppContent ScreenContext::read_app_content(std::stop_token stop) {
-    const auto window = windows_.foreground();
+AppContent ScreenContext::read_app_content(WindowId window, std::stop_token stop) {
     AppContent content{.window = window_context(windows_, window, {})};
     add_texts_shown_in(window, content, stop);
 

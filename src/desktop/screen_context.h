@@ -81,7 +81,7 @@ public:
     Result<Screenshot> capture_target_window(WindowId target, Point point);
     std::string screen_context_block(WindowId target, Point point, std::string_view environment_block);
 
-    AppContent read_app_content(std::stop_token stop = {}); // of the window in front
+    AppContent read_app_content(WindowId window, std::stop_token stop = {});
     ScreenFacts screen_facts(std::stop_token stop = {});
     // One of our windows at that place is looked through. Where no window is, the picture reaches `radius`
     // far.

@@ -29,7 +29,8 @@ Result<Point> map_normalized_point(std::optional<double> x, std::optional<double
 
 std::shared_ptr<const Picture> capture_after_settle(ScreenCapture& capture, Milliseconds settle,
                                                     LastScreenshotRect& last, std::stop_token stop,
-                                                    Clock& clock) {
+                                                    Clock& clock,
+                                                    const std::function<bool(const Picture&)>& shows_effect) {
     constexpr Milliseconds first_look = 150ms, between_looks = 180ms;
     const auto start = clock.steady_now();
     if (!clock.sleep(std::min(settle, first_look), stop)) return {};
@@ -37,7 +38,9 @@ std::shared_ptr<const Picture> capture_after_settle(ScreenCapture& capture, Mill
     while (screenshot && clock.steady_now() - start + between_looks < settle) {
         if (!clock.sleep(between_looks, stop)) return {};
         const auto before = std::exchange(screenshot, capture.capture_screen());
-        if (screenshot && !screen_changed(before->picture->signature, screenshot->picture->signature)) break;
+        if (screenshot && !screen_changed(before->picture->signature, screenshot->picture->signature) &&
+            (!shows_effect || shows_effect(*screenshot->picture)))
+            break;
     }
     if (!screenshot) return {};
     last.shown = screenshot->shows;

@@ -5,6 +5,7 @@
 #include "desktop/desktop_state.h"
 #include "desktop/screen_capture.h"
 
+#include <functional>
 #include <optional>
 #include <stop_token>
 #include <string_view>
@@ -16,11 +17,13 @@ namespace zizo {
 Result<Point> map_normalized_point(std::optional<double> x, std::optional<double> y,
                                    const LastScreenshotRect& last);
 
-// Waits until the screen no longer changes, for so long at most, and takes the picture for the model. None
-// when the screen can't be pictured or the stop came; then `last` stays as it was.
-std::shared_ptr<const Picture> capture_after_settle(ScreenCapture& capture, Milliseconds settle,
-                                                    LastScreenshotRect& last, std::stop_token stop = {},
-                                                    Clock& clock = system_clock());
+// Waits until the screen no longer changes, for so long at most, and takes the picture for the model. A busy
+// program looks at rest before it has begun: so it also waits until the picture shows an effect, where
+// somebody can tell. None when the screen can't be pictured or the stop came; then `last` stays as it was.
+std::shared_ptr<const Picture>
+capture_after_settle(ScreenCapture& capture, Milliseconds settle, LastScreenshotRect& last,
+                     std::stop_token stop = {}, Clock& clock = system_clock(),
+                     const std::function<bool(const Picture&)>& shows_effect = {});
 
 // A picture as a part of the conversation with the model. From a data URL only when it is a PNG or a JPEG.
 Json inline_data(const Picture& picture);

@@ -144,10 +144,12 @@ void WorkingBanner::stop_runs() {
 
 bool WorkingBanner::wait_for_user_idle(std::string_view run_id, Milliseconds quiet, Milliseconds limit,
                                        std::stop_token stop) {
-    const auto deadline = clock_.steady_now() + limit;
+    auto deadline = clock_.steady_now() + limit;
     for (bool told = false;; told = true) {
+        const bool is_writing = is_user_writing();
+        if (is_writing) deadline = clock_.steady_now() + limit;
         const auto idle = desktop_.activity.since_user_input();
-        if (!idle || *idle >= quiet) return true;
+        if (!is_writing && (!idle || *idle >= quiet)) return true;
         if (clock_.steady_now() >= deadline) return false;
         if (!told)
             emit_remark(events_, run_id,
@@ -155,6 +157,20 @@ bool WorkingBanner::wait_for_user_idle(std::string_view run_id, Milliseconds qui
                         Remark::waits_for_user);
         if (!clock_.sleep(250ms, stop)) return false;
     }
+}
+
+void WorkingBanner::note_unsent_text(std::string_view window, bool waits) {
+    const std::lock_guard held(lock_);
+    if (waits)
+        unsent_texts_.insert_or_assign(std::string(window), clock_.steady_now());
+    else if (const auto text = unsent_texts_.find(window); text != unsent_texts_.end())
+        unsent_texts_.erase(text);
+}
+
+bool WorkingBanner::is_user_writing() {
+    const std::lock_guard held(lock_);
+    return std::ranges::any_of(unsent_texts_,
+                               [&](const auto& text) { return clock_.steady_now() - text.second < 1min; });
 }
 
 } // namespace zizo

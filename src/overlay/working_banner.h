@@ -34,12 +34,17 @@ public:
     bool wait_for_user_idle(std::string_view run_id, Milliseconds quiet, Milliseconds limit,
                             std::stop_token stop) override;
 
+    // Told by each of our pages: a field in it has the keyboard, and a text that the user has not sent. Until
+    // he does, or has left it alone for a minute, he counts as busy.
+    void note_unsent_text(std::string_view window, bool waits);
+
 private:
     struct Run {
         std::string task;
         bool shown = false, listens = false;
     };
     bool is_any_shown() const;
+    bool is_user_writing();
     void follow_runs(); // with the lock held
     void show_banner(std::string_view run_id, const Run& run);
     void tell_of_microphone();
@@ -56,6 +61,8 @@ private:
 
     std::mutex lock_;
     std::map<std::string, Run, std::less<>> runs_;
+    std::map<std::string, std::chrono::steady_clock::time_point, std::less<>>
+        unsent_texts_;               // by their windows, with the time of their last change
     GlobalShortcuts::Handle escape_; // while a run is shown
 };
 

@@ -68,7 +68,7 @@ struct ElementReference {
     bool operator==(const ElementReference&) const = default;
 };
 
-enum class ElementAction { invoke, toggle, select, expand, focus };
+enum class ElementAction { invoke, toggle, check, uncheck, select, expand, focus };
 
 constexpr std::int32_t longest_value = 10'000; // characters; of a longer text the beginning is told
 
@@ -80,6 +80,8 @@ struct AccessibleNode {
     bool enabled = true, offscreen = false, read_only = false;
     bool has_focus = false, is_terminal = false;
     bool has_value = false, can_invoke = false, can_toggle = false, can_select = false, can_expand = false;
+    bool checked = false, selected = false, expanded = false;
+    ElementReference opener; // of the closed menu or drop-down list that it is in; else empty
 };
 
 // What lies under a point.
@@ -122,7 +124,10 @@ public:
     virtual Result<std::vector<AccessibleNode>> descendants(WindowId window, const Question& question,
                                                             std::stop_token stop = {}) = 0;
 
-    // What is selected or expanded already stays so.
+    // Brings what is scrolled away into sight, if its program can do that.
+    virtual Result<> show(const ElementReference& element, Milliseconds limit = 1s,
+                          std::stop_token stop = {}) = 0;
+    // What is checked, selected or expanded already stays so.
     virtual Result<> act(const ElementReference& element, ElementAction action, Milliseconds limit = 3s,
                          std::stop_token stop = {}) = 0;
     // Replaces the whole value and returns what the element holds then.

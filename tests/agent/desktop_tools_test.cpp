@@ -239,28 +239,29 @@ TEST_F(DesktopTools, UseControlsByTheirNames) {
 
     EXPECT_EQ(result("click_element", {{"name", "send"}}), "Clicked button \"Send\" at (110, 205).");
     EXPECT_EQ(result("click_element", {{"name", "archive"}}), "Invoked button \"Archive\".");
-    EXPECT_EQ(result("click_element", {{"name", "send"}, {"action", "Check"}}), "Toggled button \"Send\".");
+    EXPECT_EQ(result("click_element", {{"name", "send"}, {"action", "Toggle"}}), "Toggled button \"Send\".");
+    EXPECT_EQ(result("click_element", {{"name", "archive"}, {"action", "expand"}}),
+              "error: element has no ExpandCollapse pattern");
     EXPECT_EQ(
-        result("click_element", {{"name", "archive"}, {"action", "expand"}}),
-        "error: element has no ExpandCollapse pattern - the element is off-screen; try action=\"click\" "
-        "after scrolling it into view, or click its coordinates from a screenshot");
-    EXPECT_EQ(result("click_element", {{"name", "send"}, {"action", " click"}}),
-              "error: unknown action \" click\" (click | invoke | toggle | select | expand | focus)");
+        result("click_element", {{"name", "send"}, {"action", " click"}}),
+        "error: unknown action \" click\" (click | invoke | toggle | check | uncheck | select | expand | "
+        "focus)");
     EXPECT_THAT(input.done, ElementsAre("move 110,205", "left 1"));
 }
 
-TEST_F(DesktopTools, FillAFieldThatTakesNoValueByKeyboard) {
+TEST_F(DesktopTools, FillAFieldAsAPersonDoes) {
     show_control(ControlType::edit, "Name");
+    controls.nodes[0].has_focus = true;
+    input.pressed = [&] { controls.nodes[0].value = "Ann"; };
     EXPECT_EQ(result("set_value", {{"name", "name"}, {"text", "Ann"}}),
               "edit \"Name\": value set (now \"Ann\").");
-    controls.nodes[0].has_value = false;
-    EXPECT_EQ(result("set_value", {{"name", "name"}, {"text", "Ann"}}),
-              "edit \"Name\" has no value pattern (element has no Value pattern); clicked it, selected all "
-              "and entered the text via paste - verify from the screenshot.");
     EXPECT_THAT(input.done, ElementsAre("move 110,205", "left 1", "press 2 keys", "press 2 keys"));
     controls.nodes[0].offscreen = true;
+    EXPECT_THAT(result("set_value", {{"name", "name"}, {"text", "Ann"}}), HasSubstr("value set"));
+    EXPECT_THAT(controls.done, ElementsAre("set Name")) << "nobody can click it";
+    controls.nodes[0].has_value = false;
     EXPECT_EQ(result("set_value", {{"name", "name"}, {"text", "Ann"}}),
-              "error: element has no Value pattern (element is off-screen; scroll it into view and retry)");
+              "error: the element is out of sight, and its program doesn't bring it into view");
 
     input.done.clear();
     controls.nodes[0].offscreen = controls.nodes[0].enabled = false;

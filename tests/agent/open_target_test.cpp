@@ -90,7 +90,7 @@ TEST(OpenTools, BringWhatOpensBeforeOurOwnWindow) {
     EXPECT_EQ(windows.foreground(), 3u);
 
     std::ranges::rotate(windows.windows, windows.windows.begin() + 1);
-    EXPECT_TRUE(AgentWindow(windows, run.desktop).ensure_focus_off_own_window());
+    EXPECT_TRUE(AgentWindow(windows, run.desktop).come_to_front());
     EXPECT_EQ(windows.foreground(), 3u) << "the agent works there from now on";
 
     windows.windows = {{.id = 1, .title = "Zuze Vuvurar", .ours = true},

@@ -38,6 +38,8 @@ public:
         return call("set_value", {{"name", name}, {"text", text}});
     }
 
+    DesktopState& seen_by_run() { return run_.desktop; }
+
     std::function<void()> when_asked = [] {};
 
 private:
@@ -236,6 +238,11 @@ TEST_F(ShopInGtk4, HasMenusAndPopoversThatAreHitWhereTheyAre) {
     }
 }
 
+TEST_F(ShopInGtk4, HasAListFromWhichIsChosenByName) {
+    open("1");
+    EXPECT_TRUE(tells("Large", agent.call("set_value", {{"name", "Size"}, {"text", "Large"}})));
+}
+
 TEST_F(ShopInGtk4, HasNoControlsOnATabThatWasLeft) {
     open("1");
     ASSERT_TRUE(agent.come_to_find("Send order"));
@@ -243,6 +250,73 @@ TEST_F(ShopInGtk4, HasNoControlsOnATabThatWasLeft) {
     ASSERT_TRUE(agent.come_to_find("Clear"));
     EXPECT_THAT(agent.use("click", "Send order"), HasSubstr("no element named")) << "it would hit Clear";
 }
+
+// The programs tests/support/programs/preferences.*, judged by what they hold.
+class Preferences : public testing::TestWithParam<Toolkit> {
+protected:
+    Preferences() {
+        std::vector<std::string> start{TEST_PREFERENCES};
+        if (GetParam() == Toolkit::gtk) start = {"/usr/bin/python3", TEST_PROGRAMS "/preferences.py"};
+        start.push_back(folder / "held");
+        program.emplace(start, "Preferences");
+        EXPECT_TRUE(agent.come_to_find("File"));
+    }
+    testing::AssertionResult holds(const std::string& line, const std::string& answer) {
+        const auto held = [&] { return "\n" + read_file(folder / "held").value_or(""); };
+        if (eventually([&] { return held().contains("\n" + line + "\n"); }) && !answer.contains("\"error\""))
+            return testing::AssertionSuccess();
+        return testing::AssertionFailure() << held() << " after " << answer;
+    }
+
+    AccessibleDesktop desktop;
+    TestFolder folder;
+    Agent agent;
+    std::optional<OpenProgram> program;
+};
+
+TEST_P(Preferences, AreFilledByTheTextsBesideTheirFields) {
+    const std::string found = agent.call("find_elements");
+    EXPECT_THAT(found, HasSubstr(R"("name":"Database Name:")")) << "though it is empty and has no name";
+    EXPECT_THAT(found, HasSubstr(R"("checked":true)"));
+    EXPECT_TRUE(holds("database=Letters", agent.fill("Database Name", "Letters")));
+    EXPECT_TRUE(holds("limit=500", agent.fill("Most connections", "500")));
+    EXPECT_FALSE(read_file(folder / "held")->contains("limited")) << "the check box is not the field";
+    EXPECT_TRUE(holds("size=Large", agent.fill("Paper size", "Large")));
+    EXPECT_THAT(agent.fill("Paper size", "Huge"), HasSubstr("has no entry"));
+}
+
+TEST_P(Preferences, StayCheckedWhenTheyAre) {
+    EXPECT_THAT(agent.use("check", "Most connections"), HasSubstr("Already checked"));
+    EXPECT_TRUE(holds("limited=False", agent.use("uncheck", "Most connections")));
+    EXPECT_TRUE(holds("limited=True", agent.use("click", "Most connections")));
+}
+
+// Some are stuck for good when a key is pressed while their dialog runs inside of the call that opened it.
+TEST_P(Preferences, HaveMenusWhoseDialogsTakeKeys) {
+    agent.use("invoke", "Save As...");
+    ASSERT_TRUE(agent.come_to_find("Save", "button"));
+    agent.fill("File name", "letter");
+    agent.call("press_key", {{"keys", "end"}});
+    agent.call("type_text", {{"text", "s.txt"}});
+    EXPECT_TRUE(holds("saved as=letters.txt", agent.use("click", "Save")));
+    ASSERT_TRUE(agent.come_to_find("Most connections"));
+    EXPECT_TRUE(holds("limit=7", agent.fill("Most connections", "7"))) << "it is still at work";
+}
+
+TEST_P(Preferences, HaveRowsThatAreChosenOutOfSight) {
+    EXPECT_TRUE(holds("row=Row 150", agent.use("click", "Row 150")));
+    EXPECT_TRUE(holds("row=Row 30", agent.use("select", "Row 30")));
+}
+
+TEST_P(Preferences, AreReachedUnderOtherWindows) {
+    agent.call("find_elements");
+    const OpenProgram cover({TEST_SHOP, "-qwindowgeometry", "1900x1000+0+0"}, "Shop");
+    agent.seen_by_run().target = {program->window(), "Preferences", 0};
+    EXPECT_TRUE(holds("limited=False", agent.use("click", "Most connections")));
+    EXPECT_EQ(cover.title(), "Shop: open");
+}
+
+INSTANTIATE_TEST_SUITE_P(, Preferences, testing::Values(Toolkit::qt, Toolkit::gtk), name_of);
 
 TEST(Firefox, HasOnlyTheControlsOfTheTabInFront) {
     const AccessibleDesktop desktop;
@@ -270,7 +344,7 @@ TEST(Firefox, HasOnlyTheControlsOfTheTabInFront) {
     agent.call("click_element", {{"name", "Second"}, {"role", "tab"}});
     ASSERT_TRUE(agent.come_to_find("Second field"));
     EXPECT_THAT(agent.call("find_elements", {{"query", "field"}}), Not(HasSubstr("First field")));
-    ASSERT_TRUE(eventually([&] { return agent.use("click", "Send order").contains("Invoked"); }));
+    ASSERT_TRUE(eventually([&] { return agent.use("click", "Send order").contains("Clicked"); }));
     EXPECT_TRUE(eventually([&] { return browser.title().starts_with("Second sent"); })) << browser.title();
 }
 

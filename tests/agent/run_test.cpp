@@ -647,7 +647,23 @@ TEST_F(AnAgentsRun, ActsOnTheDesktopOnlyWhenNobodyElseDoes) {
     EXPECT_THAT(write_json(model.results_in(1)), HasSubstr("Another task kept the mouse and keyboard busy"));
     EXPECT_THAT(write_json(model.results_in(2)),
                 HasSubstr("The user is actively using the mouse and keyboard"));
-    EXPECT_THAT(write_json(model.results_in(3)), HasSubstr("typed"));
+    EXPECT_THAT(write_json(model.results_in(3)), HasSubstr("shows no effect of this action yet"));
+}
+
+TEST_F(AnAgentsRun, LeavesTheDesktopToOthersWhileItsUserIsAsked) {
+    agent.tools.add("type_text", [&](const ToolCallContext& context, const ToolArguments&) {
+        bool was_free = false;
+        EXPECT_TRUE(context.desktop.without_input([&]() -> Result<> {
+            agent.clock.sleep(5s);
+            was_free = agent.input.try_acquire_input("copilot").has_value();
+            return {};
+        }));
+        EXPECT_TRUE(was_free);
+        EXPECT_TRUE(context.desktop.others_acted) << "so its window has to come back to the front";
+        return tool_ok("typed");
+    });
+    model.calls("type_text", {{"text", "a"}}).says("It stands there.");
+    EXPECT_EQ(agent.run("Look at the form").kind, RunEnd::Kind::done);
 }
 
 TEST_F(AnAgentsRun, SkipsWhatBuildsOnAFailedOrUnseenStep) {

@@ -110,7 +110,7 @@ TEST_F(ElementsTest, of_one_name_are_told_apart_by_their_place) {
     ASSERT_EQ(names({.limit = 100}).size(), 100u);
     const auto target = elements_.resolve_element_target("u78", "", "");
     ASSERT_TRUE(elements_.perform_action(*target, ElementAction::invoke));
-    EXPECT_EQ(controls_.done, Names{"0 Delete@2310"});
+    EXPECT_EQ(input_.done, (Names{"move 20,2320", "left 1"}));
 }
 
 TEST_F(ElementsTest, say_what_they_cannot_do) {
@@ -124,7 +124,10 @@ TEST_F(ElementsTest, say_what_they_cannot_do) {
               "element has no Toggle pattern");
     EXPECT_EQ(message(elements_.perform_action({"Send", "", {}}, ElementAction::focus)), "focused");
     EXPECT_EQ(message(elements_.set_value({"Number", "", {}}, "1")), "the field is read-only");
-    EXPECT_EQ(message(elements_.set_value({"Send", "", {}}, "1")), "element has no Value pattern");
+    EXPECT_EQ(message(elements_.set_value({"Send", "", {}}, "1")),
+              "\"Send\" is a button and takes no text - find_elements lists the fields");
+    controls_.nodes[2].has_focus = true;
+    input_.pressed = [&] { controls_.nodes[2].value = std::string(81, 'x'); };
     EXPECT_EQ(message(elements_.set_value({"To", "edit", {}}, std::string(81, 'x'))),
               "value set (now \"" + std::string(80, 'x') + "…\")");
     EXPECT_EQ(message(elements_.set_value({"Gone", "", {}}, "1")),
@@ -143,7 +146,7 @@ TEST_F(ElementsTest, of_our_own_windows_are_out_of_reach) {
 
     run_.target = {7, "Mail"};
     EXPECT_TRUE(elements_.find_elements({}));
-    EXPECT_EQ(windows_.foreground(), 7u);
+    EXPECT_EQ(windows_.foreground(), 1u) << "who only reads takes the keyboard from nobody";
 }
 
 TEST(Elements, are_written_for_the_model) {
@@ -159,9 +162,8 @@ TEST(Elements, of_a_text_editor_can_be_found_and_filled) {
     AccessibleDesktop desktop;
     const OpenProgram editor({"mousepad", "--disable-server"}, "Mousepad");
     Hands hands;
-    const Rect place = *hands.windows->rect(editor.window());
-    const ElementRecord middle{.x = place.x, .y = place.y, .w = place.width, .h = place.height};
-    ASSERT_EQ(hands.elements.set_value_by_keys("Dear Ann,\nĝis! 🚀", middle), "paste");
+    ASSERT_TRUE(hands.come_to_find("", "edit"));
+    ASSERT_TRUE(hands.elements.set_value({"", "edit", {}}, "Dear Ann,\nĝis! 🚀"));
     EXPECT_TRUE(hands.come_to_find("dear ann,\nĝis! 🚀"));
     ASSERT_TRUE(hands.elements.set_value({"dear ann", "edit", {}}, "Another text"));
     EXPECT_TRUE(hands.come_to_find("another text"));
@@ -181,7 +183,7 @@ TEST(Elements, of_a_page_in_a_browser_can_be_found_and_filled) {
     const auto field = hands.elements.locate_element({"Receiver", "edit", {}});
     ASSERT_TRUE(field && field->clickable());
     EXPECT_EQ(field->automation_id, "to");
-    ASSERT_EQ(hands.elements.set_value_by_keys("Zoë", *field), "paste");
+    EXPECT_EQ(hands.elements.set_value({"Receiver"}, "Zoë")->message, "value set (now \"Zoë\")");
     ASSERT_TRUE(hands.come_to_find("zoë"));
     ASSERT_TRUE(hands.elements.perform_action({"Send it", "button", {}}, ElementAction::invoke));
     EXPECT_TRUE(eventually([&] { return hands.windows->describe(browser.window()).title.contains("Zoë"); }));

@@ -128,16 +128,16 @@ TEST_F(ScreenContextTest, does_not_take_what_covers_a_window_for_its_content) {
     windows.windows = {{.id = 1, .title = "Notes", .program = "mousepad"}};
     controls.element = {"Text", "Milk", "edit", ""};
     controls.on_top = {"Chat", "Type butter", "text", ""};
-    EXPECT_EQ(app_content_lines(context.read_app_content()), "- edit: Text: Milk\n");
+    EXPECT_EQ(app_content_lines(context.read_app_content(windows.foreground())), "- edit: Text: Milk\n");
 }
 
 TEST_F(ScreenContextTest, tells_that_a_window_holds_more_than_it_shows) {
     windows.windows = {{.id = 1, .title = "Notes", .program = "mousepad"}};
     controls.nodes = {{.type = ControlType::text, .name = "Milk", .box = {0, 0, 9, 9}}};
-    EXPECT_FALSE(context.read_app_content().goes_on);
+    EXPECT_FALSE(context.read_app_content(windows.foreground()).goes_on);
     controls.nodes.push_back(
         {.type = ControlType::text, .name = "Tea", .box = {0, 99, 9, 9}, .offscreen = true});
-    EXPECT_TRUE(context.read_app_content().goes_on);
+    EXPECT_TRUE(context.read_app_content(windows.foreground()).goes_on);
 }
 
 TEST(ScreenContext, reads_the_texts_of_the_window_in_front) {
@@ -153,7 +153,7 @@ TEST(ScreenContext, reads_the_texts_of_the_window_in_front) {
 
     std::string text;
     EXPECT_TRUE(eventually([&] {
-        text = app_content_text(context.read_app_content());
+        text = app_content_text(context.read_app_content(windows->foreground()));
         return text.contains("- edit: Customer\n") && text.contains("- edit: Password\n");
     })) << text;
     EXPECT_TRUE(text.starts_with("[APP CONTENT - Order form (test_form)]\n```\n- ")) << text;

@@ -162,6 +162,25 @@ TEST_F(TheWorkingBanner, AgreesWithTheRunsHoweverManyComeAndGoAtOnce) {
     EXPECT_TRUE(is_visible());
 }
 
+// The rest of the sentence would go into the program that the run drives.
+TEST_F(TheWorkingBanner, WaitsWhileTheUserWritesToUs) {
+    std::atomic<bool> waited = false;
+    const auto wait = [&] { waited = banner.wait_for_user_idle("main:1", 600ms, 25s, {}); };
+    for (const bool is_sent : {true, false}) {
+        waited = false;
+        banner.note_unsent_text("main", true);
+        std::jthread run(wait);
+        ASSERT_TRUE(eventually([&] { return clock.sleepers() == 1; }));
+        clock.advance(50s);
+        ASSERT_TRUE(eventually([&] { return clock.sleepers() == 1; })) << "though the limit is shorter";
+        EXPECT_FALSE(waited);
+        if (is_sent) banner.note_unsent_text("main", false);
+        clock.advance(is_sent ? 250ms : 10s);
+        run.join();
+        EXPECT_TRUE(waited) << "sent, or left alone";
+    }
+}
+
 TEST_F(TheWorkingBanner, WaitsUntilTheUserLetsGoOfTheMouse) {
     const auto wait = [&](std::stop_token stop) {
         return banner.wait_for_user_idle("main:1", 600ms, 25s, std::move(stop));

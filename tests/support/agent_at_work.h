@@ -170,6 +170,7 @@ struct AgentAtWork {
                          .file_history = file_history,
                          .memory = memory,
                          .connection = connection,
+                         .windows = windows,
                          .capture = capture,
                          .screen_context = screen_context,
                          .version = "0.2.26",

@@ -28,7 +28,10 @@ public:
         const auto found = std::ranges::find(windows, id, &DesktopWindow::id);
         return found == windows.end() ? DesktopWindow() : *found;
     }
-    std::optional<Rect> rect(WindowId) override { return Rect{0, 0, 1000, 1000}; }
+    std::optional<Rect> rect(WindowId id) override {
+        const bool is_open = std::ranges::count(windows, id, &DesktopWindow::id) > 0;
+        return is_open ? std::optional(Rect{0, 0, 1000, 1000}) : std::nullopt;
+    }
     Result<> activate(WindowId id) override {
         const auto found = std::ranges::find(windows, id, &DesktopWindow::id);
         if (found == windows.end() || refuses_focus) return fail("gone");
@@ -124,6 +127,7 @@ class PretendedControls : public Accessibility {
 public:
     std::vector<AccessibleNode> nodes;
     std::vector<std::string> done; // "invoke" and the element's path
+    bool ignores_actions = false;  // and says yes to them
 
     std::vector<AccessibleElement> elements_in(WindowId, std::span<const Point> points, Milliseconds,
                                                std::stop_token) override {
@@ -141,9 +145,14 @@ public:
         }
         return found;
     }
+    Result<> show(const ElementReference&, Milliseconds, std::stop_token) override {
+        return fail("it can't scroll");
+    }
     Result<> act(const ElementReference& element, ElementAction action, Milliseconds,
                  std::stop_token) override {
         done.push_back(std::to_string(int(action)) + " " + element.path);
+        const auto node = std::ranges::find(nodes, element, &AccessibleNode::reference);
+        if (node != nodes.end() && !ignores_actions) node->checked = !node->checked;
         return {};
     }
     Result<std::string> set_value(const ElementReference& element, std::string_view text, Milliseconds,

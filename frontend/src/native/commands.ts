@@ -58,6 +58,7 @@ export interface Commands {
     agent_steer(args: { source?: string; text: string }): boolean;
     analytics_track(args: { name: string; params?: unknown }): void;
     get_cursor_position(): [number, number];
+    note_unsent_text(args: { waits: boolean }): void;
     shortcuts_list(): ShortcutInfo[];
     stealth_get(): boolean;
     stealth_set(args: { enabled: boolean }): boolean;

@@ -9,11 +9,13 @@ import { createRoot } from "react-dom/client";
 
 import { moveWindowByDragging } from "./drag";
 import { showTips } from "./tips";
+import { tellOfUnsentText } from "./unsent-text";
 
 // What every window's page does first.
 export function showPage(content: ReactNode) {
     moveWindowByDragging();
     showTips();
+    tellOfUnsentText();
     const root = createRoot(document.getElementById("page")!);
     // At once, so that the content is there when the page has loaded: all windows share one thread at the start.
     flushSync(() => root.render(content));

@@ -8,6 +8,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "base/waiting.h"
+#include "desktop/agent_window.h"
 
 #include <fmt/format.h>
 
@@ -110,6 +111,8 @@ RunEnd live_mode_run(const LiveServices& services, AgentRunRequest request, cons
     const AnyStop any_stop(presence.stop(), std::move(stop));
 
     LiveRun run{services.run, id, task.text, task.voice, any_stop.token()};
+    AgentWindow(services.run.windows, run.desktop)
+        .set_agent_target_window(request.target_window, "the window you asked about");
     emit_agent_progress(services.run.events, {id, "plan", run.status()});
     if (task.voice)
         run.voice.open(

@@ -1,5 +1,6 @@
 #include "agent/live/video.h"
 
+#include "desktop/agent_window.h"
 #include "desktop/screenshots.h"
 
 namespace zizo {
@@ -31,6 +32,7 @@ std::optional<std::string> LiveVideo::frame_of(const Pixels& pixels, LastScreens
     auto picture = jpeg_picture(pixels, longest_side, quality);
     if (!picture) return std::nullopt;
     run_.desktop.screenshot = shown;
+    run_.desktop.pictured_windows = AgentWindow(run_.services.windows, run_.desktop).windows_in_sight();
     last_ = picture->signature;
     last_time_ = run_.services.clock.steady_now();
     return std::move(picture->jpeg);

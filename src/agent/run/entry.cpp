@@ -9,6 +9,7 @@
 #include "agent/tools/mcp_tools.h"
 #include "base/text.h"
 #include "base/waiting.h"
+#include "desktop/agent_window.h"
 
 #include <array>
 
@@ -65,8 +66,8 @@ RunEnd run_agent_task(const RunServices& services, AgentRunRequest request, std:
     emit_agent_progress(services.events, {id, "plan", "Understanding your request…"});
 
     DriveRunInput run{.run_id = id, .task = task, .stop = any_stop.token()};
-    if (request.target_window != 0)
-        run.desktop.target = {request.target_window, "the window you asked about"};
+    AgentWindow(services.windows, run.desktop)
+        .set_agent_target_window(request.target_window, "the window you asked about");
     std::set<std::string> consent = services.runs.take_consent(id);
     if (resumed) {
         run.ledger = std::move(resumed->ledger);

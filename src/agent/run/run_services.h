@@ -66,6 +66,7 @@ struct RunServices {
     AgentMemory& memory;
     ConnectionHealth& connection;
 
+    DesktopWindows& windows;
     ScreenCapture& capture;
     ScreenContext& screen_context;
 

@@ -30,6 +30,7 @@ std::optional<InputLease::Hold> InputLease::try_acquire_input(std::string_view r
 void InputLease::end_hold() {
     const std::lock_guard held(lock_);
     --holds_;
+    last_to_act_ = holder_;
     renewed_at_ = clock_.steady_now();
 }
 
@@ -42,6 +43,12 @@ std::string InputLease::input_holder_label() const {
     const std::lock_guard held(lock_);
     if (comes_from_the_browser(holder_)) return "a task from the browser agent";
     return holder_.starts_with("copilot") ? "the Pilot" : "your other task";
+}
+
+bool InputLease::have_others_acted(std::string_view run_id) const {
+    const std::lock_guard held(lock_);
+    if (holds_ > 0 && holder_ != run_id) return true;
+    return !last_to_act_.empty() && last_to_act_ != run_id;
 }
 
 void InputLease::release(std::string_view run_id) {

@@ -36,8 +36,9 @@ public:
     std::optional<Hold> try_acquire_input(std::string_view run_id); // never waits
 
     std::optional<std::string> current_input_holder() const;
-    std::string input_holder_label() const; // "the Pilot", for a message to the user
-    void release(std::string_view run_id);  // when the run ends
+    std::string input_holder_label() const;                // "the Pilot", for a message to the user
+    bool have_others_acted(std::string_view run_id) const; // after its own last action
+    void release(std::string_view run_id);                 // when the run ends
 
     // As long as a run of this machine waits, runs that the browser handed over get nothing.
     class Waiting {
@@ -59,7 +60,8 @@ private:
     Clock& clock_;
     mutable std::mutex lock_;
     std::string holder_; // empty: nobody
-    int holds_ = 0;      // of the holder
+    std::string last_to_act_;
+    int holds_ = 0; // of the holder
     std::chrono::steady_clock::time_point renewed_at_;
     std::atomic<int> waiting_ = 0;
 };

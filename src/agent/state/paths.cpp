@@ -33,6 +33,16 @@ std::optional<fs::path> known_folder_for_word(std::string_view word) {
     return std::nullopt;
 }
 
+// On a translated desktop it has a name of its own.
+std::optional<fs::path> known_folder_called(const fs::path& name) {
+    for (const UserFolder folder : {UserFolder::documents, UserFolder::downloads, UserFolder::desktop,
+                                    UserFolder::pictures, UserFolder::music, UserFolder::videos}) {
+        const auto real = user_folder(folder);
+        if (real && real != user_folder(UserFolder::home) && real->filename() == name) return real;
+    }
+    return std::nullopt;
+}
+
 std::string without_quotes(std::string_view written) {
     // A path ends at its first NUL for the system, so it does for whoever checks it before.
     std::string_view text = trim(written.substr(0, written.find('\0')));
@@ -143,11 +153,15 @@ fs::path resolve_agent_path(std::string_view written) {
     if (!text.starts_with('/')) std::ranges::replace(text, '\\', '/');
     replace_variables(text);
 
-    const fs::path path(text);
+    fs::path path(text);
+    if (!path.empty() && *path.begin() == "~")
+        if (const auto home = user_folder(UserFolder::home)) path = *home / rest_after(path, 1);
     if (path.is_absolute()) return path_shown_as(in_moved_folder(path).value_or(path));
-    if (!path.empty())
-        if (const auto folder = known_folder_for_word(path.begin()->string()))
-            return *folder / rest_after(path, 1);
+    if (!path.empty()) {
+        auto folder = known_folder_for_word(path.begin()->string());
+        if (!folder) folder = known_folder_called(*path.begin());
+        if (folder) return *folder / rest_after(path, 1);
+    }
     return agent_scratch_dir() / path;
 }
 

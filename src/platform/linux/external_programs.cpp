@@ -19,11 +19,20 @@ namespace {
 
 std::string text_or_nothing(const char* text) { return text ? text : ""; }
 
-// "org.xfce.mousepad.desktop" is called "mousepad" too.
+std::string untranslated_name(GAppInfo* application) {
+    gchar* const name = g_desktop_app_info_get_string(G_DESKTOP_APP_INFO(application), "Name");
+    std::string text = text_or_nothing(name);
+    g_free(name);
+    return text;
+}
+
+// "org.xfce.mousepad.desktop" is called "mousepad" too, and everything has a name in the user's language and
+// one in English.
 bool is_called(GAppInfo* application, const std::string& lower_name) {
     const std::string id = fs::path(text_or_nothing(g_app_info_get_id(application))).stem();
     return lower_case(id) == lower_name || lower_case(id.substr(id.rfind('.') + 1)) == lower_name ||
-           lower_case(text_or_nothing(g_app_info_get_display_name(application))) == lower_name;
+           lower_case(text_or_nothing(g_app_info_get_display_name(application))) == lower_name ||
+           lower_case(untranslated_name(application)) == lower_name;
 }
 
 // Several entries may start one program: itself and its settings.

@@ -107,41 +107,78 @@ private:
         // A sub-agent has heard of the tools of the desktop, but the user sees no banner for it.
         if (!tool || (is_on_desktop(call) && !run_.has_tool(call.name)))
             return tool_error("Unknown tool: " + call.name);
-        const auto look_afterwards = [&](ToolOutcome& outcome) {
-            if (!more_pictures)
-                add_screenshot(call, outcome);
-            else if (!outcome.failed())
-                let_screen_settle(call, outcome);
-            else if (!outcome.image)
-                outcome.image = look(0ms, run_.desktop.screenshot);
+        before_ = nullptr;
+        const auto look_beforehand = [&] {
+            if (auto screenshot = services_.capture.capture_screen())
+                before_ = std::move(screenshot->picture);
         };
-        return perform_call(services_, context_, *tool, call.args, {.look_afterwards = look_afterwards});
+        const auto look_afterwards = [&](ToolOutcome& outcome) {
+            if (is_on_desktop(call) && outcome.failed())
+                show_failure(outcome, more_pictures);
+            else if (!more_pictures)
+                add_screenshot(call, outcome);
+            else
+                let_screen_settle(call, outcome);
+            if (outcome.image) run_.desktop.picture = outcome.image;
+        };
+        return perform_call(services_, context_, *tool, call.args,
+                            {.look_beforehand = look_beforehand, .look_afterwards = look_afterwards});
+    }
+
+    // Most such calls fail since the screen is no longer what the model takes it for. It needs no second
+    // picture of what it has seen, unless it believes more has happened.
+    void show_failure(ToolOutcome& outcome, bool in_the_middle) {
+        if (outcome.image || run_.is_stopped()) return;
+        LastScreenshotRect shown;
+        auto now = look(0ms, shown);
+        const auto& seen = run_.desktop.picture;
+        const bool knows_it = !in_the_middle && run_.steps_without_screen == 0 && seen && now &&
+                              !shows_something_else(seen->pixels, now->pixels);
+        if (!now || knows_it) return;
+        run_.desktop.screenshot = shown;
+        outcome.image = std::move(now);
     }
 
     // After what acts on the desktop; all else stays as it is.
     void add_screenshot(const ToolCall& call, ToolOutcome& outcome) {
         const auto settle = call.tool->settle_ms;
         if (!settle || outcome.image || outcome.failed()) return;
-        outcome.image = look(Milliseconds(*settle), run_.desktop.screenshot);
+        outcome.image = look(Milliseconds(*settle), run_.desktop.screenshot,
+                             effect_of(outcome, call.name == "type_text"));
+        if (!outcome.image) return;
+        const bool shows_nothing =
+            before_ && !outcome.changed && !shows_something_else(before_->pixels, outcome.image->pixels);
+        if (shows_nothing)
+            outcome.changed = false;
+        else if (before_ && !outcome.changed && screen_changed(before_->signature, outcome.image->signature))
+            outcome.changed = true;
+        if (shows_nothing && outcome.data.is_object())
+            outcome.data["verification"] = notes::unchanged_screenshot;
+    }
+
+    // That the picture after a call shows it. A button lights up long before the window that it opens is
+    // there, while of a typed text there may be no more to see than a word. None: the tool has seen it.
+    std::function<bool(const Picture&)> effect_of(const ToolOutcome& outcome, bool may_be_small) const {
+        if (!before_ || outcome.changed) return {};
+        return [this, may_be_small](const Picture& now) {
+            return may_be_small ? shows_something_else(before_->pixels, now.pixels)
+                                : screen_changed(before_->signature, now.signature);
+        };
     }
 
     void let_screen_settle(const ToolCall& call, ToolOutcome& outcome) {
-        constexpr Milliseconds between_actions = 150ms;
         const auto settle = call.tool->settle_ms;
         if (!settle || outcome.image) return;
-        if (call.tool->changes_window) {
-            LastScreenshotRect unseen =
-                run_.desktop.screenshot; // by the model, whose coordinates mean the last it saw
-            look(Milliseconds(*settle), unseen);
-            window_changed_ = true;
-        } else {
-            services_.clock.sleep(between_actions, run_.stop);
-        }
+        LastScreenshotRect unseen; // by the model, whose coordinates mean the last it saw
+        look(Milliseconds(*settle), unseen, effect_of(outcome, !call.tool->changes_window));
+        window_changed_ |= call.tool->changes_window;
         if (outcome.data.is_object()) outcome.data["batched"] = notes::no_screenshot;
     }
 
-    std::shared_ptr<const Picture> look(Milliseconds settle, LastScreenshotRect& shown) const {
-        return capture_after_settle(services_.capture, settle, shown, run_.stop, services_.clock);
+    std::shared_ptr<const Picture> look(Milliseconds settle, LastScreenshotRect& shown,
+                                        const std::function<bool(const Picture&)>& shows_effect = {}) const {
+        return capture_after_settle(services_.capture, settle, shown, run_.stop, services_.clock,
+                                    shows_effect);
     }
 
     // ---- After
@@ -237,6 +274,7 @@ private:
     const std::vector<ToolCall>& calls_;
     ToolCallContext context_{run_.id, run_.stop, run_.desktop, run_.consent, &run_.own_tools};
 
+    std::shared_ptr<const Picture> before_; // the present call
     std::vector<Json> answers_;
     std::size_t last_answer_ = 0;
     bool failed_on_desktop_ = false, window_changed_ = false;

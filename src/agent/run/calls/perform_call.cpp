@@ -8,6 +8,7 @@
 #include "agent/safety/hooks.h"
 #include "base/regular_expression.h"
 #include "base/text.h"
+#include "desktop/agent_window.h"
 #include "platform/session.h"
 
 namespace zizo {
@@ -24,14 +25,39 @@ ToolOutcome refusal(const ToolCallContext& context, Failure failure) {
 
 ToolOutcome execute(const RunServices& services, const ToolCallContext& context, const Tool& tool,
                     const Json& args, const Performing& how) {
-    const auto looked_at = [&](ToolOutcome outcome) {
+    DesktopState& desktop = context.desktop;
+    AgentWindow window(services.windows, desktop);
+    desktop.others_acted = services.input.have_others_acted(context.run_id);
+    const auto looked_at = [&](ToolOutcome outcome, bool has_acted = false) {
         if (how.look_afterwards) how.look_afterwards(outcome);
+        if (has_acted)
+            window.follow();
+        else if (outcome.image || tool.record.needs_windows)
+            window.look_around();
+        if (outcome.image) desktop.pictured_windows = desktop.windows;
         return outcome;
     };
     if (tool.record.effect != Effect::desktop) return looked_at(tool.execute_tool(context, args));
-    const auto input =
-        wait_for_input(services, context.run_id, how.patience_with_user, how.when_user_is_busy, context.stop);
-    return looked_at(input ? tool.execute_tool(context, args) : tool_error(input.error()));
+
+    std::optional<InputLease::Hold> input;
+    const auto take_input = [&]() -> Result<> {
+        input.emplace(TRY(wait_for_input(services, context.run_id, how.patience_with_user,
+                                         how.when_user_is_busy, context.stop)));
+        desktop.others_acted = services.input.have_others_acted(context.run_id);
+        return {};
+    };
+    if (const auto taken = take_input(); !taken) return looked_at(tool_error(taken.error()));
+    if (how.look_beforehand) how.look_beforehand();
+    const auto as_before =
+        std::exchange(desktop.without_input, [&](const DesktopState::Ask& ask) -> Result<> {
+            input.reset();
+            TRY(ask());
+            return take_input();
+        });
+    ToolOutcome outcome = tool.execute_tool(context, args);
+    desktop.without_input = as_before;
+    const bool has_acted = !outcome.failed();
+    return looked_at(std::move(outcome), has_acted);
 }
 
 void run_hooks(const GuardConfig& config, const ToolCallContext& context, const ToolCall& call,

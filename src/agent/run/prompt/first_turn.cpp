@@ -12,6 +12,7 @@
 #include "base/outside_text.h"
 #include "base/text.h"
 #include "chat/project_notes.h"
+#include "desktop/agent_window.h"
 #include "desktop/screenshots.h"
 #include "platform/session.h"
 
@@ -164,6 +165,9 @@ void prepare_first_turn(const RunServices& services, const AgentRunRequest& requ
     if (seen.screenshot) {
         run.history.add_screenshot(inline_data(*seen.screenshot->picture));
         run.desktop.screenshot.shown = seen.screenshot->shows;
+        run.desktop.picture = seen.screenshot->picture;
+        AgentWindow(services.windows, run.desktop).look_around();
+        run.desktop.pictured_windows = run.desktop.windows;
     }
     if (const auto attached = data_url_to_inline_data(request.image_data_url.value_or(""))) {
         run.history.add_note(

@@ -30,6 +30,9 @@ inline constexpr char wrap_up[] =
     "the user asked for. Be specific and brief.";
 
 // With the result of a call.
+inline constexpr char unchanged_screenshot[] = "The screenshot shows no effect of this action yet. The "
+                                               "program may still be at it: wait a second and look "
+                                               "again before you repeat the action or try another way.";
 inline constexpr char no_screenshot[] = "No screenshot for this step: more actions followed in the same "
                                         "turn. The last one's screenshot shows the result.";
 inline constexpr char not_performed[] =

@@ -1,6 +1,7 @@
 #include "agent/tools/desktop/desktop_tools.h"
 #include "base/text.h"
 #include "desktop/cursor_context.h"
+#include "desktop/decimals.h"
 
 #include <fmt/format.h>
 
@@ -16,9 +17,9 @@ ToolOutcome find_elements(const AgentDesktop& desktop, const ToolCallContext& co
                              .role = arguments.text("role"),
                              .limit = arguments.count("limit", 40, 1, 120),
                              .include_all = arguments.flag("include_text")};
-    if (const auto in_front = desktop.window_of(context).ensure_app_in_front(context.stop); !in_front)
-        return tool_error(in_front.error().sentence);
-    const CursorContext window = foreground_window_context(desktop.windows);
+    const auto searched = desktop.window_of(context).window_to_read();
+    if (!searched) return tool_error(searched.error().sentence);
+    const CursorContext window = window_context(desktop.windows, *searched, {});
     const auto found = desktop.elements(context).find_elements(query, context.stop);
     if (!found) return tool_error("find_elements: " + found.error().sentence);
 
@@ -44,19 +45,11 @@ Result<ElementTarget> read_target(const Elements& elements, const ToolArguments&
                                            arguments.text("role"));
 }
 
-// Asks for the program that the element belongs to. A user who takes time to answer may move its window
-// meanwhile, so then it is found again.
-Result<AppControl::Way> allow_element(const AgentDesktop& desktop, const ToolCallContext& context,
-                                      const ElementTarget& target, ElementRecord& element) {
-    while (element.clickable()) {
-        const std::size_t allowed_before = context.consent.size();
-        auto way = TRY(desktop.control().allow_click(context, element.center()));
-        if (context.consent.size() == allowed_before) return way;
-        element = TRY(desktop.elements(context).locate_element(target, context.stop));
-    }
-    // What is out of sight, such as the item of a closed menu, belongs to the window in front all the same.
-    TRY(desktop.control().allow_keys(context));
-    return nullptr;
+// Before the element is looked for: a user who takes time to answer may change its window meanwhile.
+Result<WindowId> allow_window(const AgentDesktop& desktop, const ToolCallContext& context) {
+    const WindowId window = TRY(desktop.window_of(context).window_to_read());
+    TRY(desktop.control().allow_window(context, window));
+    return window;
 }
 
 // ---- click_element
@@ -69,7 +62,7 @@ std::optional<ElementAction> action_for(std::string_view word) {
     };
     static constexpr Word words[] = {{"invoke", ElementAction::invoke},   {"press", ElementAction::invoke},
                                      {"activate", ElementAction::invoke}, {"toggle", ElementAction::toggle},
-                                     {"check", ElementAction::toggle},    {"uncheck", ElementAction::toggle},
+                                     {"check", ElementAction::check},     {"uncheck", ElementAction::uncheck},
                                      {"select", ElementAction::select},   {"choose", ElementAction::select},
                                      {"expand", ElementAction::expand},   {"open", ElementAction::expand},
                                      {"focus", ElementAction::focus}};
@@ -77,56 +70,53 @@ std::optional<ElementAction> action_for(std::string_view word) {
     return found == std::end(words) ? std::nullopt : std::optional(found->action);
 }
 
-Result<std::string> click_element(const AgentDesktop& desktop, const ToolCallContext& context,
-                                  const ToolArguments& arguments) {
-    const ElementTarget target = TRY(read_target(desktop.elements(context), arguments));
+ToolOutcome click_element(const AgentDesktop& desktop, const ToolCallContext& context,
+                          const ToolArguments& arguments) {
+    Elements elements = desktop.elements(context);
+    const auto target = read_target(elements, arguments);
+    if (!target) return tool_error(target.error());
     const Json* given = arguments.value("action");
     const std::string word = given && given->is_string() ? lower_case(arguments.text("action")) : "click";
-    ElementRecord element = TRY(desktop.elements(context).locate_element(target, context.stop));
-    const auto action = word == "click" ? ElementAction::invoke : action_for(word);
-    if (!action)
-        return fail(
-            fmt::format("unknown action \"{}\" (click | invoke | toggle | select | expand | focus)", word));
+    const auto action = action_for(word);
+    if (!action && word != "click")
+        return tool_error(fmt::format(
+            "unknown action \"{}\" (click | invoke | toggle | check | uncheck | select | expand | focus)",
+            word));
+    if (const auto allowed = allow_window(desktop, context); !allowed) return tool_error(allowed.error());
 
-    const auto way = TRY(allow_element(desktop, context, target, element));
-    if (element.clickable() && word == "click") {
-        const Point center = element.center();
-        TRY(desktop.mouse.click_at(center));
-        return fmt::format("Clicked {} \"{}\" at ({}, {}).", element.role, element.name, center.x, center.y);
-    }
-    const auto done = desktop.elements(context).perform_action(target, *action, context.stop);
-    if (!done)
-        return fail(fmt::format("{} - the element is {}; try action=\"click\" after scrolling it into view, "
-                                "or click its coordinates from a screenshot",
-                                done.error().sentence, element.clickable() ? "visible" : "off-screen"));
-    return fmt::format("{} {} \"{}\".", capitalize_first(done->message), done->element.role,
-                       done->element.name);
+    const auto done = action ? elements.perform_action(*target, *action, context.stop)
+                             : elements.click(*target, context.stop);
+    if (!done) return tool_error(done.error());
+    const std::string place =
+        done->clicked_at ? fmt::format(" at ({}, {})", done->clicked_at->x, done->clicked_at->y) : "";
+    ToolOutcome outcome = tool_ok(fmt::format("{} {} \"{}\"{}.", capitalize_first(done->message),
+                                              done->element.role, done->element.name, place));
+    outcome.changed = done->changed;
+    return outcome;
 }
 
 // ---- set_value
 
-Result<std::string> set_value(const AgentDesktop& desktop, const ToolCallContext& context,
-                              const ToolArguments& arguments) {
-    const ElementTarget target = TRY(read_target(desktop.elements(context), arguments));
-    ElementRecord element = TRY(desktop.elements(context).locate_element(target, context.stop));
-    const DesktopWindow window = desktop.windows.describe(desktop.windows.foreground());
+ToolOutcome set_value(const AgentDesktop& desktop, const ToolCallContext& context,
+                      const ToolArguments& arguments) {
+    Elements elements = desktop.elements(context);
+    const auto target = read_target(elements, arguments);
+    if (!target) return tool_error(target.error());
+    const auto allowed = allow_window(desktop, context);
+    if (!allowed) return tool_error(allowed.error());
+    const DesktopWindow window = desktop.windows.describe(*allowed);
     const std::string text = formatted_for(window, arguments).value_or(arguments.text("text"));
-    // The click would not give it the keyboard, and the text would replace that of another field.
-    if (!element.enabled) return fail("set value failed: the element is disabled");
-    TRY(desktop.check_text_for(window, context, text));
-    const auto way = TRY(allow_element(desktop, context, target, element));
+    if (const auto checked = desktop.check_text_for(window, context, text); !checked)
+        return tool_error(checked.error());
 
-    const auto done = desktop.elements(context).set_value(target, text, context.stop);
-    if (done) return fmt::format("{} \"{}\": {}.", done->element.role, done->element.name, done->message);
-    if (done.error().kind != FailureKind::other) return std::unexpected(done.error()); // it is no refusal
-    const std::string& refusal = done.error().sentence;
-    if (!element.clickable())
-        return fail(refusal + " (element is off-screen; scroll it into view and retry)");
-    const auto how = desktop.elements(context).set_value_by_keys(text, element, context.stop);
-    if (!how) return fail(fmt::format("{}; keyboard fallback failed: {}", refusal, how.error().sentence));
-    return fmt::format("{} \"{}\" has no value pattern ({}); clicked it, selected all and entered the text "
-                       "via {} - verify from the screenshot.",
-                       element.role, element.name, refusal, *how);
+    const auto done = elements.set_value(*target, text, context.stop);
+    if (!done) return tool_error(done.error());
+    ToolOutcome outcome =
+        tool_ok(fmt::format("{} \"{}\": {}.", done->element.role, done->element.name, done->message));
+    outcome.changed = done->changed;
+    const bool is_cell = done->element.role == word_for(ControlType::data_item);
+    if (const auto note = is_cell ? note_on_decimals(text) : std::nullopt) outcome.data["numbers"] = *note;
+    return outcome;
 }
 
 } // namespace
@@ -135,8 +125,12 @@ void add_element_tools(ToolSet& tools, const AgentDesktop& desktop) {
     tools.add("find_elements", [desktop](const ToolCallContext& context, const ToolArguments& arguments) {
         return find_elements(desktop, context, arguments);
     });
-    tools.add("click_element", desktop.tool(click_element));
-    tools.add("set_value", desktop.tool(set_value));
+    tools.add("click_element", [desktop](const ToolCallContext& context, const ToolArguments& arguments) {
+        return click_element(desktop, context, arguments);
+    });
+    tools.add("set_value", [desktop](const ToolCallContext& context, const ToolArguments& arguments) {
+        return set_value(desktop, context, arguments);
+    });
 }
 
 } // namespace zizo

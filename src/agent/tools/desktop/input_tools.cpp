@@ -1,6 +1,7 @@
 #include "agent/tools/desktop/desktop_tools.h"
 #include "base/text.h"
 #include "desktop/app_text.h"
+#include "desktop/decimals.h"
 #include "desktop/screenshots.h"
 
 #include <fmt/format.h>
@@ -89,7 +90,8 @@ bool shows(const AppContent& content, const std::string& probe) {
 void verify(const AgentDesktop& desktop, const std::string& text, std::stop_token stop, Json& data) {
     const std::string probe = probe_of(text);
     if (probe.empty() || !desktop.clock.sleep(250ms, stop)) return;
-    const bool verified = shows(desktop.context.read_app_content(std::move(stop)), probe);
+    const bool verified =
+        shows(desktop.context.read_app_content(desktop.windows.foreground(), std::move(stop)), probe);
     data["verified"] = verified;
     if (!verified)
         data["note"] = "The typed text was not found in the app's accessible content - check the screenshot "
@@ -102,6 +104,8 @@ ToolOutcome type_text(const AgentDesktop& desktop, const ToolCallContext& contex
     if (text.empty()) return tool_error("no text provided");
     const auto focus = desktop.control().allow_keys(context);
     if (!focus) return tool_error(focus.error());
+    if (focus->window.id == 0)
+        return tool_error("no window is in front, so nothing was typed - focus_window the one that is meant");
 
     const AppKind app = app_kind_for_exe(focus->window.program);
     const auto formatted = formatted_for(focus->window, arguments);
@@ -121,8 +125,18 @@ ToolOutcome type_text(const AgentDesktop& desktop, const ToolCallContext& contex
     if (formatted)
         data["formatted"] = "Markdown was converted to plain text for this app (pass format=\"raw\" to type "
                             "it verbatim).";
+    const bool is_spreadsheet = app == AppKind::office && focus->window.title.contains("Calc");
+    if (const auto note = is_spreadsheet ? note_on_decimals(text) : std::nullopt) data["numbers"] = *note;
     if (app != AppKind::terminal && app != AppKind::other) verify(desktop, text, context.stop, data);
     return {.text = fmt::format("typed {} chars via {}", count, *how), .data = std::move(data)};
+}
+
+// What the desktop itself takes: its menus, and the switch to another window.
+bool is_for_desktop(std::string_view combo) {
+    constexpr std::string_view combos[] = {"alt+f1", "alt+f2", "alt+tab"};
+    const std::string lower = lower_case(trim(combo));
+    return lower.starts_with("super") || lower.starts_with("win") || lower.starts_with("meta") ||
+           lower.starts_with("ctrl+alt+") || is_one_of(lower, combos);
 }
 
 Result<std::string> press_key(const AgentDesktop& desktop, const ToolCallContext& context,
@@ -131,11 +145,14 @@ Result<std::string> press_key(const AgentDesktop& desktop, const ToolCallContext
     if (keys.empty()) return fail("no keys provided");
     const auto focus = TRY(desktop.control().allow_keys(context));
     const auto combos = split_key_combos(keys);
-    TRY(desktop.check_text_for(focus.window, context, text_of_keys(combos, desktop.clipboard)));
-    TRY(desktop.keyboard.press_keys(combos, context.stop, [&]() -> Result<> {
-        TRY(desktop.control().allow_keys(context));
-        return {};
-    }));
+    const bool has_no_window = focus.window.id == 0;
+    if (has_no_window && (combos.empty() || !is_for_desktop(combos.front())))
+        return fail("no window is in front, so no key was pressed - focus_window the one that is meant");
+    if (!has_no_window)
+        TRY(desktop.check_text_for(focus.window, context, text_of_keys(combos, desktop.clipboard)));
+    TRY(desktop.keyboard.press_keys(combos, context.stop,
+                                    [&] { return desktop.control().allow_further_keys(context); }));
+    if (has_no_window) return fmt::format("Pressed {}; no window was in front, so the desktop got it.", keys);
     return focus.note ? fmt::format("Pressed {} ({}).", keys, *focus.note) : fmt::format("Pressed {}.", keys);
 }
 
@@ -152,7 +169,7 @@ Result<> AgentDesktop::check_text_for(const DesktopWindow& window, const ToolCal
     // To ask a window takes a while, and few keys write anything.
     const bool may_be_command = !is_blank(text) || app_kind_for_exe(window.program) == AppKind::terminal;
     if (!may_be_command || !elements(context).types_into_terminal(window, context.stop)) return {};
-    TRY(guard.check_typed_command(context, text));
+    TRY(context.desktop.without_input([&] { return guard.check_typed_command(context, text); }));
     return return_to(windows, window.id);
 }
 

@@ -14,10 +14,9 @@ namespace zizo {
 
 namespace {
 
-bool is_url_scheme(std::string_view text) {
-    return !text.empty() && std::ranges::all_of(text, [](char letter) {
-        return (letter >= 'a' && letter <= 'z') || (letter >= 'A' && letter <= 'Z') ||
-               (letter >= '0' && letter <= '9') || std::string_view("+-._").contains(letter);
+bool is_plain_name(std::string_view text) {
+    return !text.empty() && std::ranges::all_of(to_characters(text), [](char32_t letter) {
+        return is_letter_or_digit(letter) || std::u32string_view(U"+-._").contains(letter);
     });
 }
 
@@ -82,7 +81,7 @@ Result<std::string> open_target(const ProgramOpener& opener, const ToolArguments
     }
     if (const fs::path file = resolve_agent_path(target); is_there(file))
         return opened(file.string(), opener.open(file, stop));
-    if (!is_url_scheme(split_words(target).front()))
+    if (!is_plain_name(split_words(target).front()))
         return fail(fmt::format("\"{}\" is neither an existing path nor a plain app name. Pass an app name "
                                 "(notepad, code, chrome), an absolute path, or an https:// URL - never a "
                                 "shell command.",

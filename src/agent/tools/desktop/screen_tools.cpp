@@ -21,17 +21,22 @@ ToolOutcome capture_screen(ScreenCapture& capture, LastScreenshotRect& last) {
                                 "the next click/scroll"}}};
 }
 
-Result<std::string> focus_window(const AgentDesktop& desktop, const ToolCallContext& context,
-                                 const ToolArguments& arguments) {
+ToolOutcome focus_window(const AgentDesktop& desktop, const ToolCallContext& context,
+                         const ToolArguments& arguments) {
     AgentWindow window = desktop.window_of(context);
-    const std::string title =
-        TRY(focus_window_by_title(desktop.windows, window, arguments.text("title_contains")));
-    return fmt::format("Focused \"{}\".", title);
+    const WindowId before = desktop.windows.foreground();
+    const auto title = focus_window_by_title(desktop.windows, window, arguments.text("title_contains"));
+    if (!title) return tool_error(title.error());
+    ToolOutcome outcome = tool_ok(fmt::format("Focused \"{}\".", *title));
+    outcome.changed = desktop.windows.foreground() != before;
+    return outcome;
 }
 
-ToolOutcome read_app_content(ScreenContext& context, std::stop_token stop) {
+ToolOutcome read_app_content(const AgentDesktop& desktop, const ToolCallContext& context) {
     constexpr std::size_t kept_inline = 6000;
-    const AppContent content = context.read_app_content(std::move(stop));
+    const auto read = desktop.window_of(context).window_to_read();
+    if (!read) return tool_error(read.error());
+    const AppContent content = desktop.context.read_app_content(*read, context.stop);
     const CursorContext& window = content.window;
     if (content.items.empty())
         return tool_ok(fmt::format("No readable accessible content found in \"{}\" ({}) - it may not expose "
@@ -62,9 +67,11 @@ void add_screen_tools(ToolSet& tools, const AgentDesktop& desktop) {
                            .data = to_json_value(list),
                            .amount = counted(list.count, "open window")};
     });
-    tools.add("focus_window", desktop.tool(focus_window));
+    tools.add("focus_window", [desktop](const ToolCallContext& context, const ToolArguments& arguments) {
+        return focus_window(desktop, context, arguments);
+    });
     tools.add("read_app_content", [desktop](const ToolCallContext& context, const ToolArguments&) {
-        return read_app_content(desktop.context, context.stop);
+        return read_app_content(desktop, context);
     });
 }
 

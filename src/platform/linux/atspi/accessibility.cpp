@@ -58,6 +58,13 @@ public:
         return nodes;
     }
 
+    Result<> show(const ElementReference& element, Milliseconds limit, std::stop_token stop) override {
+        const auto connection = bus_.connect(stop);
+        if (!connection) return no_service();
+        BusConversation bus(connection.get(), limit, stop);
+        return zizo::show(bus, element);
+    }
+
     Result<> act(const ElementReference& element, ElementAction wanted, Milliseconds limit,
                  std::stop_token stop) override {
         const auto connection = bus_.connect(stop);

@@ -19,11 +19,12 @@ struct Facts {
     std::uint64_t states = 0;
     std::vector<std::string> interfaces;
     std::vector<std::string> actions; // their names, in lower case
-    bool in_firefox = false;
+    std::string toolkit;
 
     bool is(ElementState state) const { return has(states, state); }
     bool can(std::string_view action) const { return std::ranges::count(actions, action) > 0; }
     bool offers(std::string_view interface) const { return std::ranges::count(interfaces, interface) > 0; }
+    bool in_firefox() const { return toolkit == "Gecko"; }
 };
 
 Result<> finish(BusConversation& bus, const ElementReference& element) {
@@ -54,7 +55,7 @@ Result<Facts> facts_of(BusConversation& bus, const ElementReference& element) {
         if (facts.offers(action)) ask_actions(bus, element, facts.actions);
     });
     bus.ask_property({element.program, root_path}, application, "ToolkitName",
-                     [&](DBusMessage* answer) { facts.in_firefox = property_text(answer) == "Gecko"; });
+                     [&](DBusMessage* answer) { facts.toolkit = property_text(answer); });
     TRY(finish(bus, element));
     return facts;
 }
@@ -90,6 +91,8 @@ std::span<const std::string_view> words_for(ElementAction wanted) {
         "expand or contract", "expand", "showmenu", "open", "press", "click"};
     switch (wanted) {
     case ElementAction::toggle:
+    case ElementAction::check:
+    case ElementAction::uncheck:
         return toggle;
     case ElementAction::select:
         return select;
@@ -160,14 +163,14 @@ bool select_in_parent(BusConversation& bus, const ElementReference& element) {
 Result<> select(BusConversation& bus, const ElementReference& element, const Facts& facts) {
     const ControlType type = control_type_of(facts.role);
     if (type == ControlType::radio_button && facts.is(ElementState::checked)) return {};
-    if (facts.in_firefox && type == ControlType::menu_item && !facts.is(ElementState::showing))
+    if (facts.in_firefox() && type == ControlType::menu_item && !facts.is(ElementState::showing))
         return fail("its list has to be expanded first");
     // In a spreadsheet the keys go to the cell with the focus, whatever is selected.
     if (facts.role == Role::table_cell && facts.is(ElementState::editable))
         (void)accepted(bus, element, component, "GrabFocus");
     // A menu would only light its item up, and a page in Firefox would not learn of it.
     const bool is_pressed = type == ControlType::radio_button || type == ControlType::menu_item ||
-                            (facts.in_firefox && !facts.actions.empty());
+                            (facts.in_firefox() && !facts.actions.empty());
     if (!is_pressed && select_in_parent(bus, element)) return {};
     if (!is_pressed && facts.is(ElementState::selected)) return {};
     return press(bus, element, facts, ElementAction::select);
@@ -198,12 +201,21 @@ Result<std::string> put_number(BusConversation& bus, const ElementReference& ele
 
 } // namespace
 
+// Few programs can scroll on request, but most bring what gets the keyboard into sight.
+Result<> show(BusConversation& bus, const ElementReference& element) {
+    constexpr std::uint32_t anywhere = 6;
+    if (accepted(bus, element, component, "ScrollTo", anywhere)) return {};
+    return accepted(bus, element, component, "GrabFocus");
+}
+
 Result<> act_on(BusConversation& bus, const ElementReference& element, ElementAction wanted) {
     const Facts facts = TRY(facts_of(bus, element));
     if (wanted == ElementAction::focus) return accepted(bus, element, component, "GrabFocus");
     if (wanted == ElementAction::select) return select(bus, element, facts);
     if (wanted == ElementAction::expand && facts.is(ElementState::expanded))
         return {}; // it would close again
+    if (wanted == ElementAction::check && facts.is(ElementState::checked)) return {};
+    if (wanted == ElementAction::uncheck && !facts.is(ElementState::checked)) return {};
     return press(bus, element, facts, wanted);
 }
 
@@ -211,11 +223,12 @@ Result<> act_on(BusConversation& bus, const ElementReference& element, ElementAc
 Result<std::string> put_value(BusConversation& bus, const ElementReference& element, std::string_view text) {
     const Facts facts = TRY(facts_of(bus, element));
     // Firefox says yes, and then does nothing or does not tell its page.
-    if (facts.in_firefox && facts.role != Role::slider) return fail("the program takes no text there");
+    if (facts.in_firefox() && facts.role != Role::slider) return fail("the program takes no text there");
     const auto number = number_in(text);
     if (number && facts.offers(value) && has_number(control_type_of(facts.role)))
         return put_number(bus, element, *number);
-    if (!facts.offers(editable_text)) return fail("the program takes no text there");
+    // Qt shows it, and the program never learns that somebody has edited the field.
+    if (!facts.offers(editable_text) || facts.toolkit == "Qt") return fail("the program takes no text there");
     TRY(accepted(bus, element, editable_text, "SetTextContents", text));
     std::string now;
     if (facts.role != Role::password_text)

@@ -7,6 +7,7 @@
 
 namespace zizo {
 
+Result<> show(BusConversation& bus, const ElementReference& element);
 Result<> act_on(BusConversation& bus, const ElementReference& element, ElementAction wanted);
 
 // Returns what the element holds then.

@@ -132,12 +132,15 @@ Result<std::optional<ProgramWindow>> find_program_window(BusConversation& bus, X
                           !has(each.states, ElementState::active));
     });
     const bool is_gtk_4 = best.toolkit == "GTK" && best.toolkit_version.starts_with("4.");
+    const bool is_qt = best.toolkit == "Qt";
     ProgramWindow found{.reference = best.reference,
                         .told = best.told,
                         .placement = placement_of_window(best.told, outlines),
                         .screen = screen->outer,
-                        .popups = is_gtk_4 ? popups_of(x, xcb_window_t(window.id)) : std::vector<Rect>(),
+                        .popups =
+                            is_gtk_4 || is_qt ? popups_of(x, xcb_window_t(window.id)) : std::vector<Rect>(),
                         .tells_all_at_once = best.has_collection,
+                        .is_qt = is_qt,
                         .is_gtk_4 = is_gtk_4,
                         .is_asked_in_pixels = best.toolkit == "Chromium"};
     for (const Candidate& other : candidates)

@@ -17,8 +17,9 @@ struct ProgramWindow {
     Placement placement;
     Rect screen;
     std::vector<ElementReference> menus; // the open ones that belong to no element, as after a right click
-    std::vector<Rect> popups;            // of GTK 4, on the screen
+    std::vector<Rect> popups;            // of GTK 4 and Qt, on the screen
     bool tells_all_at_once = false;      // others may crash when asked for all properties
+    bool is_qt = false;                  // which calls what is in closed lists showing
     bool is_gtk_4 = false;               // which calls nothing showing, and misplaces its popovers
     bool is_asked_in_pixels = false;     // about a point, however it counts in what it tells
 };

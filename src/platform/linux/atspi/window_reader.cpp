@@ -27,6 +27,7 @@ struct Surroundings {
     bool closed = false;   // in a menu or a drop-down list that is not open
     bool unplaced = false; // in a popover of which nobody knows where it is
     bool in_menu = false, in_page = false, in_large_table = false;
+    ElementReference opener; // the nearest one above that opens a menu or a list
 };
 
 struct Element {
@@ -64,6 +65,9 @@ void note_what_it_can_do(const Element& element, AccessibleNode& node) {
     using enum ElementState;
     const ControlType type = node.type;
     node.enabled = element.is(sensitive) || element.is(enabled);
+    node.checked = element.is(checked);
+    node.selected = element.is(selected);
+    node.expanded = element.is(expanded);
     node.has_focus = element.is(focused);
     node.is_terminal = element.role == Role::terminal;
     node.has_value = element.is(editable) || type == ControlType::edit || has_number(type);
@@ -189,8 +193,10 @@ private:
         inside.in_page |= element.role == document_web;
         inside.in_menu |= is_part_of_menu(element.node.type);
         inside.in_large_table = element.child_count > largest_family;
+        if (element.node.type == ControlType::menu_item || element.role == combo_box)
+            inside.opener = element.node.reference;
         const bool pops_up = is_part_of_menu(element.node.type) || element.around.parent == combo_box;
-        if (pops_up) inside.closed |= !is_showing(element);
+        if (pops_up) inside.closed |= !is_showing(element) || is_list_of_closed_combo_box(element);
         if (pops_up || element.role == combo_box || element.node.type == ControlType::window)
             inside.view = window_.screen;
         const bool cuts_off =
@@ -198,6 +204,16 @@ private:
         if (cuts_off && !inside.in_page && element.told.width > 0)
             inside.view = common_part(inside.view, element.box());
         return inside;
+    }
+
+    // Qt 5 calls what is in it showing, in the corner of the screen.
+    bool is_list_of_closed_combo_box(const Element& element) const {
+        const Element* holder = element.around.holder;
+        if (!window_.is_qt || !holder || holder->role != Role::combo_box) return false;
+        const Rect box = element.box();
+        const Point middle{box.x + box.width / 2, box.y + box.height / 2};
+        return std::ranges::none_of(window_.popups,
+                                    [&](const Rect& popup) { return popup.contains(middle); });
     }
 
     // False: all are known.
@@ -277,7 +293,10 @@ private:
     static std::string id_among(BusAnswer attributes) {
         while (!attributes.at_end()) {
             BusAnswer attribute = attributes.inside();
-            if (attribute.text() == "id") return attribute.text();
+            const std::string key = attribute.text();
+            std::string value = attribute.text();
+            // Chromium's address bar has no id, but this in every language.
+            if (key == "id" || value == "OmniboxViewViews") return value;
         }
         return {};
     }
@@ -297,12 +316,16 @@ private:
     // most programs call by what is chosen in it.
     void ask_label(Element& element) {
         const ControlType type = element.node.type;
+        const bool has_name_of_its_class = window_.is_gtk_4 && element.node.name.starts_with("Gtk");
+        if (is_named_after_its_group(element) || (has_name_of_its_class && type == ControlType::combo_box))
+            element.node.name.clear();
         const bool lacks_name = element.node.name.empty() && (type == ControlType::edit || has_number(type));
         if (!lacks_name && type != ControlType::combo_box) return ask_value(element);
         const ElementReference& reference = element.node.reference;
         way_to(reference).ask(reference, accessible, "GetRelationSet", [this, &element](DBusMessage* answer) {
             const auto label = label_among(BusAnswer(answer).inside());
-            if (!label) return ask_value(element);
+            const Element* holder = element.around.holder;
+            if (!label || (holder && *label == holder->node.reference)) return ask_value(element);
             way_to(*label).ask_property(*label, accessible, "Name", [this, &element](DBusMessage* answer) {
                 AccessibleNode& node = element.node;
                 const std::string name = property_text(answer);
@@ -311,6 +334,15 @@ private:
                 ask_value(element);
             });
         });
+    }
+
+    // So Qt calls all fields in a group that have no label of their own.
+    static bool is_named_after_its_group(const Element& element) {
+        const Element* group = element.around.holder;
+        const ControlType type = element.node.type;
+        const bool is_field = type == ControlType::edit || type == ControlType::combo_box || has_number(type);
+        return group && is_field && is_one_of(group->role, {Role::panel, Role::grouping}) &&
+               !element.node.name.empty() && element.node.name == group->node.name;
     }
 
     static std::optional<ElementReference> label_among(BusAnswer relations) {
@@ -419,6 +451,8 @@ private:
         node.offscreen = !is_showing(element) || in_sight.empty();
         node.box = node.offscreen ? element.box() : in_sight;
         if (element.around.unplaced) node.box = {}; // so it is used by its action, and never clicked
+        if (node.offscreen && (element.around.closed || element.around.in_menu))
+            node.opener = element.around.opener;
         note_what_it_can_do(element, node);
         return node;
     }

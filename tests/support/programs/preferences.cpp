@@ -1,0 +1,105 @@
+// The preferences of preferences.py, in Qt: it calls the fields in a group after the group, and learns of a
+// text only when it is entered by keys.
+
+#include <QApplication>
+#include <QCheckBox>
+#include <QComboBox>
+#include <QDialog>
+#include <QFile>
+#include <QGridLayout>
+#include <QGroupBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QListWidget>
+#include <QMap>
+#include <QMenuBar>
+#include <QPushButton>
+#include <QSpinBox>
+
+namespace {
+
+class Preferences : public QWidget {
+public:
+    Preferences() {
+        setWindowTitle("Preferences");
+        auto* bar = new QMenuBar;
+        bar->addMenu("File")->addAction("Save As...", [this] { ask_for_name(); });
+        column_->setMenuBar(bar);
+        add_fields();
+        add_size();
+        add_list();
+    }
+
+private:
+    void hold(const QString& key, const QString& value) {
+        held_[key] = value;
+        QFile file(QApplication::arguments()[1]);
+        if (!file.open(QFile::WriteOnly)) return;
+        for (auto each = held_.cbegin(); each != held_.cend(); ++each)
+            file.write((each.key() + "=" + each.value() + "\n").toUtf8());
+    }
+
+    void ask_for_name() {
+        QDialog dialog(this);
+        dialog.setWindowTitle("Save as");
+        auto* name = new QLineEdit;
+        auto* save = new QPushButton("Save");
+        auto* column = new QVBoxLayout(&dialog);
+        column->addWidget(new QLabel("File name"));
+        column->addWidget(name);
+        column->addWidget(save);
+        connect(save, &QPushButton::clicked, &dialog, &QDialog::accept);
+        if (dialog.exec() == QDialog::Accepted) hold("saved as", name->text());
+    }
+
+    void add_fields() {
+        auto* name = new QLineEdit;
+        auto* limited = new QCheckBox("Most connections");
+        auto* limit = new QSpinBox;
+        limit->setRange(-1, 900);
+        limited->setChecked(true);
+        connect(name, &QLineEdit::textEdited, [this](const QString& text) { hold("database", text); });
+        connect(limited, &QCheckBox::toggled, [this](bool is) { hold("limited", is ? "True" : "False"); });
+        connect(limit, &QSpinBox::valueChanged, [this](int is) { hold("limit", QString::number(is)); });
+        auto* group = new QGroupBox("Account");
+        auto* fields = new QGridLayout(group);
+        fields->addWidget(new QLabel("Database Name:"), 0, 0);
+        fields->addWidget(name, 0, 1);
+        fields->addWidget(limited, 1, 0);
+        fields->addWidget(limit, 1, 1);
+        column_->addWidget(group);
+    }
+
+    void add_size() {
+        auto* size = new QComboBox;
+        size->addItems({"Small", "Large"});
+        connect(size, &QComboBox::currentTextChanged, [this](const QString& text) { hold("size", text); });
+        auto* row = new QHBoxLayout;
+        row->addWidget(new QLabel("Paper size"));
+        row->addWidget(size);
+        column_->addLayout(row);
+    }
+
+    void add_list() {
+        auto* rows = new QListWidget;
+        for (int number = 0; number < 200; ++number)
+            rows->addItem(QString("Row %1").arg(number));
+        rows->setFixedHeight(120);
+        connect(rows, &QListWidget::itemSelectionChanged, [=, this] {
+            if (!rows->selectedItems().isEmpty()) hold("row", rows->selectedItems()[0]->text());
+        });
+        column_->addWidget(rows);
+    }
+
+    QMap<QString, QString> held_;
+    QVBoxLayout* column_ = new QVBoxLayout(this);
+};
+
+} // namespace
+
+int main(int count, char** arguments) {
+    QApplication application(count, arguments);
+    Preferences preferences;
+    preferences.show();
+    return QApplication::exec();
+}

@@ -1,0 +1,90 @@
+# Preferences as many programs have them, in GTK: fields that have no name but a text beside them, check boxes that
+# switch a field on, a long list, and a menu whose dialog runs before the menu's own call returns. What it holds is
+# always in the file that it is started with.
+
+import sys
+
+import gi
+
+gi.require_version("Gtk", "3.0")
+from gi.repository import Gtk
+
+held = {}
+
+
+def hold(key, value):
+    held[key] = value
+    with open(sys.argv[1], "w") as file:
+        file.writelines(f"{key}={value}\n" for key, value in held.items())
+
+
+def ask_for_name(_):
+    dialog = Gtk.Dialog(title="Save as", transient_for=window, modal=True)
+    name = Gtk.Entry()
+    dialog.get_content_area().add(Gtk.Label(label="File name"))
+    dialog.get_content_area().add(name)
+    dialog.add_button("Save", 1)
+    dialog.show_all()
+    if dialog.run() == 1:
+        hold("saved as", name.get_text())
+    dialog.destroy()
+
+
+def add_menu():
+    menu, save, bar = Gtk.Menu(), Gtk.MenuItem(label="Save As..."), Gtk.MenuBar()
+    save.connect("activate", ask_for_name)
+    menu.add(save)
+    bar.add(Gtk.MenuItem(label="File", submenu=menu))
+    column.add(bar)
+
+
+def add_fields():
+    name, limit, limited = Gtk.Entry(), Gtk.SpinButton.new_with_range(-1, 900, 1), Gtk.CheckButton(label="Most connections")
+    name.connect("changed", lambda _: hold("database", name.get_text()))
+    limit.connect("value-changed", lambda _: hold("limit", limit.get_value_as_int()))
+    limited.set_active(True)
+    limited.connect("toggled", lambda _: hold("limited", limited.get_active()))
+    fields = Gtk.Grid(column_spacing=10)
+    fields.attach(Gtk.Label(label="Database Name:"), 0, 0, 1, 1)
+    fields.attach(name, 1, 0, 1, 1)
+    fields.attach(limited, 0, 1, 1, 1)
+    fields.attach(limit, 1, 1, 1, 1)
+    frame = Gtk.Frame(label="Account")
+    frame.add(fields)
+    column.add(frame)
+
+
+def add_size():
+    size = Gtk.ComboBoxText()
+    for name in ["Small", "Large"]:
+        size.append_text(name)
+    size.set_active(0)
+    size.connect("changed", lambda _: hold("size", size.get_active_text()))
+    row = Gtk.Box()
+    row.add(Gtk.Label(label="Paper size"))
+    row.add(size)
+    column.add(row)
+
+
+def add_list():
+    rows = Gtk.ListStore(str)
+    for number in range(200):
+        rows.append([f"Row {number}"])
+    view = Gtk.TreeView(model=rows, headers_visible=False)
+    view.append_column(Gtk.TreeViewColumn("", Gtk.CellRendererText(), text=0))
+    chosen = view.get_selection()
+    chosen.connect("changed", lambda _: hold("row", "".join(rows[row][0] for row in chosen.get_selected_rows()[1])))
+    scrolled = Gtk.ScrolledWindow(height_request=120)
+    scrolled.add(view)
+    column.add(scrolled)
+
+
+window = Gtk.Window(title="Preferences", default_width=500)
+column = Gtk.Box(orientation=Gtk.Orientation.VERTICAL)
+add_menu()
+add_fields()
+add_size()
+add_list()
+window.add(column)
+window.show_all()
+Gtk.main()
