@@ -7,6 +7,7 @@
 #include "agent/state/checkpoint.h"
 #include "agent/state/connection_health.h"
 #include "agent/state/memory.h"
+#include "settings/window_preferences.h"
 #include "support/pretended_desktop.h"
 #include "support/pretended_screen.h"
 #include "support/recorded_shell.h"
