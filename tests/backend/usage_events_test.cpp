@@ -1,5 +1,6 @@
 #include "backend/usage_events.h"
 #include "base/files.h"
+#include "settings/window_preferences.h"
 #include "support/eventually.h"
 #include "support/recorded_shell.h"
 #include "support/scripted_backend.h"

@@ -5,6 +5,7 @@
 #include "link/api/agent_api.h"
 #include "link/bridge_server.h"
 #include "net/web_socket.h"
+#include "settings/window_preferences.h"
 #include "support/eventually.h"
 #include "support/recorded_shell.h"
 #include "support/scripted_backend.h"
