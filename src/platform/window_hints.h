@@ -18,6 +18,7 @@ public:
     virtual void prepare(std::uint64_t window, bool in_taskbar, Workspaces on) = 0;
     // Shows a minimised one as if it was new, so that the keyboard stays where it is.
     virtual void restore(std::uint64_t window, bool in_taskbar, Workspaces on) = 0;
+    virtual bool is_mapped(std::uint64_t window) = 0; // the desktop has shown it
     // For one that is shown.
     virtual void set_in_taskbar(std::uint64_t window, bool in_taskbar) = 0;
     virtual void set_on_top(std::uint64_t window, bool on_top) = 0;

@@ -10,6 +10,7 @@
 #include <QMenu>
 #include <QMimeData>
 #include <QScreen>
+#include <QTimer>
 #include <QWebEngineContextMenuRequest>
 #include <QWindow>
 #include <cmath>
@@ -20,6 +21,8 @@ namespace {
 
 // For so long after we placed or showed a window, its moves are no one's but ours and the window manager's.
 constexpr auto settling_time = std::chrono::milliseconds(600);
+constexpr auto between_looks = std::chrono::milliseconds(10);
+constexpr int most_looks = 200, looks_between_tries = 10; // at a window that is about to appear
 
 QSize rounded(double width, double height) { return {int(std::lround(width)), int(std::lround(height))}; }
 
@@ -76,11 +79,11 @@ void Window::appear(OwnWindows::Activate activate) {
     const bool quietly = activate == OwnWindows::Activate::no;
     // A window manager restores a window only together with the keyboard.
     if (quietly && isVisible() && isMinimized()) {
+        if (looks_until_restored_ > 0) return;
+        looks_until_restored_ = most_looks;
         place_when_it_appears_ = place_;
         hints_.restore(winId(), in_taskbar_, workspaces_);
-        const Qt::WindowStates restored = windowState() & ~Qt::WindowMinimized;
-        setWindowState(Qt::WindowNoState); // also no longer maximised, as a new one
-        setWindowState(restored);
+        return end_minimized_state();
     }
     if (isVisible()) return come_forward();
     setAttribute(Qt::WA_ShowWithoutActivating, quietly);
@@ -94,6 +97,22 @@ void Window::appear(OwnWindows::Activate activate) {
     placed_by_us_ = std::chrono::steady_clock::now();
     size_when_it_appears_ = size();
     show();
+    come_forward();
+}
+
+// Told before the window is there, Qt asks for it too, and then the manager gives it the keyboard.
+void Window::end_minimized_state() {
+    if (--looks_until_restored_ > 0 && !hints_.is_mapped(winId())) {
+        // A manager that was still busy with minimising it has missed that it shall come back.
+        if (looks_until_restored_ % looks_between_tries == 0)
+            hints_.restore(winId(), in_taskbar_, workspaces_);
+        QTimer::singleShot(between_looks, this, &Window::end_minimized_state);
+        return;
+    }
+    looks_until_restored_ = 0;
+    const Qt::WindowStates restored = windowState() & ~Qt::WindowMinimized;
+    setWindowState(Qt::WindowNoState); // also no longer maximised, as a new one
+    setWindowState(restored);
     come_forward();
 }
 

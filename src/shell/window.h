@@ -54,6 +54,7 @@ private:
 
     void float_over_tiles();
     void come_forward();
+    void end_minimized_state();
     void stay_on_top(bool on_top);
     void publish();
     void note_move();
@@ -70,6 +71,7 @@ private:
     // While a window manager puts it into its frame, Qt may take the corner of the screen for its
     // place, and would send it there with its next size. It also takes the scale of the monitor there.
     std::optional<Point> place_when_it_appears_;
+    int looks_until_restored_ = 0;
     std::optional<QSize> size_when_it_appears_;
     Point place_; // the last known one
     std::chrono::steady_clock::time_point

@@ -51,6 +51,7 @@ TEST(TheRecordsOfThePages, HaveTheFieldsOfTheProgramsOwn) {
                          std::regex(R"re(\bfield\("(\w+)")re"), program);
 
     pages["ResearchConfigView"].merge(pages.extract("ResearchChoices").mapped());
+    pages["AuthChange"].insert(pages["AuthState"].begin(), pages["AuthState"].end());
     pages["Entry"] = pages.extract("MemoryEntry").mapped();
     // The program makes or keeps these without a type of its own.
     for (const char* name : {"AnswerCard", "SavedSession", "SessionSummary", "BrowserPage"})

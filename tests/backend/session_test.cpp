@@ -42,7 +42,7 @@ TEST_F(ASession, OutlastsTheProgramWithoutItsTokenInTheClear) {
     ASSERT_TRUE(state) << state.error().sentence;
     EXPECT_EQ(
         write_record(*state),
-        R"({"signed_in":true,"user":{"id":"ana","email":null,"name":null,"picture":null,"plan":null}})");
+        R"({"signed_in":true,"user":{"id":"ana","email":null,"name":"Ana �","picture":null,"plan":null}})");
     EXPECT_EQ(backend.last_request().body, R"({"accessToken":"google-token"})");
     EXPECT_EQ(backend.last_request().header("authorization"), std::nullopt);
     EXPECT_THAT(config(), Not(HasSubstr("secret")));

@@ -95,21 +95,22 @@ TEST(ReplacingAFile, NeverLeavesHalfOfItWhenKilled) {
     const fs::path file = folder / "file";
     const std::string one(300'000, '1'), other(500'000, '2');
     ASSERT_TRUE(create_file(file, one));
-    for (int round = 0; round < 20; ++round) {
+    const auto is_left = [&] { return count_entries(folder.path()) > 1; }; // unless a kill came between two
+    for (int round = 0; round < 20 || (round < 2000 && !is_left()); ++round) {
         const pid_t writer = ::fork();
         if (writer == 0) {
             while (replace_file(file, other) && replace_file(file, one)) {
             }
             ::_exit(1);
         }
-        ::usleep(500 * round); // at another moment each time
+        ::usleep(500 * (round % 20)); // at another moment each time
         ::kill(writer, SIGKILL);
         ::waitpid(writer, nullptr, 0);
         const auto found = read_file(file);
         ASSERT_TRUE(found == one || found == other);
     }
 
-    EXPECT_GT(count_entries(folder.path()), 1u);
+    EXPECT_TRUE(is_left());
     auto being_written = FileReplacement::begin(file); // by another that lives
     finish_interrupted_writes();
     EXPECT_EQ(count_entries(folder.path()), 2u);

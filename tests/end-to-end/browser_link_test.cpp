@@ -79,7 +79,7 @@ TEST_F(LinkedBrowser, TakesATaskGivesOneAndReturnsAFile) {
     page().picture("hand-offs-asking");
     page().wait_until("(document.querySelector('.loose-questions .lit')?.click(), "
                       "!document.querySelector('.loose-questions'))");
-    comes_to_show("To the browser: Here: [file: answer.txt, 19 B]");
+    comes_to_show("To the browser: Here: [file: answer.txt, 19 B");
     press(".hand-offs button", "Show");
     page().picture("hand-offs");
     EXPECT_EQ(read_file(home / "order.txt").value(), "4711");

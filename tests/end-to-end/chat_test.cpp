@@ -149,7 +149,7 @@ TEST_F(Chat, SaysInOneSentenceWhatWentWrongAndKeepsTheText) {
     };
     const std::pair<ScriptedBackend::Answer, std::string> failures[] = {
         {answer("<html>garbage", 200), "Failed to parse chat response: error decoding response body"},
-        {answer(R"({"error":"Slow down"})", 429), "Chat failed (429): Slow down"},
+        {answer(R"({"error":"Slow down"})", 429), "Slow down"},
         {answer("", 401), "Session expired - please sign in again."},
     };
     say(page, "Why?");

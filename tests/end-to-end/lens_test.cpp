@@ -140,6 +140,7 @@ TEST_F(LensOnTheDesktop, AsksForApprovalWithoutTakingAHalfTypedText) {
             return ScriptedModel::reply(
                 {ScriptedModel::call("write_file", {{"file_path", "~/note"}, {"content", "x"}})});
         })
+        .calls("write_file", {{"file_path", "~/note"}, {"content", "x"}}) // after what the user typed
         .says("Written.")
         .says("Written.")
         .says("Written.");

@@ -39,7 +39,7 @@ TEST_F(AWholeDay, KeepsEveryJobInSightAmongTenTabs) {
     look_at("first-minute");
     model.calls("update_plan", {{"plan", {"Convert the letters", "Print them", "File them"}}})
         .calls("run_command", {{"command", "no-such-converter letters"}});
-    for (int answer = 0; answer < 3; ++answer) // the first two are sent back to be checked
+    for (int answer = 0; answer < 2; ++answer) // the first one is sent back to be checked
         model.says(
             "I could not convert them.\n\n- [x] Written\n- [ ] Printed\n\n| What | Sum |\n|---|---|\n| Paper "
             "| 8,400 € |\n\n"
@@ -80,7 +80,7 @@ TEST_F(AWholeDay, KeepsEveryJobInSightAmongTenTabs) {
 TEST_F(AWholeDay, HasNoBarrierInAnyViewOrSetting) {
     sign_in(page);
     page.run("shell.invoke('set_mcp_servers', { json: JSON.stringify([{ name: 'files', command: 'npx', args: "
-             "['-y', 'files-mcp'] }, { name: 'shop' }]) })");
+             "['-y', 'files-mcp'] }, { name: 'shop', url: 'https://shop.example/mcp' }]) })");
     page.run("shell.invoke('skill_save', { name: 'weekly', description: 'On Fridays', body: '1. Sum up the "
              "work of the week' })");
     const auto visit_each = [&](const std::string& items, const std::string& kind) {

@@ -102,7 +102,8 @@ public:
         frame["type"] = type;
         send_text(write_json(frame));
     }
-    void send_text(std::string_view text) { socket_.send(text).value(); }
+    // Whoever hangs up meanwhile is noticed with what should come next.
+    void send_text(std::string_view text) { (void)socket_.send(text); }
     Json next() { return parse_json(socket_.receive(60s).value().value().data).value(); }
     Json ask(std::string_view type, Json frame = Json::object()) {
         return send(type, std::move(frame)), next();

@@ -79,8 +79,8 @@ TEST_F(ControlsOfAProgram, can_be_used) {
     EXPECT_TRUE(form_.comes_to_hold("express=1")) << form_.content();
     EXPECT_TRUE(accessibility_->act(pears->reference, ElementAction::select));
     EXPECT_TRUE(form_.comes_to_hold("goods=Pears")) << form_.content();
-    EXPECT_EQ(accessibility_->set_value(customer->reference, "Ann Öst 🚀"), "Ann Öst 🚀");
-    EXPECT_TRUE(form_.comes_to_hold("customer=Ann Öst 🚀")) << form_.content();
+    // Qt shows a text that was set so, and its program never hears of it: keys have to bring it.
+    EXPECT_FALSE(accessibility_->set_value(customer->reference, "Ann Öst 🚀"));
     EXPECT_TRUE(accessibility_->set_value(amount->reference, "42"));
     EXPECT_TRUE(form_.comes_to_hold("amount=42")) << form_.content();
     EXPECT_FALSE(accessibility_->set_value(send->reference, "text"));

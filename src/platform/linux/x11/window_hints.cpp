@@ -69,6 +69,13 @@ public:
         finish();
     }
 
+    bool is_mapped(std::uint64_t window) override {
+        const auto asked = xcb_get_window_attributes(x_, xcb_window_t(window));
+        const Reply<xcb_get_window_attributes_reply_t> found(
+            xcb_get_window_attributes_reply(x_, asked, nullptr));
+        return found && found->map_state == XCB_MAP_STATE_VIEWABLE;
+    }
+
     void set_in_taskbar(std::uint64_t window, bool in_taskbar) override {
         if (x_.works())
             tell_window_manager(window, "_NET_WM_STATE",
