@@ -14,7 +14,8 @@ namespace zizo {
 using Json = nlohmann::json;
 
 // Strict: one value, no byte-order mark, nothing after it, at most 128 levels deep. A key given twice keeps
-// its last value in a free-form value and refuses a record.
+// its last value in a free-form value and refuses a record. What is no Unicode text becomes U+FFFD; what we
+// have stored is read with read_json.
 Result<Json> parse_json(std::string_view text);
 
 // Never throws: invalid UTF-8 in a text becomes U+FFFD.

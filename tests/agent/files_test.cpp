@@ -264,7 +264,7 @@ TEST_F(FileTools, LoseNoEditOfSeveralRuns) {
     fs::create_symlink("a.txt", home / "link");
     {
         std::vector<std::jthread> runs;
-        for (const std::string way : {path, (home / "link").string(), path})
+        for (const std::string& way : {path, (home / "link").string(), path})
             runs.emplace_back([&, way] {
                 ToolCalls run;
                 add_file_tools(run.tools);
