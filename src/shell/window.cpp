@@ -102,6 +102,10 @@ void Window::appear(OwnWindows::Activate activate) {
 
 // Told before the window is there, Qt asks for it too, and then the manager gives it the keyboard.
 void Window::end_minimized_state() {
+    if (!isVisible()) { // closed meanwhile
+        looks_until_restored_ = 0;
+        return;
+    }
     if (--looks_until_restored_ > 0 && !hints_.is_mapped(winId())) {
         // A manager that was still busy with minimising it has missed that it shall come back.
         if (looks_until_restored_ % looks_between_tries == 0)

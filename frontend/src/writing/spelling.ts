@@ -30,8 +30,9 @@ export function unknownWords(
         dictionary.knows(word) ||
         dictionary.knows(word.toLowerCase());
 
-    const times = (word: string) => text.split(word, mostSlips + 2).length - 1;
     const words = [...text.matchAll(/[\p{L}\p{M}]+(?:'\p{L}+)*/gu)];
+    const times = new Map<string, number>();
+    for (const [word] of words) times.set(word, (times.get(word) ?? 0) + 1);
     return words.flatMap(({ 0: word, index: offset }, place) => {
         const span = { offset, length: word.length };
         if (word.length <= 2 || word.length > longestWord || /[^\p{sc=Latin}']/u.test(word)) return [];
@@ -39,7 +40,7 @@ export function unknownWords(
         if (isMasked(span, text) || isCorrect(word) || isCorrect(word.replace(/'(?:s|ll|re|ve|d|m|t)$/i, "")))
             return [];
         const isPart = /[-'(]/.test(text.charAt(offset + word.length)) || text[offset - 1] === "-";
-        const isTerm = isPart || times(word) > mostSlips;
+        const isTerm = isPart || times.get(word)! > mostSlips;
         return { ...span, word, next: words[place + 1]?.[0].toLowerCase() ?? "", isTerm };
     });
 }

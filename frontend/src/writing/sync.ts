@@ -74,7 +74,7 @@ let queue: Promise<unknown> = Promise.resolve();
 // One at a time.
 export function syncSettings(): Promise<unknown> {
     return (queue = queue.then(async () => {
-        const { user } = await invoke("get_auth_state");
+        const { user } = await invoke("get_auth_state").catch(() => ({ user: null }));
         if (!user) return;
         belongTo(user.id);
         await succeeds(syncDictionary());
