@@ -11,7 +11,17 @@ import { Markdown } from "../src/content/markdown";
 import { Program } from "./program";
 
 let program: Program;
-beforeEach(() => void (program = new Program()));
+beforeEach(() => {
+    program = new Program();
+    // All of it is in sight.
+    window.IntersectionObserver = class {
+        constructor(private tell: IntersectionObserverCallback) {}
+        observe() {
+            this.tell([{ isIntersecting: true } as IntersectionObserverEntry], this as never);
+        }
+        disconnect() {}
+    } as never;
+});
 afterEach(cleanup);
 
 const shown = (text: string) => render(<Markdown text={text} />).container.firstElementChild!;
@@ -164,6 +174,32 @@ test.each([
 ])("a text of nothing but %j is shown all the same", (piece) => {
     const answer = shown(`Before\n\n${piece.repeat(100_000 / piece.length)}x${"*".repeat(5000)}`);
     expect(answer.firstElementChild!.textContent).toBe("Before");
+});
+
+test("a long answer is formatted in pieces, and no seam of them shows", () => {
+    const lines = (count: number, line: (at: number) => string) =>
+        Array.from({ length: count }, (_, at) => line(at + 1)).join("\n");
+    const answer = shown(
+        [
+            "See [the source][1].",
+            lines(1000, (at) => `- Step ${at}\n\n  \`\`\`sh\n  # do ${at}\n\n  end\n  \`\`\``),
+            `| Name | Sum |\n|---|---|\n${lines(2000, (at) => `| **N${at}** | ${at} |`)}`,
+            lines(2000, (at) => `https://example.org/${at}`),
+            `\`\`\`\n${lines(5000, (at) => `line ${at}`)}\n\`\`\``,
+            "word".repeat(5000),
+            lines(500, (at) => `[${at}]: https://example.com/${at}`),
+        ].join("\n\n"),
+    );
+    const count = (selector: string) => answer.querySelectorAll(selector).length;
+    expect(answer.querySelector("a")!.getAttribute("href")).toBe("https://example.com/1");
+    expect([count("ul > li"), count("li pre"), count("li li")]).toEqual([1000, 1000, 0]);
+    expect([count("td strong"), count("table")]).toEqual([2000, count("th") / 2]);
+    expect([count("a"), count("br") < 2000]).toEqual([2001, true]);
+    expect([...answer.querySelectorAll(".code")].at(-1)!.textContent).toContain("line 1\nline 2");
+    expect(answer.textContent).toMatch(/line 5000(word)+$/);
+    expect(Math.max(...[...answer.children].map((piece) => piece.querySelectorAll("*").length))).toBeLessThan(
+        5000,
+    );
 });
 
 test("comments are told from code", () => {

@@ -23,7 +23,10 @@ function diffLine(line: string, key: number): ReactNode {
     );
 }
 
+const longestMarked = 30_000; // in more, thousands of marks would hold up the window
+
 function marked(text: string, language: string): ReactNode {
+    if (text.length > longestMarked) return text;
     if (/^(diff|patch)$/i.test(language)) return text.split("\n").map(diffLine);
     return partedByComments(text, language).map(({ text, comment }, index) =>
         comment ? <i key={index}>{text}</i> : text,

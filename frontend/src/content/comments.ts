@@ -12,8 +12,6 @@ const beginnings = new Map(
 
 const texts = String.raw`"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'|` + "`(?:\\\\.|[^`\\\\])*`";
 
-const longest = 30_000; // in more, thousands of comments that never end would hold up the window
-
 export interface Part {
     text: string;
     comment: boolean;
@@ -22,7 +20,7 @@ export interface Part {
 // The code with its comments apart. A mark inside a quoted text, or within a word, begins none.
 export function partedByComments(code: string, language: string): Part[] {
     const mark = beginnings.get(language.toLowerCase());
-    if (!mark || code.length > longest) return [{ text: code, comment: false }];
+    if (!mark) return [{ text: code, comment: false }];
     const block = mark === "//" ? String.raw`|\/\*[\s\S]*?\*\/` : "";
     const token = new RegExp(`${texts}|((?<![^\\s;{}()])${mark}.*${block})`, "g");
     const parts: Part[] = [];

@@ -4,11 +4,13 @@ import MarkdownIt, { type Token } from "markdown-it";
 import { type JSX, memo, type ReactNode, useMemo } from "react";
 
 import { classes } from "../ui/classes";
+import { likelyHeight, useNear } from "../ui/near";
 import { Code, Diagram } from "./code";
 import { FileCard } from "./file-card";
 import { Formula } from "./formula";
 import { mathematics } from "./mathematics";
 import { FoundFiles, FoundPaths, useFoundPaths, WithPaths } from "./paths";
+import { inPieces, type Piece } from "./pieces";
 
 // This reader takes no longer for a text that was made to keep it busy, and gives up on endless nesting.
 const markdown = new MarkdownIt({ linkify: true, maxNesting: 40 } as object).use(mathematics);
@@ -195,9 +197,42 @@ function show(node: Node, key: number): ReactNode {
 // The program puts them before sentences of its own, and few fonts have them.
 const signs = /^(?:⏹|⚠)\ufe0f? /;
 
+interface PieceProps extends Piece {
+    references?: object;
+    atOnce: boolean;
+}
+
+const PieceView = memo(function PieceView({ text, isPlain, references, atOnce }: PieceProps) {
+    const [place, near] = useNear<HTMLDivElement>(atOnce);
+    const isFormatted = near && !isPlain;
+    const shown = useMemo(() => isFormatted && formatted(text, references), [text, isFormatted, references]);
+    return (
+        <div
+            className={classes("piece", !shown && "as-written")}
+            style={{ containIntrinsicHeight: `auto ${likelyHeight(text)}px` }}
+            ref={place}
+        >
+            {shown || text}
+        </div>
+    );
+});
+
+function formatted(text: string, references?: object): ReactNode {
+    return treeOf(markdown.parse(text, { references })).map(show);
+}
+
+function contentOf(text: string): ReactNode {
+    const known: { references?: object } = {};
+    const pieces = inPieces(text, markdown, known);
+    if (pieces.length === 1 && !pieces[0]!.isPlain) return formatted(text);
+    return pieces.map((piece, index) => (
+        <PieceView key={index} {...piece} references={known.references} atOnce={index === 0} />
+    ));
+}
+
 // What a model has written.
 export const Markdown = memo(function Markdown({ text }: { text: string }) {
-    const shown = useMemo(() => treeOf(markdown.parse(text.replace(signs, ""), {})).map(show), [text]);
+    const shown = useMemo(() => contentOf(text.replace(signs, "")), [text]);
     return (
         <FoundPaths.Provider value={useFoundPaths(text)}>
             <div className="answer">

@@ -9,10 +9,12 @@ const onItsOwn = /^\s*(?:\$\$((?:(?!\$\$)[^])+)\$\$|\\\[((?:(?!\\\])[^])+)\\\])[
 const inALine =
     /\$\$([^$]{1,999})\$\$|\\\[([^]{1,999}?)\\\]|\\\(([^]{1,400}?)\\\)|\$(?!\s)((?:\\.|[^$\\\n]){1,400})(?<!\s)\$(?!\d)/y;
 const mostLines = 60;
-const mostFormulas = 1000; // of one answer: setting them takes its time
+const mostFormulas = 1000; // of one piece of an answer: setting them takes its time
 
 function add(state: StateBlock | StateInline, tex: string, display: boolean) {
-    state.push(display ? "formula_alone" : "formula", "", 0).content = tex.trim();
+    const token = state.push(display ? "formula_alone" : "formula", "", 0);
+    token.content = tex.trim();
+    return token;
 }
 
 function formulaOnItsOwn(state: StateBlock, line: number, end: number, onlyLook: boolean): boolean {
@@ -22,8 +24,8 @@ function formulaOnItsOwn(state: StateBlock, line: number, end: number, onlyLook:
         state.getLines(line, Math.min(end, line + mostLines), state.blkIndent, false),
     );
     if (!match || onlyLook) return match !== null;
-    add(state, match[1] ?? match[2]!, true);
     state.line = line + match[0].split("\n").length;
+    add(state, match[1] ?? match[2]!, true).map = [line, state.line];
     return true;
 }
 

@@ -1,5 +1,5 @@
 import { FileText, Image } from "lucide-react";
-import { memo, startTransition, useEffect, useRef, useState } from "react";
+import { memo, useEffect, useState } from "react";
 
 import { asked } from "../../../content/asked";
 import { Markdown } from "../../../content/markdown";
@@ -8,6 +8,7 @@ import { Button } from "../../../ui/button";
 import { Chip } from "../../../ui/controls";
 import { CopyButton } from "../../../ui/copy";
 import { Lamp } from "../../../ui/marks";
+import { likelyHeight, useNear } from "../../../ui/near";
 import { plainName } from "../../../ui/plain-name";
 import { WakeUp } from "../own-model/wake-up";
 import { TurnRun } from "../run/turn-run";
@@ -78,15 +79,12 @@ function Working() {
     );
 }
 
-function likelyHeight({ request, answer }: Turn): number {
-    const lines = `${request ?? ""}\n${answer ?? ""}`.split("\n");
-    return 100 + 24 * lines.reduce((sum, line) => sum + Math.ceil((line.length + 1) / 90), 0);
-}
+const heightOf = ({ request, answer }: Turn) => 100 + likelyHeight(`${request ?? ""}\n${answer ?? ""}`);
 
 // Those that fill the window when one looks at the end.
 export function turnsAtTheEnd(turns: readonly Turn[]): readonly Turn[] {
     let first = turns.length;
-    for (let height = 0; first > 0 && height < innerHeight; ) height += likelyHeight(turns[--first]!);
+    for (let height = 0; first > 0 && height < innerHeight; ) height += heightOf(turns[--first]!);
     return turns.slice(first);
 }
 
@@ -96,24 +94,6 @@ export function turnsAtTheEnd(turns: readonly Turn[]): readonly Turn[] {
 addEventListener("error", (event) => {
     if (event.message.startsWith("ResizeObserver loop")) event.preventDefault();
 });
-
-function useNear(atOnce: boolean) {
-    const place = useRef<HTMLElement>(null);
-    const [near, setNear] = useState(atOnce);
-    useEffect(() => {
-        if (near) return;
-        // In small steps, so that what scrolls does not halt.
-        const comesNear = (seen: readonly IntersectionObserverEntry[]) =>
-            seen.at(-1)!.isIntersecting && startTransition(() => setNear(true));
-        const observer = new IntersectionObserver(comesNear, {
-            root: place.current!.closest(".scroll"),
-            rootMargin: "2000px 0px",
-        });
-        observer.observe(place.current!);
-        return () => observer.disconnect();
-    }, [near]);
-    return [place, near] as const;
-}
 
 // A run that has stopped tells why, and offers the way on, by itself.
 function shownAnswer({ answer, run }: Turn): string | undefined {
@@ -132,8 +112,8 @@ interface TurnProps {
 export const TurnView = memo(function TurnView({ turn, tab, last, atOnce }: TurnProps) {
     const { request, failure, run } = turn;
     const answer = shownAnswer(turn);
-    const [place, near] = useNear(atOnce);
-    const style = { containIntrinsicHeight: `auto ${likelyHeight(turn)}px` };
+    const [place, near] = useNear<HTMLElement>(atOnce);
+    const style = { containIntrinsicHeight: `auto ${heightOf(turn)}px` };
     if (!near)
         return (
             <article className="turn far" ref={place} style={style}>
