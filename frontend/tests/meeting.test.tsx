@@ -147,6 +147,29 @@ describe("the meeting view", () => {
         expect(program.called("meeting_stop")).toHaveLength(1);
     });
 
+    test("says before anybody speaks that nothing can transcribe it", async () => {
+        program.answers.meeting_what_is_missing = () => "Connect a service.";
+        await open();
+        const key = await screen.findByRole("button", { name: "Start listening" });
+        await waitFor(() => expect(key.parentElement!.textContent).toContain("Connect a service."));
+        for (const name of ["Microphone", "System audio"])
+            await userEvent.click(screen.getByRole("switch", { name }));
+        expect(key.parentElement!.textContent).not.toContain("Connect a service.");
+    });
+
+    test("quitting waits for the last lines, unless it is asked for again", async () => {
+        program.answers.meeting_stop = () => new Promise(() => {});
+        program.answers.agent_active_runs = () => [];
+        const { quit } = await import("../src/pages/main/run/quit");
+        await open();
+        program.emit("meeting-status", live);
+        quit();
+        await waitFor(() => expect(program.called("meeting_stop")).toHaveLength(1));
+        expect(program.called("quit_app")).toEqual([]);
+        quit();
+        await waitFor(() => expect(program.called("quit_app")).toHaveLength(1));
+    });
+
     test("has each line once when lines come while it loads", async () => {
         let answer = (_lines: TranscriptEntry[]) => {};
         program.answers.meeting_transcript = () => new Promise((resolve) => (answer = resolve));

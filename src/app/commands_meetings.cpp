@@ -101,6 +101,7 @@ void add_meeting_commands(CommandTable& table, Services& services) {
                     {"mode", "captureMic", "captureSystem", "showBar", "resume"}, meetings, &start_for_page),
             command("meeting_stop", Runs::on_workers, {}, meetings, &Meetings::meeting_stop),
             command("meeting_status", Runs::at_once, {}, meetings, &Meetings::meeting_status),
+            command("meeting_what_is_missing", Runs::on_workers, {}, meetings, &Meetings::what_is_missing),
             command("meeting_transcript", Runs::in_order, {},
                     [&] { return meetings.current()->transcript(); }),
             command("meeting_add_entry", Runs::in_order, {"speaker", "text"}, meetings,

@@ -46,6 +46,9 @@ void RunningSession::run(std::stop_token program_ends) {
         const std::jthread stream([this] { stream_live(stop_.get_token()); });
         capture_loop(stop_.get_token());
         wait_for_last_lines(program_ends);
+        if (clips_.has_given_up())
+            record_->add_transcript_entry("note",
+                                          "The last words are missing. There was no time to write them.");
     } else {
         while (system_clock().sleep(1h, stop_.get_token()))
             continue;
@@ -106,7 +109,7 @@ std::optional<ClipQueue::Cut> RunningSession::cut_after(Milliseconds elapsed) {
 
 void RunningSession::stream_live(const std::stop_token& call_ends) {
     if (speech_.needs_backend() && !services_.backend.is_signed_in())
-        tell_status_("Nothing is transcribed until you sign in.");
+        tell_status_(std::string(needs_sign_in));
     const auto set_streaming = [this](bool streaming) {
         live_stream_active_ = streaming;
         tell_status_(std::nullopt);

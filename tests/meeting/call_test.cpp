@@ -187,6 +187,28 @@ TEST_F(ACall, IsSavedWithoutAnybodyAskingAndWholeWhenTheProgramEnds) {
     EXPECT_EQ(saved_call()["ended"], true);
 }
 
+TEST_F(ACall, SaysWhatIsMissingWhenTheProgramEndsBeforeItsLastWordsAreWritten) {
+    const Gate never;
+    hold_back("tone400", never);
+    start();
+    audio.say(them, 400);
+    ASSERT_TRUE(has_sent_clips(1));
+    quit();
+    never.open();
+    EXPECT_THAT(lines(), ElementsAre(HasSubstr("note: The last words are missing.")));
+    EXPECT_EQ(saved_call()["transcript"].size(), 1u);
+}
+
+TEST_F(ACall, SaysBeforehandWhenNothingCanTranscribeIt) {
+    EXPECT_EQ(meetings.what_is_missing({}), std::nullopt);
+    backend.on("POST /api/meeting/stt-token", R"({"error":"Connect a service."})", 501);
+    EXPECT_EQ(meetings.what_is_missing({}), "Connect a service.");
+    backend.client.clear_session();
+    EXPECT_EQ(meetings.what_is_missing({}), "Nothing is transcribed until you sign in.");
+    home.set("GROQ_API_KEY", "key");
+    EXPECT_EQ(meetings.what_is_missing({}), std::nullopt);
+}
+
 TEST_F(ACall, ThatWasDeletedStaysDeletedUntilSomethingIsAdded) {
     start();
     ASSERT_TRUE(meetings.meeting_add_entry("me", "one"));

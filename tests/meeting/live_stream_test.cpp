@@ -99,6 +99,17 @@ TEST_F(ALiveStream, ThatDropsThreeTimesLeavesTheCallAndItsLastSoundToClips) {
     EXPECT_EQ(connections, 3);
 }
 
+TEST_F(ALiveStream, ThatTakesAllSoundAndSaysNothingLeavesTheCallToClips) {
+    serve = [](WebSocket& socket, const ServedRequest&) { listen_to(socket); };
+    start();
+    ASSERT_TRUE(streams());
+    audio.say(them, 400);
+    ASSERT_TRUE(has_lines(1));
+    EXPECT_THAT(lines(), ElementsAre("them: tone400"));
+    EXPECT_TRUE(warns("Live transcription dropped"));
+    EXPECT_EQ(connections, 1);
+}
+
 TEST_F(ALiveStream, ThatNeverFinishesDoesNotKeepTheLastWords) {
     serve = [](WebSocket& socket, const ServedRequest&) {
         EXPECT_TRUE(socket.send(results(1, "so far", true)));

@@ -209,6 +209,7 @@ export interface Commands {
     meeting_status(): MeetingStatus;
     meeting_stop(): MeetingStatus;
     meeting_transcript(): TranscriptEntry[];
+    meeting_what_is_missing(): string | null; // for words to be transcribed
     session_delete(args: { id: string }): void;
     session_get(args: { id: string }): SavedSession;
     session_list(): SessionSummary[];

@@ -144,8 +144,12 @@ void CaptureBuffer::put_back(std::span<const float> samples) {
     samples_.insert(samples_.begin(), samples.begin(), samples.end());
 }
 
+bool has_voice(std::span<const float> samples, float voice_threshold) {
+    return voiced_frames(samples, voice_threshold) >= 12;
+}
+
 std::optional<std::string> encode_voiced_wav(std::vector<float> samples, float voice_threshold) {
-    if (voiced_frames(samples, voice_threshold) < 12) return std::nullopt;
+    if (!has_voice(samples, voice_threshold)) return std::nullopt;
     raise_level(samples);
     return wav_file(samples);
 }

@@ -42,7 +42,8 @@ struct CallChannels {
     std::unique_ptr<CaptureBuffer> mic, system;
 };
 
-// As a WAV file, louder where it is faint. None: there is too little voice in it.
+bool has_voice(std::span<const float> samples, float voice_threshold);
+// As a WAV file, louder where it is faint. None: it has no voice.
 std::optional<std::string> encode_voiced_wav(std::vector<float> samples, float voice_threshold);
 
 } // namespace zizo

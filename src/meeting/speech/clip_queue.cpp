@@ -42,6 +42,7 @@ std::vector<SpokenLine> ClipQueue::transcribe(const ClipPair& clips) {
             around_.warn((lacks_service(failure) ? "" : "Transcription is failing: ") + failure.sentence);
         if (is_lost) break;
     }
+    if (given_up_.stop_requested()) has_given_up_ = true;
     return {};
 }
 

@@ -32,6 +32,7 @@ public:
     Milliseconds longest_wait() const; // of those under way
     // Until all that was cut so far has had its turn. False when the limit or the stop came first.
     bool wait_for_lines(Milliseconds limit, std::stop_token stop);
+    bool has_given_up() const { return has_given_up_; } // something that was said is in no line
 
 private:
     std::vector<SpokenLine> transcribe(const ClipPair& clips);
@@ -42,6 +43,7 @@ private:
     MeetingRecord& record_;
     const std::stop_token given_up_;
     std::atomic<unsigned> consecutive_failures_ = 0;
+    std::atomic<bool> has_given_up_ = false;
 
     mutable std::mutex lock_;
     std::condition_variable_any turn_passed_;

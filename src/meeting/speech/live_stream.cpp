@@ -20,6 +20,7 @@ namespace {
 
 constexpr Milliseconds between_frames = 100ms, keep_alive_after = 8s, longest_silence = 10s;
 constexpr Milliseconds longest_send = 5s, wait_for_last_words = 3s, before_reconnect = 800ms;
+constexpr Milliseconds longest_unanswered_speech = 6s;
 constexpr int most_reconnects = 2;
 constexpr std::size_t most_lead = speech_rate / 2, most_unanswered = 30 * speech_rate;
 
@@ -59,7 +60,8 @@ public:
         if (channels.system) sides_.push_back({"them", *channels.system});
     }
 
-    void run(const std::stop_token& call_ends, const std::stop_token& given_up) {
+    // False when another connection would help no more.
+    bool run(const std::stop_token& call_ends, const std::stop_token& given_up) {
         const Result<> ended = converse(call_ends, given_up);
         if (!ended) log("meeting", ended.error().sentence);
         for (Side& side : sides_) {
@@ -67,6 +69,7 @@ public:
             side.buffer.put_back(side.unsent);
             if (!ended) side.buffer.put_back(side.unanswered);
         }
+        return !is_deaf_;
     }
 
 private:
@@ -76,6 +79,7 @@ private:
         std::vector<float> unsent{};
         std::vector<float> unanswered{}; // sent since its last final result: lost if the connection is
         std::string final_text{};
+        std::optional<std::chrono::steady_clock::time_point> speaks_since{}; // without any result
     };
 
     // Succeeds when the service has said all that it has heard.
@@ -85,11 +89,19 @@ private:
             TRY(send_sound(is_last));
             if (!is_last && TRY(listen_for(between_frames, given_up)) == Service::has_closed)
                 return fail("stt stream closed: by the service");
+            is_deaf_ = !is_last && std::ranges::any_of(sides_, speaks_in_vain);
+            if (is_deaf_) return fail("stt stream closed: the service does not answer");
         }
         TRY(send(R"({"type":"CloseStream"})", false));
         if (TRY(listen_for(wait_for_last_words, given_up)) == Service::listens)
             return fail("stt stream closed: the service did not finish");
         return {};
+    }
+
+    static bool speaks_in_vain(Side& side) {
+        if (!side.speaks_since && has_voice(side.unanswered, side.buffer.voice_threshold()))
+            side.speaks_since = now();
+        return side.speaks_since && now() - *side.speaks_since > longest_unanswered_speech;
     }
 
     Result<> send_sound(bool all_of_it) {
@@ -154,6 +166,7 @@ private:
     }
 
     void read_results(const Json& results, Side& side) {
+        side.speaks_since.reset();
         const std::string words = transcript_in(results);
         if (bool_member(results, "is_final") != true) {
             if (!words.empty())
@@ -183,6 +196,7 @@ private:
     MeetingRecord& record_;
     std::vector<Side> sides_; // in the order of the channels
     std::chrono::steady_clock::time_point last_sent_ = now();
+    bool is_deaf_ = false;
 };
 
 } // namespace
@@ -203,8 +217,10 @@ void live_stream_task(const LiveTranscription& live, std::stop_token call_ends, 
         auto socket = WebSocket::connect(address(live, **token), options, call_ends);
         if (!socket) continue;
         live.set_streaming(true);
-        TranscriptionStream(std::move(*socket), live.channels, live.record).run(call_ends, given_up);
+        const bool may_try_again =
+            TranscriptionStream(std::move(*socket), live.channels, live.record).run(call_ends, given_up);
         live.set_streaming(false);
+        if (!may_try_again) break;
     }
     if (!call_ends.stop_requested())
         live.warn(

@@ -118,6 +118,13 @@ Result<std::vector<SpokenLine>> SpeechToText::ask_model(const ClipPair& clips, c
 
 bool SpeechToText::needs_backend() const { return groq_key().empty(); }
 
+std::optional<std::string> SpeechToText::what_is_missing(const std::stop_token& stop) {
+    if (!needs_backend()) return std::nullopt;
+    if (!backend_.is_signed_in()) return std::string(needs_sign_in);
+    const auto live = backend_stt_token(backend_, stop); // a backend without any service refuses this as well
+    return live || !lacks_service(live.error()) ? std::nullopt : std::optional(live.error().sentence);
+}
+
 bool SpeechToText::is_backing_off() const { return clock_.unix_milliseconds() < backoff_until_ms_; }
 
 void SpeechToText::back_off() { backoff_until_ms_ = clock_.unix_milliseconds() + 60'000; }

@@ -24,6 +24,8 @@ public:
 
     bool is_backing_off() const; // the service has asked for fewer requests in the last minute
     bool needs_backend() const;
+    // Why no word of a call would be transcribed, as far as that is known beforehand.
+    std::optional<std::string> what_is_missing(const std::stop_token& stop);
     void ask_backend_again() { backend_stt_unavailable_ = false; }
 
 private:
@@ -43,6 +45,8 @@ private:
     std::atomic<std::int64_t> backoff_until_ms_ = 0;
     std::atomic<bool> backend_stt_unavailable_ = false;
 };
+
+inline constexpr std::string_view needs_sign_in = "Nothing is transcribed until you sign in.";
 
 bool may_pass(const Failure& failure); // the same request could succeed a little later
 // The backend has the endpoint, but nobody has connected a service to it. The sentence says how.

@@ -1,7 +1,8 @@
+import { change, pauseCall, status } from "../../../meeting/call";
 import { invoke } from "../../../native/shell";
 import { useEvent } from "../../../native/use-event";
 import { Dialog } from "../../../ui/dialog";
-import { tellFailure } from "../../../ui/notices";
+import { tell, tellFailure } from "../../../ui/notices";
 import { Store } from "../../../ui/store";
 import { afterSaving } from "../dock/viewer/unsaved";
 
@@ -15,6 +16,13 @@ interface Leaving {
 
 const asked = new Store<Leaving | null>(null);
 
+// What was said last still becomes a line, unless the user asks once more.
+async function endCall() {
+    if (!status.get().live || change.get() === "stopping") return;
+    tell("Writing the last lines of the call");
+    await pauseCall();
+}
+
 // At once, or when the user has agreed to what the end of the program would cost: a task, a program in a terminal, an
 // unsaved text.
 export async function leave(verb: Leaving["verb"], end: () => void) {
@@ -24,7 +32,7 @@ export async function leave(verb: Leaving["verb"], end: () => void) {
     ]);
     const tasks = active.filter((id) => !id.startsWith("sub:")).length;
     const terminals = Object.values(busy ?? {}).filter(Boolean).length;
-    const goOn = () => afterSaving(end);
+    const goOn = () => afterSaving(() => void endCall().then(end));
     if (tasks + terminals === 0) goOn();
     else asked.set({ verb, tasks, terminals, goOn });
 }
