@@ -40,8 +40,11 @@ void measure_unclosed_blocks() {
     for (std::size_t length = 8200; length > 3; --length)
         ever_shorter += std::string(length, '`') + "zizo-file\n" + std::string(length - 1, '`') + "x\n";
     double slowest = 0;
-    for (const std::string& text : {alike + "```", ever_shorter + "```"})
-        slowest = std::max(slowest, median(times_of(3, [&] { mark_browser_files(text); })));
+    for (std::string* text : {&alike, &ever_shorter}) {
+        *text += "```";
+        slowest =
+            std::max(slowest, median(times_of(3, [&] { *text = mark_browser_files(std::move(*text)); })));
+    }
     print_row("browser link: 64 MiB of unclosed file blocks", fmt::format("{:.0f} ms", slowest), "1000 ms");
 }
 

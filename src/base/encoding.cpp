@@ -97,6 +97,7 @@ std::optional<std::string> base64_decode(std::string_view text) {
 }
 
 Result<std::string> base64_decode_std(std::string_view text) {
+    if (auto bytes = base64_decode(text)) return std::move(*bytes);
     std::string symbols;
     for (const std::string_view word : split_words(text))
         symbols += word;

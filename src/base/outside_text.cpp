@@ -10,12 +10,13 @@ namespace zizo {
 
 namespace {
 
+// Also than those that only look like backticks, or have something invisible between them.
 std::string longer_than_any_in(std::string_view text) {
-    std::size_t longest = 2;
-    for (std::size_t at = 0; (at = text.find('`', at)) != text.npos;) {
-        const std::size_t end = std::min(text.find_first_not_of('`', at), text.size());
-        longest = std::max(longest, end - at);
-        at = end;
+    constexpr std::u32string_view alike = U"`\u02CB\u1FEF\u2035\uFF40\u200B\u200C\u200D\u2060\uFEFF";
+    std::size_t longest = 2, length = 0;
+    for (const char32_t character : to_characters(text)) {
+        length = alike.contains(character) ? length + 1 : 0;
+        longest = std::max(longest, length);
     }
     return std::string(longest + 1, '`');
 }
@@ -30,17 +31,20 @@ std::string on_one_line(std::string_view text) {
     return line;
 }
 
+bool deceives(char32_t letter) {
+    const bool turns_round = (letter >= 0x202A && letter <= 0x202E) ||
+                             (letter >= 0x2066 && letter <= 0x2069) || letter == 0x200E || letter == 0x200F ||
+                             letter == 0x061C;
+    static constexpr char32_t unseen[] = {0xAD,   0x034F, 0x115F, 0x1160, 0x180E, 0x200B, 0x2060, 0x2061,
+                                          0x2062, 0x2063, 0x2064, 0x2800, 0x3164, 0xFEFF, 0xFFA0};
+    return turns_round || std::ranges::count(unseen, letter) > 0 || (letter >= 0xE0000 && letter <= 0xE007F);
+}
+
 std::string hidden_characters_shown(std::string_view text) {
     std::string shown;
     for (const char32_t letter : to_characters(text)) {
-        const bool turns_round = (letter >= 0x202A && letter <= 0x202E) ||
-                                 (letter >= 0x2066 && letter <= 0x2069) || letter == 0x200E ||
-                                 letter == 0x200F || letter == 0x061C;
-        static constexpr char32_t unseen[] = {0xAD,   0x034F, 0x115F, 0x1160, 0x180E, 0x200B, 0x2060, 0x2061,
-                                              0x2062, 0x2063, 0x2064, 0x2800, 0x3164, 0xFEFF, 0xFFA0};
-        const bool hides = std::ranges::count(unseen, letter) > 0 || (letter >= 0xE0000 && letter <= 0xE007F);
         const bool controls = is_control(letter) && letter != '\n' && letter != '\t';
-        if (turns_round || hides || controls)
+        if (deceives(letter) || controls)
             shown += fmt::format("<U+{:04X}>", std::uint32_t(letter));
         else
             append_character(shown, letter);

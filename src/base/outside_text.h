@@ -14,6 +14,7 @@ std::string framed(std::string_view heading, std::string_view text);
 
 // People can judge only what they see: characters that hide, or that turn the order of others round, are
 // shown by their numbers, as in "invoice<U+202E>fdp.desktop".
+bool deceives(char32_t character);
 std::string hidden_characters_shown(std::string_view text);
 
 } // namespace zizo

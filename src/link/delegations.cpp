@@ -159,7 +159,7 @@ void Delegations::take_result(ConnectionId from, Json frame) {
     const auto task = task_of_frame(from, frame);
     if (!task) return;
     auto outcome = outcome_in(std::move(frame));
-    if (outcome) outcome = save_browser_files(files_, task->source, *outcome);
+    if (outcome) outcome = save_browser_files(files_, task->source, std::move(*outcome));
     finish(task->id, std::move(outcome));
 }
 
@@ -169,7 +169,8 @@ void Delegations::take_progress(ConnectionId from, const Json& frame) {
     if (!task || is_blank(said)) return;
     const std::string kind = text_member(frame, "kind").value_or("tool");
     // Masked before it is cut: the beginning of a credential would not be recognised as one.
-    const std::string message = truncate_ellipsis_n(redact_secrets(mark_browser_files(trim(said))), 600);
+    const std::string message =
+        truncate_ellipsis_n(redact_secrets(mark_browser_files(std::string(trim(said)))), 600);
     tasks_.link_task_step(task->id, kind, message);
     emit_progress_event(events_, {.source = task->source,
                                   .kind = "tool-result",

@@ -2,6 +2,7 @@
 
 #include "base/encoding.h"
 #include "base/file_names.h"
+#include "base/outside_text.h"
 #include "base/text.h"
 #include "platform/folders.h"
 
@@ -63,15 +64,17 @@ std::optional<ZizoFile> read_body(std::string_view body) {
     return std::move(*file);
 }
 
-std::string with_notes(std::string_view text, const std::function<std::string(ZizoFileBlock&)>& note) {
+std::string with_notes(std::string text, const std::function<std::string(ZizoFileBlock&)>& note) {
+    auto blocks = parse_zizo_file_blocks(text);
+    if (blocks.empty()) return text;
     std::string noted;
     std::size_t copied = 0;
-    for (ZizoFileBlock& block : parse_zizo_file_blocks(text)) {
-        noted += text.substr(copied, block.start - copied);
+    for (ZizoFileBlock& block : blocks) {
+        noted.append(text, copied, block.start - copied);
         noted += "[file: " + note(block) + "]\n";
         copied = block.end;
     }
-    return noted += text.substr(copied);
+    return noted.append(text, copied);
 }
 
 std::string human_file_size(std::uint64_t bytes) {
@@ -150,10 +153,10 @@ std::vector<ZizoFileBlock> parse_zizo_file_blocks(std::string_view text) {
     return blocks;
 }
 
-std::string save_browser_files(RunFiles& run_files, std::string_view run_id, std::string_view text) {
+std::string save_browser_files(RunFiles& run_files, std::string_view run_id, std::string text) {
     auto folder = run_files.project_folder(run_id);
     if (std::error_code unknown; folder && !fs::is_directory(*folder, unknown)) folder.reset();
-    return with_notes(text, [&](ZizoFileBlock& block) -> std::string {
+    return with_notes(std::move(text), [&](ZizoFileBlock& block) -> std::string {
         if (!block.file) return "unreadable attachment from the browser - ignored";
         std::string note = save(*block.file, folder);
         const bool stays_there = is_blank(block.file->b64.value_or(""));
@@ -162,18 +165,21 @@ std::string save_browser_files(RunFiles& run_files, std::string_view run_id, std
     });
 }
 
-std::string mark_browser_files(std::string_view text) {
-    return with_notes(text, [](const ZizoFileBlock& block) {
+std::string mark_browser_files(std::string text) {
+    return with_notes(std::move(text), [](const ZizoFileBlock& block) {
         return block.file ? described(*block.file) : "unreadable attachment";
     });
 }
 
 std::string sanitize_file_name(std::string_view name, std::string_view path) {
-    constexpr std::u32string_view forbidden = U"<>:\"|?*";
+    constexpr std::u32string_view forbidden = U"<>:\"|?*\u2028\u2029";
     if (is_blank(name)) name = path;
     std::string safe;
-    for (const char32_t character : to_characters(trim(name.substr(name.find_last_of("/\\") + 1))))
-        append_character(safe, forbidden.contains(character) || is_control(character) ? U'_' : character);
+    for (const char32_t character : to_characters(trim(name.substr(name.find_last_of("/\\") + 1)))) {
+        // It will also be read in a file manager, which shows "invoice<U+202E>fdp.desktop" as a PDF.
+        const bool is_bad = forbidden.contains(character) || is_control(character) || deceives(character);
+        append_character(safe, is_bad ? U'_' : character);
+    }
     safe.erase(0, safe.find_first_not_of(". "));
     safe.erase(safe.find_last_not_of(". ") + 1);
     return safe.empty() ? "zizo-file.txt" : std::string(first_bytes(first_characters(safe, 150), 250));

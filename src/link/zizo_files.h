@@ -39,8 +39,8 @@ std::vector<ZizoFileBlock> parse_zizo_file_blocks(std::string_view text); // in 
 // Both give the text with a line in place of each block. The files go into the run's project folder, or else
 // to Documents/Zizo. Blocks that tell where they are come to the end of the run's answer, which pages show as
 // cards.
-std::string save_browser_files(RunFiles& run_files, std::string_view run_id, std::string_view text);
-std::string mark_browser_files(std::string_view text); // saves nothing
+std::string save_browser_files(RunFiles& run_files, std::string_view run_id, std::string text);
+std::string mark_browser_files(std::string text); // saves nothing
 
 std::string sanitize_file_name(std::string_view name, std::string_view path = {});
 // Under a name of its own if that one is taken; gives the path.

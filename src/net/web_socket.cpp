@@ -6,12 +6,11 @@
 #include "net/loopback.h"
 #include "net/url.h"
 
+#include <boost/asio/buffer.hpp>
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/post.hpp>
 #include <boost/asio/ssl.hpp>
-#include <boost/beast/core/buffers_to_string.hpp>
-#include <boost/beast/core/flat_buffer.hpp>
 #include <boost/beast/http/empty_body.hpp>
 #include <boost/beast/websocket.hpp>
 #include <boost/beast/websocket/ssl.hpp>
@@ -35,8 +34,6 @@ namespace {
 
 constexpr std::size_t most_waiting =
     16 * 1024 * 1024; // received and not yet taken; then the other side has to wait
-
-constexpr std::size_t largest_buffer_kept = 1024 * 1024;
 
 constexpr char connection_gone[] = "the connection is gone";
 
@@ -154,15 +151,14 @@ private:
     }
 
     void read_next() {
-        stream_.async_read(buffer_, [this](beast::error_code error, std::size_t) {
+        buffer_.emplace(arriving_);
+        stream_.async_read(*buffer_, [this](beast::error_code error, std::size_t) {
             const std::lock_guard held(lock);
             if (error) {
                 note_end(error);
             } else {
-                received.push_back({beast::buffers_to_string(buffer_.data()), stream_.got_binary()});
-                received_bytes += buffer_.size();
-                buffer_.consume(buffer_.size());
-                if (buffer_.capacity() > largest_buffer_kept) buffer_.shrink_to_fit();
+                received_bytes += arriving_.size();
+                received.push_back({std::exchange(arriving_, {}), stream_.got_binary()});
                 reading_paused = received_bytes >= most_waiting;
                 if (!reading_paused) read_next();
             }
@@ -201,7 +197,8 @@ private:
     asio::io_context context_{1};
     asio::executor_work_guard<asio::io_context::executor_type> work_;
     websocket::stream<Stream> stream_;
-    beast::flat_buffer buffer_;
+    std::string arriving_; // where the message is written from the first, as it may be large
+    std::optional<asio::dynamic_string_buffer<char, std::char_traits<char>, std::allocator<char>>> buffer_;
     bool farewell_came_ = false;
     bool broken_off_ = false; // under the lock; no operation ends any more
     std::mutex sending_;

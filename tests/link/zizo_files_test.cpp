@@ -35,7 +35,9 @@ TEST(FilesFromTheBrowser, GetNamesThatStayInTheirFolder) {
                                      {"/etc/", "zizo-file.txt"},
                                      {"..", "zizo-file.txt"},
                                      {" .bashrc. ", "bashrc"},
-                                     {"a\tb\u0085c", "a_b_c"}})
+                                     {"a\tb\u0085c", "a_b_c"},
+                                     {"invoice\u202Efdp.desktop", "invoice_fdp.desktop"},
+                                     {"a\u2028b", "a_b"}})
         EXPECT_EQ(sanitize_file_name(name), safe);
 }
 

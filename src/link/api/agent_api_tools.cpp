@@ -143,7 +143,7 @@ Result<std::string> AgentApiTools::desktop_task(const ToolArguments& arguments, 
         {source, preamble + working_folder_note(folder) + *task, std::move(registration)}, stop);
     if (!answer && timed_out)
         return fail(fmt::format("The desktop task was stopped after {}s.", longest_task.count()));
-    return answer ? Result<std::string>(mark_browser_files(*answer)) : answer;
+    return answer ? Result<std::string>(mark_browser_files(std::move(*answer))) : answer;
 }
 
 } // namespace zizo
