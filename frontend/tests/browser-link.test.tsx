@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { act, cleanup, render, screen } from "@testing-library/react";
+import { act, cleanup, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterEach, expect, test } from "vitest";
 
@@ -69,19 +69,46 @@ test("news from the browser end neither the action nor the question of a run", a
     expect(runById(source).get().log[0]?.ended).toBeUndefined();
 });
 
-test("a file card saves its file once, and offers nothing that did not come along", async () => {
+test("the file of an earlier answer is saved once while it is there, also for a later start", async () => {
     const { FileCard } = await import("../src/content/file-card");
     const program = new Program();
     const user = userEvent.setup();
-    program.answers = { zizo_file_save: () => "/saved/a.txt" };
+    const there = new Set<string>();
+    let count = 0;
+    program.answers = {
+        fs_mentioned_files: ({ paths }) =>
+            paths
+                .filter((path) => there.has(path))
+                .map((path) => ({ written: path, path, is_dir: false, is_own: true, size: 2 })),
+        zizo_file_save: ({ name }) => {
+            const path = `/saved/${++count}-${name}`;
+            there.add(path);
+            return path;
+        },
+    };
+    const opened = async (record: string) => {
+        const { unmount } = render(<FileCard record={record} />);
+        await user.dblClick(screen.getByRole("button", { name: "Open" }));
+        await waitFor(() => expect(program.called("fs_open_default")).toHaveLength(2));
+        const paths = program.called("fs_open_default").map((args) => (args as { path: string }).path);
+        program.calls.length = 0;
+        unmount();
+        return [...new Set(paths)];
+    };
+    const record = '{"path": "out/a.txt", "b64": "aG\n  k="}';
 
-    render(<FileCard record={'{"path": "out/a.txt", "b64": "aG\n  k="}'} />);
+    expect(await opened(record)).toEqual(["/saved/1-a.txt"]);
+    expect(await opened(record)).toEqual(["/saved/1-a.txt"]);
+    expect(await opened('{"name": "a.txt", "b64": "aGo="}')).toEqual(["/saved/2-a.txt"]);
+    there.delete("/saved/1-a.txt");
+    expect(await opened(record)).toEqual(["/saved/3-a.txt"]);
+});
+
+test("a file card offers nothing that did not come along", async () => {
+    const { FileCard } = await import("../src/content/file-card");
     render(<FileCard record='{"name": "film.mp4", "bytes": 900000000, "b64": null}' />);
     screen.getByText(/too large/);
-    await user.click(screen.getByRole("button", { name: "Show" }));
-    await user.click(screen.getByRole("button", { name: "Open" }));
-    expect(program.called("zizo_file_save")).toEqual([{ name: "a.txt", b64: "aGk=" }]);
-    expect(program.called("fs_open_default")).toEqual([{ path: "/saved/a.txt" }]);
+    expect(screen.queryByRole("button")).toBeNull();
 });
 
 test("a file card opens the file that was saved when it came, and shows what its name hides", async () => {

@@ -18,6 +18,17 @@ interface CarriedFile {
 
 const trimmed = (value: unknown) => (typeof value === "string" ? value.trim() : "");
 
+// A file out of an earlier answer is saved once, and that one is opened from there on: the user may have changed it.
+async function savedOnce({ name, b64 }: CarriedFile): Promise<string> {
+    const sum = await crypto.subtle.digest("SHA-256", new TextEncoder().encode(name + b64));
+    const key = `saved-file:${btoa(String.fromCharCode(...new Uint8Array(sum)))}`;
+    const path = localStorage.getItem(key);
+    if (path && (await invoke("fs_mentioned_files", { paths: [path] })).length > 0) return path;
+    const saved = await invoke("zizo_file_save", { name, b64 });
+    localStorage.setItem(key, saved);
+    return saved;
+}
+
 // Long contents may be wrapped, and the fields may stand in a list.
 function read(record: string): CarriedFile | undefined {
     try {
@@ -42,22 +53,18 @@ function read(record: string): CarriedFile | undefined {
 
 export function FileCard({ record }: { record: string }) {
     const file = useMemo(() => read(record), [record]);
-    const savedNow = useRef<Promise<string>>(undefined);
+    const saving = useRef<Promise<string>>(undefined); // a double click opens one file
     if (!file) return <p className="note">A file came along that cannot be read.</p>;
 
-    // Once: what is opened and shown is the same file.
-    const save = () => {
-        savedNow.current ??= invoke("zizo_file_save", { name: file.name, b64: file.b64 });
-        savedNow.current.catch(() => (savedNow.current = undefined));
-        return savedNow.current;
-    };
+    const save = () => (saving.current ??= savedOnce(file).finally(() => (saving.current = undefined)));
+    const place = async () => file.saved ?? save();
     const download = async () => {
         const path = await invoke("plugin:dialog|save", { defaultPath: file.name });
         if (path) await invoke("fs_write_base64", { path, b64: file.b64 });
     };
     const isHere = file.saved !== undefined || file.b64 !== "";
-    const show = async () => invoke("fs_reveal", { path: file.saved ?? (await save()) });
-    const open = async () => invoke("fs_open_default", { path: file.saved ?? (await save()) });
+    const show = async () => invoke("fs_reveal", { path: await place() });
+    const open = async () => invoke("fs_open_default", { path: await place() });
     return (
         <div className="file">
             <FileText />
