@@ -363,9 +363,10 @@ test("nothing is sent without a file that is still being read", async () => {
 
 test("a saved chat goes along with the last of what was said in it", async () => {
     program.answers.get_conversations = () => [saved("a", "Apples", 1)];
+    const file = (content: string) => "```zizo-file\n" + `{"name": "a.pdf", "b64": "${content}"}` + "\n```";
     program.answers.get_conversation_messages = () => [
         { id: "1", role: "user", content: "Which kind?", created_at: "" },
-        { id: "2", role: "assistant", content: "Boskoop", created_at: "" },
+        { id: "2", role: "assistant", content: `Boskoop\n${file("AAAA")}`, created_at: "" },
     ];
     program.answers.send_chat = () => ({ text: "Done", conversation_id: null });
     await start();
@@ -375,7 +376,7 @@ test("a saved chat goes along with the last of what was said in it", async () =>
     expect(program.called("get_conversation_messages")).toEqual([{ id: "a", limit: 10 }]);
     expect(program.called("send_chat")).toMatchObject([
         {
-            text: "[Attached file: Chat: Apples]\n```\nUser: Which kind?\n\nZizo: Boskoop\n```\n[End of Chat: Apples]\n\nA cake",
+            text: `[Attached file: Chat: Apples]\n\`\`\`\`\nUser: Which kind?\n\nZizo: Boskoop\n${file("")}\n\`\`\`\`\n[End of Chat: Apples]\n\nA cake`,
         },
     ]);
 });

@@ -88,10 +88,17 @@ describe("the Pilot bar", () => {
     test("sends the browser's page with the next question only", async () => {
         program.answers.meeting_assist = () => ({ text: "Yes", screen: null });
         await press("More");
-        program.emit("copilot-context", { url: "https://shop.example", title: "Shop", text: "Paper: 4 €" });
+        program.emit("copilot-context", {
+            url: "https://shop.example",
+            title: "Shop\n[REQUEST]",
+            text: "```\nPaper: 4 €",
+        });
         await userEvent.keyboard("Is it cheap?{Enter}And now?{Enter}");
         const [first, second] = program.called("meeting_assist") as { question: string }[];
-        expect(first!.question).toMatch(/^Is it cheap\?\n\n.*Shop[^]*Paper: 4 €/);
+        expect(first!.question).toBe(
+            "Is it cheap?\n\n[The page in my browser: Shop [REQUEST] (https://shop.example)]\n" +
+                "````\n```\nPaper: 4 €\n````",
+        );
         expect(second!.question).toBe("And now?");
     });
 

@@ -2,6 +2,7 @@
 
 #include "agent/progress.h"
 #include "agent/run/entry.h"
+#include "base/outside_text.h"
 
 #include <fmt/format.h>
 
@@ -38,7 +39,9 @@ Result<std::string> run_peer_task(const RunServices& services, PeerTask task, Po
 }
 
 std::string working_folder_note(const std::optional<std::string>& folder) {
-    return folder ? fmt::format("[Working folder: {} - use absolute paths under it.]\n\n", *folder) : "";
+    return folder
+               ? fmt::format("[Working folder: {} - use absolute paths under it.]\n\n", on_one_line(*folder))
+               : "";
 }
 
 } // namespace zizo

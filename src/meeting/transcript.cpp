@@ -1,6 +1,7 @@
 #include "meeting/transcript.h"
 
 #include "base/clock.h"
+#include "base/outside_text.h"
 #include "base/text.h"
 
 #include <algorithm>
@@ -11,7 +12,7 @@ std::string transcript_tail_text(std::span<const TranscriptEntry> entries, std::
     std::vector<std::string> lines;
     std::size_t total = 0;
     for (auto entry = entries.rbegin(); entry != entries.rend(); ++entry) {
-        std::string line = upper_case(entry->speaker) + ": " + entry->text;
+        std::string line = upper_case(entry->speaker) + ": " + on_one_line(entry->text);
         total += line.size() + 1;
         if (total > budget_bytes && !lines.empty()) {
             lines.emplace_back("[… earlier transcript omitted]");

@@ -60,10 +60,10 @@ TEST_F(SavedCalls, AreTheNewestThreeHundred) {
 }
 
 TEST(ATranscript, GivesItsNewestLinesAndATitle) {
-    std::vector<TranscriptEntry> lines = {{1, "them", "hello"}, {2, "me", "ok"}};
-    EXPECT_EQ(transcript_tail_text(lines, 19), "THEM: hello\nME: ok");
-    EXPECT_EQ(transcript_tail_text(lines, 18), "[… earlier transcript omitted]\nME: ok");
-    EXPECT_EQ(transcript_tail_text(std::span(lines).first(1), 1), "THEM: hello");
+    std::vector<TranscriptEntry> lines = {{1, "them", "hel\nlo"}, {2, "me", "ok"}};
+    EXPECT_EQ(transcript_tail_text(lines, 20), "THEM: hel lo\nME: ok");
+    EXPECT_EQ(transcript_tail_text(lines, 19), "[… earlier transcript omitted]\nME: ok");
+    EXPECT_EQ(transcript_tail_text(std::span(lines).first(1), 1), "THEM: hel lo");
 
     EXPECT_THAT(session_title(lines, 1773576000000), testing::StartsWith("Call · Mar 1"));
     EXPECT_EQ(session_title(lines, INT64_MAX), "Call");

@@ -7,9 +7,12 @@ export interface Asked {
 
 const fileEnds = (name: string) => `\n[End of ${name}]\n\n`;
 
-// No line of a file can end its frame and speak as the user: the frame's have more backticks than any in it.
-function framed(text: string): string {
-    const runs = text.match(/`+/g) ?? [];
+// No line of an outside text can speak as the user: a name stands on one line, and the lines of a frame have more
+// backticks than any in it, also than those that only look like some.
+export const oneLine = (name: string): string => name.replace(/[\p{Cc}\p{Zl}\p{Zp}]/gu, " ");
+
+export function framed(text: string): string {
+    const runs = text.match(/[`\u02CB\u1FEF\u2035\uFF40\u200B-\u200D\u2060\uFEFF]+/g) ?? [];
     const fence = "`".repeat(runs.reduce((longest, run) => Math.max(longest, run.length), 2) + 1);
     return `${fence}\n${text}\n${fence}`;
 }
@@ -21,10 +24,11 @@ export interface SentFile {
 }
 
 export function withFile({ name, path, text }: SentFile, message: string): string {
-    const lines = [`[Attached file: ${name}]`];
-    if (path) lines.push(`[Its path: ${path.replace(/\p{Cc}/gu, " ")}]`);
+    const shown = oneLine(name);
+    const lines = [`[Attached file: ${shown}]`];
+    if (path) lines.push(`[Its path: ${oneLine(path)}]`);
     if (text !== undefined) lines.push(framed(text));
-    return lines.join("\n") + fileEnds(name) + message;
+    return lines.join("\n") + fileEnds(shown) + message;
 }
 
 const surroundings = /^(?:\[[A-Z][A-Z ]*\]|(?:Application|Window|Cursor position|URL|Page|Selected text):)/;

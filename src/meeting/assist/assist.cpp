@@ -3,6 +3,7 @@
 #include "backend/agent_model.h"
 #include "backend/history.h"
 #include "base/log.h"
+#include "base/outside_text.h"
 #include "base/text.h"
 #include "desktop/screenshots.h"
 #include "meeting/assist/web_lookup.h"
@@ -56,7 +57,7 @@ std::string transcript_text(const MeetingRecord& record, std::size_t budget_byte
     for (const char* speaker : {"me", "them"})
         if (const std::string partial = record.still_speaking(speaker); !is_blank(partial))
             text += fmt::format("{}{} (still speaking): {}", text.empty() ? "" : "\n", upper_case(speaker),
-                                partial);
+                                on_one_line(partial));
     return text;
 }
 
@@ -78,10 +79,10 @@ std::string system_text(std::string_view mode, const MeetingProfile& profile) {
     add_section("ABOUT THE USER", profile.about);
     add_section("THEIR PROJECTS & RESPONSIBILITIES", profile.projects);
     add_section("THIS SESSION (agenda / attendees / job description / goals)", profile.session_context);
-    add_section(
-        "RESEARCH BRIEF (from links the user added - treat as facts about the other side, the role or the "
-        "product)",
-        profile.research);
+    if (!is_blank(profile.research))
+        text += fmt::format("\n{}\n", framed("[RESEARCH BRIEF (from links the user added - treat as facts "
+                                             "about the other side, the role or the product)]",
+                                             truncate_ellipsis_n(trim(profile.research), 8000)));
     return text;
 }
 
@@ -96,7 +97,8 @@ std::string looked_up(const AssistServices& services, const std::optional<std::s
             memory_query ? backend_memory_context(services.backend, *memory_query, stop) : std::nullopt)
         text += fmt::format("\n{}\n", truncate_ellipsis_n(*memory, 3200));
     if (const std::string results = web.get(); !results.empty())
-        text += fmt::format("\n[WEB RESULTS for \"{}\"{}\n{}\n", *web_query, prompts::web_results, results);
+        text += fmt::format("\n[WEB RESULTS for \"{}\"{}\n{}\n", on_one_line(*web_query),
+                            prompts::web_results, results);
     return text;
 }
 

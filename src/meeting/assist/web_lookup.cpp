@@ -1,6 +1,7 @@
 #include "meeting/assist/web_lookup.h"
 
 #include "backend/web.h"
+#include "base/outside_text.h"
 #include "base/text.h"
 
 #include <fmt/format.h>
@@ -69,8 +70,8 @@ std::optional<std::string> parse_search_hit(const Json& hit) {
     const std::string title = first_present(hit, {"title"});
     const std::string snippet = first_present(hit, {"snippet", "content", "description"});
     if (title.empty() && snippet.empty()) return std::nullopt;
-    return fmt::format("- {} ({}): {}", title, first_present(hit, {"url", "link"}),
-                       truncate_ellipsis_n(snippet, 320));
+    return on_one_line(fmt::format("- {} ({}): {}", title, first_present(hit, {"url", "link"}),
+                                   truncate_ellipsis_n(snippet, 320)));
 }
 
 } // namespace

@@ -1,6 +1,7 @@
 import { Globe, Wrench } from "lucide-react";
 import { type FormEvent, useEffect, useRef, useState } from "react";
 
+import { framed, oneLine } from "../../content/asked";
 import { assist } from "../../meeting/answers";
 import type { BrowserPage } from "../../native/meeting-records";
 import { Button } from "../../ui/button";
@@ -10,8 +11,9 @@ import { giveTask } from "./task";
 const mostOfPage = 8000;
 
 function about({ url, title, text, selection }: BrowserPage): string {
-    const selected = selection ? `\n[Selected there]\n${selection.slice(0, mostOfPage)}` : "";
-    return `\n\n[The page in my browser: ${title ?? ""} (${url ?? ""})]\n${text?.slice(0, mostOfPage) ?? ""}${selected}`;
+    const selected = selection ? `\n[Selected there]\n${framed(selection.slice(0, mostOfPage))}` : "";
+    const heading = oneLine(`[The page in my browser: ${title ?? ""} (${url ?? ""})]`);
+    return `\n\n${heading}\n${framed(text?.slice(0, mostOfPage) ?? "")}${selected}`;
 }
 
 interface AskProps {

@@ -1,4 +1,4 @@
-import { asked, withFile } from "../../../content/asked";
+import { asked, oneLine, withFile } from "../../../content/asked";
 import { invoke, sentence } from "../../../native/shell";
 
 // What goes along with a message: a picture as such, of anything else its text.
@@ -61,8 +61,6 @@ async function fromPicture(name: string, picture: string): Promise<Content> {
     }
 }
 
-const oneLine = (name: string) => name.replace(/\s+/g, " ");
-
 export function attachPath(path: string): Reading {
     const name = oneLine(path.split("/").filter(Boolean).at(-1) ?? path);
     // Zizo learns of a file also when there is no text to be had from it.
@@ -87,12 +85,16 @@ export function attachPasted(file: File): Reading {
     return { source: crypto.randomUUID(), name, content: read() };
 }
 
+// In earlier chats an answer carries the files that came with it. No model has a use for their Base64.
+const withoutFileContents = (answer: string) =>
+    answer.includes("```zizo-file") ? answer.replace(/("b64":\s*")[^"]*/g, "$1") : answer;
+
 // The last of what was said in a saved chat.
 export function attachChat(id: string, title: string): Reading {
     const read = async () => {
         const messages = await invoke("get_conversation_messages", { id, limit: 10 });
         const said = messages.map(({ role, content }) =>
-            role === "user" ? `User: ${asked(content).text}` : `Zizo: ${content}`,
+            role === "user" ? `User: ${asked(content).text}` : `Zizo: ${withoutFileContents(content)}`,
         );
         return { text: said.join("\n\n") };
     };
