@@ -160,7 +160,6 @@ protected:
             watch.call_succeeded({.data = *result});
         else
             watch.call_failed();
-        watch.loop_warning();
         watch.end_step();
     }
     void steps(int count, bool with_progress) {
@@ -208,7 +207,7 @@ TEST_F(TheWatchOverARun, CountsRepetitionsAnewAfterEachChange) {
         watch.begin_step();
         watch.begin_call(call);
         watch.call_succeeded({.data = {{"result", "ok"}}});
-        return watch.loop_warning().has_value();
+        return watch.warning().has_value();
     };
     EXPECT_FALSE(warnings(knock) || warnings(knock));
     EXPECT_TRUE(warnings(knock));
@@ -253,7 +252,7 @@ TEST_F(TheWatchOverARun, LetsWorkThatSucceedsGoOn) {
             watch.begin_step();
             watch.begin_call(call);
             watch.call_succeeded(outcome);
-            EXPECT_FALSE(goes_on && watch.loop_warning()) << what;
+            EXPECT_FALSE(goes_on && watch.warning()) << what;
             watch.end_step();
         }
         EXPECT_EQ(!watch.reason_to_stop(), goes_on) << what;
@@ -299,7 +298,7 @@ TEST_F(TheWatchOverARun, CountsAKeyOnceForEachPicture) {
         for (int i = 0; i < 8; ++i) {
             watch.begin_call(key);
             watch.call_succeeded({.data = {{"result", "ok"}}});
-            EXPECT_EQ(watch.loop_warning().has_value(), step >= 8) << step;
+            EXPECT_EQ(watch.warning().has_value(), step >= 8) << step;
         }
         watch.see_screen(screen_with(std::min(step, 5)));
         watch.end_step();

@@ -193,7 +193,6 @@ private:
         else
             note_success(call, label, outcome);
         auto_remember_command(services_.memory, run_.project_folder, call, outcome.data);
-        run_.watch.loop_warning(); // comes with the status of the run
     }
 
     void note_success(const ToolCall& call, std::string_view label, const ToolOutcome& outcome) {

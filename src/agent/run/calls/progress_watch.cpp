@@ -76,6 +76,7 @@ void ProgressWatch::call_succeeded(const ToolOutcome& outcome) {
     failures_in_a_row_ = repeated_failures_ = 0;
     last_failure_.clear();
     waits_ |= outcome.still_waiting;
+    warn_of_loop();
 
     if (outcome.changed == true) return note_progress();
     // Whoever acts and can't tell what came of it gets on with each new deed. On the desktop the picture
@@ -91,6 +92,7 @@ void ProgressWatch::call_failed() {
     if (last_failure_ != call_.text) {
         last_failure_ = call_.text;
         repeated_failures_ = 0;
+        warn_of_loop();
         return;
     }
     ++repeated_failures_;
@@ -100,13 +102,13 @@ void ProgressWatch::call_failed() {
                     call_.tool, repeated_failures_ + 1);
 }
 
-std::optional<std::string> ProgressWatch::loop_warning() {
-    if (call_.times < 3 || repeated_failures_ > 0) return std::nullopt;
+// Nothing changes, however often it is called.
+void ProgressWatch::warn_of_loop() {
+    if (call_.times < 3) return;
     loop_warning_ =
         fmt::format("You've done {} with the same arguments {} times without anything changing in between. "
                     "It isn't working - stop repeating it and take a different route.",
                     call_.tool, call_.times);
-    return loop_warning_;
 }
 
 void ProgressWatch::end_step() {

@@ -31,19 +31,18 @@ public:
     bool has_steps_left() const { return steps_ + 1 < budget_; }
     void grant_a_step() { budget_ = std::max(budget_, steps_ + 1); }
 
-    // For each call, in this order. The warnings are for the model.
+    // For each call, in this order.
     void begin_call(const ToolCall& call);
     void see_screen(const Picture& picture);
     void call_succeeded(const ToolOutcome& outcome);
     void call_failed();
-    std::optional<std::string> loop_warning(); // nothing changes, however often it is called
     void plan_advanced() { note_progress(); }
 
     // After a step with calls.
     void end_step();
-    std::optional<std::string> warning() const;
-    bool is_struggling() const; // calls fail, or lead nowhere
-    bool must_rethink();        // told once for several failures in a row
+    std::optional<std::string> warning() const; // for the model
+    bool is_struggling() const;                 // calls fail, or lead nowhere
+    bool must_rethink();                        // told once for several failures in a row
     std::optional<std::string> reason_to_stop() const;
     bool is_nearly_over() const;
 
@@ -51,6 +50,7 @@ private:
     std::uint64_t steps_without_progress() const { return steps_ - last_progress_step_; }
     bool is_out_of_time() const { return clock_.steady_now() - started_ >= time_limit_; }
     void note_progress();
+    void warn_of_loop();
     bool is_new(std::string_view what) { return seen_.insert(fingerprint(what)).second; }
     static std::size_t fingerprint(std::string_view text) { return std::hash<std::string_view>()(text); }
 
