@@ -75,21 +75,12 @@ struct ImageContext {
     std::uint64_t bytes_left = 15 * 1024 * 1024; // for all pictures of the document
 };
 
-std::string_view picture_type(std::string_view extension) {
-    static constexpr std::pair<std::string_view, std::string_view> types[] = {
-        {"png", "image/png"}, {"jpg", "image/jpeg"},  {"jpeg", "image/jpeg"},  {"gif", "image/gif"},
-        {"bmp", "image/bmp"}, {"webp", "image/webp"}, {"svg", "image/svg+xml"}};
-    const auto found =
-        std::ranges::find(types, extension, &std::pair<std::string_view, std::string_view>::first);
-    return found == std::end(types) ? "" : found->second;
-}
-
 std::optional<std::string> docx_image_data_url(ImageContext& images, const std::string& id) {
     if (!images.embed_images) return std::nullopt;
     const auto found = images.relationships.find(id);
     if (found == images.relationships.end() || found->second.external) return std::nullopt;
     const std::string part = package_resolve_target("word", found->second.target);
-    const std::string_view type = picture_type(file_extension_lower(part));
+    const std::string type = picture_type(part);
     if (type.empty()) return std::nullopt;
     const auto picture = zip_read_entry_capped(images.package, part, images.bytes_left);
     if (!picture) return std::nullopt;

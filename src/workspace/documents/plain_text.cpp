@@ -5,24 +5,61 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <unistd.h>
+#include <vector>
 
 namespace zizo {
+
+namespace {
+
+// A new kind of document gets its row here. The pictures beside the names are in the pages' files/icon.tsx.
+struct FileKind {
+    std::string_view preview;
+    DocumentKind document;
+    std::vector<std::string_view> extensions;
+};
 
 std::string file_extension_lower(const fs::path& path) {
     const std::string extension = path.extension();
     return extension.empty() ? extension : lower_case(to_valid_utf8(extension).substr(1));
 }
 
-DocumentKind document_kind(const std::string& path) {
-    static constexpr std::string_view word[] = {"docx", "docm", "dotx", "dotm"};
-    static constexpr std::string_view presentation[] = {"pptx", "pptm", "ppsx", "potx"};
-    static constexpr std::string_view spreadsheet[] = {"xlsx", "xlsm", "xlsb", "xls", "xla", "ods"};
+const FileKind* known_kind(const fs::path& path) {
+    using enum DocumentKind;
+    static const FileKind kinds[] = {
+        {"docx", word, {"docx", "docm", "dotx", "dotm"}},
+        {"pptx", presentation, {"pptx", "pptm", "ppsx", "potx"}},
+        {"sheet", spreadsheet, {"xlsx", "xlsm", "xlsb", "xls", "xla", "ods"}},
+        {"pdf", pdf, {"pdf"}},
+        {"image", plain_text, {"png", "jpg", "jpeg", "gif", "webp", "bmp", "ico", "svg", "avif"}},
+        {"audio", plain_text, {"mp3", "wav", "ogg", "oga", "m4a", "flac", "aac", "opus", "weba"}},
+        {"video", plain_text, {"mp4", "webm", "mov", "mkv", "m4v", "ogv"}},
+    };
     const std::string extension = file_extension_lower(path);
-    if (is_one_of(extension, word)) return DocumentKind::word;
-    if (is_one_of(extension, presentation)) return DocumentKind::presentation;
-    if (is_one_of(extension, spreadsheet)) return DocumentKind::spreadsheet;
-    return extension == "pdf" ? DocumentKind::pdf : DocumentKind::plain_text;
+    const auto* found = std::ranges::find_if(
+        kinds, [&](const FileKind& kind) { return std::ranges::count(kind.extensions, extension) > 0; });
+    return found == std::end(kinds) ? nullptr : found;
+}
+
+} // namespace
+
+DocumentKind document_kind(const std::string& path) {
+    const FileKind* kind = known_kind(path);
+    return kind ? kind->document : DocumentKind::plain_text;
+}
+
+std::string_view preview_kind(const std::string& path) {
+    const FileKind* kind = known_kind(path);
+    return kind ? kind->preview : "";
+}
+
+std::string picture_type(const std::string& path) {
+    if (preview_kind(path) != "image") return "";
+    const std::string extension = file_extension_lower(path);
+    if (extension == "jpg") return "image/jpeg";
+    if (extension == "ico") return "image/x-icon";
+    return "image/" + (extension == "svg" ? "svg+xml" : extension);
 }
 
 Result<std::string> plain_text(const std::string& path) {

@@ -2,16 +2,17 @@
 
 #include "base/result.h"
 
-#include <filesystem>
 #include <string>
+#include <string_view>
 
 // What the program and its reader of documents both have to know. Nothing here parses a stranger's file.
 namespace zizo {
 
-std::string file_extension_lower(const std::filesystem::path& path);
-
+// All by the name alone.
 enum class DocumentKind { word, presentation, spreadsheet, pdf, plain_text };
-DocumentKind document_kind(const std::string& path); // by the name alone
+DocumentKind document_kind(const std::string& path);
+std::string_view preview_kind(const std::string& path); // as `FileInfo::kind`; empty: the content decides
+std::string picture_type(const std::string& path);      // "image/png"; empty: no picture that a page can show
 
 Result<std::string> plain_text(const std::string& path);
 

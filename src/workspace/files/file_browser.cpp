@@ -5,6 +5,7 @@
 #include "base/file_text.h"
 #include "base/text.h"
 #include "platform/folders.h"
+#include "workspace/documents/plain_text.h"
 
 #include <fmt/format.h>
 
@@ -20,38 +21,6 @@ constexpr std::array<std::string_view, 6> folders_of_tools = {"node_modules", ".
                                                               "dist",         "dist-firefox", "__pycache__"};
 
 constexpr std::uint64_t largest_text = 32 * 1024 * 1024, largest_preview = 25 * 1024 * 1024;
-
-struct Kind {
-    std::string_view name;
-    std::vector<std::string_view> extensions;
-};
-
-const std::vector<Kind>& known_kinds() {
-    static const std::vector<Kind> kinds = {
-        {"image", {"png", "jpg", "jpeg", "gif", "webp", "bmp", "ico", "svg", "avif"}},
-        {"pdf", {"pdf"}},
-        {"docx", {"docx", "docm", "dotx", "dotm"}},
-        {"pptx", {"pptx", "pptm", "ppsx", "potx"}},
-        {"sheet", {"xlsx", "xlsm", "xlsb", "xls", "xla", "ods"}},
-        {"audio", {"mp3", "wav", "ogg", "oga", "m4a", "flac", "aac", "opus", "weba"}},
-        {"video", {"mp4", "webm", "mov", "mkv", "m4v", "ogv"}},
-    };
-    return kinds;
-}
-
-std::string extension_of(const fs::path& path) {
-    const std::string extension = path.extension().string();
-    return extension.empty() ? "" : lower_case(std::string_view(extension).substr(1));
-}
-
-std::string mime_type(const std::string& extension) {
-    if (extension == "pdf") return "application/pdf";
-    if (extension == "jpg") return "image/jpeg";
-    if (extension == "ico") return "image/x-icon";
-    if (extension == "svg") return "image/svg+xml";
-    const auto& images = known_kinds().front().extensions;
-    return std::ranges::count(images, extension) ? "image/" + extension : "application/octet-stream";
-}
 
 bool can_be_listed(const fs::path& folder) {
     std::error_code error;
@@ -180,9 +149,7 @@ Result<FileInfo> fs_file_info(const std::string& shown) {
     const std::uint64_t size = error ? 0 : fs::file_size(path, error);
     if (error) return could_not("open", path, system_error_text(error.value()));
 
-    const std::string extension = extension_of(path);
-    for (const Kind& kind : known_kinds())
-        if (std::ranges::count(kind.extensions, extension)) return FileInfo{size, std::string(kind.name)};
+    if (const auto kind = preview_kind(path); !kind.empty()) return FileInfo{size, std::string(kind)};
 
     constexpr std::uint64_t looked_at = 8192;
     const auto head = read_file(path, looked_at);
@@ -215,7 +182,10 @@ Result<std::string> fs_read_data_url(const std::string& shown) {
     if (size > largest_preview) return fail("Too large to preview (over 25 MB).");
     const auto bytes = read_file(path, largest_preview);
     if (!bytes) return could_not("read", path, bytes.error().sentence);
-    return fmt::format("data:{};base64,{}", mime_type(extension_of(path)), base64_encode(*bytes));
+    std::string type = picture_type(path);
+    if (type.empty())
+        type = document_kind(path) == DocumentKind::pdf ? "application/pdf" : "application/octet-stream";
+    return fmt::format("data:{};base64,{}", type, base64_encode(*bytes));
 }
 
 } // namespace zizo

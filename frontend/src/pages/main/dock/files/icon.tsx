@@ -12,10 +12,10 @@ import {
 
 const icons = [
     [/\.(png|jpe?g|gif|webp|bmp|ico|svg|avif)$/i, FileImage],
-    [/\.(pdf|docx|pptx|odt|txt|md)$/i, FileText],
-    [/\.(xls[xmb]?|ods|csv)$/i, FileSpreadsheet],
-    [/\.(mp3|wav|ogg|m4a|flac|aac|opus)$/i, FileAudio],
-    [/\.(mp4|webm|mov|mkv|m4v)$/i, FileVideo],
+    [/\.(pdf|doc[xm]|dot[xm]|ppt[xm]|ppsx|potx|odt|txt|md)$/i, FileText],
+    [/\.(xls[xmb]?|xla|ods|csv)$/i, FileSpreadsheet],
+    [/\.(mp3|wav|og[ga]|m4a|flac|aac|opus|weba)$/i, FileAudio],
+    [/\.(mp4|webm|mov|mkv|m4v|ogv)$/i, FileVideo],
     [/\.([jt]sx?|py|rs|go|c|cpp|h|java|rb|sh|css|html|json|ya?ml|toml|sql)$/i, FileCode],
 ] as const;
 
