@@ -1,4 +1,4 @@
-import "./hand-offs.css";
+import "./agents.css";
 
 import { useEffect, useState } from "react";
 

@@ -1,4 +1,4 @@
-import "./jobs.css";
+import "./agents.css";
 
 import { useLayoutEffect, useRef, useState } from "react";
 
