@@ -11,7 +11,7 @@ export interface Dictionary {
     suggest(word: string): readonly string[]; // may take some hundredths of a second, the first time
 }
 
-const mostRemembered = 2000;
+const mostRemembered = 10_000; // words
 
 export async function loadDictionary(): Promise<Dictionary> {
     const factory = await loadModule({ timeout: 60_000 });
@@ -32,13 +32,17 @@ export async function loadDictionary(): Promise<Dictionary> {
         return edited.length > 0 ? edited : far.suggest(word);
     };
 
-    const remembered = new Map<string, string[]>();
-    return {
-        knows: (word) => near.spell(word),
-        suggest(word) {
-            if (remembered.size > mostRemembered) remembered.clear();
-            if (!remembered.has(word)) remembered.set(word, suggest(word));
-            return remembered.get(word)!;
-        },
+    return { knows: remembered((word) => near.spell(word)), suggest: remembered(suggest) };
+}
+
+function remembered<Answer>(ask: (word: string) => Answer): (word: string) => Answer {
+    const answers = new Map<string, Answer>();
+    return (word) => {
+        let answer = answers.get(word);
+        if (answer === undefined) {
+            if (answers.size > mostRemembered) answers.clear();
+            answers.set(word, (answer = ask(word)));
+        }
+        return answer;
     };
 }
