@@ -6,6 +6,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { ChatReply, HoverPayload } from "../src/native/records";
 import { isTask, wantsTheWeb } from "../src/pages/overlay/routing";
 import { applicationSummary, elementText } from "../src/pages/overlay/summaries";
+import { WindowTitle } from "../src/ui/window-title";
 import { prepareWindow, Program } from "./program";
 
 prepareWindow();
@@ -44,6 +45,20 @@ test("only a live session is a task when nothing is to be done", () => {
     expect(isTask("open it", { agentMode: false })).toBe(false);
     expect(isTask("open it", { webChip: true })).toBe(false);
     expect(isTask("/live open it", { agentMode: false })).toBe(true);
+});
+
+test.each([
+    [
+        "~/Letters/2026/Report for the board, version 3.odt - Writer",
+        "Report for the board, version 3.odt - Writer",
+    ],
+    ["*/tmp/a.txt", "a.txt"],
+    ["~/", "~/"],
+    ["Beginning - and end | Browser", "Beginning - and end | Browser"],
+])("the title %s is shown as %s, with the file's ending in sight", (title, shown) => {
+    const { container } = render(<WindowTitle title={title} />);
+    expect(container.textContent).toBe(shown);
+    expect(shown).toContain(container.querySelector(".loses-middle :last-child")!.textContent);
 });
 
 test("what is pointed at is named without repetitions", () => {

@@ -8,6 +8,7 @@ import { IconButton } from "../../ui/button";
 import { Zizo } from "../../ui/character";
 import { Notices } from "../../ui/notices";
 import { Setting } from "../../ui/setting";
+import { WindowTitle } from "../../ui/window-title";
 import { Approvals } from "./approvals";
 import { Composer } from "./composer";
 import { close } from "./face";
@@ -39,9 +40,11 @@ function Head({ shown, show, asks }: { shown: Shown; show: (shown: Shown) => voi
         <header className="float-head" data-drag>
             <Zizo state={asks ? "asks" : underWay ? "works" : "listens"} />
             <div className="subject" data-tip={dotted(applicationSummary(pointed), element)}>
-                <p className="clip">
+                <p className="as-fits">
+                    <strong>
+                        <WindowTitle title={title || name || "Zizo"} />
+                    </strong>
                     {name && title && <span className="note">{name} · </span>}
-                    <strong>{title || name || "Zizo"}</strong>
                 </p>
                 {underWay?.run && !asks ? (
                     <p className="note clip">Zizo is working · Esc to stop</p>

@@ -11,6 +11,7 @@ import { Keys } from "../../ui/controls";
 import { useCopy } from "../../ui/copy";
 import { Lamp } from "../../ui/marks";
 import { ResizeEdges, useMaximized, WindowKeys } from "../../ui/window";
+import { WindowTitle } from "../../ui/window-title";
 import { autofixable } from "../../writing/issue";
 import { writingSettings } from "../../writing/settings";
 import { canApply, type Draft, type DraftState, remarkOn } from "./draft";
@@ -39,9 +40,11 @@ export function QuillWindow({ draft }: { draft: Draft }) {
         <div className="window quill">
             <header className="quill-bar bench" data-drag="maximize">
                 <strong>Zizo Quill</strong>
-                <span className="note clip">{originOf(state.capture)}</span>
-                <span className="note offline" data-tip="Checks run on this computer - no internet needed">
-                    works offline
+                <span className="note as-fits">
+                    <Origin capture={state.capture} />
+                    <span className="offline" data-tip="Checks run on this computer - no internet needed">
+                        works offline
+                    </span>
                 </span>
                 <WindowKeys onClose={() => draft.hide()} />
             </header>
@@ -65,9 +68,15 @@ export function QuillWindow({ draft }: { draft: Draft }) {
     );
 }
 
-function originOf(capture?: QuillCapture): string {
-    if (!capture || capture.error) return "";
-    return ` · ${capture.scope === "all" ? "whole text" : "selection"}${capture.app && ` in ${capture.app}`}`;
+function Origin({ capture }: { capture?: QuillCapture }) {
+    if (!capture || capture.error) return null;
+    return (
+        <span className="origin" data-tip={capture.app}>
+            · {capture.scope === "all" ? "whole text" : "selection"}
+            {capture.app && " in "}
+            <WindowTitle title={capture.app} />
+        </span>
+    );
 }
 
 function Invitation() {
