@@ -63,6 +63,10 @@ test.each([
 
 test("what is pointed at is named without repetitions", () => {
     expect(applicationSummary(invoice)).toBe("Mail · Invoice");
+    const desktop = { process_name: "plasma", window_title: "Desktop @ QRect(0,0 1600x1000)  — Plasma" };
+    expect(applicationSummary({ ...invoice, context: { ...invoice.context, ...desktop } })).toBe(
+        "Plasma · Desktop",
+    );
     expect(elementText(invoice)).toBe("text · Total · 12 € (in: Sums)");
     const element = { name: "Sums", value: "Sums", role: "panel", container: "Sums" };
     expect(elementText({ ...invoice, element })).toBe("Sums");
