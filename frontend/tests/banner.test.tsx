@@ -73,7 +73,7 @@ describe("the banner", () => {
     ])("leads to a question of %s for as long as it waits", async (source, window) => {
         tell(source, line.runs("lp letters.pdf"));
         tell(source, line.asks("q1", "Print them?"));
-        expect(shown()).toBe("Zizo asksGo ahead?");
+        expect(shown()).toBe("Zizo asksGo ahead? Print them?");
         await userEvent.click(screen.getByRole("button", { name: "Answer" }));
         expect(program.toldOthers).toEqual([[window, "show-question", "q1"]]);
         program.emit("question-answered", "q1");

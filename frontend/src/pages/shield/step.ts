@@ -45,6 +45,12 @@ export const showing = ({ plans, atWork, source }: Shown, step: Step): Shown => 
     source,
 });
 
+// The card's title, and what it is about where that is a sentence.
+function asked(progress: AgentProgress): string {
+    const { title, what, isProse } = wording(progress);
+    return isProse && what ? `${title} ${what}` : title;
+}
+
 export function shownAfter(shown: Shown, progress: AgentProgress): Shown {
     const { source, kind, request_id, remark, end, plan: told } = progress;
     if (!source) return shown;
@@ -55,7 +61,7 @@ export function shownAfter(shown: Shown, progress: AgentProgress): Shown {
     const planned = remark || request_id || kind === "error" ? undefined : plan?.titles[plan.done];
     const isResult = kind === "tool-result" && !isFromTheBrowser(progress); // may be long, and is over in a moment
     const said = planned ?? (told || isResult ? "" : plainly(progress));
-    const text = request_id ? wording(progress).title : said;
+    const text = request_id ? asked(progress) : said;
     const isHelper = source.startsWith("sub:");
     const otherRuns = shown.atWork.filter((id) => id !== source);
     return {
