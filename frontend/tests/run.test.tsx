@@ -241,6 +241,7 @@ test("a job with a file that the program has forgotten asks for the file again",
 
 test("an answer is shown before the history has a place for it, and what is said next comes after it", async () => {
     await say("Write letters");
+    tell("main:1", line.plan(0, "Write", "Check")); // which the model forgets to tick off
     tell("main:1", line.calls("write_file", "Writing a.txt"));
     tell("main:1", line.result("Created a.txt"));
     tell("main:1", line.ends("done"));
@@ -259,7 +260,7 @@ test("an answer is shown before the history has a place for it, and what is said
         { id: "2", role: "assistant", content: "Written", created_at: "" },
     ];
     await loadAnew();
-    expect(await screen.findByText(/^Done in .*, 1 action$/)).toBeTruthy();
+    expect(await screen.findByText(/^Done in [^,]*, 1 action$/)).toBeTruthy();
 });
 
 test("a stopped run cannot be continued before its answer has come", async () => {

@@ -116,9 +116,10 @@ export function summary(run: Run): string {
     const actions = run.log.filter(isAction);
     const lastFailure = actions.at(-1)?.failure;
     const done = run.steps.filter(({ ended }) => ended !== undefined).length;
+    const isTicked = done === length || run.end !== "done"; // models forget to, and the job is done all the same
     return [
         `${endings[run.end!]} ${secondsText(run.ended! - run.began)}`,
-        length > 0 && (done < length ? `${done} of ` : "") + countText(length, "step"),
+        length > 0 && isTicked && (done < length ? `${done} of ` : "") + countText(length, "step"),
         countText(actions.length, "action"),
         run.end === "fell_short" &&
             lastFailure &&
