@@ -121,7 +121,7 @@ TEST_F(AJob, KeepsWhatTheUserSaidHoweverLongItGoesOn) {
 TEST_F(AJob, KnowsWhatTheOneBeforeHasLeft) {
     agent.services.jobs = [] {
         return std::vector<JobSummary>{
-            {.job_id = "j4f2a", .name = "dev server", .command = "npm start", .cwd = "/shop"},
+            {.job_id = "j4f2a", .name = "dev server", .command = "npm\nstart", .cwd = "/shop"},
             {.job_id = "jdead", .running = false}};
     };
     model.gives({ScriptedModel::call("write_file", {{"path", file("a.txt")}, {"content", "a"}})})

@@ -6,6 +6,7 @@
 #include "agent/progress.h"
 #include "agent/run/prompt/phrases.h"
 #include "base/encoding.h"
+#include "base/outside_text.h"
 #include "base/text.h"
 #include "net/web_socket.h"
 
@@ -30,7 +31,7 @@ std::string task_turn(const LiveRun& run) {
         turn +=
             fmt::format("\n\n[RECONNECTED] The connection dropped and was restored. Already done: {}. Look "
                         "at the screen and continue from there.",
-                        join(run.actions, ", "));
+                        on_one_line(join(run.actions, ", ")));
     return turn;
 }
 

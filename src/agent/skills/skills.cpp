@@ -1,6 +1,7 @@
 #include "agent/skills/skills.h"
 
 #include "agent/skills/built_in.h"
+#include "base/outside_text.h"
 #include "base/process.h"
 #include "base/text.h"
 
@@ -189,7 +190,7 @@ std::string Skills::section_for_a_run() const {
     const bool has_powershell = find_program("pwsh").has_value();
     for (const Skill& skill : list_skills())
         if (skill.user || has_powershell || !is_one_of(skill.name, for_powershell))
-            section += fmt::format("- {}: {}\n", skill.name, skill.description);
+            section += on_one_line(fmt::format("- {}: {}", skill.name, skill.description)) + "\n";
     if (skills_dir_)
         section += fmt::format("(The user can add their own skills as SKILL.md files in {}.)",
                                skills_dir_->string());

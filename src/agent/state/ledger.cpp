@@ -1,5 +1,6 @@
 #include "agent/state/ledger.h"
 
+#include "base/outside_text.h"
 #include "base/text.h"
 
 #include <fmt/format.h>
@@ -26,8 +27,8 @@ std::string log_lines(const RunLedger& ledger, std::size_t most_listed) {
 } // namespace
 
 std::string format_log_entry(const LogEntry& entry) {
-    return fmt::format("{}. {}{}{}", entry.n, entry.what, entry.ok ? "" : " - FAILED",
-                       entry.note ? " (" + *entry.note + ")" : "");
+    return on_one_line(fmt::format("{}. {}{}{}", entry.n, entry.what, entry.ok ? "" : " - FAILED",
+                                   entry.note ? " (" + *entry.note + ")" : ""));
 }
 
 void RunLedger::push_recent_action(std::string_view what, bool ok, std::optional<std::string> note) {
@@ -82,7 +83,7 @@ std::string ledger_progress_summary(const RunLedger& ledger, std::size_t most_li
     if (!ledger.facts.empty()) {
         std::string data = "Data collected:";
         for (const std::string& fact : ledger.facts)
-            data += "\n- " + fact;
+            data += "\n- " + on_one_line(fact);
         blocks.push_back(std::move(data));
     }
     return join(blocks, "\n\n");

@@ -69,11 +69,11 @@ std::string left_by_earlier_tasks(const RunServices& services, const std::string
     std::vector<std::string> lines;
     for (const JobSummary& job : services.jobs())
         if (job.running)
-            lines.push_back(
-                fmt::format("- running job {}: {} ({}, in {})", job.job_id, job.name, job.command, job.cwd));
+            lines.push_back(on_one_line(
+                fmt::format("- running job {}: {} ({}, in {})", job.job_id, job.name, job.command, job.cwd)));
     auto files = services.file_history.changed_files(run_id);
     files.resize(std::min(files.size(), most_files));
-    if (!files.empty()) lines.push_back("- files changed last: " + join(files, ", "));
+    if (!files.empty()) lines.push_back("- files changed last: " + on_one_line(join(files, ", ")));
     return lines.empty() ? "" : "[LEFT BY EARLIER TASKS]\n" + join(lines, "\n") + "\n\n";
 }
 
