@@ -282,6 +282,7 @@ TEST(McpTools, AreCalledWithTheValuesThatTheyDeclare) {
     const Json schema = parse_json(R"x({"type":"object","properties":{
         "annotations":{"type":"array","items":{"type":"object"}},
         "place":{"type":"object","properties":{"style":{"type":"object"},"name":{"type":"string"}}},
+        "count":{"type":"integer"},
         "body":{"type":"string","description":"The request's body (JSON)"}}})x")
                             .value();
     const std::pair<const char*, const char*> cases[] = {
@@ -290,6 +291,9 @@ TEST(McpTools, AreCalledWithTheValuesThatTheyDeclare) {
          R"({"place":{"name":"{}","style":{"bold":true}}})"},
         {R"({"body":"{\"a\":1}","unknown":"{}"})", R"({"body":"{\"a\":1}","unknown":"{}"})"},
         {R"({"annotations":["no JSON"]})", R"({"annotations":["no JSON"]})"},
+        {R"({"annotations":"[\"{\\\"page\\\":1}\"]","count":"3"})",
+         R"({"annotations":[{"page":1}],"count":3})"},
+        {R"({"annotations":"{}","count":"three"})", R"({"annotations":"{}","count":"three"})"},
     };
     const Json parameters = sanitize_input_schema(schema, schema);
     for (const auto& [written, sent] : cases)

@@ -140,8 +140,17 @@ Json parameters_of(const Json& listed) {
 
 bool is_json_text(const Json& parameter) {
     const std::string description = text_member(parameter, "description").value_or("");
-    return text_member(parameter, "type") == "string" &&
-           (description.contains(json_object_mark) || description.contains(json_value_mark));
+    return description.contains(json_object_mark) || description.contains(json_value_mark);
+}
+
+// Models write other values as texts too: "[1, 2]" where a list is declared.
+std::optional<Json> value_in(const std::string& text, const Json& parameter) {
+    const std::string type = text_member(parameter, "type").value_or("");
+    if (type == "string" && !is_json_text(parameter)) return std::nullopt;
+    auto value = parse_json(text);
+    const bool fits = value && (type == "string" || value->type_name() == type ||
+                                (type == "integer" && value->is_number_integer()));
+    return fits ? std::optional(std::move(*value)) : std::nullopt;
 }
 
 // ---- Ranking
@@ -191,10 +200,8 @@ Json sanitize_input_schema(const Json& schema, const Json& root, int depth) {
 }
 
 Json arguments_for_server(Json written, const Json& parameters) {
-    if (written.is_string() && is_json_text(parameters)) {
-        auto value = parse_json(written.get_ref<const std::string&>());
-        return value ? std::move(*value) : written;
-    }
+    if (const auto* text = written.get_ptr<const std::string*>())
+        if (auto value = value_in(*text, parameters)) written = std::move(*value);
     const Json *properties = member(parameters, "properties"), *items = member(parameters, "items");
     if (written.is_object() && properties)
         for (auto& [name, value] : written.get_ref<Json::object_t&>())
