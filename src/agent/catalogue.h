@@ -74,8 +74,7 @@ struct ToolRecord {
     Effect effect = Effect::unknown;
 
     // For the feed: "Reading {path}". An argument may be cut ("{query:60}"), be an ":integer", a ":number" or
-    // the
-    // ":count" of a list, and have a text in its absence ("{path|a file}"). Empty: the tool's name.
+    // the ":count" of a list, and have a text in its absence ("{path|a file}"). Empty: the tool's name.
     std::string label{};
     std::vector<std::string> subject{}; // the arguments that the user's rules and an approval are about
 

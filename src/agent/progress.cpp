@@ -1,6 +1,8 @@
 #include "agent/progress.h"
 
+#include "agent/catalogue.h"
 #include "base/outside_text.h"
+#include "base/trace.h"
 
 #include <array>
 
@@ -48,6 +50,17 @@ std::size_t find_credential(std::string_view run) {
     return std::string_view::npos;
 }
 
+// Without its texts, which may hold anything.
+void trace_progress(const AgentProgress& progress) {
+    AgentProgress told{.source = progress.source, .kind = progress.kind};
+    if (progress.tool && is_built_in_tool(*progress.tool)) told.tool = progress.tool;
+    told.amount = progress.amount;
+    told.failure = progress.failure;
+    told.remark = progress.remark;
+    told.end = progress.end;
+    write_trace("run: " + write_record(told));
+}
+
 } // namespace
 
 std::string redact_secrets(std::string_view text) {
@@ -68,6 +81,7 @@ std::string redact_secrets(std::string_view text) {
 }
 
 void emit_progress_event(Events& events, const AgentProgress& progress) {
+    if (is_traced()) trace_progress(progress);
     events.emit("agent-progress", progress);
 }
 

@@ -142,6 +142,24 @@ TEST_F(AnAgentsRun, FinishesAJobAndChecksItFirst) {
                             "phase-summary Ran 1 command", "done Done"));
 }
 
+TEST_F(AnAgentsRun, LeavesATraceOfItsStepsButNoTexts) {
+    model.calls("run_command", {{"command", "false"}})
+        .fails(503)
+        .calls("invented", {})
+        .says("No milk.")
+        .says("No milk.");
+    setenv("ZIZO_TRACE", "1", 1);
+    testing::internal::CaptureStderr();
+    agent.run("Buy milk");
+    unsetenv("ZIZO_TRACE");
+    const std::string trace = testing::internal::GetCapturedStderr();
+    EXPECT_THAT(trace,
+                AllOf(HasSubstr("main:1, step 1"), HasSubstr(R"("tool":"run_command","failure":"failed")"),
+                      HasSubstr("status 503"), HasSubstr("has to check its answer")));
+    for (const char* text : {"milk", "false", "broke", "invented"})
+        EXPECT_THAT(trace, Not(HasSubstr(text)));
+}
+
 TEST_F(AnAgentsRun, OutlivesABusyServiceAndTooLargeARequest) {
     for (int i = 0; i < 6; ++i)
         model.calls("run_command", {{"command", fmt::format("echo {}", i)}});

@@ -5,6 +5,7 @@
 #include "support/accessible_desktop.h"
 #include "support/test_windows.h"
 
+#include <gmock/gmock.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 
@@ -12,6 +13,10 @@
 
 namespace zizo {
 namespace {
+
+using testing::ContainsRegex;
+using testing::HasSubstr;
+using testing::Not;
 
 const AccessibleNode* named(const std::vector<AccessibleNode>& nodes, ControlType type,
                             std::string_view name) {
@@ -108,6 +113,26 @@ TEST_F(ControlsOfAProgram, are_read_only_as_far_as_asked) {
     ASSERT_TRUE(read);
     ASSERT_EQ(read->size(), 1u);
     EXPECT_EQ(read->front().type, ControlType::button);
+}
+
+TEST_F(ControlsOfAProgram, leave_a_trace_of_why_they_are_left_out_but_no_texts) {
+    all();
+    const auto traced = [&](const Accessibility::Question& question) {
+        setenv("ZIZO_TRACE", "1", 1);
+        testing::internal::CaptureStderr();
+        EXPECT_TRUE(accessibility_->descendants(form_.window(), question));
+        unsetenv("ZIZO_TRACE");
+        return testing::internal::GetCapturedStderr();
+    };
+    const auto called = [](std::string_view name) {
+        return [name](const AccessibleNode& node) { return node.name == name; };
+    };
+    const std::string misnamed = traced({.types = {ControlType::button}, .wanted = called("Buy")}),
+                      in_closed_list = traced({.wanted = called("Large"), .hidden_too = false});
+    EXPECT_THAT(misnamed, HasSubstr("2 with another name: role 43\n"));
+    EXPECT_THAT(in_closed_list, ContainsRegex("role 11.* children not entered \\(closed\\)"));
+    for (const char* text : {"order", "Customer", "A-17", "sesame", "Large", "Buy"})
+        EXPECT_THAT(misnamed + in_closed_list, Not(HasSubstr(text)));
 }
 
 TEST_F(ControlsOfAProgram, that_hangs_cost_no_more_than_the_limit) {

@@ -5,6 +5,7 @@
 #include "agent/run/prompt/phrases.h"
 #include "agent/state/checkpoint.h"
 #include "base/text.h"
+#include "base/trace.h"
 
 #include <fmt/format.h>
 
@@ -86,6 +87,7 @@ bool may_be_checked(const Run& run) {
 }
 
 void hold_completion_check(Run& run, const std::string& answer, const std::vector<std::string>& concerns) {
+    trace("run: {} has to check its answer, against which {} things speak", run.id, concerns.size());
     ++run.completion_checks;
     run.checked_answer = {answer, run.ledger.tool_calls, run.ledger.effects};
     run.standing.look_is_asked_for();
@@ -181,6 +183,7 @@ RunEnd stopped_by_user(Run& run, LaterSteps later_steps) {
 }
 
 RunEnd wrap_up(Run& run, const std::string& reason) {
+    trace("run: {} stops, since {}", run.id, reason);
     run.tell_phase_summary();
     run.tell({.kind = "thinking",
               .message = "Wrapping up: " + reason,

@@ -1,6 +1,7 @@
 #include "agent/run/model/model_step.h"
 
 #include "base/text.h"
+#include "base/trace.h"
 
 #include <fmt/format.h>
 
@@ -75,6 +76,9 @@ Result<Json> agent_step_with_retry(Run& run, Thinking thinking) {
     for (int retry = 0;;) {
         const ModelStep step = step_of(run, thinking);
         auto reply = run.services.model.take_step(step, run.stop);
+        trace("run: {}, step {}, {} tools offered: the model {}", run.id, run.watch.steps(),
+              step.tool_names.size(),
+              reply ? "has answered" : fmt::format("failed with status {}", reply.error().status));
         if (reply) return reply;
         const Failure& failure = reply.error();
 

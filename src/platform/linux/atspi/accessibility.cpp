@@ -1,6 +1,7 @@
 // Other programs' controls, through AT-SPI 2.
 #include "platform/accessibility.h"
 
+#include "base/trace.h"
 #include "platform/linux/atspi/accessible_answers.h"
 #include "platform/linux/atspi/element_actions.h"
 #include "platform/linux/atspi/element_at_point.h"
@@ -62,7 +63,7 @@ public:
         const auto connection = bus_.connect(stop);
         if (!connection) return no_service();
         BusConversation bus(connection.get(), limit, stop);
-        return zizo::show(bus, element);
+        return traced("shown", zizo::show(bus, element));
     }
 
     Result<> act(const ElementReference& element, ElementAction wanted, Milliseconds limit,
@@ -70,7 +71,7 @@ public:
         const auto connection = bus_.connect(stop);
         if (!connection) return no_service();
         BusConversation bus(connection.get(), limit, stop);
-        return act_on(bus, element, wanted);
+        return traced("acted on", act_on(bus, element, wanted));
     }
 
     Result<std::string> set_value(const ElementReference& element, std::string_view text, Milliseconds limit,
@@ -78,10 +79,16 @@ public:
         const auto connection = bus_.connect(stop);
         if (!connection) return no_service();
         BusConversation bus(connection.get(), limit, stop);
-        return put_value(bus, element, text);
+        return traced("given a value", put_value(bus, element, text));
     }
 
 private:
+    template<class T>
+    static Result<T> traced(std::string_view what, Result<T> result) {
+        trace("{}: {}", what, result ? "done" : result.error().sentence);
+        return result;
+    }
+
     static std::unexpected<Failure> no_service() {
         return fail("this desktop has no accessibility service", FailureKind::unreachable);
     }

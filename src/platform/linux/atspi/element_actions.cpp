@@ -2,6 +2,7 @@
 #include "platform/linux/atspi/element_actions.h"
 
 #include "base/text.h"
+#include "base/trace.h"
 #include "platform/linux/atspi/accessible_answers.h"
 
 #include <algorithm>
@@ -57,6 +58,8 @@ Result<Facts> facts_of(BusConversation& bus, const ElementReference& element) {
     bus.ask_property({element.program, root_path}, application, "ToolkitName",
                      [&](DBusMessage* answer) { facts.toolkit = property_text(answer); });
     TRY(finish(bus, element));
+    trace("used: role {} of {}, {} interfaces, actions: {}", int(facts.role), facts.toolkit,
+          facts.interfaces.size(), fmt::join(facts.actions, ", "));
     return facts;
 }
 

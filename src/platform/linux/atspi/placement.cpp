@@ -1,6 +1,8 @@
 // AT-SPI's extents as pixels of the screen, with HiDPI scaling.
 #include "platform/linux/atspi/placement.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <cmath>
 
@@ -75,6 +77,10 @@ std::optional<Placement> placement_of_popover(double scale, Rect owner_told, Rec
         found = placement;
     }
     return found;
+}
+
+std::string text_of(Rect place) {
+    return fmt::format("{}x{}{:+}{:+}", place.width, place.height, place.x, place.y);
 }
 
 } // namespace zizo

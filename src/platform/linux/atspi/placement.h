@@ -5,6 +5,7 @@
 
 #include <optional>
 #include <span>
+#include <string>
 
 namespace zizo {
 
@@ -29,5 +30,7 @@ Placement placement_of_child(Placement parent, Rect parent_told, Role role, Rect
 // that it belongs to. It is known among the program's popups by its size. None: that is not certain.
 std::optional<Placement> placement_of_popover(double scale, Rect owner_told, Rect told,
                                               std::span<const Rect> popups);
+
+std::string text_of(Rect place); // for the trace: "80x30+410+220", its size before its corner
 
 } // namespace zizo

@@ -1,6 +1,7 @@
 // Matches an X11 window with its AT-SPI frame.
 #include "platform/linux/atspi/program_window.h"
 
+#include "base/trace.h"
 #include "platform/linux/atspi/accessible_answers.h"
 #include "platform/linux/x11/window_tree.h"
 
@@ -123,6 +124,7 @@ Result<std::optional<ProgramWindow>> find_program_window(BusConversation& bus, X
     const auto candidates = TRY(candidates_for(bus, window));
     const auto outlines = outlines_of(x, xcb_window_t(window.id));
     const auto screen = place_of_frame(x, x.root());
+    if (candidates.empty()) trace("window: its program tells nothing to screen readers");
     if (candidates.empty() || outlines.empty() || !screen) return std::nullopt;
 
     const Candidate& best = *std::ranges::min_element(candidates, {}, [&](const Candidate& each) {
@@ -145,6 +147,10 @@ Result<std::optional<ProgramWindow>> find_program_window(BusConversation& bus, X
                         .is_asked_in_pixels = best.toolkit == "Chromium"};
     for (const Candidate& other : candidates)
         if (&other != &best && other.is_open_menu()) found.menus.push_back(other.reference);
+    trace("window: {} {}, one of {}, told {}, on the screen {}, scale {}, {} open menus, {} popups",
+          best.toolkit, best.toolkit_version, candidates.size(), text_of(best.told),
+          text_of(found.placement.on_screen(best.told)), found.placement.scale, found.menus.size(),
+          found.popups.size());
     return found;
 }
 

@@ -1,12 +1,14 @@
 // Walks a window's AT-SPI accessibility tree.
 #include "platform/linux/atspi/window_reader.h"
 
+#include "base/trace.h"
 #include "platform/linux/atspi/accessible_answers.h"
 #include "platform/linux/atspi/visible_members.h"
 
 #include <algorithm>
 #include <array>
 #include <list>
+#include <map>
 #include <unordered_set>
 
 namespace zizo {
@@ -98,6 +100,7 @@ public:
         add(elements_.end(), window_.reference, desktop);
         while (!knows_enough() && ask_next() && finish())
             put_children_in_place();
+        if (is_traced()) trace_elements();
 
         std::vector<AccessibleNode> found;
         for (Element& element : elements_) {
@@ -437,12 +440,40 @@ private:
                element.is(window_.is_gtk_4 ? ElementState::visible : ElementState::showing);
     }
 
-    bool is_found(const Element& element) const {
-        if (!element.wanted || !element.place_known || is_page_behind(element)) return false;
-        const bool is_hidden = (element.node.type == ControlType::menu_item && !is_showing(element)) ||
-                               (element.told.width == 0 && element.told.height == 0) ||
-                               (is_cell_of_sheet(element) && element.node.value.empty());
-        return question_.hidden_too || !is_hidden;
+    bool is_found(const Element& element) const { return reason_to_leave_out(element).empty(); }
+
+    std::string_view reason_to_leave_out(const Element& element) const {
+        if (!element.asked) return "not read any more";
+        if (!element.of_wanted_type) return "of another type";
+        if (!element.wanted) return element.node.name.empty() ? "without a name" : "with another name";
+        if (!element.place_known) return "tells no place";
+        if (is_page_behind(element)) return "on a page behind";
+        if (question_.hidden_too) return {};
+        if (element.node.type == ControlType::menu_item && !is_showing(element)) return "in a closed menu";
+        if (element.told.width == 0 && element.told.height == 0) return "takes no room";
+        if (is_cell_of_sheet(element) && element.node.value.empty()) return "an empty cell";
+        return {};
+    }
+
+    // Roles are the numbers of `Role`. What is found is told with its place, as that may be wrong.
+    void trace_elements() const {
+        std::map<std::string, std::size_t> lines; // many are the same
+        for (const Element& element : elements_) {
+            const std::string_view reason = reason_to_leave_out(element);
+            std::string line = fmt::format("role {}", int(element.role));
+            if (element.wanted)
+                line += fmt::format(", told {}, on the screen {}, in sight {}", text_of(element.told),
+                                    text_of(element.box()),
+                                    text_of(common_part(element.box(), element.around.view)));
+            if (element.around.unplaced) line += ", in a popover of unknown place";
+            if (element.place_known && !is_showing(element)) line += ", not showing";
+            if (!element.children.empty())
+                line += fmt::format(", {} children not entered ({})", element.children.size(),
+                                    is_page_behind(element) ? "a page behind" : "closed");
+            ++lines[fmt::format("{}: {}", reason.empty() ? "found" : reason, line)];
+        }
+        for (const auto& [line, count] : lines)
+            trace("elements: {} {}", count, line);
     }
 
     AccessibleNode finished(Element& element) const {
