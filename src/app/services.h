@@ -140,7 +140,7 @@ struct Services {
     OwnAgentModel agent_model{own_model, backend_model, shell};
     ToolSet tools;
 
-    WindowOrder window_order{{shell, *windows, *activity}, input_lease};
+    WindowOrder window_order{{shell, *windows, *activity, *screen}, input_lease};
     GlassRegions glass{shell};
     WorkingBanner working_banner{
         {shell, *screen, *global_shortcuts, *activity}, shell, preferences, runs, input_lease};

@@ -32,6 +32,7 @@ void WindowOrder::look() {
         if (hidden != windows.end()) make_way_for(hidden->id, in_front == main.id);
     }
     if (main.on_top && lies_on_small_window(windows, main.id)) desktop_.own_windows.lower("main");
+    keep_bar_clear_of_banner();
     remember(windows, in_front);
 }
 
@@ -68,6 +69,20 @@ bool WindowOrder::lies_on_small_window(const std::vector<DesktopWindow>& windows
             return window && window->visible && window->id == below.id;
         });
     });
+}
+
+void WindowOrder::keep_bar_clear_of_banner() {
+    const auto banner = desktop_.own_windows.state("shield"), bar = desktop_.own_windows.state("copilot");
+    if (!banner || !bar || !banner->visible || !bar->visible) return;
+    // Where the desktop has really put them, who may keep its panel free.
+    const auto above = desktop_.windows.rect(banner->id), below = desktop_.windows.rect(bar->id);
+    if (!above || !below) return;
+    const auto head = std::min(below->height, std::int32_t(48 * bar->scale));
+    if (common_part(*above, {below->x, below->y, below->width, head}).empty()) return;
+    const auto monitor = monitor_at(desktop_.screen.monitors(), {above->x, above->y});
+    const bool has_room = monitor && above->bottom() + head <= monitor->bounds.bottom();
+    desktop_.own_windows.move(
+        "copilot", {below->x, has_room ? std::int32_t(above->bottom()) : above->y - below->height});
 }
 
 } // namespace zizo

@@ -3,6 +3,7 @@
 #include "agent/state/input_lease.h"
 #include "platform/desktop_windows.h"
 #include "platform/own_windows.h"
+#include "platform/screen.h"
 #include "platform/user_activity.h"
 
 #include <set>
@@ -13,13 +14,15 @@ namespace zizo {
 
 // The main window stays on top, so that one can read it while working in another program. But it steps back
 // from a window that it hides when the user turns to that, or when a program opens it there. The small
-// windows stay above it.
+// windows stay above it, and the Pilot bar's head is not below the working banner: both like the middle of
+// the top.
 class WindowOrder {
 public:
     struct Desktop {
         OwnWindows& own_windows;
         DesktopWindows& windows;
         UserActivity& activity;
+        Screen& screen;
     };
     WindowOrder(Desktop desktop, const InputLease& input) : desktop_(desktop), input_(input) {}
 
@@ -31,6 +34,7 @@ private:
     bool has_come_forward(const DesktopWindow& window, WindowId in_front) const;
     void make_way_for(WindowId window, bool main_has_keyboard);
     bool lies_on_small_window(const std::vector<DesktopWindow>& windows, WindowId main) const;
+    void keep_bar_clear_of_banner();
 
     Desktop desktop_;
     const InputLease& input_;

@@ -1,5 +1,6 @@
 #include "overlay/window_order.h"
 #include "support/pretended_desktop.h"
+#include "support/pretended_screen.h"
 #include "support/pretended_user.h"
 #include "support/recorded_shell.h"
 
@@ -19,7 +20,7 @@ protected:
     // Whether it still stands on top after this.
     bool stays_when(std::function<void()> change) {
         windows.changes = {std::move(change)};
-        WindowOrder({own, windows, user}, input).keep({});
+        WindowOrder({own, windows, user, screen}, input).keep({});
         return own.windows["main"].on_top;
     }
     void open(const DesktopWindow& window) { windows.windows.insert(windows.windows.begin(), window); }
@@ -29,6 +30,7 @@ protected:
     RecordedWindows own;
     PretendedWindows windows;
     PretendedUser user;
+    PretendedScreen screen;
     RunRegistries runs;
     InputLease input{runs};
 };
@@ -81,6 +83,25 @@ TEST_F(TheMainWindow, StaysBelowTheSmallOnes) {
     EXPECT_EQ(lowered_when({main, letter, banner}), std::vector<std::string>{"main"});
     own.windows["shield"].visible = false;
     EXPECT_EQ(lowered_when({main, letter, banner}), std::vector<std::string>());
+}
+
+TEST_F(TheMainWindow, IsJoinedByABannerAndABarThatLeaveEachOtherInSight) {
+    own.windows["shield"] = {.visible = true, .id = 3};
+    own.windows["copilot"] = {.visible = true, .id = 4};
+    struct {
+        Rect banner, bar;
+        std::int32_t goes_to;
+    } const cases[] = {
+        {{170, 32, 460, 48}, {60, 32, 680, 300}, 80},   // both where they begin, below a panel
+        {{170, 540, 460, 48}, {60, 530, 680, 60}, 480}, // there is no room below
+        {{170, 200, 460, 48}, {60, 32, 680, 300}, 0},   // the bar's head is in sight
+    };
+    for (const auto& [banner, bar, goes_to] : cases) {
+        own.windows["copilot"].frame = {};
+        windows.places = {{3, banner}, {4, bar}};
+        stays_when([] {});
+        EXPECT_EQ(own.windows["copilot"].frame.y, goes_to) << banner.y;
+    }
 }
 
 } // namespace

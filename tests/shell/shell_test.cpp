@@ -303,9 +303,10 @@ TEST(WindowsOnADesktop, AreInAnOrderInWhichNoneIsLost) {
         EXPECT_EQ(told.next(), "\"ready\"");
         const auto windows = desktop_windows();
         const auto activity = desktop_user_activity();
+        const auto screen = desktop_screen();
         const RunRegistries runs;
         const InputLease input{runs};
-        WindowOrder order({shell, *windows, *activity}, input);
+        WindowOrder order({shell, *windows, *activity, *screen}, input);
         const std::jthread keeps([&](std::stop_token stop) { order.keep(std::move(stop)); });
 
         const auto order_is = [&](std::vector<std::string> titles) {

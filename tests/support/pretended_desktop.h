@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <atomic>
 #include <functional>
+#include <map>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -19,6 +20,7 @@ class PretendedWindows : public DesktopWindows {
 public:
     std::vector<DesktopWindow> windows;
     bool refuses_focus = false;
+    std::map<WindowId, Rect> places;            // of those that lie elsewhere than the others
     std::vector<std::function<void()>> changes; // that happen while somebody follows them
 
     std::vector<DesktopWindow> list() override { return windows; }
@@ -29,6 +31,7 @@ public:
         return found == windows.end() ? DesktopWindow() : *found;
     }
     std::optional<Rect> rect(WindowId id) override {
+        if (const auto place = places.find(id); place != places.end()) return place->second;
         const bool is_open = std::ranges::count(windows, id, &DesktopWindow::id) > 0;
         return is_open ? std::optional(Rect{0, 0, 1000, 1000}) : std::nullopt;
     }
