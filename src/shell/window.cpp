@@ -86,6 +86,7 @@ void Window::appear(OwnWindows::Activate activate) {
         return end_minimized_state();
     }
     if (isVisible()) return come_forward();
+    return_to_a_screen();
     setAttribute(Qt::WA_ShowWithoutActivating, quietly);
     const auto window = winId(); // makes the native window
     windowHandle()->installEventFilter(this);
@@ -98,6 +99,20 @@ void Window::appear(OwnWindows::Activate activate) {
     size_when_it_appears_ = size();
     show();
     come_forward();
+}
+
+// The monitor on which it was hidden may have gone, and then too little is left to take hold of.
+void Window::return_to_a_screen() {
+    const QRect head(geometry().topLeft(), QSize(width(), 1));
+    const int enough = std::min(width(), 100);
+    const auto shows_it = [&](const QScreen* screen) {
+        return screen->geometry().intersected(head).width() >= enough;
+    };
+    if (std::ranges::any_of(QGuiApplication::screens(), shows_it)) return;
+    const QScreen& left = *QGuiApplication::primaryScreen();
+    QRect placed = geometry();
+    placed.moveCenter(left.availableGeometry().center());
+    place(to_physical(placed.topLeft(), left));
 }
 
 // Told before the window is there, Qt asks for it too, and then the manager gives it the keyboard.

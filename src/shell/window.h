@@ -54,6 +54,7 @@ private:
 
     void float_over_tiles();
     void come_forward();
+    void return_to_a_screen();
     void end_minimized_state();
     void stay_on_top(bool on_top);
     void publish();

@@ -296,6 +296,29 @@ TEST(WindowsOnADesktop, ComeToTheUserWithoutHisKeyboardAndTakeItWhenHeAsks) {
     });
 }
 
+TEST(WindowsOnADesktop, ComeBackThoughTheirPartOfTheScreenHasGone) {
+    in_own_process({{"main", "tell('ready')"}}, [](Shell& shell, Told& told) {
+        EXPECT_EQ(told.next(), "\"ready\"");
+        const auto x = [&] { return shell.state("main")->frame.x; };
+        shell.move("main", {950, 300});
+        shell.show("main", OwnWindows::Activate::yes);
+        EXPECT_TRUE(eventually([&] { return x() == 950; }));
+        shell.hide("main");
+        for (const std::vector<std::string>& change :
+             std::vector<std::vector<std::string>>{{"xrandr", "--newmode", "small", "63.5", "1000", "1072",
+                                                    "1176", "1328", "700", "771", "775", "798"},
+                                                   {"xrandr", "--addmode", "screen", "small"},
+                                                   {"xrandr", "--output", "screen", "--mode", "small"}})
+            ASSERT_TRUE(run_process({.arguments = change})->succeeded());
+        EXPECT_TRUE(eventually([&] {
+            shell.hide("main"); // until Qt has heard of it
+            shell.show("main", OwnWindows::Activate::yes);
+            shell.settle();
+            return x() + 400 <= 1000;
+        })) << x();
+    });
+}
+
 TEST(WindowsOnADesktop, AreInAnOrderInWhichNoneIsLost) {
     const char* ready = "tell('ready')";
     in_own_process({{"main", ready}, {"shield", ready}}, [](Shell& shell, Told& told) {
