@@ -60,4 +60,8 @@ void Services::user_changes(const AuthChange& change) {
     shell.emit("auth-changed", change);
 }
 
+void Services::show_sign_in_page(const std::string& address) {
+    shell.show_web_page(address, [this] { google_sign_in.cancel_google_signin(); });
+}
+
 } // namespace zizo

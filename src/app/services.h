@@ -39,6 +39,7 @@
 #include "platform/global_shortcuts.h"
 #include "platform/notifications.h"
 #include "platform/screen.h"
+#include "platform/session.h"
 #include "settings/shortcuts.h"
 #include "settings/window_preferences.h"
 #include "shell/shell.h"
@@ -59,6 +60,7 @@ struct Services {
     ~Services() { workers.finish(2s); } // nothing may use them any more
 
     void user_changes(const AuthChange& change);
+    void show_sign_in_page(const std::string& address); // where no browser does
 
     Shell& shell;
     Workers workers;
@@ -103,13 +105,17 @@ struct Services {
                                 {.sign_in_page = at_backend(ZIZO_SIGN_IN_URL),
                                  .client_id = ZIZO_SIGN_IN_CLIENT,
                                  .open_in_browser = [this](const std::string& page) -> Result<> {
-                                     if (open_externally(page))
-                                         shell.minimize("main");
-                                     else
-                                         shell.show_web_page(
-                                             page, [this] { google_sign_in.cancel_google_signin(); });
+                                     if (!open_externally(page))
+                                         show_sign_in_page(page);
+                                     else if (!reach_other_windows()) // nor does window_order then
+                                         shell.step_back("main");
                                      return {};
                                  },
+                                 .still_waits =
+                                     [this](const std::string& page) {
+                                         if (windows->describe(windows->foreground()).ours)
+                                             show_sign_in_page(page);
+                                     },
                                  .browser_done = [this] { shell.close_web_page(); }}};
     UsageEvents usage_events{backend, preferences, workers, ZIZO_VERSION, app_data_dir()};
 

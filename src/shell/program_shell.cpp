@@ -197,10 +197,6 @@ void ProgramShell::set_dark(bool dark) {
     queue_.post([dark] { QApplication::setPalette(page_palette(dark)); });
 }
 
-void ProgramShell::minimize(std::string_view label) {
-    with_window(label, [](Window& window) { window.minimize(); });
-}
-
 bool ProgramShell::show_tray(std::string_view icon_png, std::string_view tooltip, std::vector<TrayItem> items,
                              std::function<void(std::string_view id)> chosen, std::function<void()> clicked) {
     tray_ = std::make_unique<Tray>(icon_png, tooltip, items, std::move(chosen), std::move(clicked));

@@ -29,7 +29,6 @@ public:
     void show_web_page(const std::string& url, std::function<void()> closed) override;
     void close_web_page() override;
     void set_dark(bool dark) override;
-    void minimize(std::string_view label) override;
 
     bool show_tray(std::string_view icon_png, std::string_view tooltip, std::vector<TrayItem> items,
                    std::function<void(std::string_view id)> chosen, std::function<void()> clicked) override;

@@ -76,8 +76,7 @@ public:
     // closes it when it has served; `closed` tells that the user did.
     virtual void show_web_page(const std::string& url, std::function<void()> closed) = 0;
     virtual void close_web_page() = 0;
-    virtual void set_dark(bool dark) = 0;              // what Qt draws itself: file dialogs and menus
-    virtual void minimize(std::string_view label) = 0; // our windows would cover a page in a browser
+    virtual void set_dark(bool dark) = 0; // what Qt draws itself: file dialogs and menus
 
     // False when the desktop has no place for one now. It appears when there is one.
     virtual bool show_tray(std::string_view icon_png, std::string_view tooltip, std::vector<TrayItem> items,

@@ -32,7 +32,6 @@ public:
     void show_web_page(const std::string&, std::function<void()>) override {}
     void close_web_page() override {}
     void set_dark(bool) override {}
-    void minimize(std::string_view) override {}
     bool show_tray(std::string_view, std::string_view, std::vector<TrayItem>,
                    std::function<void(std::string_view)>, std::function<void()>) override {
         return false;

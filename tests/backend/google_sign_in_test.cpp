@@ -108,6 +108,27 @@ TEST_F(SigningIn, CanBeGivenUpAndBegunAgain) {
         EXPECT_EQ(signing_in.start_google_signin({}).error().kind, FailureKind::stopped);
 }
 
+// A browser that died at its start.
+TEST_F(SigningIn, TellsThatNoAnswerHasComeYet) {
+    GoogleSignIn* google = nullptr;
+    GoogleSignIn::Options options;
+    std::string opened, waits_for;
+    options.port = port;
+    options.open_in_browser = [&](const std::string& url) {
+        opened = url;
+        return Result<>();
+    };
+    options.patience = 1ms;
+    options.still_waits = [&](const std::string& url) {
+        waits_for = url;
+        google->cancel_google_signin();
+    };
+    GoogleSignIn signing_in(session, options);
+    google = &signing_in;
+    EXPECT_EQ(signing_in.start_google_signin({}).error().kind, FailureKind::stopped);
+    EXPECT_EQ(waits_for, opened);
+}
+
 TEST_F(SigningIn, HappensOnceAtATimeAndEndsWithTheProgram) {
     std::stop_source end;
     GoogleSignIn* google = nullptr;
