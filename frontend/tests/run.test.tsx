@@ -446,6 +446,7 @@ test("a finished action tells what came of it", () => {
         [{ tool: "run_command", result: "The user declined to comment" }, "The user declined to comment"],
         [{ tool: "request_confirmation", result: "The user clicked Allow. Proceed." }, "Allowed"],
         [{ text: "Reading the clipboard", result: "The clipboard is empty." }, ""],
+        [{ tool: "read_app_content", result: "read 120 content node(s) from soffice.bin" }, ""],
     ];
     for (const [action, shown] of cases)
         expect(whatCame({ kind: "action", text: "", began: 0, ...action })).toBe(shown);

@@ -65,6 +65,14 @@ export function finishedText(action: Entry): string {
 
 export const firstLine = (doing: Doing): string => textOf(doing).trim().split("\n")[0]!;
 
+// When they have succeeded, these say only to the model what came of them.
+const silent = new Set(
+    (
+        "app_status ask_research_model capture_screen delegate_to_browser get_screen_context inspect_workspace " +
+        "job_start job_write read_app_content type_text use_skill wait"
+    ).split(" "),
+);
+
 // What the text of the action doesn't say already: the output, the failure, an amount, or something else.
 export function whatCame(action: Entry): string {
     const { text, tool, result, amount, failure } = action;
@@ -73,7 +81,7 @@ export function whatCame(action: Entry): string {
     if (failure === "declined") return "Not allowed";
     if (tool === "request_confirmation" && !failure) return "Allowed";
     if (isCommand(action) || failure) return result.replace(/^error: /, "");
-    if (tool === "use_skill" || tool === "wait" || tool === "type_text") return "";
+    if (silent.has(tool ?? "")) return "";
     return amount ?? (result.includes(text.split(/[\s/]/).at(-1)!) ? "" : result);
 }
 

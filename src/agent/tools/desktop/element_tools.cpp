@@ -40,6 +40,11 @@ ToolOutcome find_elements(const AgentDesktop& desktop, const ToolCallContext& co
             .amount = counted(found->size(), "element")};
 }
 
+// What people are told of an action, who need not know how it was done.
+std::string called(const ElementRecord& element) {
+    return fmt::format("{} \"{}\"", element.role, element.name);
+}
+
 Result<ElementTarget> read_target(const Elements& elements, const ToolArguments& arguments) {
     return elements.resolve_element_target(arguments.text("id"), arguments.text("name"),
                                            arguments.text("role"));
@@ -89,8 +94,9 @@ ToolOutcome click_element(const AgentDesktop& desktop, const ToolCallContext& co
     if (!done) return tool_error(done.error());
     const std::string place =
         done->clicked_at ? fmt::format(" at ({}, {})", done->clicked_at->x, done->clicked_at->y) : "";
-    ToolOutcome outcome = tool_ok(fmt::format("{} {} \"{}\"{}.", capitalize_first(done->message),
-                                              done->element.role, done->element.name, place));
+    const std::string control = called(done->element);
+    ToolOutcome outcome = tool_ok(fmt::format("{} {}{}.", capitalize_first(done->message), control, place));
+    outcome.amount = control;
     outcome.changed = done->changed;
     return outcome;
 }
@@ -111,8 +117,9 @@ ToolOutcome set_value(const AgentDesktop& desktop, const ToolCallContext& contex
 
     const auto done = elements.set_value(*target, text, context.stop);
     if (!done) return tool_error(done.error());
-    ToolOutcome outcome =
-        tool_ok(fmt::format("{} \"{}\": {}.", done->element.role, done->element.name, done->message));
+    const std::string control = called(done->element);
+    ToolOutcome outcome = tool_ok(fmt::format("{}: {}.", control, done->message));
+    outcome.amount = control;
     outcome.changed = done->changed;
     const bool is_cell = done->element.role == word_for(ControlType::data_item);
     if (const auto note = is_cell ? note_on_decimals(text) : std::nullopt) outcome.data["numbers"] = *note;
