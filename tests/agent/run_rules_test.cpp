@@ -201,6 +201,16 @@ TEST_F(TheWatchOverARun, EndsWhatLeadsNowhere) {
     EXPECT_EQ(watch.check_limits().reason_to_stop, "it has been running for 30 minutes");
 }
 
+TEST_F(TheWatchOverARun, LeavesASlowModelItsTime) {
+    for (int answer = 0; answer < 10; ++answer) {
+        clock.advance(5min);
+        watch.model_answered(5min);
+    }
+    EXPECT_EQ(watch.check_limits().reason_to_stop, std::nullopt);
+    clock.advance(25min);
+    EXPECT_EQ(watch.check_limits().reason_to_stop, "it has been running for 75 minutes");
+}
+
 TEST_F(TheWatchOverARun, CountsRepetitionsAnewAfterEachChange) {
     const ToolCall knock{"press_key", {{"keys", "enter"}}}, write{"write_file", {{"path", "a"}}};
     const auto warnings = [&](const ToolCall& call) {

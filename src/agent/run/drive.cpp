@@ -67,7 +67,11 @@ Result<Reply> take_step(Run& run) {
         run.history.drop_old_screenshots(0); // what it shows has changed, and the work is elsewhere
     const bool asked_for = std::exchange(run.think_next, false);
     const bool deeper = asked_for || run.watch.steps() == 1 || run.watch.is_struggling();
-    return read_reply(run, TRY(agent_step_with_retry(run, deeper ? Thinking::deeper : Thinking::usual)));
+    const Clock& clock = run.services.clock;
+    const auto asked = clock.steady_now();
+    const Json reply = TRY(agent_step_with_retry(run, deeper ? Thinking::deeper : Thinking::usual));
+    run.watch.model_answered(std::chrono::duration_cast<Milliseconds>(clock.steady_now() - asked));
+    return read_reply(run, reply);
 }
 
 std::optional<RunEnd> ask_again(Run& run) {

@@ -32,7 +32,9 @@ ProgressWatch::ProgressWatch(bool goal_mode, Clock& clock)
       max_steps_(goal_mode ? most_steps_to_a_goal : most_steps) {}
 
 ProgressWatch::Limits ProgressWatch::check_limits() {
-    if (is_out_of_time()) return {fmt::format("it has been running for {} minutes", time_limit_.count())};
+    if (is_out_of_time())
+        return {fmt::format("it has been running for {} minutes",
+                            std::chrono::floor<std::chrono::minutes>(running_for()).count())};
     if (steps_ < budget_) return {};
     if (budget_ >= max_steps_) return {fmt::format("it reached the maximum of {} steps", max_steps_)};
     if (steps_without_progress() >= budget_growth)
@@ -47,6 +49,11 @@ void ProgressWatch::begin_step() {
     ++steps_;
     progressed_ = waits_ = false;
     loop_warning_.reset();
+}
+
+void ProgressWatch::model_answered(Milliseconds after) {
+    constexpr Milliseconds usual = 65s; // the most that a model elsewhere gets
+    slow_answers_ += std::max(after - usual, 0ms);
 }
 
 void ProgressWatch::note_progress() {

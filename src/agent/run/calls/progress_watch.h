@@ -25,6 +25,8 @@ public:
     };
     Limits check_limits();
     void begin_step();
+    // A model on this machine may read a long conversation for minutes, in which the run is not stuck.
+    void model_answered(Milliseconds after);
     std::uint64_t steps() const { return steps_; }
     std::uint64_t budget() const { return budget_; }
     bool can_grow() const;
@@ -48,7 +50,8 @@ public:
 
 private:
     std::uint64_t steps_without_progress() const { return steps_ - last_progress_step_; }
-    bool is_out_of_time() const { return clock_.steady_now() - started_ >= time_limit_; }
+    auto running_for() const { return clock_.steady_now() - started_; }
+    bool is_out_of_time() const { return running_for() - slow_answers_ >= time_limit_; }
     void note_progress();
     void warn_of_loop();
     bool is_new(std::string_view what) { return seen_.insert(fingerprint(what)).second; }
@@ -57,6 +60,7 @@ private:
     Clock& clock_;
     const std::chrono::steady_clock::time_point started_;
     const std::chrono::minutes time_limit_;
+    Milliseconds slow_answers_{0};
     const std::uint64_t max_steps_;
     std::uint64_t budget_ = 40, steps_ = 0;
 
