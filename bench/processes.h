@@ -58,4 +58,22 @@ inline double processor_seconds(const std::vector<fs::path>& processes) {
     return ticks / double(sysconf(_SC_CLK_TCK));
 }
 
+struct Held {
+    double megabytes, own_megabytes, processes, threads = 0, descriptors = 0;
+};
+
+inline Held held_by(pid_t program) {
+    const auto entries_in = [](const fs::path& folder) {
+        std::error_code gone;
+        return double(std::ranges::distance(fs::directory_iterator(folder, gone)));
+    };
+    const auto processes = processes_of(program);
+    Held held{memory_megabytes(processes), memory_megabytes({processes.front()}), double(processes.size())};
+    for (const fs::path& process : processes) {
+        held.threads += entries_in(process / "task");
+        held.descriptors += entries_in(process / "fd");
+    }
+    return held;
+}
+
 } // namespace zizo

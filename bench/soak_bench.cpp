@@ -11,27 +11,10 @@
 namespace zizo {
 namespace {
 
-struct Held {
-    double minute, megabytes, own_megabytes, threads = 0, descriptors = 0, processes;
+struct Sample {
+    double minute;
+    Held held;
 };
-
-double entries_in(const fs::path& folder) {
-    std::error_code gone;
-    return double(std::ranges::distance(fs::directory_iterator(folder, gone)));
-}
-
-Held held_by(pid_t program, double minute) {
-    const auto processes = processes_of(program);
-    Held held{.minute = minute,
-              .megabytes = memory_megabytes(processes),
-              .own_megabytes = memory_megabytes({processes.front()}),
-              .processes = double(processes.size())};
-    for (const fs::path& process : processes) {
-        held.threads += entries_in(process / "task");
-        held.descriptors += entries_in(process / "fd");
-    }
-    return held;
-}
 
 // Runs a command, and then says so.
 ServedResponse next_step(const ServedRequest& request) {
@@ -139,11 +122,11 @@ private:
 };
 
 // The least of two minutes: garbage comes and goes.
-void print_level(std::string_view what, const std::vector<Held>& samples, double Held::*amount) {
+void print_level(std::string_view what, const std::vector<Sample>& samples, double Held::*amount) {
     const auto least_from = [&](double minute) {
         double least = std::numeric_limits<double>::infinity();
-        for (const Held& held : samples)
-            if (held.minute >= minute && held.minute < minute + 2) least = std::min(least, held.*amount);
+        for (const auto& [at, held] : samples)
+            if (at >= minute && at < minute + 2) least = std::min(least, held.*amount);
         return least;
     };
     print_row(fmt::format("{} in minutes 2, 4, 6 and 8 of a soak ({} rounds)", what, samples.size()),
@@ -158,10 +141,10 @@ void print_level(std::string_view what, const std::vector<Held>& samples, double
 int main() {
     using namespace zizo;
     BusyDay day;
-    std::vector<Held> samples;
+    std::vector<Sample> samples;
     for (const Stopwatch watch; watch.milliseconds() < 10 * 60'000;) {
         day.round();
-        samples.push_back(held_by(day.process(), watch.milliseconds() / 60'000));
+        samples.push_back({watch.milliseconds() / 60'000, held_by(day.process())});
     }
     print_level("megabytes", samples, &Held::megabytes);
     print_level("megabytes without the pages' processes", samples, &Held::own_megabytes);

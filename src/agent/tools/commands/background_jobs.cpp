@@ -13,7 +13,7 @@ namespace zizo {
 
 namespace {
 
-constexpr std::size_t most_jobs = 8;
+constexpr std::size_t most_jobs = 8, most_ended = 32; // each holds descriptors and what it said
 
 Result<ChildProcess> start_process(const CommandRequest& request) {
     using enum ChildProcess::Stream;
@@ -29,9 +29,12 @@ std::vector<BackgroundJobs::Job> BackgroundJobs::all() {
     const auto now = clock_.steady_now();
     std::vector<Job> forgotten; // outlive the lock: each has a thread to come to its end
     const std::lock_guard held(lock_);
+    auto ended = std::ranges::count_if(jobs_, [](const Job& job) { return job->end_seen().has_value(); });
     std::erase_if(jobs_, [&](Job& job) {
         const auto end_seen = job->end_seen();
-        if (!end_seen || now - *end_seen < remembered_for) return false;
+        if (!end_seen || (now - *end_seen < remembered_for && std::cmp_less_equal(ended, most_ended)))
+            return false;
+        --ended;
         forgotten.push_back(std::move(job));
         return true;
     });
