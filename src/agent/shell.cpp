@@ -44,6 +44,8 @@ std::optional<fs::path> pwsh_path() {
                                                     : find_program("pwsh", search_path->second);
 }
 
+bool has_powershell() { return find_program("pwsh").has_value(); }
+
 ProcessSpec shell_command_line(ShellKind shell, std::string_view command) {
     ProcessSpec spec{.environment = {{"GIT_TERMINAL_PROMPT", "0"},
                                      {"GCM_INTERACTIVE", "never"},

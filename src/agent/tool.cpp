@@ -108,6 +108,12 @@ void ToolSet::offer_only_while(std::string_view name, std::function<bool()> hold
         if (tool.record.declaration.name == name) tool.is_offered = holds;
 }
 
+void ToolSet::offer_argument_only_while(std::string_view name, std::string argument,
+                                        std::function<bool()> holds) {
+    for (Tool& tool : tools_)
+        if (tool.record.declaration.name == name) tool.arguments_offered[argument] = holds;
+}
+
 const Tool* ToolSet::find(std::string_view name) const {
     const auto found =
         std::ranges::find_if(tools_, [&](const Tool& tool) { return tool.record.declaration.name == name; });
@@ -117,7 +123,11 @@ const Tool* ToolSet::find(std::string_view name) const {
 Json ToolSet::declarations() const {
     Json all = Json::array();
     const auto offer = [&](const Tool& tool) {
-        if (!tool.is_offered || tool.is_offered()) all.push_back(to_json_value(tool.record.declaration));
+        if (tool.is_offered && !tool.is_offered()) return;
+        Json declaration = to_json_value(tool.record.declaration);
+        for (const auto& [argument, is_offered] : tool.arguments_offered)
+            if (!is_offered()) declaration["parameters"]["properties"].erase(argument);
+        all.push_back(std::move(declaration));
     };
     for (const ToolRecord& built_in : built_in_tools())
         if (const Tool* tool = find(built_in.declaration.name)) offer(*tool);

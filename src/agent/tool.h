@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <functional>
 #include <list>
+#include <map>
 #include <optional>
 #include <set>
 #include <stop_token>
@@ -66,7 +67,8 @@ using ToolExecutor = std::function<ToolOutcome(const ToolCallContext&, const Too
 struct Tool {
     ToolRecord record;
     ToolExecutor executor;
-    std::function<bool()> is_offered{}; // none: always
+    std::function<bool()> is_offered{};                               // none: always
+    std::map<std::string, std::function<bool()>> arguments_offered{}; // likewise
 
     // Never throws. It is past the guard: see perform_call().
     ToolOutcome execute_tool(const ToolCallContext& context, const Json& args) const;
@@ -80,6 +82,7 @@ public:
     void add(ToolDeclaration declaration, Effect effect, ToolExecutor executor);
     void add(Tool tool);
     void offer_only_while(std::string_view name, std::function<bool()> holds); // asked when a run begins
+    void offer_argument_only_while(std::string_view name, std::string argument, std::function<bool()> holds);
 
     const Tool* find(std::string_view name) const;
     bool has(std::string_view name) const { return find(name) != nullptr; }

@@ -163,5 +163,11 @@ TEST_F(Jobs, AreEightAtMostAndForgottenHalfAnHourAfterTheirEnd) {
     EXPECT_EQ(call("job_read")["error"], "job_id is required (job_start returned it; job_list shows all).");
 }
 
+TEST_F(Jobs, AreForgottenEarlierWhenManyHaveEnded) {
+    for (int i = 0; i < 40; ++i)
+        EXPECT_EQ(start("true", {{"ready_when", "nothing"}, {"wait_ms", 60'000}})["matched"], false);
+    EXPECT_EQ(call("job_list")["jobs"].size(), 32u);
+}
+
 } // namespace
 } // namespace zizo

@@ -88,6 +88,18 @@ TEST_F(FileSearch, StopsAtSixtyNames) {
     for (int file = 0; file < 70; ++file)
         put("f" + std::to_string(file % 9) + "/note" + std::to_string(file));
     EXPECT_EQ(found("note").size(), 60);
+    EXPECT_THAT(call("find_files", {{"name_contains", "note"}}).data.value("note", ""),
+                HasSubstr("first 60"));
+}
+
+TEST_F(FileSearch, TakesPatternsAndTellsWhatItLeftOut) {
+    put("Bill May.PDF");
+    put("bill.pdf.txt");
+    put("My Targets/2026/bill.pdf");
+    EXPECT_THAT(found("*.pdf"), UnorderedElementsAre("Bill May.PDF"));
+    EXPECT_THAT(call("find_files", {{"name_contains", "*.pdf"}}).data.value("note", ""),
+                EndsWith((home / "My Targets").string()));
+    EXPECT_THAT(found("bill", "~/My Targets"), UnorderedElementsAre("My Targets/2026/bill.pdf"));
 }
 
 TEST_F(FileSearch, FindsLinesWhateverTheCaseOfLetters) {
@@ -98,6 +110,7 @@ TEST_F(FileSearch, FindsLinesWhateverTheCaseOfLetters) {
     EXPECT_EQ(search("invoice", ".TXT"), "a.txt:1: invoice " + std::string(192, 'x'));
     EXPECT_EQ(call("search_in_files", {{"folder", "~"}, {"query", "invoice"}}).text, "3 matches");
     EXPECT_EQ(search("nowhere"), "No matches.");
+    EXPECT_THAT(search("here|there"), HasSubstr("letter by letter"));
     EXPECT_EQ(search(" "), "(error)");
 }
 
@@ -120,6 +133,10 @@ TEST_F(FileSearch, SearchesOneFileButNothingThatTheSystemMakesUp) {
     put("a.txt", "name");
     EXPECT_EQ(call("search_in_files", {{"folder", "~/a.txt"}, {"query", "name"}}).text, "1 match");
     EXPECT_EQ(call("search_in_files", {{"folder", "/proc/self"}, {"query", "name"}}).text, "No matches.");
+    put("large", std::string(1'500'001, 'a'));
+    put("picture", "\xFF\xD8");
+    for (const auto& [file, advice] : {std::pair("~/large", "use grep"), {"~/picture", "no plain text"}})
+        EXPECT_THAT(call("search_in_files", {{"folder", file}, {"query", "a"}}).text, HasSubstr(advice));
 }
 
 TEST_F(FileSearch, TellsNoResultWhenItWasStopped) {

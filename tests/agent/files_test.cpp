@@ -57,6 +57,7 @@ TEST_F(FileTools, ReadAWindowOfLinesOrAllOfThem) {
         const Json data = call("read_file", {{"path", path}, {"offset", offset}, {"limit", limit}}).data;
         EXPECT_EQ(data.at("content"), content) << offset << limit;
         EXPECT_EQ(data.at("start_line"), start_line);
+        EXPECT_EQ(data.contains("note"), offset == 10) << "nothing stands there";
     }
 }
 

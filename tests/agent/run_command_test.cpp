@@ -29,6 +29,17 @@ struct Commands : testing::Test {
     std::string error_of(Json arguments) { return run(std::move(arguments)).data.value("error", ""); }
 };
 
+TEST_F(Commands, SpeakOfPowerShellWhereItIs) {
+    const auto is_offered = [&] {
+        return agent.tools.declarations()[0]["parameters"]["properties"].contains("shell");
+    };
+    home.set("PATH", (home / "bin").c_str());
+    EXPECT_FALSE(is_offered());
+    ASSERT_TRUE(replace_file(home / "bin/pwsh", "#!/bin/sh\n"));
+    fs::permissions(home / "bin/pwsh", fs::perms::owner_all);
+    EXPECT_TRUE(is_offered());
+}
+
 TEST_F(Commands, ThatOnlyLookRunNoCodeOfARepository) {
     const std::string repository = home / "shop", ran = home / "ran";
     const auto in_repository = [&](std::string line) {

@@ -459,5 +459,22 @@ TEST(TextsForTheModel, AreTrueOnThisDesktop) {
     EXPECT_EQ(hint_for("remember", {{"error", "too short"}}), std::nullopt);
 }
 
+TEST(TextsForTheModel, TakeNoProgramsWordsForSomethingElse) {
+    const std::tuple<std::string_view, Json, std::string_view> cases[] = {
+        {"run_command", {{"stderr", "SyntaxError: Unexpected token '}' in a.js"}}, "fix the cause"},
+        {"run_command", {{"stderr", "curl: (28) Connection timed out after 5001 ms"}}, "fix the cause"},
+        {"run_command", {{"stderr", "npm ci: your lock file is out of date"}}, "fix the cause"},
+        {"run_command", {{"stderr", "az: you are not signed in"}}, "fix the cause"},
+        {"run_command", {{"stderr", "write error: Broken pipe (os error 32)"}}, "fix the cause"},
+        {"run_command", {{"stderr", "No space left on device (os error 28)"}}, "The disk is full"},
+        {"run_command", {{"stderr", "git@a.b: Permission denied (publickey)."}}, "takes no key"},
+        {"web_fetch", {{"error", "Not signed in - open the window"}}, "Zizo is not signed in"},
+        {"download_file", {{"error", "could not write /home/ana: Is a directory"}}, "Name the file in it"},
+        {"delegate_to_browser", {{"error", "Browser task timed out"}}, "ran out of time"},
+    };
+    for (const auto& [tool, result, advice] : cases)
+        EXPECT_THAT(hint_for(tool, result).value_or(""), HasSubstr(advice)) << write_json(result);
+}
+
 } // namespace
 } // namespace zizo

@@ -1,8 +1,8 @@
 #include "agent/skills/skills.h"
 
+#include "agent/shell.h"
 #include "agent/skills/built_in.h"
 #include "base/outside_text.h"
-#include "base/process.h"
 #include "base/text.h"
 
 #include <fmt/format.h>
@@ -187,9 +187,8 @@ std::string Skills::section_for_a_run() const {
     std::string section = "[SKILLS - playbooks for common jobs. If the task matches one, call "
                           "use_skill(name) FIRST and follow it]\n";
     constexpr std::string_view for_powershell[] = {"linux-and-wsl", "windows-powershell-cheatsheet"};
-    const bool has_powershell = find_program("pwsh").has_value();
     for (const Skill& skill : list_skills())
-        if (skill.user || has_powershell || !is_one_of(skill.name, for_powershell))
+        if (skill.user || has_powershell() || !is_one_of(skill.name, for_powershell))
             section += on_one_line(fmt::format("- {}: {}", skill.name, skill.description)) + "\n";
     if (skills_dir_)
         section += fmt::format("(The user can add their own skills as SKILL.md files in {}.)",

@@ -18,62 +18,26 @@ struct Hint {
     const char* text;
 };
 
-const std::vector<Hint>& hints() {
+// What programs print, and what our own tools say: a test that prints "not signed in" is not about Zizo.
+const std::vector<Hint>& hints_for_commands() {
     static const std::vector<Hint> all = {
-        {{{"is not recognized as the name of a cmdlet"},
-          {"is not recognized as an internal or external command"},
-          {"commandnotfoundexception"},
-          {"command not found"}},
+        {{{"wsl: ", "not found"}, {"wsl.exe", "not found"}},
+         "This PC runs Linux itself: run the command directly, without wsl."},
+        {{{"is not recognized as the name of a cmdlet"}, {"commandnotfoundexception"}, {"command not found"}},
          "That program isn't installed or isn't on PATH. Check with `command -v <name>`, call it by its full "
          "path, or use an alternative (npx <tool>, python3 -m <module>, a package if the user wants it "
          "installed)."},
         {{{"a parameter cannot be found that matches parameter name"}},
          "PowerShell has no such parameter here. Do not retry it: look with `Get-Help <cmdlet> -Parameter "
          "*`, or do it with bash."},
-        {{{"windows subsystem for linux has no installed distributions"},
-          {"wsl.exe", "not recognized"},
-          {"wsl: ", "not found"}},
-         "This PC runs Linux itself: run the command directly, without wsl."},
-        {{{"is not a valid statement separator"}, {"unexpected token", "&&"}},
-         "bash needs a whole command on each side of '&&' and '||', and ';' or a new line after others."},
-        {{{"unexpected token"},
-          {"missing closing"},
-          {"missing terminator"},
-          {"unexpected eof while looking"}},
+        {{{"syntax error near unexpected token"}, {"unexpected eof while looking for matching"}},
          "Shell syntax error. Quote paths with spaces, close every quote and bracket, escape $ inside double "
          "quotes (or use single quotes), and use bash - not PowerShell or cmd - syntax."},
-        {{{"os error 206"}, {"filename or extension is too long"}, {"argument list too long"}},
+        {{{"argument list too long"}},
          "The command line is too long. write_file the content (or a .sh script) first, then run that file."},
-        {{{"timed out"}},
-         "It ran past the timeout. For a slow-but-finite command pass a larger timeout_seconds (max 300); "
-         "for servers/watchers use job_start. It may have partly run - check the current state before "
-         "re-running."},
-        {{{"cwd \"", "doesn't exist"}},
-         "Pass an existing ABSOLUTE folder as cwd - the project folder from the task's [Project folder: …] "
-         "prefix, or verify the path with list_directory first."},
-        {{{"old_text was not found"}},
-         "read_file the file again and copy old_text exactly from it (indentation included) - or use a "
-         "smaller snippet that is unique in the file."},
-        {{{"old_text appears"}},
-         "Include more surrounding lines so old_text is unique, or set replace_all=true if every occurrence "
-         "should change."},
-        {{{"being used by another process"}, {"os error 32"}},
-         "The file is locked by another process (often a running server, build or editor). Stop that process "
-         "or work on a copy."},
-        {{{"access is denied"}, {"permission denied"}, {"os error 5"}, {"unauthorizedaccess"}},
-         "Permission problem: the file may be read-only, open elsewhere, or need admin rights. Use a "
-         "user-writable location or tell the user what needs elevated access."},
-        {{{"cannot find path"},
-          {"cannot find the path"},
-          {"cannot find the file"},
-          {"no such file"},
-          {"os error 2"},
-          {"os error 3"},
-          {"does not exist"}},
-         "That path doesn't exist. Check the parent folder with list_directory, or locate the file with "
-         "find_files (by name) / search_in_files (by content). Use absolute paths under the project folder - "
-         "relative paths resolve to your private scratch folder."},
-        {{{"eaddrinuse"}, {"address already in use"}, {"port is already"}, {"only one usage of each socket"}},
+        {{{"permission denied (publickey"}, {"host key verification failed"}},
+         "The server takes no key of this user's. Say so: only they can add one, or allow the host."},
+        {{{"eaddrinuse"}, {"address already in use"}, {"port is already"}},
          "That port is already taken, usually by a server from an earlier run. job_list shows jobs Zizo "
          "started (job_stop one); otherwise find the owner with `ss -ltnp 'sport = :<port>'`, and stop it "
          "only if it is clearly yours - or start on another port."},
@@ -88,20 +52,21 @@ const std::vector<Hint>& hints() {
          "A dependency is not installed in this folder. Install first (the package manager from "
          "inspect_workspace: npm/pnpm/yarn install, or pip install -r requirements.txt inside the project's "
          "venv), then re-run."},
-        {{{"running scripts is disabled"},
-          {"cannot be loaded because running scripts"},
-          {"execution policy"}},
-         "PowerShell blocks .ps1 scripts here. Call the program directly (npm.cmd / pnpm.cmd instead of the "
-         "npm.ps1 shim) or run `powershell -ExecutionPolicy Bypass -File <script>`; do not change the "
-         "machine-wide policy."},
         {{{"not a git repository"}},
          "This folder is not a git repository. Check the cwd (inspect_workspace shows where git is), or `git "
          "init` only if the user asked for a new repository."},
-        {{{"lock file"}, {"index.lock"}},
+        {{{"index.lock"}},
          "A git lock file is left behind. Make sure no other git process is running (job_list, pgrep -a "
          "git), then remove .git/index.lock."},
-        {{{"enospc"}, {"no space left"}, {"not enough space"}},
-         "The disk is full. Tell the user; do not delete files to make room unless they ask."},
+    };
+    return all;
+}
+
+const std::vector<Hint>& hints_for_tools() {
+    static const std::vector<Hint> all = {
+        {{{"cwd \"", "doesn't exist"}},
+         "Pass an existing ABSOLUTE folder as cwd - the project folder from the task's [Project folder: …] "
+         "prefix, or verify the path with list_directory first."},
         {{{"not signed in"}},
          "Zizo is not signed in, so web_search/web_fetch and model calls fail. app_status confirms it; ask "
          "the user to sign in from the main window."},
@@ -129,6 +94,26 @@ const std::vector<Hint>& hints() {
     return all;
 }
 
+// The system's own words, which both hand on.
+const std::vector<Hint>& hints_for_files() {
+    static const std::vector<Hint> all = {
+        {{{"permission denied"}, {"read-only file system"}},
+         "Permission problem: the file may be read-only or need admin rights. Use a user-writable location "
+         "or tell the user what needs elevated access."},
+        {{{"no such file"}, {"cannot find path"}, {" does not exist."}},
+         "That path doesn't exist. Check the parent folder with list_directory, or locate the file with "
+         "find_files (by name) / search_in_files (by content). Use absolute paths under the project folder - "
+         "relative paths resolve to your private scratch folder."},
+        {{{"could not delete", "is a directory"}},
+         "That is a folder. `gio trash` puts it where the user can take it back from; what rm deletes is "
+         "gone."},
+        {{{"is a directory"}}, "That is a folder. Name the file in it."},
+        {{{"enospc"}, {"no space left"}, {"not enough space"}},
+         "The disk is full. Tell the user; do not delete files to make room unless they ask."},
+    };
+    return all;
+}
+
 } // namespace
 
 std::optional<std::string> hint_for(std::string_view tool, const Json& result) {
@@ -136,8 +121,10 @@ std::optional<std::string> hint_for(std::string_view tool, const Json& result) {
     if (text.starts_with("not performed:")) return std::nullopt; // it says itself what to do
     const auto says = [&](std::string_view word) { return text.contains(word); };
     const auto shows = [&](const Words& sign) { return std::ranges::all_of(sign, says); };
-    for (const Hint& hint : hints())
-        if (std::ranges::any_of(hint.signs, shows)) return hint.text;
+    const auto fits = [&](const Hint& hint) { return std::ranges::any_of(hint.signs, shows); };
+    const bool is_printed = member(result, "stdout") || member(result, "stderr") || member(result, "output");
+    for (const auto* hints : {is_printed ? &hints_for_commands() : &hints_for_tools(), &hints_for_files()})
+        if (const auto hint = std::ranges::find_if(*hints, fits); hint != hints->end()) return hint->text;
     return member(result, "note") ? std::nullopt : tool_record(tool).hint; // which would say it again
 }
 

@@ -123,7 +123,7 @@ ToolOutcome perform_call(const RunServices& services, const ToolCallContext& con
     // A question that the tool had asked has ended with the run, and not with the user's no.
     if (outcome.failure_kind == FailureKind::declined && context.stop.stop_requested()) return stopped();
     if (!outcome.data.is_object()) outcome.data = {{"result", std::move(outcome.data)}};
-    if (undo_warning) outcome.data["undo_warning"] = *undo_warning;
+    if (undo_warning && !outcome.failed()) outcome.data["undo_warning"] = *undo_warning;
     if (!outcome.failed()) run_hooks(services.guard_settings.load_guard_config(), context, call, outcome);
     return outcome;
 }

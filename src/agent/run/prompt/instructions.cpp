@@ -1,8 +1,8 @@
 #include "agent/run/prompt/instructions.h"
 
+#include "agent/shell.h"
 #include "base/embedded_file.h"
 #include "base/files.h"
-#include "base/process.h"
 #include "base/text.h"
 #include "platform/folders.h"
 
@@ -72,7 +72,7 @@ std::string environment_block(const GuardSettings& settings, Clock& clock) {
                        user_name(), folder_name(UserFolder::home), folder_name(UserFolder::desktop),
                        folder_name(UserFolder::documents), folder_name(UserFolder::downloads),
                        local_time_text(clock.now(), "%A %Y-%m-%d %H:%M"), system_name(), shell_rules,
-                       find_program("pwsh") ? powershell : "",
+                       has_powershell() ? powershell : "",
                        unrestricted ? unrestricted_commands : standard_commands);
 }
 

@@ -33,7 +33,7 @@ std::optional<bool> ended_well(const Look& look) {
     return code == 0;
 }
 
-Json job_read_result(BackgroundJob& job, const Look& look) {
+Json job_read_result(BackgroundJob& job, const Look& look, bool awaits_text = false) {
     constexpr std::size_t most = 8000;
     job.set_read_until(look.end);
     const std::string_view shown = last_characters(look.text, most);
@@ -47,7 +47,7 @@ Json job_read_result(BackgroundJob& job, const Look& look) {
         result["note"] = fmt::format("{} earlier chars of new output were not shown{}.", omitted,
                                      file ? "; all of it is in " + file->string() : "");
     }
-    if (look.matched) result["matched"] = true;
+    if (awaits_text) result["matched"] = look.matched;
     return result;
 }
 
@@ -61,9 +61,9 @@ ToolOutcome job_start(BackgroundJobs& jobs, const GuardSettings& settings, const
     const auto job = jobs.start(name, context.run_id, std::move(*request));
     if (!job) return tool_error(job.error().sentence);
 
-    const Look first =
-        (*job)->wait_output(0, wait_of(arguments, 3000), awaited_text(arguments, "ready_when"), context.stop);
-    Json result = job_read_result(**job, first);
+    const auto awaited = awaited_text(arguments, "ready_when");
+    const Look first = (*job)->wait_output(0, wait_of(arguments, 3000), awaited, context.stop);
+    Json result = job_read_result(**job, first, awaited.has_value());
     result["started"] = true;
     result["pid"] = (*job)->summary().pid;
     result["name"] = name;
@@ -76,9 +76,9 @@ ToolOutcome job_start(BackgroundJobs& jobs, const GuardSettings& settings, const
 
 ToolOutcome job_read(BackgroundJob& job, const ToolCallContext& context, const ToolArguments& arguments) {
     const std::uint64_t from = arguments.flag("from_start") ? 0 : job.read_until();
-    const Look look =
-        job.wait_output(from, wait_of(arguments, 2000), awaited_text(arguments, "until"), context.stop);
-    Json result = job_read_result(job, look);
+    const auto awaited = awaited_text(arguments, "until");
+    const Look look = job.wait_output(from, wait_of(arguments, 2000), awaited, context.stop);
+    Json result = job_read_result(job, look, awaited.has_value());
     return {.text = truncate_ellipsis(result["output"].get<std::string>(), 300),
             .data = std::move(result),
             .still_waiting = look.running};
@@ -138,6 +138,7 @@ void add_job_tools(ToolSet& tools, BackgroundJobs& jobs, const GuardSettings& se
     tools.add("job_start", [&](const ToolCallContext& context, const ToolArguments& arguments) {
         return job_start(jobs, settings, context, arguments);
     });
+    tools.offer_argument_only_while("job_start", "shell", has_powershell);
     tools.add("job_read", of_a_job(job_read));
     tools.add("job_write", of_a_job(job_write));
     tools.add("job_stop", of_a_job(job_stop));

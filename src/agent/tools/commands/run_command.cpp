@@ -123,6 +123,7 @@ void add_command_tool(ToolSet& tools, const GuardSettings& settings) {
                 "files that need them may show as changed or binary.";
         return outcome;
     });
+    tools.offer_argument_only_while("run_command", "shell", has_powershell);
 }
 
 } // namespace zizo

@@ -43,8 +43,7 @@ ToolOutcome create_document_docx(const ToolCallContext& context, const ToolArgum
     const auto undo_warning = copy_for_undo(history, context, "create_document", path);
     const bool existed = is_there(path), is_new = read_file(path) != *bytes;
     if (const auto saved = replace_file(path, *bytes); !saved)
-        return tool_error(fmt::format("could not write {}: {} (is it open in Word?)", path.string(),
-                                      saved.error().sentence));
+        return tool_error(fmt::format("could not write {}: {}", path.string(), saved.error().sentence));
 
     ToolOutcome outcome{
         .text = fmt::format("Created {} ({} bytes)", path.string(), bytes->size()),

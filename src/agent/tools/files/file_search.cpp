@@ -16,6 +16,7 @@
 #include <algorithm>
 #include <atomic>
 #include <fcntl.h>
+#include <fnmatch.h>
 #include <unistd.h>
 
 namespace zizo {
@@ -47,42 +48,83 @@ std::string joined(std::string_view folder, std::string_view name) {
 
 constexpr std::size_t most_paths = 60, most_entries = 40'000;
 
-bool is_searched_by_name(const std::string& folder) {
-    static constexpr std::string_view slow_and_useless[] = {"node_modules",       "$recycle.bin", "windows",
-                                                            "appdata/local/temp", ".git",         "target"};
-    const std::string path = lower_case(folder);
-    return !is_made_up(path) && std::ranges::none_of(slow_and_useless, [&](std::string_view part) {
-        return path.find(part) != std::string::npos;
-    });
+// Slow to search, and useless.
+constexpr std::string_view passed_over[] = {"node_modules",       "$recycle.bin", "windows",
+                                            "appdata/local/temp", ".git",         "target"};
+
+// By what stands in the path below the root: that one was asked for.
+bool is_searched_by_name(const fs::path& root, const std::string& folder) {
+    const std::string below = lower_case(std::string_view(folder).substr(root.native().size()));
+    return !is_made_up(folder) &&
+           std::ranges::none_of(passed_over, [&](std::string_view part) { return below.contains(part); });
 }
 
-std::vector<std::string> find_files_walk(const fs::path& root, std::string_view name_contains,
-                                         const GuardConfig& config, std::stop_token stop) {
-    const TextFinder wanted(name_contains);
-    const std::string ours = own_folder();
+// A part of the name, or the whole with "*" and "?" in it.
+class WantedName {
+public:
+    explicit WantedName(std::string_view written)
+        : part_(written), pattern_(written.contains('*') ? lower_case(written) : "") {}
+    bool fits(std::string_view name) const {
+        return pattern_.empty() ? part_.found_in(name)
+                                : ::fnmatch(pattern_.c_str(), lower_case(name).c_str(), 0) == 0;
+    }
+
+private:
+    TextFinder part_;
+    std::string pattern_;
+};
+
+struct NameSearch {
     std::vector<std::string> found;
+    std::vector<std::string> left_out; // folders that may be the user's own
     std::size_t looked_at = 0;
+};
+
+NameSearch find_files_walk(const fs::path& root, const WantedName& wanted, const GuardConfig& config,
+                           std::stop_token stop) {
+    const std::string ours = own_folder();
+    NameSearch search;
 
     const auto look = [&](const std::string& folder, std::span<const FolderEntry> entries,
                           std::vector<std::string_view>& enter) -> FolderReport {
-        std::vector<std::string> matches;
+        std::vector<std::string> matches, left_out;
         for (const auto& [name, kind] : entries) {
             const std::string path = joined(folder, name);
             if (path == ours) continue;
-            if (matches.size() < most_paths && wanted.found_in(name) &&
+            if (matches.size() < most_paths && wanted.fits(name) &&
                 !is_path_denied(config, "find_files", path))
                 matches.push_back(path);
-            if (kind == Kind::folder && is_searched_by_name(path)) enter.push_back(name);
+            if (kind != Kind::folder) continue;
+            if (is_searched_by_name(root, path))
+                enter.push_back(name);
+            else if (!is_made_up(path) && !is_one_of(name, passed_over))
+                left_out.push_back(path);
         }
-        return [&found, &looked_at, count = entries.size(), matches = std::move(matches)]() mutable {
-            std::ranges::move(matches, std::back_inserter(found));
-            looked_at += count;
-            return found.size() < most_paths && looked_at < most_entries;
+        return [&search, count = entries.size(), matches = std::move(matches),
+                left_out = std::move(left_out)]() mutable {
+            std::ranges::move(matches, std::back_inserter(search.found));
+            std::ranges::move(left_out, std::back_inserter(search.left_out));
+            search.looked_at += count;
+            return search.found.size() < most_paths && search.looked_at < most_entries;
         };
     };
     walk_folders(root, look, stop);
-    found.resize(std::min(found.size(), most_paths));
-    return found;
+    search.found.resize(std::min(search.found.size(), most_paths));
+    return search;
+}
+
+// What may lie beyond the result, or nothing.
+std::string unseen(const NameSearch& search) {
+    constexpr std::size_t most_named = 5;
+    if (search.found.size() == most_paths)
+        return fmt::format("Ended with the first {} - give more of the name, or a root.", most_paths);
+    if (search.looked_at >= most_entries)
+        return fmt::format("Only {} names were looked at - search again with a root nearer to it.",
+                           search.looked_at);
+    if (search.left_out.empty()) return "";
+    const auto end = search.left_out.begin() + std::min(search.left_out.size(), most_named);
+    return fmt::format("Not searched, unless given as root: {}",
+                       to_valid_utf8(join(std::vector(search.left_out.begin(), end), ", ")));
 }
 
 ToolOutcome find_files_tool(const ToolCallContext& context, const ToolArguments& arguments,
@@ -93,13 +135,16 @@ ToolOutcome find_files_tool(const ToolCallContext& context, const ToolArguments&
                                                     : user_folder(UserFolder::home).value_or("/");
     if (!is_there(root)) return no_such_folder(root);
 
-    std::vector<std::string> matches;
-    for (const std::string& path : find_files_walk(root, *name, config, context.stop))
-        matches.push_back(to_valid_utf8(path));
+    const NameSearch search = find_files_walk(root, WantedName(*name), config, context.stop);
     if (context.stop.stop_requested()) return tool_error("Stopped.");
+    std::vector<std::string> matches;
+    for (const std::string& path : search.found)
+        matches.push_back(to_valid_utf8(path));
     const std::size_t count = matches.size();
+    Json data = {{"count", count}, {"matches", std::move(matches)}};
+    if (std::string note = unseen(search); !note.empty()) data["note"] = std::move(note);
     return {.text = fmt::format("{} match(es)", count),
-            .data = {{"count", count}, {"matches", std::move(matches)}},
+            .data = std::move(data),
             .amount = counted(count, "match", "es")};
 }
 
@@ -240,6 +285,17 @@ ContentSearch search_in_files_walk(const fs::path& folder, std::string_view quer
     return result;
 }
 
+// One file that was asked for is not passed over in silence.
+Result<> may_be_searched(const fs::path& root) {
+    std::error_code unknown;
+    if (lies_in_made_up(root) || !fs::is_regular_file(root, unknown)) return {};
+    if (fs::file_size(root, unknown) > largest_file)
+        return fail(fmt::format("{} is too large for search_in_files - use grep.", root.string()));
+    if (const auto text = read_file(root, largest_file); text && !is_valid_utf8(*text))
+        return fail(fmt::format("{} is no plain text - read_file tells what it holds.", root.string()));
+    return {};
+}
+
 std::string extension_filter(const ToolArguments& arguments) {
     const std::string written = arguments.trimmed("extension").value_or("");
     std::string_view extension = written;
@@ -258,13 +314,22 @@ ToolOutcome search_in_files_tool(const ToolCallContext& context, const ToolArgum
     const fs::path root = resolve_agent_path(*folder);
     if (!is_there(root)) return no_such_folder(root);
 
+    if (const auto text = may_be_searched(root); !text) return tool_error(text.error().sentence);
+
     const auto [lines, stopped_early] =
         search_in_files_walk(root, *query, extension_filter(arguments), config, context.stop);
     if (context.stop.stop_requested()) return tool_error("Stopped.");
-    if (lines.empty())
-        return tool_ok(stopped_early
-                           ? "No matches in the files scanned - narrow the folder or add an extension filter."
-                           : "No matches.");
+    if (lines.empty()) {
+        constexpr std::string_view none = "No matches.";
+        const bool is_pattern = query->find_first_of("|\\*") != std::string::npos;
+        return {
+            .text = std::string(none),
+            .data = {{"result", stopped_early ? "No matches in the files scanned - narrow the folder or add "
+                                                "an extension filter."
+                                : is_pattern  ? "No matches. The query is taken letter by letter; grep -rE "
+                                                "finds a pattern."
+                                              : none}}};
+    }
     std::string result = join(lines, "\n");
     if (stopped_early) result += "\n…(stopped early - narrow the search for more)";
     return {.text = fmt::format("{} match{}", lines.size(), lines.size() == 1 ? "" : "es"),

@@ -56,9 +56,8 @@ Result<std::string> read_text(const fs::path& path, std::stop_token stop) {
     if (fs::is_directory(path, unknown))
         return fail(fmt::format("{} is a folder - use list_directory.", path.string()));
     if (const std::uint64_t size = size_of(path); size > largest_text)
-        return fail(fmt::format(
-            "{} is {} MB - too large to read whole; use search_in_files or a command (grep / head -n).",
-            path.string(), size / mebibyte));
+        return fail(fmt::format("{} is {} MB - too large to read whole; use a command (grep / head -n).",
+                                path.string(), size / mebibyte));
     const auto bytes = read_file(path, largest_text);
     if (!bytes) return fail(fmt::format("could not read {}: {}", path.string(), bytes.error().sentence));
     if (bytes->starts_with("%PDF-"))
@@ -76,6 +75,15 @@ std::string some_lines(const std::vector<std::string_view>& lines, std::uint64_t
     return fmt::format("{}", fmt::join(lines.begin() + begin, lines.begin() + end, "\n"));
 }
 
+// Where to go on, after the last whole line that was shown.
+std::string how_to_read_on(std::string_view content, std::uint64_t offset) {
+    const auto lines = std::ranges::count(first_characters(content, most_characters), '\n');
+    return lines > 0 ? fmt::format("Content was cut. Read on with offset={}.", offset + lines)
+                     : fmt::format("Content was cut within a line. Read on with run_command: sed -n {}p FILE "
+                                   "| cut -c {}-",
+                                   offset + 1, most_characters + 1);
+}
+
 ToolOutcome read_file_tool(const fs::path& path, const ToolArguments& arguments, std::stop_token stop) {
     const auto text = read_text(path, std::move(stop));
     if (!text) return tool_error(text.error().sentence);
@@ -91,7 +99,9 @@ ToolOutcome read_file_tool(const fs::path& path, const ToolArguments& arguments,
                  {"total_lines", lines.size()}};
     if (!whole) data["start_line"] = offset + 1;
     if (count_characters(content) > most_characters)
-        data["note"] = "Content was cut. Read the rest with offset/limit (line numbers).";
+        data["note"] = how_to_read_on(content, offset);
+    else if (!lines.empty() && offset >= lines.size())
+        data["note"] = fmt::format("Nothing stands there: the last line has offset={}.", lines.size() - 1);
     return {.text = fmt::format("Read {} ({} lines)", path.string(), lines.size()),
             .data = std::move(data),
             .amount = counted(lines.size(), "line")};
