@@ -48,6 +48,14 @@ std::string ToolCall::subject() const {
     return join(texts, " ");
 }
 
+std::vector<std::string> ToolCall::paths() const {
+    std::vector<std::string> written;
+    for (const std::string& argument : tool->paths)
+        if (std::string path = text_member(args, argument).value_or(""); !is_blank(path))
+            written.push_back(std::move(path));
+    return written;
+}
+
 std::string ToolArguments::text(std::string_view key) const { return text_member(args_, key).value_or(""); }
 
 std::optional<std::string> ToolArguments::trimmed(std::string_view key) const {

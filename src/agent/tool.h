@@ -13,6 +13,7 @@
 #include <stop_token>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace zizo {
 
@@ -29,6 +30,8 @@ struct ToolCall {
     // What it is about, as the user's rules name it: its command, its path, its address. Empty for tools that
     // have no such thing; the tool's name for somebody else's.
     std::string subject() const;
+    // The files and folders that its arguments name, as they are written.
+    std::vector<std::string> paths() const;
 };
 
 // What a call may use of the run that makes it.

@@ -90,6 +90,22 @@ TEST(Catalogue, HasNoSecondNameThatIsTheFirstOfAnother) {
     }
 }
 
+// The user's rules and the copies for undo go by these marks. Whoever adds an argument marks it, or says here
+// that it names no file.
+TEST(Catalogue, MarksEveryArgumentThatNamesAFile) {
+    const std::vector<std::string> no_files = words(R"(
+        command content name_contains query url question title_contains role id name text keys target
+        old_text new_text extension title message instruction context task_id ready_when job_id until
+        input tasks queries urls prompt system plan done_when notes description steps markdown server)");
+    for (const ToolRecord& tool : built_in_tools())
+        for (const auto& [name, argument] : tool.declaration.parameters.at("properties").items()) {
+            const bool has_words = argument.at("type") == "string" || argument.at("type") == "array";
+            if (!has_words || argument.contains("enum")) continue;
+            EXPECT_NE(std::ranges::count(tool.paths, name), std::ranges::count(no_files, name))
+                << tool.declaration.name << " " << name;
+        }
+}
+
 TEST(Catalogue, LetsTheScreenSettleAfterEveryActionOnIt) {
     for (const ToolRecord& tool : built_in_tools())
         EXPECT_EQ(tool.settle_ms.has_value(),

@@ -32,9 +32,13 @@ protected:
 
     // "" when the call may happen, else the refusal. A question ends as the test wants it to.
     std::string check(const std::string& tool, const Json& args) {
+        return refusal([&](const auto& context) {
+            return guard.guard_check_call(context, ToolCall{tool, args});
+        });
+    }
+    std::string refusal(const std::function<GuardVerdict(const ToolCallContext&)>& judge) {
         const ToolCallContext context{run_id, stop.get_token(), desktop, consent};
-        const ToolCall call{tool, args};
-        auto verdict = std::async(std::launch::async, [&] { return guard.guard_check_call(context, call); });
+        auto verdict = std::async(std::launch::async, [&] { return judge(context); });
         while (verdict.wait_for(1ms) != std::future_status::ready)
             for (const std::string& id : waiting_questions())
                 confirmations.agent_confirm(id, user_agrees);
@@ -196,6 +200,19 @@ TEST_F(AgentGuard, DeniesUnderEverySpelling) {
     }
 }
 
+TEST_F(AgentGuard, DeniesAFileWhateverItsArgumentIsCalled) {
+    set({.deny = {"~/secrets/*"}});
+    const auto call = [&](const ToolRecord& tool, const std::string& argument) {
+        return refusal([&](const auto& context) {
+            return guard.guard_check_call(context, {"a_tool", {{argument, "~/secrets/key.env"}}, &tool});
+        });
+    };
+    EXPECT_THAT(call({.effect = Effect::none, .paths = {"letter"}}, "letter"), HasSubstr("deny rule"));
+    for (const ToolRecord& tool : built_in_tools())
+        for (const std::string& argument : tool.paths)
+            EXPECT_THAT(call(tool, argument), HasSubstr("deny rule")) << tool.declaration.name;
+}
+
 TEST_F(AgentGuard, AsksWhenWildcardsNameTooManyFilesToLookAt) {
     std::string line = "cat";
     for (int file = 0; file < 400; ++file) {
@@ -348,6 +365,9 @@ TEST_F(AgentGuard, JudgesWhatIsTypedIntoATerminal) {
     ASSERT_TRUE(clipboard.set_text("cat ~/secrets/key.env")); // by whomever
     EXPECT_FALSE(guard.check_typed_command(context, text_of_keys({"ctrl+shift+v"}, clipboard)));
     EXPECT_TRUE(guard.check_typed_command(context, text_of_keys({"ctrl+c"}, clipboard)));
+
+    refusal([&](const auto& typing) { return guard.check_typed_command(typing, "\nsudo ls\n"); });
+    EXPECT_EQ(questions().back().folder, std::nullopt); // it may stand anywhere
 }
 
 TEST_F(AgentGuard, OpensProgramsButRunsNoCommands) {

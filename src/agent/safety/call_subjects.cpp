@@ -221,15 +221,16 @@ OtherNames other_names(const ToolCall& call) {
         collector.add_values(call.args);
         return std::move(collector.found);
     }
-    for (const char* key : {"path", "folder", "root", "cwd"})
-        if (const std::string path = text_argument(call, key); !is_blank(path))
-            collector.add_path(resolve_agent_path(path));
+    for (const std::string& path : call.paths())
+        collector.add_path(resolve_agent_path(path));
     if (const std::string url = text_argument(call, "url"); !url.empty()) collector.add_address(url);
     if (const Json* urls = member(call.args, "urls")) collector.add_values(*urls);
     if (runs_commands(call)) {
-        collector.add_command(call.subject(), call_folder(call));
+        const fs::path folder = call_folder(call);
+        if (!text_argument(call, "cwd").empty()) collector.add_path(folder); // a job's, too
+        collector.add_command(call.subject(), folder);
         collector.found.are_of_a_command = true;
-        if (Collector written; written.add_what_is_written(call.subject(), call_folder(call)))
+        if (Collector written; written.add_what_is_written(call.subject(), folder))
             collector.found.all_that_is_written = std::move(written.found.paths);
     }
     if (const std::string target = text_argument(call, "target"); !target.empty()) {

@@ -152,13 +152,12 @@ bool is_allowed_command(const GuardConfig& config, std::string_view tool, std::s
 bool is_allowed(const GuardConfig& config, std::string_view tool, const ToolCall& call) {
     std::string subject = call.subject();
     if (runs_commands(call)) return is_allowed_command(config, tool, subject, call_folder(call));
-    const auto written = call.tool->effect != Effect::unknown ? text_member(call.args, "path") : std::nullopt;
     std::optional<fs::path> real;
-    if (written && !is_blank(*written) && subject.ends_with(*written)) {
-        const fs::path named = resolve_agent_path(*written);
+    if (const auto paths = call.paths(); !paths.empty() && subject.ends_with(paths.back())) {
+        const std::string& written = paths.back();
+        const fs::path named = resolve_agent_path(written);
         real = real_path(named);
-        if (*real != named)
-            subject.replace(subject.size() - written->size(), written->size(), real->string());
+        if (*real != named) subject.replace(subject.size() - written.size(), written.size(), real->string());
     }
     return std::ranges::any_of(config.allow, [&](const std::string& rule) {
         return guard_rule_matches(rule, tool, subject) ||

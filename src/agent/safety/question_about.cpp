@@ -94,7 +94,8 @@ Question question_about(const std::string& tool, const ToolCall& call, std::stri
     if (!risk.empty()) question.risk = risk;
     if (runs_commands(call)) {
         if (!risk.empty()) question.risky_part = risky_part(subject, call_folder(call), risk);
-        if (!is_blank(text_member(call.args, "cwd").value_or("")))
+        // Of a terminal on the desktop, nobody knows where it stands.
+        if (tool == call.name && !is_blank(text_member(call.args, "cwd").value_or("")))
             question.folder = call_folder(call).string();
     }
     return question;

@@ -97,9 +97,9 @@ FileHistory::FileHistory(fs::path folder, Clock& clock) : folder_(std::move(fold
 
 std::optional<std::string> FileHistory::snapshot_before_change(std::string_view run_id,
                                                                const ToolCall& call) {
-    const auto written = text_member(call.args, "path");
-    if (!call.tool->undoable || !written) return std::nullopt;
-    const fs::path path = resolve_agent_path(*written);
+    const auto written = call.paths();
+    if (!call.tool->undoable || written.empty()) return std::nullopt;
+    const fs::path path = resolve_agent_path(written.front());
     if (path_within_dir(path, agent_scratch_dir())) return std::nullopt;
     std::call_once(cleaned_, [this] { remove_old_folders(); });
 

@@ -20,9 +20,9 @@ bool runs_in_scratch(const ToolCall& call) {
 } // namespace
 
 bool writes_into_scratch(const ToolCall& call) {
-    const auto path = ToolArguments(call.args).trimmed("path");
-    return call.tool->effect == Effect::files && path &&
-           path_within_dir(resolve_agent_path(*path), agent_scratch_dir());
+    const auto paths = call.paths();
+    return call.tool->effect == Effect::files && !paths.empty() &&
+           path_within_dir(resolve_agent_path(paths.front()), agent_scratch_dir());
 }
 
 ScratchFiles::Times ScratchFiles::times_there() {
@@ -41,7 +41,7 @@ void ScratchFiles::call_begins(const ToolCall& call) {
 }
 
 void ScratchFiles::call_succeeded(const ToolCall& call) {
-    if (writes_into_scratch(call)) written_.insert(resolve_agent_path(ToolArguments(call.args).text("path")));
+    if (writes_into_scratch(call)) written_.insert(resolve_agent_path(call.paths().front()));
     if (call.tool->effect != Effect::command || !changes_anything(call)) return;
     const std::string command = ToolArguments(call.args).text("command");
     std::erase_if(written_, [&](const fs::path& file) { return command.contains(file.filename().string()); });

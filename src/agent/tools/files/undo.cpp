@@ -18,7 +18,7 @@ Result<> may_change(const GuardSettings& settings, const std::string& path) {
 
 std::optional<std::string> copy_for_undo(FileHistory& history, const ToolCallContext& context,
                                          std::string_view tool, const fs::path& path) {
-    static const ToolRecord undoable{.undoable = true};
+    static const ToolRecord undoable{.paths = {"path"}, .undoable = true};
     return history.snapshot_before_change(context.run_id,
                                           {std::string(tool), {{"path", path.string()}}, &undoable});
 }
