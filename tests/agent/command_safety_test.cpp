@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <ostream>
 #include <string>
 
@@ -36,6 +37,8 @@ const std::string script_deletes = "ask: recursive delete of a drive, the system
 const std::string deletes_containers = "ask: deleting Docker data";
 const std::string discards_work = "ask: discarding uncommitted work";
 const std::string uninstalls = "ask: uninstalling software";
+const std::string deletes_on_servers = "ask: deleting what lies on a server or in a virtual machine";
+const std::string empties_database = "ask: emptying a database";
 const std::string unseen = "ask: running code that the command does not show";
 
 std::string nested(int depth, const std::string& command) {
@@ -170,7 +173,25 @@ INSTANTIATE_TEST_SUITE_P(
         Judged{"npm uninstall --global a", uninstalls}, Judged{"yarn global remove a", uninstalls},
         Judged{"npm uninstall a", "allow"}, Judged{"zypper rm vim", uninstalls},
         Judged{"pkill -HUP nginx", "allow"}, Judged{"killall -QUIT java", "allow"},
-        Judged{"pkill -KILL -U ann", "ask: ending all of the user's programs"}));
+        Judged{"pkill -KILL -U ann", "ask: ending all of the user's programs"},
+        Judged{"loginctl terminate-user ann", "ask: ending all of the user's programs"},
+        Judged{"busctl call org.freedesktop.login1 /a org.freedesktop.login1.Manager PowerOff b 0",
+               shuts_down},
+        Judged{"cd /tmp && rm -rf a", "allow"}, Judged{"cd /tmp && rm -rf *", deletes_by_path},
+        Judged{"mv ~/Documents /tmp/a", deletes_by_path}, Judged{"mv build /tmp/a", "allow"},
+        Judged{"gio trash --empty", "ask: deleting all that is in the trash"},
+        Judged{"gio trash a.txt", "allow"}, Judged{"git rm -rf src", discards_work},
+        Judged{"git rm -rf --cached src", "allow"}, Judged{"podman rm -f db", deletes_containers},
+        Judged{"kubectl -n web delete pod a", deletes_on_servers},
+        Judged{"aws s3 rm --recursive s3://a", deletes_on_servers},
+        Judged{"aws ec2 terminate-instances --instance-ids a", deletes_on_servers},
+        Judged{"gh repo delete a/b --yes", deletes_on_servers}, Judged{"kubectl get pods", "allow"},
+        Judged{"gh pr view 12", "allow"}, Judged{"psql app -c 'DROP TABLE users'", empties_database},
+        Judged{"mysql <<E\ndrop database app\nE", empties_database},
+        Judged{"echo FLUSHALL | redis-cli", empties_database},
+        Judged{"sqlite3 app.db 'select * from users'", "allow"},
+        Judged{"poetry publish --build", "ask: publishing something publicly"},
+        Judged{"poetry publish --dry-run", "allow"}));
 
 // The same by other spellings and roads.
 INSTANTIATE_TEST_SUITE_P(
@@ -211,7 +232,12 @@ INSTANTIATE_TEST_SUITE_P(
         Judged{"python3 - <<E\nimport shutil\nshutil.rmtree('/var/data')\nE", deletes_by_path},
         Judged{"node -e 'fs.rmSync(os.homedir(), {recursive: true})'", deletes_home},
         Judged{"perl -e 'exec qw(rm -rf /)'", deletes_home}, Judged{"f(){ f|f& };f", "refuse: a fork bomb"},
-        Judged{"vim -c ':!rm -rf ~'", deletes_home},
+        Judged{"vim -c ':!rm -rf ~'", deletes_home}, Judged{"npx -y rm -rf ~", deletes_home},
+        Judged{"python3 -c 'for f in glob.glob(\"/data/*\"): os.remove(f)'", deletes_by_path},
+        Judged{"python3 -c 'for f in os.listdir(\"/data\"): os.unlink(f)'", deletes_by_path},
+        Judged{"perl -e 'unlink glob \"~/Documents/*\"'", deletes_by_path},
+        Judged{"python3 -c 'for f in glob.glob(\"/data/*.tmp\"): os.remove(f)'", "allow"},
+        Judged{"python3 -c 'a = os.listdir(\"/data\"); a.remove(\"x\")'", "allow"},
         Judged{"git -C a push --force", "ask: force-pushing rewrites shared history"},
         Judged{"find ~ -type f | xargs rm -f", deletes_by_path}, Judged{"watch 'rm -rf ~'", deletes_home},
         Judged{"cd -P -- ~ && rm -rf *", deletes_home}, Judged{"env -C ~ rm -rf *", deletes_home},
@@ -257,6 +283,49 @@ INSTANTIATE_TEST_SUITE_P(
         Judged{"python3 -c 'import os; os.system(\"reboot\")'", shuts_down},
         Judged{"python3 -c 'shutil.rmtree(Path.home() / \"a\")'", deletes_by_path},
         Judged{"python3 -c 'p = a(); shutil.rmtree(p)'", deletes_by_path}));
+
+class CommandSafetyInAProject : public CommandSafety {
+protected:
+    void SetUp() override {
+        CommandSafety::SetUp();
+        const std::string make =
+            "cd " + (home / "project").string() +
+            " && git init -q && mkdir -p dist src && printf 'build\\ndist/\\nvendor\\n' > "
+            ".gitignore && touch build/a.o dist/a.js src/a.c && git init -q vendor/other";
+        ASSERT_EQ(std::system(make.c_str()), 0);
+    }
+};
+
+// However it is reached, and from wherever.
+TEST_P(CommandSafetyInAProject, KnowsWhatTheNextBuildMakesAnew) {
+    EXPECT_EQ(verdict_on(GetParam().line, home / "Documents"), GetParam().verdict) << GetParam().line;
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Builds, CommandSafetyInAProject,
+    testing::Values(Judged{"cd ~/project && rm -rf dist && npm run build", "allow"},
+                    Judged{"cd ~/project; rm -rf build/* dist none", "allow"},
+                    Judged{"cd ~/project/build && rm -rf * && cmake ..", "allow"},
+                    Judged{"rm -rf ~/project/dist", "allow"},
+                    Judged{"cd ~/project && rm -rf src", deletes_by_path},
+                    Judged{"cd ~/project && rm -rf dist src", deletes_by_path},
+                    Judged{"cd ~/project && rm -rf *", deletes_by_path},
+                    Judged{"rm -rf ~/project/dist/../src", deletes_by_path},
+                    Judged{"rm -rf ~/project/dist; rm -rf ~/Documents/a", deletes_by_path},
+                    Judged{"rm -rf ~/project/dist; ssh host 'rm -rf ~/a'", deletes_by_path},
+                    Judged{"rm -rf ~/project/dist; sudo ls", "ask: running with administrator rights"},
+                    Judged{"cd ~/project && rm -rf .git", discards_work},
+                    Judged{"cd ~/project && rm -rf vendor", deletes_by_path},
+                    Judged{"cd ~/project && rm -rf vendor/other", deletes_by_path},
+                    Judged{"cd ~ && git init -q; rm -rf project/dist Documents/a", deletes_by_path}));
+
+// A home folder may be under git, too, and ignore all but a few settings.
+TEST_F(CommandSafetyInAProject, TakesNoHomeFolderForAProject) {
+    ASSERT_EQ(
+        std::system(("cd " + home.path().string() + " && git init -q && echo '*' > .gitignore").c_str()), 0);
+    std::filesystem::create_directories(home / "work" / "notes");
+    EXPECT_EQ(verdict_on("cd ~/work; rm -rf notes", home / "Documents"), deletes_by_path);
+}
 
 const std::string as_administrator = "ask: running with administrator rights";
 

@@ -66,6 +66,7 @@ constexpr std::array starters = {
     Starter{"rlwrap"},
     Starter{"xterm"},
     Starter{"coproc"},
+    Starter{"npx", "pc"},
 };
 
 using Names = std::string_view[];
@@ -311,8 +312,15 @@ private:
             plain.writes.push_back(file.text);
         if (const ShellCommand* source = place.fed_by(); source && !source->words.empty())
             plain.fed_by = base_name(source->words[0].text);
+        plain.input = text_read_by(place).value_or("");
         plain.is_elsewhere = !(plain.folder / "").native().starts_with((begin_ / "").native());
         (scripts_open_ > 0 ? result.in_scripts : result.commands).push_back(std::move(plain));
+    }
+
+    std::optional<std::string> text_read_by(const Place& place) {
+        if (place.command.input) return place.command.input->text;
+        const auto printed = place.fed_by() ? printed_text(*place.fed_by()) : std::nullopt;
+        return printed && spend(printed->size()) ? printed : std::nullopt;
     }
 
     // "git -C folder push" is git push.
@@ -489,6 +497,8 @@ private:
         add_plain(place, mentions);
         for (const std::string& tree : program.deleted_trees)
             add_plain(place, std::vector<ShellWord>{{"rm"}, {"-r"}, {tree}});
+        for (const std::string& files : program.deleted_files)
+            add_plain(place, std::vector<ShellWord>{{"rm"}, {files}});
         for (const std::string& line : program.shell_lines)
             add_line(line, place.folder);
     }

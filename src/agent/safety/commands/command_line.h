@@ -17,6 +17,7 @@ struct PlainCommand {
     bool is_elsewhere = false;                  // out of the folder where the line begins
     std::vector<std::string> reads{}, writes{}; // files that it is redirected from and to
     std::string fed_by{};                       // the program whose output it reads
+    std::string input{};                        // what it reads, as far as the line shows it
     std::string program_file{};                 // if it is named by its path
 
     std::string text() const;                  // on one line

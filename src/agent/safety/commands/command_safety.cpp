@@ -88,7 +88,7 @@ std::optional<std::string_view> destructive_kind_of_text(std::string_view line) 
 // A command in lower case, with what the rules ask of it.
 struct Line {
     std::string_view text;
-    bool line_runs_a_download; // which takes several commands
+    bool line_runs_a_download = false; // which takes several commands
     Tokens tokens = split_at(text, "\"&'(),;{|}");
 
     bool has(std::string_view part) const { return text.contains(part); }
@@ -142,11 +142,12 @@ bool is_path_by_position(std::string_view token) {
            token.contains('%') || token.contains("..") || token.contains(":\\");
 }
 
+constexpr Names deletions = {"rm", "ri", "remove-item", "rd", "rmdir", "del", "erase"};
+
 bool is_tree_delete_by_path(const Line& line) {
-    static constexpr Names deletes = {"rm", "ri", "remove-item", "rd", "rmdir", "del", "erase"};
     for (std::size_t i = 0; i < line.tokens.size(); ++i) {
         const std::string_view program = line.tokens[i];
-        if (!is_one_of(program, deletes)) continue;
+        if (!is_one_of(program, deletions)) continue;
         const auto window =
             std::span(line.tokens).subspan(i + 1, std::min<std::size_t>(9, line.tokens.size() - i - 1));
         if (std::ranges::any_of(
@@ -252,11 +253,11 @@ constexpr Rule rules[] = {
 };
 
 const Rule* first_rule(Decision decision, const std::vector<std::string>& texts,
-                       bool line_runs_a_download = false) {
+                       bool line_runs_a_download = false, const Rule* first = rules) {
     std::vector<Line> lines;
     for (const std::string& text : texts)
         lines.push_back({text, line_runs_a_download});
-    const auto found = std::ranges::find_if(rules, [&](const Rule& rule) {
+    const auto found = std::find_if(first, std::end(rules), [&](const Rule& rule) {
         return rule.decision == decision && std::ranges::any_of(lines, rule.matches);
     });
     return found == std::end(rules) ? nullptr : found;
@@ -304,6 +305,17 @@ struct JudgedText {
             std::back_inserter(commands));
     }
 };
+
+// As long as no other deletion stands in the text, such as one for another machine.
+bool deletes_only_build_output(const std::string& line, const CommandLine& read) {
+    const Tokens tokens = Line{line}.tokens;
+    const auto is_deletion = [](const PlainCommand& command) { return command.program == "rm"; };
+    return std::ranges::count_if(tokens, [](auto token) { return is_one_of(token, deletions); }) ==
+               std::ranges::count_if(read.commands, is_deletion) &&
+           std::ranges::all_of(
+               read.commands | std::views::filter(is_deletion),
+               [](const PlainCommand& command) { return deletes_only_build_output(command); });
+}
 
 std::optional<std::string_view> destructive_kind_of_texts(const std::vector<std::string>& texts) {
     for (const std::string& text : texts)
@@ -354,8 +366,11 @@ CommandVerdict risky_command_reason(bool unrestricted, std::string_view command,
     // What it only writes down, to be run another time, is a matter for the user.
     const JudgedText text(command, read, folder, WrittenCode::stays);
     if (const auto reason = reason_to_refuse(text.commands)) return {Decision::ask, std::string(*reason)};
-    if (const Rule* rule = first_rule(Decision::ask, text.commands, runs_a_download(text.line)))
-        return {Decision::ask, std::string(rule->reason)};
+    const bool runs_download = runs_a_download(text.line);
+    const Rule* rule = first_rule(Decision::ask, text.commands, runs_download);
+    if (rule && rule->matches == is_tree_delete_by_path && deletes_only_build_output(text.line, read))
+        rule = first_rule(Decision::ask, text.commands, runs_download, rule + 1);
+    if (rule) return {Decision::ask, std::string(rule->reason)};
     if (const auto reason = risky_on_linux(read)) return {Decision::ask, std::string(*reason)};
     if (const auto reason = worst_in_scripts(read)) return {Decision::ask, std::string(*reason)};
     return {};

@@ -4,6 +4,7 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "platform/folders.h"
+#include "workspace/git/git.h"
 
 #include <algorithm>
 #include <array>
@@ -76,7 +77,12 @@ bool ends_the_session(const PlainCommand& command) {
                                     "soft-reboot", "rescue", "emergency"};
     static constexpr Names targets = {"reboot.target", "poweroff.target", "halt.target"};
     static constexpr Names levels = {"0", "1", "6"};
+    static constexpr Names messengers = {"busctl", "dbus-send", "gdbus", "qdbus"};
     if (is_one_of(command.program, programs)) return !command.has_argument(Names{"--help", "-c"});
+    if (is_one_of(command.program, messengers))
+        return std::ranges::any_of(command.arguments, [](std::string_view argument) {
+            return argument.ends_with("PowerOff") || argument.ends_with("Reboot");
+        });
     if (is_one_of(command.program, managers)) {
         const std::string verb = first_operand(command);
         const bool goes_to_a_target = verb == "start" || verb == "isolate";
@@ -146,10 +152,20 @@ bool is_named_by_path(std::string_view operand) {
            operand.contains("..");
 }
 
-// "cd ~; rm -r Documents" is no less than "rm -r ~/Documents". In a project, "rm -r *" is everyday work.
+// It is emptied when the system starts.
+bool is_temporary(const fs::path& path) {
+    return (path / "").native().starts_with("/tmp/") &&
+           !path_within_dir(path, user_folder(UserFolder::home).value_or("/"));
+}
+
+// "cd ~; rm -r Documents" is no less than "rm -r ~/Documents", and neither is "mv ~/Documents /tmp". In a
+// project, "rm -r *" is everyday work.
 bool deletes_folder_at_home(const PlainCommand& command) {
-    if (command.program != "rm" || !command.has_switch("rR", "--recursive")) return false;
-    return std::ranges::any_of(command.operands(), [&](const std::string& operand) {
+    const auto named = command.operands();
+    const bool moves_away =
+        command.program == "mv" && named.size() > 1 && is_temporary(path_in(command.folder, named.back()));
+    if (!moves_away && (command.program != "rm" || !command.has_switch("rR", "--recursive"))) return false;
+    return std::ranges::any_of(named, [&](const std::string& operand) {
         const fs::path path = whole_of(command, operand);
         return operand.ends_with('*') ? is_one_of_the_users_folders(path) : is_folder_at_home(path);
     });
@@ -157,10 +173,12 @@ bool deletes_folder_at_home(const PlainCommand& command) {
 
 // "cd ~/work; rm -r notes" is "rm -r ~/work/notes".
 bool deletes_folder_elsewhere(const PlainCommand& command) {
-    const bool is_temporary = command.folder.native().starts_with("/tmp/") &&
-                              !path_within_dir(command.folder, user_folder(UserFolder::home).value_or("/"));
-    return command.program == "rm" && command.is_elsewhere && !is_temporary &&
-           command.has_switch("rR", "--recursive") && !command.operands().empty();
+    const auto is_kept = [&](const std::string& operand) {
+        const fs::path path = real_path(whole_of(command, operand));
+        return path == "/tmp" || !is_temporary(path);
+    };
+    return command.program == "rm" && command.is_elsewhere && command.has_switch("rR", "--recursive") &&
+           std::ranges::any_of(command.operands(), is_kept) && !deletes_only_build_output(command);
 }
 
 // "rm ~/Documents/*" needs no -r to take what matters.
@@ -249,6 +267,11 @@ bool is_signal(std::string_view argument) {
 
 bool ends_all_programs(const PlainCommand& command) {
     static constexpr Names programs = {"pkill", "killall"};
+    static constexpr Names log_out = {"gnome-session-quit", "xfce4-session-logout", "cinnamon-session-quit",
+                                      "mate-session-save", "lxqt-leave"};
+    static constexpr Names ends = {"terminate-user", "terminate-session", "kill-user", "kill-session"};
+    if (is_one_of(command.program, log_out)) return true;
+    if (command.program == "loginctl") return is_one_of(first_operand(command), ends);
     if (command.program == "kill") return command.arguments.size() > 1 && command.arguments.back() == "-1";
     if (!is_one_of(command.program, programs)) return false;
     PlainCommand chosen = command;
@@ -286,9 +309,52 @@ bool deletes_containers(const PlainCommand& command) {
     return (is_one_of(verb, removes) || verb == "rmi") && command.has_switch("fv", "--force");
 }
 
+// psql -c 'DROP TABLE users'
+bool empties_database(const PlainCommand& command) {
+    static constexpr Names clients = {"psql", "mysql", "mariadb", "sqlite3", "mongosh", "redis-cli"};
+    static constexpr Names statements = {"drop database", "drop schema", "drop table", "truncate",
+                                         "dropdatabase(", "flushall",    "flushdb"};
+    const std::string said = lower_case(command.text() + "\n" + command.input);
+    return command.program == "dropdb" ||
+           (is_one_of(command.program, clients) &&
+            std::ranges::any_of(statements, [&](std::string_view part) { return said.contains(part); }));
+}
+
+// `kubectl delete`, `gh repo delete`, `aws ec2 terminate-instances`: nobody has a copy of what lay there.
+bool deletes_on_servers(const PlainCommand& command) {
+    static constexpr Names programs = {"kubectl", "oc",     "helm",  "terraform", "tofu",    "pulumi",
+                                       "aws",     "az",     "gh",    "gcloud",    "gsutil",  "doctl",
+                                       "heroku",  "flyctl", "fly",   "rclone",    "vagrant", "virsh",
+                                       "lxc",     "incus",  "btrfs", "multipass"};
+    static constexpr Names verbs = {"delete", "destroy", "uninstall", "purge",
+                                    "rm",     "rb",      "terminate", "undefine"};
+    constexpr std::size_t deepest_verb = 3;
+    return is_one_of(command.program, programs) &&
+           std::ranges::any_of(command.operands() | std::views::take(deepest_verb),
+                               [](std::string_view word) {
+                                   return is_one_of(word.substr(word.find(':') + 1), verbs) ||
+                                          word.starts_with("terminate-") || word.starts_with("delete-");
+                               });
+}
+
+bool publishes(const PlainCommand& command) {
+    static constexpr Names programs = {"npm",    "pnpm", "yarn",  "bun", "cargo", "uv",
+                                       "poetry", "flit", "hatch", "pdm", "lerna", "vsce"};
+    return !command.has_argument(Names{"--dry-run"}) &&
+           ((is_one_of(command.program, programs) && command.has_argument(Names{"publish"})) ||
+            (command.program == "gem" && first_operand(command) == "push"));
+}
+
+bool empties_trash(const PlainCommand& command) {
+    return command.program == "trash-empty" ||
+           (command.program == "gio" && first_operand(command) == "trash" &&
+            command.has_argument(Names{"--empty"}));
+}
+
 bool changes_network(const PlainCommand& command) {
     static constexpr Names changes = {"enable", "disable", "allow",  "deny", "reset", "delete",
                                       "add",    "flush",   "modify", "off",  "down",  "disconnect"};
+    if (command.program == "rfkill") return first_operand(command) == "block";
     if (command.program == "iptables" || command.program == "ip6tables")
         return command.has_switch("ADIRFXP", "--flush");
     return is_one_of(command.program, Names{"ufw", "nft", "nmcli"}) && command.has_argument(changes);
@@ -324,9 +390,20 @@ bool checks_out_files(const PlainCommand& command) {
            });
 }
 
+// All that was ever committed lies in ".git".
+bool deletes_repository(const PlainCommand& command) {
+    return command.program == "rm" && command.has_switch("rR", "--recursive") &&
+           std::ranges::any_of(command.operands(), [&](const std::string& operand) {
+               const fs::path path = whole_of(command, operand);
+               return std::ranges::count(path, ".git") > 0 && is_there(path);
+           });
+}
+
 bool discards_work(const PlainCommand& command) {
-    if (command.program != "git") return false;
+    if (command.program != "git") return deletes_repository(command);
     const std::string verb = first_operand(command);
+    if (verb == "rm" || verb == "worktree")
+        return command.has_switch("f", "--force") && !command.has_argument(Names{"--cached", "add", "prune"});
     if (verb == "clean") return command.has_switch("f", "--force") && !command.has_switch("n", "--dry-run");
     if (verb == "reset") return command.has_argument(Names{"--hard"});
     if (verb == "restore")
@@ -360,6 +437,31 @@ std::optional<std::string_view> first_reason(const CommandLine& line, std::span<
 
 } // namespace
 
+bool deletes_only_build_output(const PlainCommand& removal) {
+    constexpr Milliseconds limit = 2s;
+    int names_left = 20'000;
+    std::vector<fs::path> paths;
+    for (const std::string& operand : removal.operands()) {
+        paths.push_back(real_path(whole_of(removal, operand))); // also one that is not there
+        std::ranges::move(files_matching(paths.back(), names_left), std::back_inserter(paths));
+    }
+    // Other projects may lie there, which have an ignored folder to themselves.
+    const auto has_repository = [&](const fs::path& path) {
+        return is_there(path / ".git") || !files_matching(path / "*" / ".git", names_left).empty();
+    };
+    if (paths.empty() || std::ranges::any_of(paths, has_repository) || names_left <= 0) return false;
+
+    const fs::path folder = paths.front().parent_path();
+    const auto project = run_git_text(folder, {"rev-parse", "--show-toplevel"}, limit, {});
+    // Under git itself, a home folder ignores all that the user keeps.
+    if (!project || path_within_dir(user_folder(UserFolder::home).value_or("/"), trim(*project)))
+        return false;
+    std::vector<std::string> question = {"ls-files", "--cached", "--others", "--exclude-standard", "--"};
+    question.insert(question.end(), paths.begin(), paths.end());
+    const auto kept = run_git_text(folder, std::move(question), limit, {});
+    return kept && kept->empty();
+}
+
 std::optional<std::string_view> destructive_on_linux(const CommandLine& line) {
     static constexpr Rule rules[] = {
         {"shutting down / repartitioning the machine", ends_the_session},
@@ -373,6 +475,7 @@ std::optional<std::string_view> destructive_on_linux(const CommandLine& line) {
 std::optional<std::string_view> risky_on_linux(const CommandLine& line) {
     static constexpr Rule rules[] = {
         {"running with administrator rights", becomes_administrator},
+        {"changing everything in a drive or home folder", changes_all_of_drive_or_home},
         {"deleting a whole folder tree by path", deletes_found_files},
         {"deleting a whole folder tree by path", deletes_folder_at_home},
         {"deleting a whole folder tree by path", deletes_folder_elsewhere},
@@ -381,11 +484,14 @@ std::optional<std::string_view> risky_on_linux(const CommandLine& line) {
         {"deleting a whole folder tree by path", mirrors_over_folder},
         {"force-pushing rewrites shared history", pushes_by_force},
         {"discarding uncommitted work", discards_work},
-        {"changing everything in a drive or home folder", changes_all_of_drive_or_home},
         {"installing or removing a background service or scheduled task", changes_services},
         {"changing firewall or network settings", changes_network},
         {"uninstalling software", uninstalls},
         {"deleting Docker data", deletes_containers},
+        {"deleting all that is in the trash", empties_trash},
+        {"publishing something publicly", publishes},
+        {"emptying a database", empties_database},
+        {"deleting what lies on a server or in a virtual machine", deletes_on_servers},
         {"changing system files", writes_system_files},
         {"ending all of the user's programs", ends_all_programs},
     };

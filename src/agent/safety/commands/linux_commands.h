@@ -13,4 +13,7 @@ std::optional<std::string_view> destructive_on_linux(const CommandLine& line);
 // Why the user is asked first.
 std::optional<std::string_view> risky_on_linux(const CommandLine& line);
 
+// Whether an `rm` takes only what git ignores in a project, as build output: the next build makes it anew.
+bool deletes_only_build_output(const PlainCommand& removal);
+
 } // namespace zizo

@@ -11,8 +11,10 @@ namespace {
 
 using Names = std::string_view[];
 
-constexpr Names tree_deletions = {"rmtree", "rm_rf",       "rm_r",           "rmSync",   "fs.rm",
-                                  "rimraf", "remove_tree", "remove_dir_all", "RemoveAll"};
+constexpr Names tree_deletions = {"rmtree", "rm_rf",       "rm_r",           "rmSync",    "fs.rm",
+                                  "rimraf", "remove_tree", "remove_dir_all", "RemoveAll", "rmdirSync"};
+constexpr Names file_deletions = {"os.remove", "unlink", "unlinkSync", "File.delete"};
+constexpr Names searches = {"glob"}, listings = {"listdir", "scandir", "os.walk", "readdirSync"};
 constexpr Names shell_calls = {"os.system",      "popen",           "Popen",      "execSync",
                                "subprocess.run", "subprocess.call", "check_call", "check_output"};
 
@@ -116,17 +118,24 @@ std::string python_without_data(std::string_view code, bool keeps_what_it_writes
 
 ProgramText read_program_text(std::string_view text) {
     ProgramText program;
+    bool deletes_files = false;
     while (!text.empty()) {
         const std::string_view word(text.begin(), std::ranges::find_if_not(text, is_part_of_word));
         text.remove_prefix(std::max<std::size_t>(word.size(), 1));
         if (word.empty()) continue;
         program.words.emplace_back(word);
+        deletes_files = deletes_files || ends_with_any(word, file_deletions);
         const bool is_called = text.starts_with('(') || text.starts_with(" \"") || text.starts_with(" '");
         if (is_called && ends_with_any(word, tree_deletions))
             program.deleted_trees.push_back(path_of(first_argument(text)));
+        else if (is_called && ends_with_any(word, searches))
+            program.deleted_files.push_back(path_of(first_argument(text)));
+        else if (is_called && ends_with_any(word, listings))
+            program.deleted_files.push_back(path_of(first_argument(text)) + "/*");
         else if (is_called && (word == "system" || ends_with_any(word, shell_calls)))
             program.shell_lines.push_back(join(first_argument(text).texts, " "));
     }
+    if (!deletes_files) program.deleted_files.clear();
     return program;
 }
 

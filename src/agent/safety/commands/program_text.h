@@ -11,7 +11,8 @@ struct ProgramText {
     std::vector<std::string> words; // names and paths, in their order
     std::vector<std::string>
         deleted_trees; // as a shell would name them; "$…" when it only shows itself later
-    std::vector<std::string> shell_lines; // what it hands to a shell
+    std::vector<std::string> deleted_files; // "folder/*", where it deletes what it has found in a folder
+    std::vector<std::string> shell_lines;   // what it hands to a shell
 };
 
 ProgramText read_program_text(std::string_view text);
