@@ -60,6 +60,7 @@ TEST_F(ARepository, ShowsTheChangesOfFilesWithAnyName) {
     for (const auto& [name, listed] : names)
         write(name, "old\n");
     commit();
+    sh("git config core.quotePath false; git config diff.noprefix true; git config color.ui always");
     std::vector<std::string> expected;
     for (const auto& [name, listed] : names) {
         write(name, "new " + name + "\nmore\n");

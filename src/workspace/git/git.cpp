@@ -60,11 +60,10 @@ Result<std::set<std::string>> filters_of_the_repository(const std::filesystem::p
 
 Result<FinishedProcess> run_git(const std::filesystem::path& folder, std::vector<std::string> arguments,
                                 Milliseconds limit, std::stop_token stop) {
-    GitSettings settings = {{"core.fsmonitor", "false"},
-                            {"core.hooksPath", "/dev/null"},
+    GitSettings settings = {{"core.fsmonitor", "false"},        {"core.hooksPath", "/dev/null"},
+                            {"core.quotePath", "true"},         // a name may be no UTF-8
                             {"diff.autoRefreshIndex", "false"}, // it would lock the index against the user
-                            {"diff.relative", "false"},
-                            {"diff.suppressBlankEmpty", "false"}};
+                            {"diff.relative", "false"},         {"diff.suppressBlankEmpty", "false"}};
     const auto filters = TRY(filters_of_the_repository(folder, limit, stop));
     for (const std::string& filter : filters)
         settings.insert({{filter + ".clean", ""},
