@@ -197,6 +197,10 @@ test("a long answer is formatted in pieces, and no seam of them shows", () => {
     expect([count("a"), count("br") < 2000]).toEqual([2001, true]);
     expect([...answer.querySelectorAll(".code")].at(-1)!.textContent).toContain("line 1\nline 2");
     expect(answer.textContent).toMatch(/line 5000(word)+$/);
+    const texts = document.createTreeWalker(answer, NodeFilter.SHOW_TEXT);
+    while (texts.nextNode())
+        if (!texts.currentNode.parentElement!.closest("pre"))
+            expect(texts.currentNode.nodeValue!.length).toBeLessThan(2000);
     expect(Math.max(...[...answer.children].map((piece) => piece.querySelectorAll("*").length))).toBeLessThan(
         5000,
     );

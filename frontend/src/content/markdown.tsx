@@ -4,6 +4,7 @@ import MarkdownIt, { type Token } from "markdown-it";
 import { type JSX, memo, type ReactNode, useMemo } from "react";
 
 import { classes } from "../ui/classes";
+import { inShortTexts } from "../ui/long-text";
 import { likelyHeight, useNear } from "../ui/near";
 import { Code, Diagram } from "./code";
 import { FileCard } from "./file-card";
@@ -115,7 +116,9 @@ function FencedCode({ code }: { code: Token }) {
 // In a cell of a table there is no other way to a new line.
 function withBreaks(text: string, key: number): ReactNode {
     const lines = text.includes("<") ? text.split(/<br ?\/?>/i) : [text];
-    const shown = lines.map((line) => (line.includes("/") ? <WithPaths key={key} text={line} /> : line));
+    const shown = lines.map((line) =>
+        line.includes("/") ? <WithPaths key={key} text={line} /> : inShortTexts(line),
+    );
     return shown.length === 1
         ? shown[0]
         : shown.flatMap((line, index) => (index ? [<br key={index} />, line] : line));
@@ -212,7 +215,7 @@ const PieceView = memo(function PieceView({ text, isPlain, references, atOnce }:
             style={{ containIntrinsicHeight: `auto ${likelyHeight(text)}px` }}
             ref={place}
         >
-            {shown || text}
+            {shown || inShortTexts(text)}
         </div>
     );
 });

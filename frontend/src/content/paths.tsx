@@ -4,6 +4,7 @@ import { createContext, type ReactNode, useContext, useEffect, useState } from "
 import type { MentionedFile } from "../native/records";
 import { invoke } from "../native/shell";
 import { Button } from "../ui/button";
+import { inShortTexts } from "../ui/long-text";
 import { tellFailure } from "../ui/notices";
 import { sizeText } from "./size-text";
 
@@ -56,10 +57,10 @@ const open = (path: string) => void invoke("fs_open_default", { path }).catch(te
 // A text with the paths in it.
 export function WithPaths({ text }: { text: string }): ReactNode {
     const found = useContext(FoundPaths);
-    if (found.size === 0) return text;
+    if (found.size === 0) return inShortTexts(text);
     return text.split(patternOf(found)).map((part, index) => {
         const file = index % 2 ? found.get(part) : undefined;
-        if (!file) return part;
+        if (!file) return inShortTexts(part);
         return (
             <button key={index} type="button" className="path" onClick={() => open(file.path)}>
                 {part}

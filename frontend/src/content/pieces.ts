@@ -71,10 +71,10 @@ export function inPieces(text: string, markdown: MarkdownIt, known: object): Pie
         const { begin, head } = units[first]!;
         const isLast = index === units.length - 1;
         if (!isLast && endOf(index + 1) - begin <= longest) return;
-        pieces.push({
-            text: head + text.slice(begin, endOf(index)).trimEnd(),
-            isPlain: words > longest,
-        });
+        const isPlain = words > longest;
+        const piece = head + text.slice(begin, endOf(index)).trimEnd();
+        const parts = isPlain ? piece.match(new RegExp(`[^]{1,${longest}}`, "gu"))! : [piece];
+        pieces.push(...parts.map((text) => ({ text, isPlain })));
         first = index + 1;
         words = 0;
     });

@@ -5,6 +5,7 @@ import { invoke } from "../../native/shell";
 import { FinishedRun, RunFeed } from "../../run/feed";
 import type { Run } from "../../run/run";
 import { Button } from "../../ui/button";
+import { inShortTexts } from "../../ui/long-text";
 import { Lamp } from "../../ui/marks";
 import { tellFailure } from "../../ui/notices";
 import type { Store } from "../../ui/store";
@@ -95,7 +96,7 @@ function OneTurn({ turn }: { turn: Turn }) {
             {isAboutAnother && <p className="note clip">About {from}</p>}
             {request && (
                 <h2 className="asked" dir="auto">
-                    {request}
+                    {inShortTexts(request)}
                 </h2>
             )}
             <MentionChips mentions={turn.mentions} />

@@ -7,6 +7,7 @@ import { classes } from "../../../ui/classes";
 import { Button } from "../../../ui/button";
 import { Chip } from "../../../ui/controls";
 import { CopyButton } from "../../../ui/copy";
+import { inShortTexts } from "../../../ui/long-text";
 import { Lamp } from "../../../ui/marks";
 import { likelyHeight, useNear } from "../../../ui/near";
 import { plainName } from "../../../ui/plain-name";
@@ -27,7 +28,7 @@ function Request({ turn }: { turn: Turn }) {
         <>
             <header className={classes("ask", isLong && "long")}>
                 <p dir="auto" className={classes(hasToBeFolded && !isOpen && "folded")}>
-                    {text}
+                    {inShortTexts(text)}
                 </p>
                 {turn.time && <time dateTime={turn.time.toISOString()}>{timeText(turn.time)}</time>}
             </header>
@@ -117,9 +118,7 @@ export const TurnView = memo(function TurnView({ turn, tab, last, atOnce }: Turn
     if (!near)
         return (
             <article className="turn far" ref={place} style={style}>
-                {request}
-                {"\n\n"}
-                {answer}
+                {inShortTexts(`${request ?? ""}\n\n${answer ?? ""}`)}
             </article>
         );
     return (

@@ -7,6 +7,7 @@ import { Markdown } from "../../../content/markdown";
 import type { ResearchSummary } from "../../../native/own-model";
 import { Button } from "../../../ui/button";
 import { Field } from "../../../ui/controls";
+import { inShortTexts } from "../../../ui/long-text";
 import { Badge, Lamp } from "../../../ui/marks";
 import { ask, cancel, draft, type Exchange, exchanges, isUnderWay } from "./direct-chat";
 
@@ -18,14 +19,14 @@ const ExchangeView = memo(function ExchangeView({ exchange }: { exchange: Exchan
     const { question, status, reasoning, content, summary, failure } = exchange;
     return (
         <article>
-            <p className="asked">{question}</p>
+            <p className="asked">{inShortTexts(question)}</p>
             {reasoning && (
                 <details className="log">
                     <summary>
                         <ChevronRight />
                         Reasoning
                     </summary>
-                    <p className="reasoning">{reasoning}</p>
+                    <p className="reasoning">{inShortTexts(reasoning)}</p>
                 </details>
             )}
             {content && <Markdown text={content} />}
