@@ -52,6 +52,7 @@ public:
         main_.run("shell.invoke('meeting_stop').then(() => shell.invoke('copilot_hide'))");
         ask_the_lens();
         check_with_quill();
+        main_.collect_garbage(); // which the engine leaves for as long as there is room, and nobody holds
     }
 
     pid_t process() { return program_.process().id(); }
@@ -121,7 +122,7 @@ private:
     int tasks_ = 0;
 };
 
-// The least of two minutes: garbage comes and goes.
+// The least of two minutes: what a round has under way comes and goes.
 void print_level(std::string_view what, const std::vector<Sample>& samples, double Held::*amount) {
     const auto least_from = [&](double minute) {
         double least = std::numeric_limits<double>::infinity();

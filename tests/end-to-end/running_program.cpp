@@ -100,6 +100,8 @@ void DrivenPage::press(std::string_view key) {
     ask("Input.dispatchKeyEvent", event);
 }
 
+void DrivenPage::collect_garbage() { ask("HeapProfiler.collectGarbage", Json::object()); }
+
 void DrivenPage::picture(std::string_view name) {
     const char* folder = getenv("ZIZO_PICTURES");
     if (!folder) return;

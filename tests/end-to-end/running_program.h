@@ -28,6 +28,7 @@ public:
     void click(std::string_view selector);       // with the mouse, at its middle, once it is there
     void type(std::string_view text);            // where the focus is
     void press(std::string_view key);            // "Enter", "Escape", "Tab"
+    void collect_garbage();                      // of all pages: they share a process
     // A picture of the page for a developer's eyes, when ZIZO_PICTURES names a folder.
     void picture(std::string_view name);
 
