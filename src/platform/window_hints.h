@@ -19,6 +19,8 @@ public:
     // Shows a minimised one as if it was new, so that the keyboard stays where it is.
     virtual void restore(std::uint64_t window, bool in_taskbar, Workspaces on) = 0;
     virtual bool is_mapped(std::uint64_t window) = 0; // the desktop has shown it
+    // A tiling window manager gives a tile to every window that doesn't ask for this.
+    virtual void float_over_tiles(std::uint64_t window) = 0;
     // For one that is shown.
     virtual void set_in_taskbar(std::uint64_t window, bool in_taskbar) = 0;
     virtual void set_on_top(std::uint64_t window, bool on_top) = 0;

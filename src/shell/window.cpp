@@ -93,7 +93,7 @@ void Window::appear(OwnWindows::Activate activate) {
     connect(windowHandle(), &QWindow::screenChanged, this, &Window::publish,
             Qt::UniqueConnection); // its scale
     windowHandle()->setProperty("_q_showWithoutActivating", quietly);
-    float_over_tiles();
+    if (!spec_.in_taskbar) hints_.float_over_tiles(window);
     hints_.prepare(window, in_taskbar_, workspaces_);
     placed_by_us_ = std::chrono::steady_clock::now();
     size_when_it_appears_ = size();
@@ -201,13 +201,7 @@ void Window::set_accepts_focus(bool accepts) {
     winId();
     if (accepts != windowHandle()->flags().testFlag(Qt::WindowDoesNotAcceptFocus)) return;
     windowHandle()->setFlag(Qt::WindowDoesNotAcceptFocus, !accepts);
-    float_over_tiles(); // Qt has just forgotten it
-}
-
-// A tiling window manager gives a tile to every window of another type.
-void Window::float_over_tiles() {
-    setAttribute(Qt::WA_X11NetWmWindowTypeDialog, false);
-    setAttribute(Qt::WA_X11NetWmWindowTypeDialog, !spec_.in_taskbar);
+    if (!spec_.in_taskbar) hints_.float_over_tiles(winId()); // Qt has just forgotten it
 }
 
 void Window::set_shape(std::span<const OwnWindows::Panel> panels) { hints_.set_shape(winId(), panels); }

@@ -52,7 +52,6 @@ private:
     void dropEvent(QDropEvent* event) override;
     bool eventFilter(QObject* target, QEvent* event) override;
 
-    void float_over_tiles();
     void come_forward();
     void return_to_a_screen();
     void end_minimized_state();

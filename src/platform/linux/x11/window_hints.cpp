@@ -76,6 +76,16 @@ public:
         return found && found->map_state == XCB_MAP_STATE_VIEWABLE;
     }
 
+    // Managers with tiles look for the dialog anywhere. For the others the first type that they know counts,
+    // and GNOME would list a dialog in its taskbar and announce each time that it is ready.
+    void float_over_tiles(std::uint64_t window) override {
+        if (!x_.works()) return;
+        write(window, "_NET_WM_WINDOW_TYPE", XCB_ATOM_ATOM,
+              std::array{x_.atom("_KDE_NET_WM_WINDOW_TYPE_OVERRIDE"), x_.atom("_NET_WM_WINDOW_TYPE_NORMAL"),
+                         x_.atom("_NET_WM_WINDOW_TYPE_DIALOG")});
+        finish();
+    }
+
     void set_in_taskbar(std::uint64_t window, bool in_taskbar) override {
         if (x_.works())
             tell_window_manager(window, "_NET_WM_STATE",
