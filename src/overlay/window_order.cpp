@@ -21,7 +21,7 @@ void WindowOrder::keep(std::stop_token stop) {
 
 void WindowOrder::look() {
     const auto windows = desktop_.windows.list();
-    const WindowId in_front = desktop_.windows.foreground();
+    WindowId in_front = desktop_.windows.foreground();
     const OwnWindow main = desktop_.own_windows.state("main").value_or(OwnWindow());
     if (main.visible && !main.minimized && main.on_top) {
         const auto hidden = std::ranges::find_if(windows, [&](const DesktopWindow& window) {
@@ -29,7 +29,8 @@ void WindowOrder::look() {
             const auto place = desktop_.windows.rect(window.id);
             return place && hides_more_than_half(main.frame, *place);
         });
-        if (hidden != windows.end()) make_way_for(hidden->id, in_front == main.id);
+        // Once only: the keyboard may follow later, when the main window has already been asked for again.
+        if (hidden != windows.end() && make_way_for(hidden->id, in_front == main.id)) in_front = hidden->id;
     }
     if (main.on_top && lies_on_small_window(windows, main.id)) desktop_.own_windows.lower("main");
     keep_bar_clear_of_banner();
@@ -48,16 +49,17 @@ bool WindowOrder::has_come_forward(const DesktopWindow& window, WindowId in_fron
     return !open_.contains(window.id) || (window.id == in_front && in_front != in_front_);
 }
 
-void WindowOrder::make_way_for(WindowId window, bool main_has_keyboard) {
+bool WindowOrder::make_way_for(WindowId window, bool main_has_keyboard) {
     constexpr Milliseconds just_now = 500ms, pause_in_typing = 1500ms;
     const auto idle = desktop_.activity.since_user_input();
     // The agent begins only when the user has let go of mouse and keyboard.
     const bool is_done_by_agent = input_.current_input_holder() && (!idle || *idle > just_now);
     const bool user_types_in_main = main_has_keyboard && idle && *idle < pause_in_typing;
-    if (is_done_by_agent || user_types_in_main) return;
+    if (is_done_by_agent || user_types_in_main) return false;
     desktop_.own_windows.step_back("main");
     // Some desktops open a window without giving it the keyboard, which nobody would look for there.
     if (main_has_keyboard) (void)desktop_.windows.activate(window);
+    return true;
 }
 
 bool WindowOrder::lies_on_small_window(const std::vector<DesktopWindow>& windows, WindowId main) const {

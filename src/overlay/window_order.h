@@ -32,7 +32,7 @@ private:
     void look();
     void remember(const std::vector<DesktopWindow>& windows, WindowId in_front);
     bool has_come_forward(const DesktopWindow& window, WindowId in_front) const;
-    void make_way_for(WindowId window, bool main_has_keyboard);
+    bool make_way_for(WindowId window, bool main_has_keyboard);
     bool lies_on_small_window(const std::vector<DesktopWindow>& windows, WindowId main) const;
     void keep_bar_clear_of_banner();
 
