@@ -48,7 +48,21 @@ bool AgentWindow::has_come_by_itself(const DesktopWindow& front) {
     return is_new || (!is_open(run_.target->window) && front.process == run_.target->process);
 }
 
+// Some programs only hide a dialog that is closed.
+bool AgentWindow::is_open(WindowId window) {
+    return std::ranges::count(windows_.list(), window, &DesktopWindow::id) > 0;
+}
+
+// When its window has closed, the run goes on in the next one of that program, whatever is in front.
+void AgentWindow::leave_closed_window() {
+    if (!run_.target || run_.target->process == 0 || is_open(run_.target->window)) return;
+    const auto windows = windows_.list();
+    const auto next = std::ranges::find(windows, run_.target->process, &DesktopWindow::process);
+    if (next != windows.end()) set_agent_target_window(next->id, next->title);
+}
+
 Result<WindowId> AgentWindow::window_to_read() {
+    leave_closed_window();
     const DesktopWindow front = windows_.describe(windows_.foreground());
     if (run_.target && is_open(run_.target->window) && !has_come_by_itself(front)) return run_.target->window;
     if (front.ours)
@@ -59,6 +73,7 @@ Result<WindowId> AgentWindow::window_to_read() {
 }
 
 Result<std::optional<std::string>> AgentWindow::come_to_front(std::stop_token stop) {
+    leave_closed_window();
     const DesktopWindow front = windows_.describe(windows_.foreground());
     if (!run_.target && !front.ours) return std::nullopt;
     if (run_.target && front.id == run_.target->window) return std::nullopt;

@@ -41,7 +41,8 @@ public:
     Result<Way> way_to_pictured(Point place);
 
 private:
-    bool is_open(WindowId window) { return windows_.rect(window).has_value(); }
+    bool is_open(WindowId window);
+    void leave_closed_window();
     bool has_come_by_itself(const DesktopWindow& front);
     Result<Way> way_through_ours(Point place);
     bool would_get_click(WindowId window, Point place);

@@ -54,6 +54,12 @@ TEST_F(TheWindowOfARun, IsFollowedWhereItLeads) {
     EXPECT_EQ(title_in_front(), "Letter") << "the question was answered";
 
     window.look_around();
+    windows.windows = {question, letter};
+    window.look_around();
+    windows.windows = {ours, film, letter};
+    EXPECT_EQ(title_in_front(), "Letter") << "though the user has answered in our window meanwhile";
+
+    window.look_around();
     windows.windows = {film};
     EXPECT_THAT(title_in_front(), HasSubstr("can't be brought back")) << "the film is not meant";
 }
@@ -70,6 +76,36 @@ TEST_F(TheWindowOfARun, IsClickedOnlyWhereThePictureShowsIt) {
     EXPECT_THAT(window.way_to_pictured({10, 10}).error().sentence, HasSubstr("\"Save changes?\" lies over"));
     windows.windows = {film};
     EXPECT_THAT(window.way_to_pictured({10, 10}).error().sentence, HasSubstr("moved or closed"));
+}
+
+// One of ours that is just being shown takes part a moment later than it takes clicks.
+class WindowsUnderOurs : public PretendedWindows {
+public:
+    WindowId at(Point) override {
+        return std::ranges::find_if(windows,
+                                    [&](const DesktopWindow& each) { return !each.ours || !lets_through_; })
+            ->id;
+    }
+    std::shared_ptr<void> let_clicks_through() override {
+        if (++asked_ < 3) return std::make_shared<int>();
+        lets_through_ = true;
+        return {this, [this](void*) { lets_through_ = false; }};
+    }
+
+private:
+    int asked_ = 0;
+    bool lets_through_ = false;
+};
+
+TEST_F(TheWindowOfARun, IsClickedThroughOneOfOursThatIsJustComingUp) {
+    WindowsUnderOurs under;
+    under.windows = {ours, letter};
+    {
+        const auto way = AgentWindow(under, run).way_to({10, 10}, letter.id);
+        ASSERT_TRUE(way) << way.error().sentence;
+        EXPECT_EQ(under.at({10, 10}), letter.id);
+    }
+    EXPECT_EQ(under.at({10, 10}), ours.id) << "it takes clicks again";
 }
 
 } // namespace
