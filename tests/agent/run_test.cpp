@@ -4,6 +4,7 @@
 #include "agent/tools/files/files.h"
 #include "agent/tools/files/undo.h"
 #include "agent/tools/pause.h"
+#include "desktop/agent_window.h"
 #include "support/agent_at_work.h"
 #include "support/eventually.h"
 
@@ -666,6 +667,22 @@ TEST_F(AnAgentsRun, ActsOnTheDesktopOnlyWhenNobodyElseDoes) {
     EXPECT_THAT(write_json(model.results_in(2)),
                 HasSubstr("The user is actively using the mouse and keyboard"));
     EXPECT_THAT(write_json(model.results_in(3)), HasSubstr("shows no effect of this action yet"));
+}
+
+// He asks in our window, and below that may lie any other one.
+TEST_F(AnAgentsRun, WorksInTheWindowThatItsUserCameFrom) {
+    agent.windows.windows = {{.id = 1, .title = "Zuze Vuvurar", .process = 10, .ours = true},
+                             {.id = 8, .title = "Film", .program = "player", .process = 80},
+                             {.id = 7, .title = "Dear Ann", .program = "writer", .process = 70}};
+    agent.tools.add("type_text", [&](const ToolCallContext& context, const ToolArguments&) {
+        EXPECT_TRUE(AgentWindow(agent.windows, context.desktop).come_to_front());
+        return tool_ok("typed");
+    });
+    model.calls("type_text", {{"text", "a"}}).says("It stands there.");
+    run_agent_task(agent.services, {.source = "main:1", .task = "Go on with this letter", .target_window = 7},
+                   {});
+    EXPECT_EQ(agent.windows.foreground(), 7u);
+    EXPECT_THAT(first_turn(), AllOf(HasSubstr("Dear Ann"), Not(HasSubstr("Film"))));
 }
 
 TEST_F(AnAgentsRun, LeavesTheDesktopToOthersWhileItsUserIsAsked) {

@@ -33,6 +33,7 @@ struct Settling {
     std::size_t looks;
     Milliseconds slept;
     bool has_picture;
+    bool awaits_white = false; // as the effect of what was done
 };
 
 TEST(Screenshots, wait_until_the_screen_has_come_to_rest) {
@@ -46,13 +47,17 @@ TEST(Screenshots, wait_until_the_screen_has_come_to_rest) {
              Settling{"at once", flicker, 0ms, 1, 0ms, true},
              Settling{"no screen", {std::nullopt}, 1500ms, 1, 150ms, false},
              Settling{"the screen leaves", {black, std::nullopt}, 1500ms, 2, 330ms, false},
+             Settling{"a late effect", {black, black, black, white}, 1500ms, 5, 870ms, true, true},
+             Settling{"no effect", {black}, 1500ms, 8, 1410ms, true, true},
          }) {
         PretendedScreen screen(expected.colours);
         PretendedWindows windows;
         ScreenCapture capture(screen, windows);
         SleepersClock clock;
         LastScreenshotRect last;
-        const auto picture = capture_after_settle(capture, expected.settle, last, {}, clock);
+        std::function<bool(const Picture&)> shows_effect;
+        if (expected.awaits_white) shows_effect = [](const Picture& now) { return is_light(now.pixels); };
+        const auto picture = capture_after_settle(capture, expected.settle, last, {}, clock, shows_effect);
         EXPECT_EQ(picture != nullptr, expected.has_picture) << expected.what;
         EXPECT_EQ(last.shown, expected.has_picture ? std::optional(Rect{-640, 0, 640, 480}) : std::nullopt)
             << expected.what;
