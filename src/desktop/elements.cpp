@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <functional>
+#include <set>
 
 namespace zizo {
 
@@ -468,10 +469,15 @@ Result<FoundElement> Elements::turn_wheel_to(FoundElement row, const std::stop_t
 
 Result<Elements::Done> Elements::set_value(const ElementTarget& target, std::string_view text,
                                            std::stop_token stop) {
-    const FoundElement field = TRY(find_best(target, Use::takes_value, stop));
+    FoundElement field = TRY(find_best(target, Use::takes_value, stop));
     // A click would not give it the keyboard, and the text would replace that of another field.
     if (!field.node.enabled) return fail("set value failed: the element is disabled");
-    if (field.node.type == ControlType::combo_box && !field.node.has_value) return choose(field, text, stop);
+    if (field.node.type == ControlType::combo_box && !field.node.has_value) {
+        auto written = text_field_in(field, stop);
+        if (!written) return choose(field, text, stop);
+        written->record.name = field.record.name;
+        field = std::move(*written);
+    }
     if (field.node.type == ControlType::calendar)
         return fail(
             "a date field takes no text at once - click its first part and enter the parts with type_text");
@@ -495,16 +501,29 @@ Result<Elements::Done> Elements::set_value(const ElementTarget& target, std::str
         return Done{field.record, fmt::format("value set (now \"{}\")", truncate_ellipsis_n(text, 80)),
                     field.node.value != text};
     const auto after = look_again(shown, stop);
-    if (!after || after->node.value.empty() || after->node.value == field.node.value)
+    if (!after || after->node.value.empty())
         return Done{
             field.record,
             fmt::format("entered the text via {}, but the program doesn't tell what the field holds now - "
                         "verify from the screenshot",
                         how)};
+    const bool has_changed = after->node.value != field.node.value;
     return Done{field.record,
-                fmt::format("entered the text via {}; it shows \"{}\" now", how,
+                fmt::format("entered the text via {}; it {} \"{}\"", how,
+                            has_changed ? "now shows" : "still shows",
                             truncate_ellipsis_n(after->node.value, 80)),
-                true};
+                has_changed ? std::optional(true) : std::nullopt};
+}
+
+// Some lists also take what isn't in them.
+std::optional<FoundElement> Elements::text_field_in(const FoundElement& list, const std::stop_token& stop) {
+    auto fields =
+        accessibility_.descendants(list.window, {.types = {ControlType::edit}, .hidden_too = false}, stop)
+            .value_or(std::vector<AccessibleNode>());
+    for (AccessibleNode& field : fields)
+        if (is_in_sight(field) && !field.read_only && common_part(field.box, list.node.box) == field.box)
+            return placed(std::move(field), list.window);
+    return std::nullopt;
 }
 
 Result<std::string> Elements::enter(const FoundElement& field, std::string_view text,
@@ -515,9 +534,7 @@ Result<std::string> Elements::enter(const FoundElement& field, std::string_view 
         TRY(type_into_cell(keyboard_, text, stop));
         return "keystrokes";
     }
-    // Where the field has not taken the keyboard, "select all" would mean the whole page.
-    if (field.node.type == ControlType::edit &&
-        !wait_until(field, time_to_show, stop, [](const AccessibleNode& node) { return node.has_focus; }))
+    if (field.node.type != ControlType::document && !comes_to_have_keyboard(field, stop))
         return fail("set value failed: a click doesn't give the field the keyboard");
     TRY(keyboard_.press_key_combo("ctrl+a"));
     system_clock().sleep(40ms);
@@ -525,8 +542,28 @@ Result<std::string> Elements::enter(const FoundElement& field, std::string_view 
         TRY(keyboard_.press_key_combo("delete"));
         return "keystrokes";
     }
+    if (field.node.type == ControlType::spinner) { // the parts of a date in a page take no paste
+        TRY(keyboard_.type_unicode_text(text, stop));
+        return "keystrokes";
+    }
     const auto entered = TRY(keyboard_.paste_or_type(text, stop));
     return entered == Keyboard::Entered::by_paste ? "paste" : "keystrokes";
+}
+
+// Itself, or the part of it that takes the text. Else "select all" would mean the whole page.
+bool Elements::comes_to_have_keyboard(const FoundElement& field, const std::stop_token& stop) {
+    const Accessibility::Question question{.types = {field.node.type, ControlType::edit},
+                                           .hidden_too = false};
+    const auto is_in_it = [&](const AccessibleNode& node) {
+        return node.has_focus && (node.reference == field.node.reference ||
+                                  (!node.box.empty() && common_part(node.box, field.node.box) == node.box));
+    };
+    const auto start = system_clock().steady_now();
+    do {
+        const auto nodes = accessibility_.descendants(field.window, question, stop);
+        if (nodes && std::ranges::any_of(*nodes, is_in_it)) return true;
+    } while (system_clock().sleep(50ms, stop) && system_clock().steady_now() - start < time_to_show);
+    return false;
 }
 
 bool Elements::types_into_terminal(const DesktopWindow& window, std::stop_token stop) {
@@ -552,21 +589,27 @@ Result<Elements::Done> Elements::choose(const FoundElement& list, std::string_vi
     if (lower_case(trim(list.node.value)) == lower_case(trim(text)))
         return Done{list.record, fmt::format("\"{}\" is chosen already", text), false};
     // Some programs tell only the texts in their lists, and the same text may stand elsewhere.
-    const Accessibility::Question named_so{
-        .types = {ControlType::list_item, ControlType::menu_item, ControlType::text}, .wanted = is_meant};
-    const auto in_sight = [&] {
+    const Accessibility::Question entries{
+        .types = {ControlType::list_item, ControlType::menu_item, ControlType::text}, .hidden_too = false};
+    std::set<std::string> seen;
+    const auto come_into_sight = [&] {
         auto nodes =
-            accessibility_.descendants(list.window, named_so, stop).value_or(std::vector<AccessibleNode>());
-        std::erase_if(nodes, [](const AccessibleNode& node) { return !is_in_sight(node); });
+            accessibility_.descendants(list.window, entries, stop).value_or(std::vector<AccessibleNode>());
+        std::erase_if(nodes, [&](const AccessibleNode& node) {
+            return !is_in_sight(node) || seen.contains(node.reference.program + node.reference.path);
+        });
         return nodes;
     };
-    const auto before = in_sight();
+    for (const AccessibleNode& node : come_into_sight())
+        seen.insert(node.reference.program + node.reference.path);
     TRY(click_at(TRY(bring_into_sight(list, stop))));
 
+    std::set<std::string> offered;
     const auto start = system_clock().steady_now();
     while (system_clock().steady_now() - start < time_to_show) {
-        for (AccessibleNode& entry : in_sight()) {
-            if (std::ranges::count(before, entry.reference, &AccessibleNode::reference) > 0) continue;
+        for (AccessibleNode& entry : come_into_sight()) {
+            offered.insert(fmt::format("\"{}\"", truncate_ellipsis_n(entry.name, 80)));
+            if (!is_meant(entry)) continue;
             TRY(click_at(placed(std::move(entry), list.window)));
             const bool is_chosen =
                 wait_until(list, time_to_show, stop, [&](const AccessibleNode& now) {
@@ -577,9 +620,10 @@ Result<Elements::Done> Elements::choose(const FoundElement& list, std::string_vi
         }
         if (!system_clock().sleep(50ms, stop)) return stopped();
     }
+    if (offered.empty()) return fail("a click doesn't open the list"); // so Escape would close its dialog
     TRY(keyboard_.press_key_combo("esc"));
-    return fail(
-        fmt::format("the list has no entry \"{}\" in sight - expand it and see what it offers", text));
+    return fail(fmt::format("the list has no entry \"{}\" in sight - it offers {}", text,
+                            truncate_ellipsis_n(fmt::format("{}", fmt::join(offered, ", ")), 1000)));
 }
 
 // ---- Finding
@@ -651,6 +695,15 @@ void Elements::name_by_labels(WindowId window, std::vector<AccessibleNode>& node
     if (!labels) return;
     for (AccessibleNode& field : nodes) {
         if (!lacks_name(field)) continue;
+        // What a list in a row of settings shows beside its own name is what is chosen.
+        std::vector<std::string_view> shown;
+        for (const AccessibleNode& label : *labels)
+            if (!label.offscreen && common_part(label.box, field.box) == label.box)
+                shown.push_back(label.name);
+        if (shown.size() > 1 && shown.front() == field.name) {
+            field.value = shown.back();
+            continue;
+        }
         const AccessibleNode* nearest = nullptr;
         for (const AccessibleNode& label : *labels) {
             const auto distance = distance_of_label(label.box, field.box);

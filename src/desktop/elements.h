@@ -79,7 +79,9 @@ private:
     Result<> click_at(const FoundElement& element);
     Result<> act_on(const FoundElement& element, ElementAction action, const std::stop_token& stop);
     Result<Done> choose(const FoundElement& list, std::string_view text, const std::stop_token& stop);
+    std::optional<FoundElement> text_field_in(const FoundElement& list, const std::stop_token& stop);
     Result<std::string> enter(const FoundElement& field, std::string_view text, const std::stop_token& stop);
+    bool comes_to_have_keyboard(const FoundElement& field, const std::stop_token& stop);
 
     DesktopWindows& windows_;
     Accessibility& accessibility_;

@@ -149,6 +149,16 @@ TEST_F(DesktopTools, KeepOutOfOurOwnWindows) {
     EXPECT_THAT(controls.done, IsEmpty());
 }
 
+TEST_F(DesktopTools, SendNoKeysToNobody) {
+    windows.windows.clear();
+    EXPECT_THAT(result("type_text", {{"text", "hello"}}), HasSubstr("no window is in front"));
+    EXPECT_THAT(result("press_key", {{"keys", "ctrl+s"}}), HasSubstr("no window is in front"));
+    EXPECT_THAT(input.done, IsEmpty());
+    EXPECT_EQ(result("press_key", {{"keys", "alt+f2"}}),
+              "Pressed alt+f2; no window was in front, so the desktop got it.");
+    EXPECT_THAT(input.done, ElementsAre("press 2 keys"));
+}
+
 TEST_F(DesktopTools, EnterATextInTheWayThatSuitsTheProgram) {
     struct Case {
         const char *program, *mode;

@@ -243,6 +243,12 @@ TEST_F(ShopInGtk4, HasAListFromWhichIsChosenByName) {
     EXPECT_TRUE(tells("Large", agent.call("set_value", {{"name", "Size"}, {"text", "Large"}})));
 }
 
+TEST_F(ShopInGtk4, HasListsThatBearTheirNamesThemselves) {
+    open("1");
+    EXPECT_THAT(agent.call("find_elements", {{"role", "combobox"}}),
+                AllOf(HasSubstr(R"("name":"Ring time")"), HasSubstr(R"("value":"5 minutes")")));
+}
+
 TEST_F(ShopInGtk4, HasNoControlsOnATabThatWasLeft) {
     open("1");
     ASSERT_TRUE(agent.come_to_find("Send order"));
@@ -283,6 +289,7 @@ TEST_P(Preferences, AreFilledByTheTextsBesideTheirFields) {
     EXPECT_FALSE(read_file(folder / "held")->contains("limited")) << "the check box is not the field";
     EXPECT_TRUE(holds("size=Large", agent.fill("Paper size", "Large")));
     EXPECT_THAT(agent.fill("Paper size", "Huge"), HasSubstr("has no entry"));
+    EXPECT_TRUE(holds("owner=Ann", agent.fill("Owner", "Ann"))) << "who isn't in the list";
 }
 
 TEST_P(Preferences, StayCheckedWhenTheyAre) {
@@ -306,6 +313,15 @@ TEST_P(Preferences, HaveMenusWhoseDialogsTakeKeys) {
 TEST_P(Preferences, HaveRowsThatAreChosenOutOfSight) {
     EXPECT_TRUE(holds("row=Row 150", agent.use("click", "Row 150")));
     EXPECT_TRUE(holds("row=Row 30", agent.use("select", "Row 30")));
+}
+
+TEST_P(Preferences, HaveContextMenusThatAreMeantBeforeTheMenuBar) {
+    ASSERT_TRUE(agent.input->move_pointer(agent.elements.locate_element({"Row 3"}).value().center()));
+    ASSERT_TRUE(agent.input->click(MouseButton::right));
+    ASSERT_TRUE(agent.come_to_find("Rename"));
+    EXPECT_TRUE(holds("removed=row", agent.use("click", "Remove")));
+    EXPECT_TRUE(eventually([&] { return !agent.elements.locate_element({"Rename"}); }));
+    EXPECT_TRUE(holds("removed=all", agent.use("click", "Remove")));
 }
 
 TEST_P(Preferences, AreReachedUnderOtherWindows) {
@@ -346,6 +362,30 @@ TEST(Firefox, HasOnlyTheControlsOfTheTabInFront) {
     EXPECT_THAT(agent.call("find_elements", {{"query", "field"}}), Not(HasSubstr("First field")));
     ASSERT_TRUE(eventually([&] { return agent.use("click", "Send order").contains("Clicked"); }));
     EXPECT_TRUE(eventually([&] { return browser.title().starts_with("Second sent"); })) << browser.title();
+}
+
+// Its page takes a date and a time in parts, and a list that belongs to another window.
+TEST(Firefox, TakesAValueOrSaysThatItDoesNot) {
+    const AccessibleDesktop desktop;
+    const TestFolder folder;
+    Agent agent;
+    ASSERT_TRUE(create_file(folder / "journey.html", R"page(<title>Journey</title><form onchange="
+            document.title = 'Journey: ' + [...new FormData(this).values()].join(' ')">
+        <label>Country <select name="country"><option>Austria<option>Belgium</select></label>
+        <label>Departure <input type="date" name="date"></label>
+        <label>Time <input type="time" name="time"></label></form>)page"));
+    const OpenProgram browser(firefox_with(folder, {folder / "journey.html"}), "Journey");
+    ASSERT_TRUE(agent.come_to_find("Departure"));
+    EXPECT_THAT(agent.fill("Country", "Belgium"), HasSubstr(R"(chose \"Belgium\")"));
+    EXPECT_TRUE(eventually([&] { return browser.title().starts_with("Journey: Belgium"); }))
+        << browser.title();
+    for (const char* field : {"Departure", "Time"})
+        EXPECT_THAT(agent.fill(field, "12:30"), HasSubstr("error")) << field;
+    for (const auto& [part, value] :
+         {std::pair("Month", "5"), std::pair("Day", "17"), std::pair("Year", "2026")})
+        agent.fill(part, value);
+    EXPECT_TRUE(eventually([&] { return browser.title().starts_with("Journey: Belgium 2026-05-17"); }))
+        << browser.title();
 }
 
 class Office : public testing::Test {

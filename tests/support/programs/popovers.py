@@ -44,6 +44,11 @@ row = Gtk.Box(spacing=10)
 row.append(Gtk.Label(label="Size"))
 row.append(size)
 column.append(row)
+ring = Gtk.Box(accessible_role=Gtk.AccessibleRole.COMBO_BOX, spacing=50)  # as a row of settings is in libadwaita
+ring.update_property([Gtk.AccessibleProperty.LABEL], ["Ring time"])
+for text in ["Ring time", "5 minutes"]:
+    ring.append(Gtk.Label(label=text))
+column.append(ring)
 tabs = Gtk.Notebook()
 tabs.append_page(button("Send order", "sent"), Gtk.Label(label="Goods"))
 tabs.append_page(button("Clear", "cleared"), Gtk.Label(label="Remarks"))

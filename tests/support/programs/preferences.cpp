@@ -12,6 +12,7 @@
 #include <QLineEdit>
 #include <QListWidget>
 #include <QMap>
+#include <QMenu>
 #include <QMenuBar>
 #include <QPushButton>
 #include <QSpinBox>
@@ -23,11 +24,13 @@ public:
     Preferences() {
         setWindowTitle("Preferences");
         auto* bar = new QMenuBar;
-        bar->addMenu("File")->addAction("Save As...", [this] { ask_for_name(); });
+        auto* file = bar->addMenu("File");
+        file->addAction("Save As...", [this] { ask_for_name(); });
+        file->addAction("Remove", [this] { hold("removed", "all"); });
         column_->setMenuBar(bar);
         add_fields();
-        add_size();
-        add_list();
+        add_lists();
+        add_rows();
     }
 
 private:
@@ -70,21 +73,34 @@ private:
         column_->addWidget(group);
     }
 
-    void add_size() {
+    void add_lists() {
         auto* size = new QComboBox;
         size->addItems({"Small", "Large"});
         connect(size, &QComboBox::currentTextChanged, [this](const QString& text) { hold("size", text); });
+        auto* owner = new QComboBox;
+        owner->setEditable(true);
+        owner->addItems({"Bob", "Zoë"});
+        connect(owner, &QComboBox::editTextChanged, [this](const QString& text) { hold("owner", text); });
         auto* row = new QHBoxLayout;
         row->addWidget(new QLabel("Paper size"));
         row->addWidget(size);
+        row->addWidget(new QLabel("Owner"));
+        row->addWidget(owner);
         column_->addLayout(row);
     }
 
-    void add_list() {
+    void add_rows() {
         auto* rows = new QListWidget;
         for (int number = 0; number < 200; ++number)
             rows->addItem(QString("Row %1").arg(number));
         rows->setFixedHeight(120);
+        rows->setContextMenuPolicy(Qt::CustomContextMenu);
+        connect(rows, &QListWidget::customContextMenuRequested, [=, this](QPoint place) {
+            QMenu menu;
+            menu.addAction("Rename");
+            menu.addAction("Remove", [this] { hold("removed", "row"); });
+            menu.exec(rows->viewport()->mapToGlobal(place));
+        });
         connect(rows, &QListWidget::itemSelectionChanged, [=, this] {
             if (!rows->selectedItems().isEmpty()) hold("row", rows->selectedItems()[0]->text());
         });

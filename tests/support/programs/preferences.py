@@ -30,10 +30,19 @@ def ask_for_name(_):
     dialog.destroy()
 
 
+def menu_of(actions):
+    menu = Gtk.Menu()
+    for name, action in actions.items():
+        item = Gtk.MenuItem(label=name)
+        item.connect("activate", action)
+        menu.add(item)
+    menu.show_all()
+    return menu
+
+
 def add_menu():
-    menu, save, bar = Gtk.Menu(), Gtk.MenuItem(label="Save As..."), Gtk.MenuBar()
-    save.connect("activate", ask_for_name)
-    menu.add(save)
+    bar = Gtk.MenuBar()
+    menu = menu_of({"Save As...": ask_for_name, "Remove": lambda _: hold("removed", "all")})
     bar.add(Gtk.MenuItem(label="File", submenu=menu))
     column.add(bar)
 
@@ -54,19 +63,23 @@ def add_fields():
     column.add(frame)
 
 
-def add_size():
+def add_lists():
     size = Gtk.ComboBoxText()
     for name in ["Small", "Large"]:
         size.append_text(name)
     size.set_active(0)
     size.connect("changed", lambda _: hold("size", size.get_active_text()))
+    owner = Gtk.ComboBoxText.new_with_entry()
+    for name in ["Bob", "Zoë"]:
+        owner.append_text(name)
+    owner.connect("changed", lambda _: hold("owner", owner.get_active_text()))
     row = Gtk.Box()
-    row.add(Gtk.Label(label="Paper size"))
-    row.add(size)
+    for part in [Gtk.Label(label="Paper size"), size, Gtk.Label(label="Owner"), owner]:
+        row.add(part)
     column.add(row)
 
 
-def add_list():
+def add_rows():
     rows = Gtk.ListStore(str)
     for number in range(200):
         rows.append([f"Row {number}"])
@@ -74,6 +87,8 @@ def add_list():
     view.append_column(Gtk.TreeViewColumn("", Gtk.CellRendererText(), text=0))
     chosen = view.get_selection()
     chosen.connect("changed", lambda _: hold("row", "".join(rows[row][0] for row in chosen.get_selected_rows()[1])))
+    menu = menu_of({"Rename": print, "Remove": lambda _: hold("removed", "row")})
+    view.connect("button-press-event", lambda _, event: menu.popup_at_pointer(event) if event.button == 3 else None)
     scrolled = Gtk.ScrolledWindow(height_request=120)
     scrolled.add(view)
     column.add(scrolled)
@@ -83,8 +98,8 @@ window = Gtk.Window(title="Preferences", default_width=500)
 column = Gtk.Box(orientation=Gtk.Orientation.VERTICAL)
 add_menu()
 add_fields()
-add_size()
-add_list()
+add_lists()
+add_rows()
 window.add(column)
 window.show_all()
 Gtk.main()

@@ -145,6 +145,7 @@ Result<std::optional<ProgramWindow>> find_program_window(BusConversation& bus, X
                         .is_qt = is_qt,
                         .is_gtk_4 = is_gtk_4,
                         .is_asked_in_pixels = best.toolkit == "Chromium"};
+    found.has_unlisted_menu = is_qt && !found.popups.empty() && has_context_menu(x, xcb_window_t(window.id));
     for (const Candidate& other : candidates)
         if (&other != &best && other.is_open_menu()) found.menus.push_back(other.reference);
     trace("window: {} {}, one of {}, told {}, on the screen {}, scale {}, {} open menus, {} popups",

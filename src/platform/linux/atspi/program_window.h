@@ -17,6 +17,7 @@ struct ProgramWindow {
     Placement placement;
     Rect screen;
     std::vector<ElementReference> menus; // the open ones that belong to no element, as after a right click
+    bool has_unlisted_menu = false;      // such a one of Qt, which lists it nowhere
     std::vector<Rect> popups;            // of GTK 4 and Qt, on the screen
     bool tells_all_at_once = false;      // others may crash when asked for all properties
     bool is_qt = false;                  // which calls what is in closed lists showing

@@ -3,6 +3,7 @@
 
 #include "base/trace.h"
 #include "platform/linux/atspi/accessible_answers.h"
+#include "platform/linux/atspi/unlisted_menus.h"
 #include "platform/linux/atspi/visible_members.h"
 
 #include <algorithm>
@@ -73,7 +74,8 @@ void note_what_it_can_do(const Element& element, AccessibleNode& node) {
     node.has_focus = element.is(focused);
     node.is_terminal = element.role == Role::terminal;
     node.has_value = element.is(editable) || type == ControlType::edit || has_number(type);
-    node.read_only = element.is(read_only) || (type == ControlType::edit && !element.is(editable));
+    const bool is_written = type == ControlType::edit || element.role == Role::document_web;
+    node.read_only = element.is(read_only) || (is_written && !element.is(editable));
     // Qt would mark the item of a closed list, but not choose it.
     if (element.around.closed && type == ControlType::list_item) return;
     node.can_toggle = element.is(checkable) || type == ControlType::check_box ||
@@ -98,8 +100,19 @@ public:
         for (const ElementReference& menu : window_.menus)
             add(elements_.end(), menu, desktop);
         add(elements_.end(), window_.reference, desktop);
-        while (!knows_enough() && ask_next() && finish())
-            put_children_in_place();
+        read_on();
+        if (window_.has_unlisted_menu) {
+            std::vector<ElementReference> known;
+            for (const Element& element : elements_)
+                if (element.node.reference.program == window_.reference.program)
+                    known.push_back(element.node.reference);
+            const auto menus = unlisted_menus(program_, known);
+            hides_menu_ = menus.empty();
+            const auto first = elements_.begin();
+            for (const ElementReference& menu : menus)
+                add(first, menu, desktop);
+            read_on();
+        }
         if (is_traced()) trace_elements();
 
         std::vector<AccessibleNode> found;
@@ -123,6 +136,11 @@ public:
 private:
     static constexpr int in_one_go = 150;
     static constexpr std::int64_t largest_family = 5000;
+
+    void read_on() {
+        while (!knows_enough() && ask_next() && finish())
+            put_children_in_place();
+    }
 
     // Part of a window may belong to another program.
     BusConversation& way_to(const ElementReference& element) {
@@ -448,6 +466,9 @@ private:
         if (!element.wanted) return element.node.name.empty() ? "without a name" : "with another name";
         if (!element.place_known) return "tells no place";
         if (is_page_behind(element)) return "on a page behind";
+        // The one that is meant may be its twin in the open menu.
+        if (hides_menu_ && element.around.closed && element.node.type == ControlType::menu_item)
+            return "in a closed menu, beside an open one that can't be read";
         if (question_.hidden_too) return {};
         if (element.node.type == ControlType::menu_item && !is_showing(element)) return "in a closed menu";
         if (element.told.width == 0 && element.told.height == 0) return "takes no room";
@@ -494,6 +515,7 @@ private:
     const Accessibility::Question& question_;
     std::list<Element> elements_; // in the order of the tree
     std::unordered_set<std::string> known_;
+    bool hides_menu_ = false; // one is open of which the program tells nothing
 };
 
 } // namespace

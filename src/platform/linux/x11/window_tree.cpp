@@ -166,18 +166,40 @@ std::vector<Rect> outlines_of(XConnection& x, xcb_window_t window) {
     return {without_shadow(*own, shadow_of(x, window)), *own, frame->outer};
 }
 
-std::vector<Rect> popups_of(XConnection& x, xcb_window_t window) {
+namespace {
+
+std::vector<xcb_window_t> popup_windows_of(XConnection& x, xcb_window_t window) {
     const Reply<xcb_query_tree_reply_t> tree(xcb_query_tree_reply(x, xcb_query_tree(x, x.root()), nullptr));
     if (!tree) return {};
-    std::vector<Rect> popups;
+    std::vector<xcb_window_t> popups;
     for (const xcb_window_t top : std::span(xcb_query_tree_children(tree.get()), tree->children_len)) {
         if (client_of(x, top) != client_of(x, window)) continue;
         const Reply<xcb_get_window_attributes_reply_t> kind(
             xcb_get_window_attributes_reply(x, xcb_get_window_attributes(x, top), nullptr));
-        if (!kind || !kind->override_redirect || kind->map_state != XCB_MAP_STATE_VIEWABLE) continue;
-        if (const auto place = place_of_frame(x, top)) popups.push_back(place->outer);
+        if (kind && kind->override_redirect && kind->map_state == XCB_MAP_STATE_VIEWABLE)
+            popups.push_back(top);
     }
     return popups;
+}
+
+} // namespace
+
+std::vector<Rect> popups_of(XConnection& x, xcb_window_t window) {
+    std::vector<Rect> places;
+    for (const xcb_window_t popup : popup_windows_of(x, window))
+        if (const auto place = place_of_frame(x, popup)) places.push_back(place->outer);
+    return places;
+}
+
+bool has_context_menu(XConnection& x, xcb_window_t window) {
+    return std::ranges::any_of(popup_windows_of(x, window), [&](xcb_window_t popup) {
+        // The first type is the one that fits best. Menu bars, drop-down lists and tool tips have their own.
+        const auto asked = xcb_get_property(x, 0, popup, x.atom("_NET_WM_WINDOW_TYPE"), XCB_ATOM_ATOM, 0, 1);
+        const auto types =
+            numbers_of(Reply<xcb_get_property_reply_t>(xcb_get_property_reply(x, asked, nullptr)));
+        return !types.empty() && (types.front() == x.atom("_NET_WM_WINDOW_TYPE_POPUP_MENU") ||
+                                  types.front() == x.atom("_NET_WM_WINDOW_TYPE_NORMAL")); // Qt 6
+    });
 }
 
 } // namespace zizo
