@@ -3,6 +3,7 @@
 #include "base/clock.h"
 #include "base/text.h"
 #include "desktop/app_text.h"
+#include "overlay/seen_text.h"
 #include "platform/session.h"
 
 #include <random>
@@ -33,8 +34,13 @@ Result<PilotInsertion::Inserted> PilotInsertion::insert(WindowId target, const s
     const TextKeys& keys = text_keys_of(window);
     // The line end behind a command would run it, which is for the user to do.
     if (keys.meaning == TextKeys::Meaning::shell_commands) fitting = std::string(trim_end(fitting));
-    if (by_keys) return type(target, fitting, keys, stop);
-    TRY(keyboard_.paste_or_type(fitting, stop));
+    const SeenText seen(screen_, window, fitting, stop);
+    if (by_keys) {
+        if (!TRY(type(target, fitting, keys, stop)).completed) return Inserted{false};
+    } else {
+        TRY(keyboard_.paste_or_type(fitting, stop));
+    }
+    if (!seen.has_appeared(stop)) return Keyboard::not_taken();
     return Inserted{true};
 }
 

@@ -4,6 +4,7 @@
 #include "desktop/keyboard.h"
 #include "desktop/text_keys.h"
 #include "overlay/application_window.h"
+#include "platform/screen.h"
 
 #include <atomic>
 
@@ -12,8 +13,9 @@ namespace zizo {
 // Puts an answer of the Pilot bar into the program that the user was in: pasted, or typed as by hand.
 class PilotInsertion {
 public:
-    PilotInsertion(ApplicationWindow& application, DesktopWindows& windows, Keyboard& keyboard)
-        : application_(application), windows_(windows), keyboard_(keyboard) {}
+    PilotInsertion(ApplicationWindow& application, DesktopWindows& windows, Screen& screen,
+                   Keyboard& keyboard)
+        : application_(application), windows_(windows), screen_(screen), keyboard_(keyboard) {}
 
     struct Inserted {
         bool completed = false; // else it was cancelled, or the user went to another window
@@ -33,6 +35,7 @@ private:
 
     ApplicationWindow& application_;
     DesktopWindows& windows_;
+    Screen& screen_;
     Keyboard& keyboard_;
     std::atomic<bool> busy_ = false, cancelled_ = false;
 };

@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "desktop/text_keys.h"
+#include "overlay/seen_text.h"
 #include "platform/session.h"
 #include "settings/shortcuts.h"
 
@@ -146,9 +147,15 @@ Result<> Quill::give_back(WindowId window, std::string text, const std::stop_tok
         return fail("Couldn't switch back to your app - click into it and try again.");
     const auto aside = desktop_.input.put_input_method_aside();
     const auto from = origin();
-    if (!from) return desktop_.keyboard.paste_text(text, stop);
+    const DesktopWindow application = desktop_.windows.describe(window);
+    if (!from) {
+        const SeenText seen(desktop_.screen, application, text, stop);
+        TRY(desktop_.keyboard.paste_text(text, stop));
+        if (!seen.has_appeared(stop)) return Keyboard::not_taken();
+        return {};
+    }
     if (from->taken.text.contains("\r\n")) text = replace_all(with_line_feeds(std::move(text)), "\n", "\r\n");
-    return selection_.replace(desktop_.windows.describe(window), from->taken, text, stop);
+    return selection_.replace(application, from->taken, text, stop);
 }
 
 std::optional<Quill::Origin> Quill::origin() {

@@ -18,7 +18,8 @@ struct PilotInsertionAtWork : testing::Test {
     TestFolder folder;
     Hands hands;
     ApplicationWindow application{*hands.windows};
-    PilotInsertion insertion{application, *hands.windows, hands.keyboard};
+    std::unique_ptr<Screen> screen = desktop_screen();
+    PilotInsertion insertion{application, *hands.windows, *screen, hands.keyboard};
 };
 
 TEST_F(PilotInsertionAtWork, TypesIntoAFormWithoutUsingItsButtonsAndWhileTheUserScrolls) {
@@ -46,6 +47,26 @@ TEST_F(PilotInsertionAtWork, NeverRunsWhatItPastesIntoATerminal) {
     ASSERT_TRUE(hands.input->type_text("touch end\n"));
     ASSERT_TRUE(eventually([&] { return fs::exists(folder / "end"); }));
     EXPECT_FALSE(fs::exists(folder / "one"));
+}
+
+// A browser fetches what is pasted in each of these cases.
+TEST_F(PilotInsertionAtWork, PastesIntoAPageOnlyWhereAFieldTakesIt) {
+    ASSERT_TRUE(create_file(folder / "page.html",
+                            "<title>Ready</title><p>Nothing to fill</p><input onpaste='return false'>"
+                            "<textarea oninput='document.title = value'></textarea>"));
+    const OpenProgram browser(browser_with(folder, "file://" + (folder / "page.html").string()), "Ready");
+    const auto fails = [&] { // once nothing else changes in the window any more
+        return eventually([&] {
+            const auto inserted = insert("Dear Ann", "paste");
+            return !inserted && inserted.error().sentence.contains("didn't take the text");
+        });
+    };
+    EXPECT_TRUE(fails()) << "without a field";
+    ASSERT_TRUE(hands.keyboard.press_key_combo("tab"));
+    EXPECT_TRUE(fails()) << "in a field that refuses it";
+    ASSERT_TRUE(hands.keyboard.press_key_combo("tab"));
+    EXPECT_TRUE(insert("Dear Ann", "paste"));
+    EXPECT_TRUE(eventually([&] { return browser.title() == "Dear Ann"; })) << browser.title();
 }
 
 } // namespace

@@ -1,0 +1,37 @@
+#include "overlay/seen_text.h"
+
+#include "base/clock.h"
+#include "base/text.h"
+#include "desktop/picture.h"
+#include "desktop/text_keys.h"
+
+namespace zizo {
+
+namespace {
+
+constexpr Milliseconds time_to_show_focus = 120ms, between_looks = 50ms, slowest_page = 2s;
+constexpr std::size_t shortest_visible = 3; // less could be the caret that blinks
+
+} // namespace
+
+SeenText::SeenText(Screen& screen, const DesktopWindow& window, std::string_view text,
+                   const std::stop_token& stop)
+    : screen_(screen), window_(window.id), before_(fail("not to be seen")) {
+    // A terminal shows no password.
+    if (text_keys_of(window).meaning != TextKeys::Meaning::text) return;
+    if (count_characters(trim(text)) < shortest_visible) return;
+    system_clock().sleep(time_to_show_focus, stop);
+    before_ = screen.picture_of(window_);
+}
+
+bool SeenText::has_appeared(const std::stop_token& stop) const {
+    if (!before_) return true;
+    for (auto waited = 0ms; waited < slowest_page; waited += between_looks) {
+        const auto now = screen_.picture_of(window_);
+        if (!now || shows_something_else(before_->pixels, now->pixels)) return true;
+        if (!system_clock().sleep(between_looks, stop)) return true;
+    }
+    return false;
+}
+
+} // namespace zizo

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "platform/desktop_windows.h"
+#include "platform/screen.h"
+
+#include <stop_token>
+#include <string_view>
+
+namespace zizo {
+
+// Whether a text that is about to be entered is to be seen in its window afterwards. Programs take keys
+// without a field for them, and a browser fetches what is pasted also for a page that has none or refuses it.
+class SeenText {
+public:
+    SeenText(Screen& screen, const DesktopWindow& window, std::string_view text, const std::stop_token& stop);
+
+    bool has_appeared(const std::stop_token& stop) const; // true also where it can't be told
+
+private:
+    Screen& screen_;
+    WindowId window_;
+    Result<ScreenPicture> before_;
+};
+
+} // namespace zizo
