@@ -99,14 +99,19 @@ Result<Keyboard::Paste> Keyboard::lend_clipboard(std::string text, WindowId wind
     const auto unavailable = [](const Failure& why) {
         return fail("Clipboard unavailable: " + why.sentence, FailureKind::unreachable);
     };
-    if (!pasted_ || !clipboard_.still_holds(pasted_->copy)) {
+    if (!pasted_ || !is_lent(*pasted_)) {
         auto content = clipboard_.content();
         if (!content) return unavailable(content.error());
         users_content_ = std::move(*content);
     }
-    const auto copy = clipboard_.set_passing_text(std::move(text));
+    const auto copy = clipboard_.set_passing_text(text);
     if (!copy) return unavailable(copy.error());
-    return Paste{*copy, window, system_clock().steady_now()};
+    return Paste{*copy, std::move(text), window, system_clock().steady_now()};
+}
+
+// Some editors copy what they paste.
+bool Keyboard::is_lent(const Paste& paste) {
+    return clipboard_.still_holds(paste.copy) || clipboard_.text().value_or("") == paste.text;
 }
 
 bool Keyboard::is_read(const Paste& paste) {
@@ -148,7 +153,7 @@ void Keyboard::give_back_later(Paste paste) {
 }
 
 void Keyboard::give_back(const Paste& paste) {
-    if (clipboard_.still_holds(paste.copy)) (void)clipboard_.set_content(std::move(users_content_));
+    if (is_lent(paste)) (void)clipboard_.set_content(std::move(users_content_));
     pasted_.reset();
 }
 

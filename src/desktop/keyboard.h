@@ -48,12 +48,14 @@ public:
 private:
     struct Paste {
         Clipboard::Copy copy = 0;
+        std::string text;
         WindowId window = 0;
         std::chrono::steady_clock::time_point at;
         std::uint64_t reads_before = 0; // some programs read every text as soon as it is there
     };
     Result<Paste> lend_clipboard(std::string text, WindowId window);
     Result<> wait_until_read(const Paste& paste, const std::stop_token& stop);
+    bool is_lent(const Paste& paste); // the clipboard still has our text
     bool is_read(const Paste& paste);
     void give_back_later(Paste paste);
     void give_back(const Paste& paste);

@@ -18,6 +18,8 @@ constexpr TextKeys editor{.line_break = "enter, shift+home", .is_editor = true};
 // Enter would choose from an open list of completions.
 constexpr TextKeys code_editor{
     .copies_line = true, .line_break = "esc, enter, shift+home", .is_editor = true};
+// An arrow doesn't leave the caret at the end of a selection there, so nothing is selected for the user.
+constexpr TextKeys tex_editor{.copy = "", .line_break = code_editor.line_break, .is_editor = true};
 constexpr TextKeys document{.line_break = "enter", .is_document = true};
 // Enter would take what the cell suggests behind the caret.
 constexpr TextKeys sheet{.line_break = "delete, enter", .is_document = true};
@@ -54,6 +56,7 @@ const TextKeys& text_keys_of(const DesktopWindow& window) {
     if (app_kind_for_exe(program) == AppKind::terminal || class_name.contains("term")) return terminal;
     if (is_one_of(program, sheets) || class_name == "libreoffice-calc") return sheet;
     if (is_one_of(program, documents)) return document;
+    if (program == "texstudio") return tex_editor;
     if (is_one_of(program, editors_without_completions)) return editor;
     return app_kind_for_exe(program) == AppKind::editor ? code_editor : field;
 }

@@ -51,6 +51,13 @@ TEST_F(KeyboardTest, leaves_what_the_user_copies_after_a_paste) {
     EXPECT_TRUE(eventually([&] { return clipboard_.text() == "new"; }));
 }
 
+TEST_F(KeyboardTest, gives_the_users_copy_back_although_the_editor_copies_what_it_pastes) {
+    ASSERT_TRUE(clipboard_.set_text("the user's"));
+    input_.pressed = [&] { ASSERT_TRUE(clipboard_.set_text(*clipboard_.text())); };
+    ASSERT_TRUE(keyboard_.paste_text("pasted"));
+    EXPECT_TRUE(eventually([&] { return clipboard_.text() == "the user's"; }));
+}
+
 TEST_F(KeyboardTest, fails_when_nobody_takes_the_text) {
     ASSERT_TRUE(clipboard_.set_text("the user's"));
     clipboard_.is_read = false;
