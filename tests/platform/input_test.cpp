@@ -2,6 +2,7 @@
 #include "platform/input.h"
 #include "platform/user_activity.h"
 #include "support/accessible_desktop.h"
+#include "support/chinese_input.h"
 #include "support/test_keyboard.h"
 #include "support/test_windows.h"
 
@@ -83,48 +84,34 @@ TEST(Typing, arrives_under_caps_lock_and_a_shortcut_that_is_still_held) {
     EXPECT_TRUE(form.comes_to_hold("notes=Ann, été")) << form.content();
 }
 
+class WhileComposing : public testing::TestWithParam<ChineseInput::Method> {};
+
 // Chinese is switched on, and the user has just begun a word.
-TEST(Typing, goes_past_the_users_input_method) {
+TEST_P(WhileComposing, typing_goes_past_the_input_method) {
     AccessibleDesktop desktop;
     TestFolder folder;
-    ASSERT_TRUE(create_file(folder / "fcitx5/profile", R"([Groups/0]
-Name=Default
-Default Layout=us
-DefaultIM=pinyin
-[Groups/0/Items/0]
-Name=keyboard-us
-[Groups/0/Items/1]
-Name=pinyin
-[GroupOrder]
-0=Default
-)"));
-    ASSERT_TRUE(create_file(folder / "fcitx5/config", "[Behavior]\nActiveByDefault=True\n"));
-    const auto nothing = ChildProcess::Stream::nothing;
-    const auto input_method = ChildProcess::start(
-        VirtualDesktop::dies_with_us({"env", "XDG_CONFIG_HOME=" + folder.path().string(), "fcitx5"}),
-        {nothing, nothing, nothing});
-    ASSERT_TRUE(input_method);
-    const auto engine = [] { return run_process({{"fcitx5-remote", "-n"}})->output.text(); };
-    XConnection x;
-    ASSERT_TRUE(eventually([&] { // or the terminal does without it
-        const auto question = xcb_get_selection_owner(x, x.atom("@server=fcitx"));
-        const Reply<xcb_get_selection_owner_reply_t> server(
-            xcb_get_selection_owner_reply(x, question, nullptr));
-        return server && server->owner != XCB_NONE;
-    }));
-    const OpenProgram terminal({"env", "XMODIFIERS=@im=fcitx", "xterm", "-title", "Terminal", "-e",
+    ChineseInput chinese(GetParam());
+    const OpenProgram terminal({"env", ChineseInput::setting(GetParam()), "xterm", "-title", "Terminal", "-e",
                                 "stty -icanon -echo; cat > '" + (folder / "typed").string() + "'"},
                                "Terminal");
-    ASSERT_TRUE(eventually([&] { return engine() == "pinyin\n"; }));
-    ASSERT_TRUE(run_process({{"xdotool", "type", "--delay", "50", "ni"}})->succeeded());
-
+    const auto users = chinese.engine();
     auto activity = desktop_user_activity();
     auto input = desktop_input(*activity);
-    ASSERT_TRUE(input->type_text("hello, my friend\n"));
-    EXPECT_TRUE(eventually([&] { return read_file(folder / "typed") == "nihello, my friend\n"; }))
-        << read_file(folder / "typed").value_or("");
-    EXPECT_EQ(engine(), "pinyin\n");
+    const auto typed = [&] { return "\n" + read_file(folder / "typed").value_or(""); };
+    EXPECT_TRUE(eventually([&] { // an input method that has just started may not have come to the word yet
+        EXPECT_TRUE(run_process({{"xdotool", "type", "--delay", "50", "ni"}})->succeeded());
+        EXPECT_TRUE(input->type_text("hello, my friend\n"));
+        EXPECT_TRUE(eventually([&] { return typed().ends_with("hello, my friend\n"); })) << typed();
+        return !typed().ends_with("\nhello, my friend\n");
+    })) << "what the user has begun is lost";
+    EXPECT_EQ(chinese.engine(), users);
 }
+
+INSTANTIATE_TEST_SUITE_P(, WhileComposing,
+                         testing::Values(ChineseInput::Method::fcitx5, ChineseInput::Method::ibus),
+                         [](const auto& info) {
+                             return info.param == ChineseInput::Method::ibus ? "ibus" : "fcitx5";
+                         });
 
 TEST(Typing, leaves_the_keyboard_as_it_was) {
     AccessibleDesktop desktop;

@@ -1,15 +1,22 @@
-// The controller of fcitx5 on D-Bus, through GIO.
+// fcitx5 and ibus on D-Bus, through GIO.
 #include "platform/linux/input_method.h"
 
 #include "base/clock.h"
+#include "base/files.h"
+#include "base/state_folder.h"
+#include "base/text.h"
 #include "platform/linux/session_bus.h"
 
+#include <fmt/format.h>
+
+#include <mutex>
 #include <optional>
-#include <string>
 
 namespace zizo {
 
 namespace {
+
+using Variant = std::unique_ptr<GVariant, decltype(&g_variant_unref)>;
 
 constexpr int limit = 5'000; // milliseconds: at its first word it reads its dictionaries
 // What was being composed comes by another way than our keys, which would overtake it.
@@ -51,8 +58,6 @@ public:
     static bool is_plain(std::string_view engine) { return engine.starts_with("keyboard-"); }
 
 private:
-    using Variant = std::unique_ptr<GVariant, decltype(&g_variant_unref)>;
-
     Variant ask(const char* method, GVariant* arguments) const {
         return {g_dbus_connection_call_sync(bus_.get(), "org.fcitx.Fcitx5", "/controller",
                                             "org.fcitx.Fcitx.Controller1", method, arguments, nullptr,
@@ -63,9 +68,7 @@ private:
     Object<GDBusConnection> bus_;
 };
 
-} // namespace
-
-std::shared_ptr<void> put_input_method_aside() {
+std::shared_ptr<void> put_fcitx_aside() {
     auto bus = session_bus(nullptr);
     if (!bus) return nullptr;
     auto fcitx = std::make_unique<Fcitx>(std::move(bus));
@@ -81,6 +84,130 @@ std::shared_ptr<void> put_input_method_aside() {
                 fcitx->choose(users);
                 delete fcitx;
             }};
+}
+
+// Its daemon has a bus of its own for each display, and a file tells where.
+std::string ibus_address() {
+    const auto settings = config_folder();
+    const char* display = std::getenv("DISPLAY");
+    const auto machine = read_file("/etc/machine-id");
+    if (!settings || !display || !machine) return {};
+    const std::string number(split(split(display, ":").back(), ".").front());
+    const auto told = read_file(*settings / "ibus/bus" / fmt::format("{}-unix-{}", trim(*machine), number));
+    constexpr std::string_view name = "IBUS_ADDRESS=";
+    for (const std::string_view line : split_lines(told.value_or("")))
+        if (line.starts_with(name)) return std::string(line.substr(name.size()));
+    return {};
+}
+
+} // namespace
+
+// It drops what is being composed when its engine changes, and can't be asked for it. So we follow that: its
+// bus lets everybody hear what an engine tells.
+class Ibus {
+public:
+    explicit Ibus(const std::string& address)
+        : bus_(g_dbus_connection_new_for_address_sync(
+              address.c_str(),
+              GDBusConnectionFlags(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
+                                   G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION),
+              nullptr, nullptr, nullptr)) {
+        if (!bus_) return;
+        // The library's thread may hear a last message after our end.
+        g_dbus_connection_add_filter(
+            bus_.get(), &Ibus::hear, new std::shared_ptr(composed_),
+            [](gpointer held) { delete static_cast<std::shared_ptr<Composed>*>(held); });
+        for (const char* member : {"UpdatePreeditText", "HidePreeditText", "FocusOut"})
+            ask("org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus", "AddMatch",
+                g_variant_new("(s)", fmt::format("interface='{}',member='{}'", engines, member).c_str()));
+    }
+    ~Ibus() {
+        if (bus_) g_dbus_connection_close_sync(bus_.get(), nullptr, nullptr);
+    }
+
+    bool runs() const { return bus_ && !g_dbus_connection_is_closed(bus_.get()); }
+
+    // "libpinyin", "xkb:de::ger"; empty: none.
+    std::string engine() const {
+        const auto answer = ask(name, path, "org.freedesktop.DBus.Properties", "Get",
+                                g_variant_new("(ss)", name, "GlobalEngine"));
+        return answer ? text_in(answer.get()) : "";
+    }
+
+    bool choose(const std::string& engine) const {
+        return ask(name, path, name, "SetGlobalEngine", g_variant_new("(s)", engine.c_str())) != nullptr;
+    }
+
+    std::string composed() const {
+        std::lock_guard lock(composed_->lock);
+        return composed_->text;
+    }
+
+private:
+    struct Composed {
+        std::mutex lock;
+        std::string text;
+    };
+
+    static constexpr const char *name = "org.freedesktop.IBus", *path = "/org/freedesktop/IBus",
+                                *engines = "org.freedesktop.IBus.Engine";
+
+    Variant ask(const char* whom, const char* object, const char* interface, const char* method,
+                GVariant* arguments) const {
+        return {g_dbus_connection_call_sync(bus_.get(), whom, object, interface, method, arguments, nullptr,
+                                            G_DBUS_CALL_FLAGS_NONE, limit, nullptr, nullptr),
+                &g_variant_unref};
+    }
+
+    // Its objects begin with their class and their attachments; then comes the name or the text.
+    static std::string text_in(GVariant* message) {
+        const Variant boxed(g_variant_get_child_value(message, 0), &g_variant_unref);
+        Variant object(g_variant_get_variant(boxed.get()), &g_variant_unref);
+        while (g_variant_is_of_type(object.get(), G_VARIANT_TYPE_VARIANT))
+            object.reset(g_variant_get_variant(object.get()));
+        const Variant text(g_variant_get_child_value(object.get(), 2), &g_variant_unref);
+        return g_variant_get_string(text.get(), nullptr);
+    }
+
+    // On a thread of the library's. What is meant for others is dropped here, or it would be answered.
+    static GDBusMessage* hear(GDBusConnection*, GDBusMessage* message, gboolean incoming, gpointer composed) {
+        if (!incoming ||
+            std::string_view(engines) != std::string_view(g_dbus_message_get_interface(message) ?: ""))
+            return message;
+        note(message, **static_cast<std::shared_ptr<Composed>*>(composed));
+        g_object_unref(message);
+        return nullptr;
+    }
+
+    static void note(GDBusMessage* message, Composed& composed) {
+        std::string text;
+        GVariant* body = g_dbus_message_get_body(message);
+        if (body && g_variant_is_of_type(body, G_VARIANT_TYPE("(vubu)"))) {
+            gboolean shown = false;
+            guint32 end = 0; // 1: ibus itself writes the text when something ends it
+            g_variant_get(body, "(vubu)", nullptr, nullptr, &shown, &end);
+            if (shown && end == 0) text = text_in(body);
+        }
+        std::lock_guard lock(composed.lock);
+        composed.text = std::move(text);
+    }
+
+    Object<GDBusConnection> bus_;
+    std::shared_ptr<Composed> composed_ = std::make_shared<Composed>();
+};
+
+InputMethod::InputMethod() : ibus_(std::make_unique<Ibus>(ibus_address())) {}
+InputMethod::~InputMethod() = default;
+
+InputMethod::Aside InputMethod::put_aside() {
+    if (auto fcitx = put_fcitx_aside()) return {std::move(fcitx), ""};
+    if (!ibus_->runs()) ibus_ = std::make_unique<Ibus>(ibus_address());
+    if (!ibus_->runs()) return {};
+    const std::string users = ibus_->engine();
+    if (users.empty() || users.starts_with("xkb:")) return {};
+    std::string composed = ibus_->composed();
+    if (!ibus_->choose("xkb:us::eng")) return {};
+    return {{ibus_.get(), [users](Ibus* ibus) { ibus->choose(users); }}, std::move(composed)};
 }
 
 } // namespace zizo

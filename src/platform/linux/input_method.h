@@ -1,11 +1,26 @@
 #pragma once
 
 #include <memory>
+#include <string>
 
 namespace zizo {
 
-// An input method makes words of the keys that a program gets, also of ours. As long as this is held they
-// come through as they are. What the user was composing is written first. Null: no input method is at work.
-std::shared_ptr<void> put_input_method_aside();
+class Ibus;
+
+// An input method, fcitx5 or ibus, makes words of the keys that a program gets, also of ours.
+class InputMethod {
+public:
+    InputMethod();
+    ~InputMethod();
+
+    struct Aside {
+        std::shared_ptr<void> held; // as long as it is, keys come through as they are; null: none is at work
+        std::string dropped;        // what the user was composing, if the input method hasn't written it
+    };
+    Aside put_aside();
+
+private:
+    std::unique_ptr<Ibus> ibus_;
+};
 
 } // namespace zizo

@@ -132,7 +132,7 @@ public:
 
     Result<> press(std::span<const Key> keys) override {
         std::lock_guard lock(acting_);
-        const auto aside = put_input_method_aside();
+        const auto aside = have_input_method_aside();
         TRY(take_keyboard());
         const auto codes = TRY(codes_of(keys));
         if (keys.size() == 1 && keys[0].symbol == XKB_KEY_Escape) activity_.note_own_escape();
@@ -149,7 +149,7 @@ public:
 
     Result<> press_repeatedly(Key held, Key key, std::size_t times, std::stop_token stop) override {
         std::lock_guard lock(acting_);
-        const auto aside = put_input_method_aside();
+        const auto aside = have_input_method_aside();
         TRY(take_keyboard(stop));
         const auto codes = TRY(codes_of(std::array{held, key}));
         KeyWatch watch;
@@ -187,33 +187,37 @@ public:
     }
 
     Result<> type_text(std::string_view text, std::stop_token stop, UserMay user_may) override {
-        std::vector<xcb_keysym_t> symbols;
-        for (char32_t character : to_characters(text)) {
-            if (character == U'\r') continue;
-            const xcb_keysym_t symbol =
-                character == U'\n' ? XKB_KEY_Return : xkb_utf32_to_keysym(std::uint32_t(character));
-            if (symbol != XKB_KEY_NoSymbol) symbols.push_back(symbol);
-        }
+        const auto symbols = symbols_of(text);
         std::lock_guard lock(acting_);
         if (symbols.empty()) return {};
-        const auto aside = put_input_method_aside();
-        TRY(take_keyboard(stop));
-        const bool caps_lock = set_caps_lock(false);
-        const auto typed = type_symbols(symbols, stop, user_may);
-        if (caps_lock) set_caps_lock(true);
-        xcb_flush(x_);
-        return typed;
+        const auto aside = have_input_method_aside();
+        return type_whole(symbols, stop, user_may);
     }
 
     std::shared_ptr<void> put_input_method_aside() override {
-        std::lock_guard lock(input_method_lock_);
-        if (!input_method_aside_) input_method_aside_ = zizo::put_input_method_aside();
-        if (!input_method_aside_) return nullptr;
-        ++input_method_holders_;
-        return {this, [](DesktopInput* self) { self->give_input_method_back(); }};
+        std::lock_guard lock(acting_);
+        return have_input_method_aside();
     }
 
 private:
+    // What the user has been composing stands before whatever we press.
+    std::shared_ptr<void> have_input_method_aside() {
+        std::string dropped;
+        {
+            std::lock_guard lock(input_method_lock_);
+            if (!input_method_aside_) {
+                auto aside = input_method_.put_aside();
+                input_method_aside_ = std::move(aside.held);
+                dropped = std::move(aside.dropped);
+            }
+            if (!input_method_aside_) return nullptr;
+            ++input_method_holders_;
+        }
+        std::shared_ptr<void> aside(this, [](DesktopInput* self) { self->give_input_method_back(); });
+        if (!dropped.empty()) (void)type_whole(symbols_of(dropped), {}, UserMay::press_keys);
+        return aside;
+    }
+
     // By the last one who holds it.
     void give_input_method_back() {
         {
@@ -223,6 +227,27 @@ private:
         KeyWatch().wait_until_keys_are_read(time_to_read, slowest_program);
         std::lock_guard lock(input_method_lock_);
         if (--input_method_holders_ == 0) input_method_aside_.reset();
+    }
+
+    static std::vector<xcb_keysym_t> symbols_of(std::string_view text) {
+        std::vector<xcb_keysym_t> symbols;
+        for (char32_t character : to_characters(text)) {
+            if (character == U'\r') continue;
+            const xcb_keysym_t symbol =
+                character == U'\n' ? XKB_KEY_Return : xkb_utf32_to_keysym(std::uint32_t(character));
+            if (symbol != XKB_KEY_NoSymbol) symbols.push_back(symbol);
+        }
+        return symbols;
+    }
+
+    Result<> type_whole(std::span<const xcb_keysym_t> symbols, const std::stop_token& stop,
+                        UserMay user_may) {
+        TRY(take_keyboard(stop));
+        const bool caps_lock = set_caps_lock(false);
+        const auto typed = type_symbols(symbols, stop, user_may);
+        if (caps_lock) set_caps_lock(true);
+        xcb_flush(x_);
+        return typed;
     }
 
     // What the layout lacks gets a key of its own.
@@ -435,6 +460,7 @@ private:
     XConnection x_;
     std::mutex acting_;
     std::mutex input_method_lock_;
+    InputMethod input_method_;
     std::shared_ptr<void> input_method_aside_;
     int input_method_holders_ = 0;
     TypingLayout layout_;
