@@ -21,7 +21,7 @@ Json call(std::string_view tool, Json arguments) {
 // what the test says.
 class AgentOnTheDesktop : public testing::Test {
 protected:
-    AgentOnTheDesktop() {
+    explicit AgentOnTheDesktop(const Environment& environment = {}) {
         const std::string user = R"("user":{"id":"ana","name":"Ana"})";
         backend.on("POST /api/auth/google", R"({"success":true,"sessionToken":"token",)" + user + "}");
         backend.on("GET /api/auth/me", R"({"success":true,)" + user + "}");
@@ -29,7 +29,8 @@ protected:
             return ScriptedBackend::reply(
                 write_json({{"parts", {next_part(parse_json(request.body).value())}}}));
         });
-        program.emplace(RunningProgram::Options{.backend_port = backend.port(), .home = &home});
+        program.emplace(RunningProgram::Options{
+            .environment = environment, .backend_port = backend.port(), .home = &home});
         page = &program->page("main");
         page->run("shell.invoke('sign_in_with_token', { accessToken: 'google-token' })");
         page->run("(window.answers = {}, window.feed = [], shell.listen('agent-progress', event => {"
@@ -78,18 +79,49 @@ protected:
     DrivenPage* page = nullptr;
 };
 
-TEST_F(AgentOnTheDesktop, WritesALetterAndSavesItUnderANameOfItsOwn) {
-    const std::string letter =
-        "Dear Ann,\n\nthe Käse arrived at 7 o'clock - thank you! 🧀\n\tYours, Zoë\n";
-    start("letter", {call("open_app", {{"target", "mousepad"}}), call("type_text", {{"text", letter}}),
-                     call("press_key", {{"keys", "ctrl+s"}}),
+struct Session {
+    std::string language, documents = "Documents", save_button = "Save";
+};
+
+class InASession : public testing::WithParamInterface<Session> {
+protected:
+    Environment environment() const {
+        if (GetParam().language == "english") return {};
+        EXPECT_TRUE(
+            run_process({{"localedef", "-i", "de_DE", "-f", "UTF-8", locales / "de_DE.UTF-8"}})->succeeded());
+        return {{"LOCPATH", locales.path()}, {"LANG", "de_DE.UTF-8"}, {"LANGUAGE", "de"}};
+    }
+
+    TestFolder locales;
+};
+
+class AgentInASession : public InASession, public AgentOnTheDesktop {
+protected:
+    AgentInASession() : AgentOnTheDesktop(environment()) {}
+};
+
+TEST_P(AgentInASession, EndsALetterAndSavesItUnderAnotherName) {
+    const fs::path documents = home / GetParam().documents;
+    ASSERT_TRUE(replace_file(home / ".config/user-dirs.dirs",
+                             fmt::format("XDG_DOCUMENTS_DIR=\"{}\"\n", documents.string())));
+    fs::create_directories(documents);
+    ASSERT_TRUE(create_file(documents / "letter.txt", "Dear Ann,\n"));
+    const std::string rest = "\nthe Käse arrived at 7 o'clock - thank you! 🧀\n\tYours, Zoë\n";
+    start("letter", {call("open_app", {{"target", "mousepad ~/Documents/letter.txt"}}),
+                     call("press_key", {{"keys", "ctrl+end"}}), call("type_text", {{"text", rest}}),
+                     call("type_text", {{"text", "PS: hello, my friend"}}),
+                     call("press_key", {{"keys", "ctrl+shift+s"}}),
                      call("set_value", {{"name", "Name"}, {"role", "edit"}, {"text", "For Ann.txt"}}),
-                     call("press_key", {{"keys", "enter"}})});
+                     call("click_element", {{"name", GetParam().save_button}, {"role", "button"}})});
     EXPECT_EQ(answer("letter"), "All is done.");
-    const auto saved = [&] { return read_file(home / "For Ann.txt").value_or("(nothing)"); };
-    EXPECT_TRUE(eventually([&] { return saved() == letter; }))
+    const auto saved = [&] { return read_file(documents / "For Ann.txt").value_or("(nothing)"); };
+    EXPECT_TRUE(eventually([&] { return saved() == "Dear Ann,\n" + rest + "PS: hello, my friend"; }))
         << saved() << feed() << write_json(results.back());
 }
+
+INSTANTIATE_TEST_SUITE_P(, AgentInASession,
+                         testing::Values(Session{"english"}, Session{"german", "Dokumente", "Speichern"}),
+                         [](const auto& info) { return info.param.language; });
 
 // Our window stands in the middle of the screen and above all others, but not on the model's pictures.
 TEST_F(AgentOnTheDesktop, ClicksWhatItsPictureShowsBehindOurWindow) {
