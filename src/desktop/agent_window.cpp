@@ -18,19 +18,27 @@ const SeenWindow* find(const std::vector<SeenWindow>& windows, WindowId id) {
 } // namespace
 
 void AgentWindow::set_agent_target_window(WindowId window, std::string title) {
-    if (window != 0) run_.target = {window, std::move(title), windows_.describe(window).process};
+    if (window == 0) return;
+    run_.target = {window, std::move(title), windows_.describe(window).process};
+    run_.unclaimed = 0;
 }
 
 void AgentWindow::follow() {
     const DesktopWindow front = windows_.describe(windows_.foreground());
     if (!front.ours && !front.part_of_desktop) set_agent_target_window(front.id, front.title);
-    run_.windows = windows_in_sight();
+    see_windows();
 }
 
 void AgentWindow::look_around() {
     const DesktopWindow front = windows_.describe(windows_.foreground());
     if (!run_.target || has_come_by_itself(front)) return follow();
+    if (is_new(front)) run_.unclaimed = front.id;
+    see_windows();
+}
+
+void AgentWindow::see_windows() {
     run_.windows = windows_in_sight();
+    run_.looked_at = system_clock().steady_now();
 }
 
 std::vector<SeenWindow> AgentWindow::windows_in_sight() {
@@ -41,11 +49,17 @@ std::vector<SeenWindow> AgentWindow::windows_in_sight() {
     return seen;
 }
 
+bool AgentWindow::is_new(const DesktopWindow& front) const {
+    return front.id != 0 && !front.ours && !run_.others_acted && !run_.windows.empty() &&
+           !find(run_.windows, front.id);
+}
+
 // The run's own doing: what it had started has opened a window, or has closed the one that it worked in.
 bool AgentWindow::has_come_by_itself(const DesktopWindow& front) {
-    if (front.id == 0 || front.ours || run_.others_acted) return false;
-    const bool is_new = !run_.windows.empty() && !find(run_.windows, front.id);
-    return is_new || (!is_open(run_.target->window) && front.process == run_.target->process);
+    const bool is_of_its_program = front.process == run_.target->process;
+    if (is_new(front)) return is_of_its_program || !run_.user_acted;
+    return is_of_its_program && front.id != 0 && !front.ours && !run_.others_acted &&
+           !is_open(run_.target->window);
 }
 
 // Some programs only hide a dialog that is closed.
@@ -84,6 +98,11 @@ Result<std::optional<std::string>> AgentWindow::come_to_front(std::stop_token st
                         "so nothing was done. Look at it first, then do what it needs.",
                         front.title));
     }
+    if (run_.target && front.id != 0 && front.id == run_.unclaimed)
+        return fail(
+            fmt::format("the window \"{}\" has opened while the user was working, and may be theirs, so "
+                        "nothing was done. focus_window the one that you mean, then send this step again.",
+                        front.title));
     if (run_.target && windows_.activate(run_.target->window)) {
         if (!system_clock().sleep(250ms, stop)) return fail("Stopped.", FailureKind::stopped);
         if (!windows_.describe(windows_.foreground()).ours) {

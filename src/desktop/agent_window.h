@@ -41,8 +41,10 @@ public:
     Result<Way> way_to_pictured(Point place);
 
 private:
+    void see_windows();
     bool is_open(WindowId window);
     void leave_closed_window();
+    bool is_new(const DesktopWindow& front) const;
     bool has_come_by_itself(const DesktopWindow& front);
     Result<Way> way_through_ours(Point place);
     bool would_get_click(WindowId window, Point place);

@@ -5,6 +5,7 @@
 #include "platform/accessibility.h"
 #include "platform/desktop_windows.h"
 
+#include <chrono>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -55,7 +56,10 @@ struct DesktopState {
 
     // All windows but ours, the topmost first: when it last acted or looked, and on its last picture.
     std::vector<SeenWindow> windows{}, pictured_windows{};
+    std::chrono::steady_clock::time_point looked_at{};
     bool others_acted = false; // since it last acted, another run had mouse and keyboard
+    bool user_acted = false;   // since it last looked, the user had them
+    WindowId unclaimed = 0;    // opened while he had them: by him, or by what the run has done
 
     LastScreenshotRect screenshot{};
     std::shared_ptr<const Picture> picture{}; // that it was given last

@@ -159,6 +159,10 @@ bool WorkingBanner::wait_for_user_idle(std::string_view run_id, Milliseconds qui
     }
 }
 
+Milliseconds WorkingBanner::since_user_acted() {
+    return desktop_.activity.since_user_input().value_or(Milliseconds::max());
+}
+
 void WorkingBanner::note_unsent_text(std::string_view window, bool waits) {
     const std::lock_guard held(lock_);
     if (waits)

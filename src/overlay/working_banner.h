@@ -33,6 +33,7 @@ public:
     void shield_end_run(std::string_view run_id) override;
     bool wait_for_user_idle(std::string_view run_id, Milliseconds quiet, Milliseconds limit,
                             std::stop_token stop) override;
+    Milliseconds since_user_acted() override;
 
     // Told by each of our pages: a field in it has the keyboard, and a text that the user has not sent. Until
     // he does, or has left it alone for a minute, he counts as busy.

@@ -64,6 +64,24 @@ TEST_F(TheWindowOfARun, IsFollowedWhereItLeads) {
     EXPECT_THAT(title_in_front(), HasSubstr("can't be brought back")) << "the film is not meant";
 }
 
+TEST_F(TheWindowOfARun, IsNoneThatTheUserHasOpenedMeanwhile) {
+    const DesktopWindow diary{.id = 11, .title = "Diary", .program = "editor", .process = 110};
+    run.user_acted = true;
+    windows.windows = {diary, letter};
+    EXPECT_EQ(title_in_front(), "Letter");
+
+    windows.windows = {diary, letter};
+    window.look_around();
+    EXPECT_THAT(title_in_front(), HasSubstr("\"Diary\" has opened while the user was working"))
+        << "the run may also have opened it and seen it on its picture";
+    window.set_agent_target_window(letter.id, letter.title);
+    EXPECT_EQ(title_in_front(), "Letter");
+
+    windows.windows = {question, diary, letter};
+    window.look_around();
+    EXPECT_EQ(title_in_front(), "Save changes?") << "which belongs to its program";
+}
+
 TEST_F(TheWindowOfARun, IsClickedOnlyWhereThePictureShowsIt) {
     run.pictured_windows = run.windows;
     EXPECT_TRUE(window.way_to_pictured({10, 10}));

@@ -1,5 +1,6 @@
 #include "end-to-end/running_program.h"
 #include "support/accessible_desktop.h"
+#include "support/hands.h"
 #include "support/scripted_backend.h"
 #include "support/test_keyboard.h"
 
@@ -58,16 +59,23 @@ protected:
 
     Json next_part(const Json& request) {
         const std::string task_text = write_json(request["contents"][0]);
-        const std::lock_guard held(lock);
+        std::unique_lock held(lock);
         results.push_back(request["contents"].back());
         for (auto& [task, calls] : script) {
             if (!task_text.contains(task) || calls.empty()) continue;
             Json next = std::move(calls.front());
             calls.pop_front();
-            return next;
+            if (next != thinks_for_long) return next;
+            is_thinking = true;
+            held.unlock();
+            eventually([&] { return !is_thinking; });
+            return next_part(request);
         }
         return {{"text", "All is done."}};
     }
+
+    const Json thinks_for_long = "until the test lets it go on";
+    std::atomic<bool> is_thinking = false;
 
     AccessibleDesktop desktop;
     TestFolder home;
@@ -151,6 +159,29 @@ TEST_F(AgentOnTheDesktop, LetsOneRunTypeAfterTheOther) {
         const std::string content = form.content();
         return content.contains("notes=" + first + second) || content.contains("notes=" + second + first);
     })) << form.content();
+}
+
+// While the model of one thinks, another works in a window that covers that one's.
+TEST_F(AgentOnTheDesktop, KeepsEachRunInItsOwnProgram) {
+    const OpenProgram letter({"mousepad", "--disable-server"}, "Mousepad");
+    const OrderForm form(home);
+    const auto goes_to = [](std::string_view title) {
+        return call("focus_window", {{"title_contains", title}});
+    };
+    start("order",
+          {goes_to("Order form"), call("click_element", {{"name", "Customer"}}),
+           call("type_text", {{"text", "Ann"}}), call("find_elements", {{"query", "Send order"}}),
+           thinks_for_long, call("type_text", {{"text", " Smith"}}), call("click_element", {{"id", "u1"}})});
+    ASSERT_TRUE(eventually([&] { return is_thinking.load(); }));
+    start("write", {goes_to("Mousepad"), call("press_key", {{"keys", "alt+F10"}}),
+                    call("find_elements", {{"query", "File"}}), call("type_text", {{"text", "Dear Bob"}})});
+    EXPECT_EQ(answer("write"), "All is done.");
+    is_thinking = false;
+    EXPECT_EQ(answer("order"), "All is done.");
+    EXPECT_TRUE(form.comes_to_hold("customer=Ann Smith")) << form.content() << feed();
+    EXPECT_TRUE(form.comes_to_hold("orders=1")) << form.content() << feed();
+    EXPECT_THAT(Hands().accessibility->descendants(letter.window(), {.types = {ControlType::edit}}).value(),
+                testing::Contains(testing::Field(&AccessibleNode::value, "Dear Bob")));
 }
 
 TEST_F(AgentOnTheDesktop, WaitsUntilTheUserHasFinishedTyping) {

@@ -105,6 +105,7 @@ public:
     bool wait_for_user_idle(std::string_view, Milliseconds, Milliseconds, std::stop_token) override {
         return user_is_idle;
     }
+    Milliseconds since_user_acted() override { return Milliseconds::max(); }
     std::atomic<int> shown = 0;
 };
 

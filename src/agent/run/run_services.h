@@ -39,6 +39,7 @@ public:
     // the stop came.
     virtual bool wait_for_user_idle(std::string_view run_id, Milliseconds quiet, Milliseconds limit,
                                     std::stop_token stop) = 0;
+    virtual Milliseconds since_user_acted() = 0; // Milliseconds::max(): a run has used them since
 };
 
 // Everything that runs work with, the same for all of them.

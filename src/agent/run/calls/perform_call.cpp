@@ -27,7 +27,12 @@ ToolOutcome execute(const RunServices& services, const ToolCallContext& context,
                     const Json& args, const Performing& how) {
     DesktopState& desktop = context.desktop;
     AgentWindow window(services.windows, desktop);
-    desktop.others_acted = services.input.have_others_acted(context.run_id);
+    const auto see_who_acted = [&] {
+        desktop.others_acted = services.input.have_others_acted(context.run_id);
+        desktop.user_acted =
+            services.notice.since_user_acted() < system_clock().steady_now() - desktop.looked_at;
+    };
+    see_who_acted();
     const auto looked_at = [&](ToolOutcome outcome, bool has_acted = false) {
         if (how.look_afterwards) how.look_afterwards(outcome);
         if (has_acted)
@@ -37,13 +42,17 @@ ToolOutcome execute(const RunServices& services, const ToolCallContext& context,
         if (outcome.image) desktop.pictured_windows = desktop.windows;
         return outcome;
     };
-    if (tool.record.effect != Effect::desktop) return looked_at(tool.execute_tool(context, args));
+    if (tool.record.effect != Effect::desktop) {
+        ToolOutcome outcome = tool.execute_tool(context, args);
+        see_who_acted(); // it may have waited
+        return looked_at(std::move(outcome));
+    }
 
     std::optional<InputLease::Hold> input;
     const auto take_input = [&]() -> Result<> {
         input.emplace(TRY(wait_for_input(services, context.run_id, how.patience_with_user,
                                          how.when_user_is_busy, context.stop)));
-        desktop.others_acted = services.input.have_others_acted(context.run_id);
+        see_who_acted();
         return {};
     };
     if (const auto taken = take_input(); !taken) return looked_at(tool_error(taken.error()));
