@@ -66,10 +66,7 @@ Json run_status(const Run& run) {
                    {"plan", "no plan recorded - call update_plan if this takes more than a few steps"}};
     if (!ledger.plan.empty()) status["plan"] = format_plan_checklist(ledger);
     if (!ledger.done_when.empty()) status["done_when"] = ledger.done_when;
-    // They stand in the model's own call and in every summary. A small window loses both.
-    constexpr std::uint64_t steps_between_reminders = 8;
-    if (!ledger.notes.empty() && run.watch.steps() % steps_between_reminders == 0)
-        status["notes"] = ledger.newest_notes(400);
+    if (!ledger.notes.empty()) status["notes"] = ledger.newest_notes(400);
     if (run.project_folder) status["project_folder"] = *run.project_folder;
     if (const auto warning = run.watch.warning()) status["warning"] = *warning;
     return status;
