@@ -685,6 +685,25 @@ TEST_F(AnAgentsRun, WorksInTheWindowThatItsUserCameFrom) {
     EXPECT_THAT(first_turn(), AllOf(HasSubstr("Dear Ann"), Not(HasSubstr("Film"))));
 }
 
+TEST_F(AnAgentsRun, LeavesAloneWhatAnotherHasOpenedWhileItLooked) {
+    const DesktopWindow letter{.id = 7, .title = "Dear Ann", .program = "writer", .process = 70},
+        film{.id = 8, .title = "Film", .program = "player", .process = 80};
+    agent.windows.windows = {letter};
+    agent.tools.add("list_windows", [&](const ToolCallContext&, const ToolArguments&) {
+        (void)agent.input.try_acquire_input("copilot");
+        agent.windows.windows = {film, letter};
+        return tool_ok("two");
+    });
+    agent.tools.add("type_text", [&](const ToolCallContext& context, const ToolArguments&) {
+        EXPECT_TRUE(AgentWindow(agent.windows, context.desktop).come_to_front());
+        return tool_ok("typed");
+    });
+    model.calls("list_windows", {}).calls("type_text", {{"text", "a"}}).says("It stands there.");
+    run_agent_task(agent.services, {.source = "main:1", .task = "Go on with this letter", .target_window = 7},
+                   {});
+    EXPECT_EQ(agent.windows.foreground(), letter.id);
+}
+
 TEST_F(AnAgentsRun, LeavesTheDesktopToOthersWhileItsUserIsAsked) {
     agent.tools.add("type_text", [&](const ToolCallContext& context, const ToolArguments&) {
         bool was_free = false;
