@@ -13,9 +13,8 @@ void ApplicationWindow::remember_foreground_window() {
 }
 
 void ApplicationWindow::keep_remembering(std::stop_token stop) {
-    do
-        remember_foreground_window();
-    while (system_clock().sleep(250ms, stop));
+    remember_foreground_window();
+    windows_.follow_changes([this] { remember_foreground_window(); }, std::move(stop));
 }
 
 WindowId ApplicationWindow::remembered() {

@@ -14,7 +14,7 @@ public:
     explicit ApplicationWindow(DesktopWindows& windows) : windows_(windows) {}
 
     void remember_foreground_window();
-    void keep_remembering(std::stop_token stop); // four times a second, until the stop
+    void keep_remembering(std::stop_token stop); // at each change, until the stop
 
     WindowId remembered(); // 0: there was none, or it has closed
     // False when it hasn't the keyboard a moment later.
