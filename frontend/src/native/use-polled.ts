@@ -24,7 +24,9 @@ export function usePolled<Value>(load: () => Promise<Value>, shown: boolean, eve
             try {
                 const value = document.hidden ? undefined : await newest.current();
                 if (over) return;
-                if (value !== undefined) set({ value });
+                // To draw the same again costs more than to ask for it.
+                if (value !== undefined)
+                    set((last) => (JSON.stringify(last) === JSON.stringify({ value }) ? last : { value }));
                 clearTimeout(next);
                 next = window.setTimeout(ask.current, every);
             } catch (failure) {
