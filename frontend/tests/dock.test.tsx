@@ -141,3 +141,14 @@ test("a folder's name is typed into a shell only where it can do nothing there",
     expect(changeOfFolder("powershell", "/it's’")).toBe("Set-Location -LiteralPath '/it''s’’'");
     for (const name of ["/a\x15rm x\r", "/a\\'; x"]) expect(changeOfFolder("bash", name)).toBeUndefined();
 });
+
+test("a terminal's lamp stays lit between the programs of a loop", async () => {
+    const program = new Program();
+    const { lookForPrograms } = await import("../src/pages/main/dock/terminals/sessions");
+    const lit: unknown[] = [];
+    for (const runs of [false, true, false, true, false, false]) {
+        program.answers.pty_busy = () => ({ "terminal-1": runs });
+        lit.push((await lookForPrograms(["terminal-1"]))["terminal-1"]);
+    }
+    expect(lit).toEqual([false, true, true, true, true, false]);
+});

@@ -62,6 +62,16 @@ export async function isBusy(id: string): Promise<boolean> {
     return (await invoke("pty_busy", { ids: [id] }))[id] === true;
 }
 
+let ranProgram: Record<string, boolean> = {};
+
+// For the lamps. A shell that loops runs nothing for a moment between two programs, so a lamp goes out at the second
+// look that finds none.
+export async function lookForPrograms(ids: string[]): Promise<Record<string, boolean>> {
+    const [before, now] = [ranProgram, await invoke("pty_busy", { ids })];
+    ranProgram = now;
+    return Object.fromEntries(ids.map((id) => [id, now[id] || before[id] || false]));
+}
+
 // None for a name that cannot be typed safely: a control character acts as a key, and shells differ on a backslash.
 export function changeOfFolder(kind: ShellInfo["kind"], folder: string): string | undefined {
     if (/[\p{Cc}\\]/u.test(folder)) return undefined;

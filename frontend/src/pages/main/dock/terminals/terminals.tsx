@@ -16,6 +16,7 @@ import {
     focusWanted,
     inFront,
     isBusy,
+    lookForPrograms,
     type Session,
     sessions,
     showSession,
@@ -61,7 +62,7 @@ export function Terminals({ folder, shown }: { folder: string; shown: boolean })
     const [all, front, unfolded] = [sessions.use(), inFront.use(), useUnfolded("terminals")];
     const inSight = unfolded && shown;
     const ids = all.map(({ id }) => id);
-    const busy = usePolled(() => invoke("pty_busy", { ids }), shown && ids.length > 0, 1500).value ?? {};
+    const busy = usePolled(() => lookForPrograms(ids), shown && ids.length > 0, 1500).value ?? {};
     const [closing, setClosing] = useState<string>();
 
     // Unfolded by hand it takes the keyboard; found so at the start it doesn't.
