@@ -1,4 +1,5 @@
 // @vitest-environment jsdom
+import { act, fireEvent, render, screen } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 
 import { readDiff } from "../src/pages/main/dock/changes/diff";
@@ -93,6 +94,37 @@ test("a text that could not be saved stays unsaved, and is there after a crash",
     await after.edited.save();
     expect([disk.content, disk.draft]).toEqual(["one\r\nmine\r\n", null]);
 });
+
+test.each(["fs_read_text_file", "fs_write_text_file"] as const)(
+    "a save that is held up at %s leaves the user's next text alone",
+    async (command) => {
+        const disk = { content: "one\n" };
+        const { edited, unsaved, addLine, leave, program } = await editing(disk);
+        const { afterSaving, UnsavedDialog } = await import("../src/pages/main/dock/viewer/unsaved");
+        const { EditedText } = await import("../src/pages/main/dock/viewer/edited-text");
+        const next = await EditedText.open("/b.txt");
+        let answer = (_: string) => {};
+        const late = new Promise<string>((resolve) => (answer = resolve));
+        program.answers[command] = () => late as Promise<never>;
+        const { unmount } = render(<UnsavedDialog />);
+        const [first, second] = [vi.fn(), vi.fn(leave)];
+
+        addLine("given up");
+        act(() => afterSaving(first));
+        fireEvent.click(screen.getByText("Save"));
+        await vi.waitFor(() => expect(program.called(command).at(-1)).toMatchObject({ path: "/a.txt" }));
+        act(() => afterSaving(second));
+        fireEvent.click(screen.getByText("Discard changes"));
+        next.attend();
+        act(() => next.text.set(edited.text.get().append(edited.text.get())));
+
+        answer("one\n");
+        await act(() => edited.save());
+        expect([first.mock.calls.length, second.mock.calls.length]).toEqual([0, 1]);
+        expect([disk.content, unsaved.get()]).toEqual(["one\n", next]);
+        unmount();
+    },
+);
 
 test("what is typed as the program ends comes back, long or with mixed line ends", async () => {
     const disk: Parameters<typeof editing>[0] = { content: `${"x".repeat(1_200_000)}\na\r\n` };

@@ -33,6 +33,7 @@ export class EditedText implements Unsaved {
     private lineEnd: string; // of what is in the editor
     private began: number;
     private length: number; // of the content, with its line ends
+    private isAttended = false;
     private writes = 0; // begun or ended
     private saving = Promise.resolve(true);
     private keeping: number | undefined;
@@ -60,10 +61,12 @@ export class EditedText implements Unsaved {
 
     // While it is in the editor. Returns the function that ends it.
     attend(): () => void {
+        this.isAttended = true;
         const stop = this.text.watch(this.noteChanges);
         this.noteChanges();
         const closing = listen("closing", this.keepDraft);
         return () => {
+            this.isAttended = false;
             stop();
             clearTimeout(this.keeping);
             void closing.then((stopListening) => stopListening());
@@ -110,9 +113,9 @@ export class EditedText implements Unsaved {
     }
 
     private async write(overwrite: boolean): Promise<boolean> {
-        if (!this.isChanged()) return true;
-        const [text, content] = [this.text.get(), this.content()];
         const found = await invoke("fs_read_text_file", { path: this.path }).catch(() => undefined);
+        if (!this.isChanged()) return true; // perhaps given up meanwhile
+        const [text, content] = [this.text.get(), this.content()];
         this.overtaken.set(!overwrite && found !== undefined && checksum(found) !== this.began);
         if (this.overtaken.get()) return false;
 
@@ -120,7 +123,7 @@ export class EditedText implements Unsaved {
         await invoke("fs_write_text_file", { path: this.path, content }).finally(() => ++this.writes);
         this.file = { lineEnd: this.lineEnd, text };
         [this.began, this.length] = [checksum(content), content.length];
-        this.noteChanges();
+        if (this.isAttended) this.noteChanges(); // else another text is in the editor
         lookAgain();
         return !this.isChanged(); // the user may have typed meanwhile
     }

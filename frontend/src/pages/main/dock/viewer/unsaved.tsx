@@ -14,9 +14,11 @@ export const unsaved = new Store<Unsaved | null>(null);
 // So that quitting from the tray asks too.
 unsaved.watch(() => void invoke("editor_unsaved", { unsaved: unsaved.get() !== null }).catch(() => {}));
 const waitsForSaving = new Store<(() => void) | null>(null);
+let wantedLast: (() => void) | undefined;
 
 // At once, or when the user has saved or given up his changes.
 export function afterSaving(goOn: () => void) {
+    wantedLast = goOn;
     if (unsaved.get()) waitsForSaving.set(goOn);
     else goOn();
 }
@@ -33,7 +35,8 @@ export function UnsavedDialog() {
             onClose={close}
             onGoOn={() => {
                 close();
-                void text.save().then((saved) => saved && goOn());
+                // A slow folder may answer when the user has long turned to something else.
+                void text.save().then((saved) => saved && wantedLast === goOn && goOn());
             }}
             otherwise={
                 <Button
