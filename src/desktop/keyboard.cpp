@@ -10,7 +10,7 @@ namespace {
 
 constexpr Milliseconds between_combos = 30ms;
 constexpr Milliseconds before_paste = 60ms, before_restore = 450ms, between_looks = 5ms;
-constexpr Milliseconds usual_paste = 1s, slowest_program = 10s, longest_loan = 30s;
+constexpr Milliseconds usual_paste = 1s, time_to_ask = 1s, slowest_program = 10s, longest_loan = 30s;
 
 std::vector<std::string> pieces_of(std::string_view text, std::string_view separator) {
     std::vector<std::string> pieces;
@@ -80,7 +80,20 @@ Result<> Keyboard::paste_text(std::string_view text, std::stop_token stop) {
         give_back(*pasted_);
     else
         give_back_later(*pasted_);
+    const bool may_ask = keys.asks_about_lines && text.find_first_of("\n\t") != text.npos;
+    if (read && may_ask && has_asked(window, stop))
+        return fail("Your app asks how to paste the text - answer it there.");
     return read;
+}
+
+// With a dialog: a spreadsheet about the columns, a terminal whether the lines may run.
+bool Keyboard::has_asked(const DesktopWindow& window, const std::stop_token& stop) {
+    const auto deadline = system_clock().steady_now() + time_to_ask;
+    do {
+        const DesktopWindow front = windows_.describe(windows_.foreground());
+        if (front.id != 0 && front.id != window.id && front.process == window.process) return true;
+    } while (system_clock().steady_now() < deadline && system_clock().sleep(between_looks, stop));
+    return false;
 }
 
 Result<Keyboard::Entered> Keyboard::paste_or_type(std::string_view text, std::stop_token stop) {

@@ -37,7 +37,8 @@ public:
                         const std::function<Result<>()>& may_go_on = {});
 
     // Through the clipboard, which is given back soon after, unless somebody copied something meanwhile.
-    // Fails when the program hasn't fetched the text: it has no field that takes one, or it hangs.
+    // Fails when the program hasn't fetched the text: it has no field that takes one, or it hangs. Also when
+    // it asks the user first.
     Result<> paste_text(std::string_view text, std::stop_token stop = {});
     static std::unexpected<Failure> not_taken(); // how it fails then
     enum class Entered { by_paste, by_keys };
@@ -57,6 +58,7 @@ private:
     Result<> wait_until_read(const Paste& paste, const std::stop_token& stop);
     bool is_lent(const Paste& paste); // the clipboard still has our text
     bool is_read(const Paste& paste);
+    bool has_asked(const DesktopWindow& window, const std::stop_token& stop);
     void give_back_later(Paste paste);
     void give_back(const Paste& paste);
 

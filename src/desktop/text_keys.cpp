@@ -22,9 +22,12 @@ constexpr TextKeys code_editor{
 constexpr TextKeys tex_editor{.copy = "", .line_break = code_editor.line_break, .is_editor = true};
 constexpr TextKeys document{.line_break = "enter", .is_document = true};
 // Enter would take what the cell suggests behind the caret.
-constexpr TextKeys sheet{.line_break = "delete, enter", .is_document = true};
-constexpr TextKeys terminal{
-    .meaning = Meaning::shell_commands, .copy = "", .paste = "ctrl+shift+v", .line_break = "enter"};
+constexpr TextKeys sheet{.asks_about_lines = true, .line_break = "delete, enter", .is_document = true};
+constexpr TextKeys terminal{.meaning = Meaning::shell_commands,
+                            .copy = "",
+                            .paste = "ctrl+shift+v",
+                            .asks_about_lines = true,
+                            .line_break = "enter"};
 constexpr TextKeys old_terminal{.meaning = Meaning::shell_commands,
                                 .copy = "",
                                 .paste = "shift+insert",

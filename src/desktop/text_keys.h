@@ -17,6 +17,7 @@ struct TextKeys {
     // When nothing is selected Copy takes the line of the caret, and in some the caret to its beginning.
     bool copies_line = false;
     bool pastes_marked = false;                  // instead of what was copied
+    bool asks_about_lines = false;               // a dialog may come before several lines are pasted
     std::string_view line_break = "shift+enter"; // one combination after the other
     // All that an editor holds is text, and Tab writes a tab there. Elsewhere it goes to the next control.
     bool is_editor = false;

@@ -68,6 +68,19 @@ TEST_F(KeyboardTest, fails_when_nobody_takes_the_text) {
     EXPECT_EQ(input_.done, std::vector<std::string>{"press 2 keys"});
 }
 
+TEST_F(KeyboardTest, does_not_pass_a_question_about_the_lines_for_a_paste) {
+    windows_.windows = {{.id = 1, .program = "gnumeric", .process = 7},
+                        {.id = 2, .program = "gnumeric", .process = 7},
+                        {.id = 3, .program = "gedit", .process = 8}};
+    const auto pastes_although_then_comes = [&](WindowId window) {
+        EXPECT_TRUE(windows_.activate(1));
+        input_.pressed = [&] { EXPECT_TRUE(windows_.activate(window)); };
+        return keyboard_.paste_text("one\ntwo").has_value();
+    };
+    EXPECT_FALSE(pastes_although_then_comes(2));
+    EXPECT_TRUE(pastes_although_then_comes(3));
+}
+
 // The program would paste what is there when it goes on.
 TEST_F(KeyboardTest, leaves_its_text_to_a_program_that_hangs) {
     ASSERT_TRUE(clipboard_.set_text("the user's"));
