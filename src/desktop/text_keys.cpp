@@ -13,13 +13,10 @@ using Meaning = TextKeys::Meaning;
 
 // A page or a form: Enter alone would send a chat's message.
 constexpr TextKeys field;
-// A new line begins with blanks of the editor's own, which the next character replaces.
-constexpr TextKeys editor{.line_break = "enter, shift+home", .is_editor = true};
-// Enter would choose from an open list of completions.
-constexpr TextKeys code_editor{
-    .copies_line = true, .line_break = "esc, enter, shift+home", .is_editor = true};
+constexpr TextKeys editor{.is_editor = true};
+constexpr TextKeys code_editor{.copies_line = true, .is_editor = true};
 // An arrow doesn't leave the caret at the end of a selection there, so nothing is selected for the user.
-constexpr TextKeys tex_editor{.copy = "", .line_break = code_editor.line_break, .is_editor = true};
+constexpr TextKeys tex_editor{.is_editor = true, .is_document = true};
 constexpr TextKeys document{.line_break = "enter", .is_document = true};
 // Enter would take what the cell suggests behind the caret.
 constexpr TextKeys sheet{.asks_about_lines = true, .line_break = "delete, enter", .is_document = true};
@@ -40,9 +37,9 @@ constexpr std::string_view like_vim[] = {"vim",     "gvim",     "vim.gtk3", "vim
                                          "vim.exe", "gvim.exe", "nvim-qt",  "neovide"};
 constexpr std::string_view like_emacs[] = {"emacs", "emacs-gtk", "emacs-lucid", "emacs-pgtk", "xemacs"};
 constexpr std::string_view old_terminals[] = {"xterm", "uxterm", "urxvt", "rxvt", "st"};
-constexpr std::string_view editors_without_completions[] = {"mousepad",    "gedit",      "gnome-text-editor",
-                                                            "notepad.exe", "featherpad", "leafpad",
-                                                            "l3afpad",     "pluma",      "xed"};
+constexpr std::string_view plain_editors[] = {"mousepad",    "gedit",      "gnome-text-editor",
+                                              "notepad.exe", "featherpad", "leafpad",
+                                              "l3afpad",     "pluma",      "xed"};
 constexpr std::string_view sheets[] = {"excel.exe", "gnumeric", "calligrasheets", "et"};
 constexpr std::string_view documents[] = {"winword.exe",   "powerpnt.exe",  "soffice",       "soffice.bin",
                                           "libreoffice",   "abiword",       "wps",           "wpp",
@@ -60,7 +57,7 @@ const TextKeys& text_keys_of(const DesktopWindow& window) {
     if (is_one_of(program, sheets) || class_name == "libreoffice-calc") return sheet;
     if (is_one_of(program, documents)) return document;
     if (program == "texstudio") return tex_editor;
-    if (is_one_of(program, editors_without_completions)) return editor;
+    if (is_one_of(program, plain_editors)) return editor;
     return app_kind_for_exe(program) == AppKind::editor ? code_editor : field;
 }
 

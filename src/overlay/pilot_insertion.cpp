@@ -35,7 +35,7 @@ Result<PilotInsertion::Inserted> PilotInsertion::insert(WindowId target, const s
     // The line end behind a command would run it, which is for the user to do.
     if (keys.meaning == TextKeys::Meaning::shell_commands) fitting = std::string(trim_end(fitting));
     const SeenText seen(screen_, window, fitting, stop);
-    if (by_keys) {
+    if (by_keys && !keys.is_editor) {
         if (!TRY(type(target, fitting, keys, stop)).completed) return Inserted{false};
     } else {
         TRY(keyboard_.paste_or_type(fitting, stop));
@@ -72,8 +72,8 @@ Result<PilotInsertion::Inserted> PilotInsertion::type(WindowId target, std::stri
 Result<> PilotInsertion::type_character(char32_t character, const TextKeys& keys,
                                         const std::stop_token& stop) {
     if (character == U'\n') return keyboard_.press_keys(split_key_combos(keys.line_break), stop);
-    const std::string text =
-        character == U'\t' && !keys.is_editor ? "    " : from_characters({&character, 1});
+    // Tab goes to the next control.
+    const std::string text = character == U'\t' ? "    " : from_characters({&character, 1});
     return keyboard_.type_unicode_text(text, stop, Input::UserMay::press_keys);
 }
 

@@ -33,6 +33,16 @@ TEST_F(PilotInsertionAtWork, TypesIntoAFormWithoutUsingItsButtonsAndWhileTheUser
     EXPECT_THAT(form.content(), testing::HasSubstr("orders=0"));
 }
 
+TEST_F(PilotInsertionAtWork, GivesAnEditorTheTextAsItIs) {
+    const std::string code = "if (late) {\n\tsend();\n\tleave();\n}";
+    ASSERT_TRUE(create_file(folder / "code", ""));
+    const OpenProgram editor({"mousepad", "--disable-server", folder / "code"}, "code");
+    ASSERT_TRUE(insert(code, "type"));
+    ASSERT_TRUE(hands.keyboard.press_key_combo("ctrl+s"));
+    EXPECT_TRUE(eventually([&] { return read_file(folder / "code") == code; }))
+        << read_file(folder / "code").value_or("");
+}
+
 TEST_F(PilotInsertionAtWork, NeverRunsWhatItPastesIntoATerminal) {
     const OpenProgram terminal(
         {"xterm", "-title", "Shell", "-e", "cd '" + folder.path().string() + "'; PS1= exec bash --norc"},
