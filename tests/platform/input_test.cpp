@@ -104,6 +104,11 @@ TEST_P(WhileComposing, typing_goes_past_the_input_method) {
         EXPECT_TRUE(eventually([&] { return typed().ends_with("hello, my friend\n"); })) << typed();
         return !typed().ends_with("\nhello, my friend\n");
     })) << "what the user has begun is lost";
+    std::string much;
+    while (much.size() < 1000)
+        much += "the quick brown fox ";
+    EXPECT_TRUE(input->type_text(much)); // much longer on its way than we need for it
+    EXPECT_TRUE(eventually([&] { return typed().ends_with("\n" + much); })) << typed();
     EXPECT_EQ(chinese.engine(), users);
 }
 

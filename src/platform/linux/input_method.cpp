@@ -20,7 +20,7 @@ using Variant = std::unique_ptr<GVariant, decltype(&g_variant_unref)>;
 
 constexpr int limit = 5'000; // milliseconds: at its first word it reads its dictionaries
 // What was being composed comes by another way than our keys, which would overtake it.
-constexpr Milliseconds time_to_write = 60ms, slowest_change = 300ms, between_looks = 5ms;
+constexpr Milliseconds time_to_write = 60ms, slowest_change = 300ms, between_looks = 5ms, slowest_keys = 30s;
 
 class Fcitx {
 public:
@@ -57,46 +57,63 @@ public:
 
     static bool is_plain(std::string_view engine) { return engine.starts_with("keyboard-"); }
 
+    std::uint32_t process() const {
+        const Variant answer(g_dbus_connection_call_sync(bus_.get(), "org.freedesktop.DBus",
+                                                         "/org/freedesktop/DBus", "org.freedesktop.DBus",
+                                                         "GetConnectionUnixProcessID",
+                                                         g_variant_new("(s)", daemon), G_VARIANT_TYPE("(u)"),
+                                                         G_DBUS_CALL_FLAGS_NONE, limit, nullptr, nullptr),
+                             &g_variant_unref);
+        guint32 process = 0;
+        if (answer) g_variant_get(answer.get(), "(u)", &process);
+        return process;
+    }
+
 private:
+    static constexpr const char* daemon = "org.fcitx.Fcitx5";
+
     Variant ask(const char* method, GVariant* arguments) const {
-        return {g_dbus_connection_call_sync(bus_.get(), "org.fcitx.Fcitx5", "/controller",
-                                            "org.fcitx.Fcitx.Controller1", method, arguments, nullptr,
-                                            G_DBUS_CALL_FLAGS_NO_AUTO_START, limit, nullptr, nullptr),
+        return {g_dbus_connection_call_sync(bus_.get(), daemon, "/controller", "org.fcitx.Fcitx.Controller1",
+                                            method, arguments, nullptr, G_DBUS_CALL_FLAGS_NO_AUTO_START,
+                                            limit, nullptr, nullptr),
                 &g_variant_unref};
     }
 
     Object<GDBusConnection> bus_;
 };
 
-std::shared_ptr<void> put_fcitx_aside() {
+InputMethod::Aside put_fcitx_aside() {
     auto bus = session_bus(nullptr);
-    if (!bus) return nullptr;
+    if (!bus) return {};
     auto fcitx = std::make_unique<Fcitx>(std::move(bus));
     const std::string users = fcitx->engine();
-    if (users.empty() || Fcitx::is_plain(users)) return nullptr;
+    if (users.empty() || Fcitx::is_plain(users)) return {};
     const auto plain = fcitx->plain_keyboard();
-    if (!plain) return nullptr;
+    if (!plain) return {};
     fcitx->choose(*plain);
     for (auto waited = 0ms; fcitx->engine() != *plain && waited < slowest_change; waited += between_looks)
         system_clock().sleep(between_looks);
     system_clock().sleep(time_to_write);
-    return {fcitx.release(), [users](Fcitx* fcitx) {
-                fcitx->choose(users);
-                delete fcitx;
-            }};
+    const auto process = fcitx->process();
+    const auto give_back = [users](Fcitx* fcitx) {
+        fcitx->choose(users);
+        delete fcitx;
+    };
+    return {{fcitx.release(), give_back}, "", process};
 }
 
-// Its daemon has a bus of its own for each display, and a file tells where.
-std::string ibus_address() {
+// Its daemon has a bus of its own for each display, and a file tells where: "IBUS_ADDRESS",
+// "IBUS_DAEMON_PID".
+std::string told_by_ibus(std::string_view name) {
     const auto settings = config_folder();
     const char* display = std::getenv("DISPLAY");
     const auto machine = read_file("/etc/machine-id");
     if (!settings || !display || !machine) return {};
     const std::string number(split(split(display, ":").back(), ".").front());
     const auto told = read_file(*settings / "ibus/bus" / fmt::format("{}-unix-{}", trim(*machine), number));
-    constexpr std::string_view name = "IBUS_ADDRESS=";
     for (const std::string_view line : split_lines(told.value_or("")))
-        if (line.starts_with(name)) return std::string(line.substr(name.size()));
+        if (line.starts_with(name) && line.substr(name.size()).starts_with('='))
+            return std::string(line.substr(name.size() + 1));
     return {};
 }
 
@@ -196,18 +213,33 @@ private:
     std::shared_ptr<Composed> composed_ = std::make_shared<Composed>();
 };
 
-InputMethod::InputMethod() : ibus_(std::make_unique<Ibus>(ibus_address())) {}
+InputMethod::InputMethod() : ibus_(std::make_unique<Ibus>(told_by_ibus("IBUS_ADDRESS"))) {}
 InputMethod::~InputMethod() = default;
 
 InputMethod::Aside InputMethod::put_aside() {
-    if (auto fcitx = put_fcitx_aside()) return {std::move(fcitx), ""};
-    if (!ibus_->runs()) ibus_ = std::make_unique<Ibus>(ibus_address());
+    if (auto fcitx = put_fcitx_aside(); fcitx.held) return fcitx;
+    if (!ibus_->runs()) ibus_ = std::make_unique<Ibus>(told_by_ibus("IBUS_ADDRESS"));
     if (!ibus_->runs()) return {};
+    const auto process = std::uint32_t(std::strtoul(told_by_ibus("IBUS_DAEMON_PID").c_str(), nullptr, 10));
     const std::string users = ibus_->engine();
-    if (users.empty() || users.starts_with("xkb:")) return {};
+    if (users.empty() || users.starts_with("xkb:")) return {nullptr, "", process};
     std::string composed = ibus_->composed();
-    if (!ibus_->choose("xkb:us::eng")) return {};
-    return {{ibus_.get(), [users](Ibus* ibus) { ibus->choose(users); }}, std::move(composed)};
+    if (!ibus_->choose("xkb:us::eng")) return {nullptr, "", process};
+    return {{ibus_.get(), [users](Ibus* ibus) { ibus->choose(users); }}, std::move(composed), process};
+}
+
+// The system counts how often a process was woken, and each key wakes this one.
+void InputMethod::Aside::wait_until_keys_have_passed(Milliseconds guess, const std::stop_token& stop) const {
+    if (process == 0) return;
+    std::string before;
+    const auto start = system_clock().steady_now();
+    for (auto idle_since = start, now = start; now - idle_since < guess && now - start < slowest_keys;
+         now = system_clock().steady_now()) {
+        std::string status = read_file(fmt::format("/proc/{}/status", process)).value_or("");
+        if (status != before) idle_since = now;
+        before = std::move(status);
+        if (!system_clock().sleep(1ms, stop)) return;
+    }
 }
 
 } // namespace zizo

@@ -1,6 +1,10 @@
 #pragma once
 
+#include "base/clock.h"
+
+#include <cstdint>
 #include <memory>
+#include <stop_token>
 #include <string>
 
 namespace zizo {
@@ -16,6 +20,11 @@ public:
     struct Aside {
         std::shared_ptr<void> held; // as long as it is, keys come through as they are; null: none is at work
         std::string dropped;        // what the user was composing, if the input method hasn't written it
+        std::uint32_t process = 0;  // of the input method; of ibus also when nothing was put aside
+
+        // Programs hand it each key and read on before it answers. It has to be idle for as long as we
+        // `guess`.
+        void wait_until_keys_have_passed(Milliseconds guess, const std::stop_token& stop = {}) const;
     };
     Aside put_aside();
 

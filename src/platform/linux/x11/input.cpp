@@ -88,6 +88,8 @@ constexpr Milliseconds key_held = 20ms;
 constexpr Milliseconds layout_kept = 5s;
 constexpr Milliseconds time_to_read = 300ms, slowest_program = 10s, slowest_manager = 2s, time_to_stop = 1s,
                        longest_hold = 500ms;
+// Of an input method, for the next of many keys and for a single one.
+constexpr Milliseconds time_to_compose = 100ms, time_for_one_key = 20ms;
 constexpr std::int64_t most_notches = 1000;
 
 // LibreOffice collects the letters of a word for a moment, but writes an emoji at once.
@@ -205,12 +207,11 @@ private:
         std::string dropped;
         {
             std::lock_guard lock(input_method_lock_);
-            if (!input_method_aside_) {
-                auto aside = input_method_.put_aside();
-                input_method_aside_ = std::move(aside.held);
-                dropped = std::move(aside.dropped);
+            if (!input_method_aside_.held) {
+                input_method_aside_ = input_method_.put_aside();
+                dropped = std::exchange(input_method_aside_.dropped, "");
             }
-            if (!input_method_aside_) return nullptr;
+            if (!input_method_aside_.held) return nullptr;
             ++input_method_holders_;
         }
         std::shared_ptr<void> aside(this, [](DesktopInput* self) { self->give_input_method_back(); });
@@ -218,15 +219,16 @@ private:
         return aside;
     }
 
-    // By the last one who holds it.
+    // By the last one who holds it. Keys that are still on their way would become words after all.
     void give_input_method_back() {
         {
             std::lock_guard lock(input_method_lock_);
             if (input_method_holders_ > 1) return void(--input_method_holders_);
         }
         KeyWatch().wait_until_keys_are_read(time_to_read, slowest_program);
+        input_method_aside_.wait_until_keys_have_passed(time_to_compose);
         std::lock_guard lock(input_method_lock_);
-        if (--input_method_holders_ == 0) input_method_aside_.reset();
+        if (--input_method_holders_ == 0) input_method_aside_.held.reset();
     }
 
     static std::vector<xcb_keysym_t> symbols_of(std::string_view text) {
@@ -268,6 +270,9 @@ private:
                           UserMay user_may) {
         KeyWatch watch;
         std::size_t typed = 0, typeable = 0;
+        // GTK 4 turns the keys around that come before ibus has answered the last one.
+        const bool one_by_one = input_method_aside_.process != 0 &&
+                                watch.program_has_loaded("/gtk-4.0/4.0.0/immodules/libim-ibus.so");
         const auto broken_off = [&](std::string_view why) {
             // It may have been Escape, and then the stop is on its way.
             if (!system_clock().sleep(time_to_stop, stop)) return stopped();
@@ -285,7 +290,12 @@ private:
                     watch.wait_until_keys_are_read(0ms, slowest_program, stop);
                     if (!system_clock().sleep(time_to_read, stop)) return stopped();
                 }
-                typed += TRY(type_row(symbols.subspan(typed, typeable - typed), watch));
+                const auto row = std::min(typeable - typed, one_by_one ? 1 : characters_in_a_row);
+                typed += TRY(type_row(symbols.subspan(typed, row), watch));
+                if (one_by_one) {
+                    watch.wait_until_keys_are_read(0ms, slowest_program, stop);
+                    input_method_aside_.wait_until_keys_have_passed(time_for_one_key, stop);
+                }
                 continue;
             }
             const auto more = make_typeable(symbols.subspan(typed), watch, stop);
@@ -330,7 +340,7 @@ private:
         };
         bool shifted = false, line_ends = false;
         std::size_t count = 0;
-        while (!line_ends && count < std::min(symbols.size(), characters_in_a_row)) {
+        while (!line_ends && count < symbols.size()) {
             const xcb_keysym_t symbol = symbols[count++];
             const auto stroke = layout_.stroke_for(symbol);
             if (std::exchange(shifted, stroke->shift) != stroke->shift) move_key(shift, shifted);
@@ -461,7 +471,7 @@ private:
     std::mutex acting_;
     std::mutex input_method_lock_;
     InputMethod input_method_;
-    std::shared_ptr<void> input_method_aside_;
+    InputMethod::Aside input_method_aside_;
     int input_method_holders_ = 0;
     TypingLayout layout_;
     std::optional<Point> aimed_at_; // the hand that has just allowed a click may still be moving the mouse

@@ -1,6 +1,7 @@
 // Raw key and button events of XInput 2, through XCB.
 #include "platform/linux/x11/key_watch.h"
 
+#include "base/files.h"
 #include "platform/desktop_windows.h"
 #include "platform/linux/x11/window_tree.h"
 
@@ -49,6 +50,10 @@ bool KeyWatch::keyboard_has_moved() {
 }
 
 std::string KeyWatch::program() { return program_of_process(process()); }
+
+bool KeyWatch::program_has_loaded(std::string_view library) {
+    return read_file(fmt::format("/proc/{}/maps", process())).value_or("").contains(library);
+}
 
 std::uint32_t KeyWatch::process() { return ProcessQuestion(x_, std::array{first_focus_}).answer().front(); }
 

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <stop_token>
 #include <string>
+#include <string_view>
 
 namespace zizo {
 
@@ -19,6 +20,7 @@ public:
     bool user_has_pressed();
     bool keyboard_has_moved(); // to another program than the one that had it at first
     std::string program();     // that had it
+    bool program_has_loaded(std::string_view library);
 
     // Until the program with the keyboard has come to the last key that was pressed. False: it hangs, or
     // the stop came. One that can't be asked has to be idle for as long as we `guess`.
