@@ -1,5 +1,6 @@
 #include "desktop/elements.h"
 #include "support/accessible_desktop.h"
+#include "support/chinese_input.h"
 #include "support/hands.h"
 #include "support/pretended_desktop.h"
 
@@ -158,19 +159,35 @@ TEST(Elements, are_written_for_the_model) {
     EXPECT_EQ(capitalize_first("été"), "Été");
 }
 
-TEST(Elements, of_a_text_editor_can_be_found_and_filled) {
+class TextEditor : public testing::TestWithParam<bool> {};
+
+TEST_P(TextEditor, can_be_found_and_filled) {
+    const bool writes_chinese = GetParam();
     AccessibleDesktop desktop;
-    const OpenProgram editor({"mousepad", "--disable-server"}, "Mousepad");
+    std::optional<ChineseInput> chinese;
+    if (writes_chinese) chinese.emplace(ChineseInput::Method::fcitx5);
+    const OpenProgram editor(
+        {"env", writes_chinese ? "GTK_IM_MODULE=fcitx" : "GTK_IM_MODULE=", "mousepad", "--disable-server"},
+        "Mousepad");
     Hands hands;
     ASSERT_TRUE(hands.come_to_find("", "edit"));
     ASSERT_TRUE(hands.elements.set_value({"", "edit", {}}, "Dear Ann,\nĝis! 🚀"));
     EXPECT_TRUE(hands.come_to_find("dear ann,\nĝis! 🚀"));
     ASSERT_TRUE(hands.elements.set_value({"dear ann", "edit", {}}, "Another text"));
     EXPECT_TRUE(hands.come_to_find("another text"));
+    EXPECT_TRUE(!chinese || chinese->engine() == "pinyin");
+    ASSERT_TRUE(hands.keyboard.press_key_combo("ctrl+a"));
+    ASSERT_TRUE(hands.keyboard.type_unicode_text("hello, my friend: "));
+    ASSERT_TRUE(hands.keyboard.paste_text("a pasted text"));
+    EXPECT_TRUE(hands.come_to_find("hello, my friend: a pasted text"));
     ASSERT_TRUE(hands.elements.perform_action({"About", "menuitem", {}}, ElementAction::invoke));
     EXPECT_TRUE(eventually(
         [&] { return hands.windows->describe(hands.windows->foreground()).title.contains("About"); }));
 }
+
+INSTANTIATE_TEST_SUITE_P(, TextEditor, testing::Bool(), [](const auto& info) {
+    return info.param ? "of_a_user_who_writes_chinese" : "of_any_user";
+});
 
 TEST(Elements, of_a_page_in_a_browser_can_be_found_and_filled) {
     AccessibleDesktop desktop;
