@@ -15,8 +15,11 @@ using Meaning = TextKeys::Meaning;
 constexpr TextKeys field;
 constexpr TextKeys editor{.is_editor = true};
 constexpr TextKeys code_editor{.copies_line = true, .is_editor = true};
-// An arrow doesn't leave the caret at the end of a selection there, so nothing is selected for the user.
-constexpr TextKeys tex_editor{.is_editor = true, .is_document = true};
+// Nothing is selected for the user there: notes are copied without a sign of their headings and links, and in
+// TeXstudio an arrow doesn't leave the caret at the end of a selection.
+constexpr TextKeys marked_up{.is_editor = true, .is_document = true};
+// Its usual paste joins the lines.
+constexpr TextKeys lyx{.paste = "ctrl+shift+v", .is_editor = true, .is_document = true};
 constexpr TextKeys document{.line_break = "enter", .is_document = true};
 // Enter would take what the cell suggests behind the caret.
 constexpr TextKeys sheet{.asks_about_lines = true, .line_break = "delete, enter", .is_document = true};
@@ -44,6 +47,7 @@ constexpr std::string_view sheets[] = {"excel.exe", "gnumeric", "calligrasheets"
 constexpr std::string_view documents[] = {"winword.exe",   "powerpnt.exe",  "soffice",       "soffice.bin",
                                           "libreoffice",   "abiword",       "wps",           "wpp",
                                           "calligrawords", "calligrastage", "desktopeditors"};
+constexpr std::string_view marked_up_editors[] = {"texstudio", "zim", "gnote"};
 
 } // namespace
 
@@ -56,7 +60,8 @@ const TextKeys& text_keys_of(const DesktopWindow& window) {
     if (app_kind_for_exe(program) == AppKind::terminal || class_name.contains("term")) return terminal;
     if (is_one_of(program, sheets) || class_name == "libreoffice-calc") return sheet;
     if (is_one_of(program, documents)) return document;
-    if (program == "texstudio") return tex_editor;
+    if (program == "lyx") return lyx;
+    if (is_one_of(program, marked_up_editors)) return marked_up;
     if (is_one_of(program, plain_editors)) return editor;
     return app_kind_for_exe(program) == AppKind::editor ? code_editor : field;
 }

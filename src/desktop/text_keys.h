@@ -19,8 +19,8 @@ struct TextKeys {
     bool pastes_marked = false;                  // instead of what was copied
     bool asks_about_lines = false;               // a dialog may come before several lines are pasted
     std::string_view line_break = "shift+enter"; // one combination after the other
-    // All that an editor holds is text. It may close brackets, complete words and indent lines, so what is
-    // typed there doesn't arrive as it was meant.
+    // All that an editor holds is text, unless it is for documents too. It may close brackets, complete words
+    // and indent lines, so what is typed there doesn't arrive as it was meant.
     bool is_editor = false;
     bool is_document = false; // with pictures, tables, styles or cells
 };
