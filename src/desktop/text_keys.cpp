@@ -40,9 +40,9 @@ constexpr std::string_view like_vim[] = {"vim",     "gvim",     "vim.gtk3", "vim
                                          "vim.exe", "gvim.exe", "nvim-qt",  "neovide"};
 constexpr std::string_view like_emacs[] = {"emacs", "emacs-gtk", "emacs-lucid", "emacs-pgtk", "xemacs"};
 constexpr std::string_view old_terminals[] = {"xterm", "uxterm", "urxvt", "rxvt", "st"};
-constexpr std::string_view plain_editors[] = {"mousepad",    "gedit",      "gnome-text-editor",
-                                              "notepad.exe", "featherpad", "leafpad",
-                                              "l3afpad",     "pluma",      "xed"};
+constexpr std::string_view plain_editors[] = {"mousepad",   "gedit",   "gnome-text-editor", "notepad.exe",
+                                              "featherpad", "leafpad", "l3afpad",           "pluma",
+                                              "xed",        "retext"};
 constexpr std::string_view sheets[] = {"excel.exe", "gnumeric", "calligrasheets", "et"};
 constexpr std::string_view documents[] = {"winword.exe",   "powerpnt.exe",  "soffice",       "soffice.bin",
                                           "libreoffice",   "abiword",       "wps",           "wpp",
