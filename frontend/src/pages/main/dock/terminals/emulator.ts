@@ -51,6 +51,18 @@ function tellFocus() {
     invoke("terminal_focused", { focused }).catch(tellFailure);
 }
 
+// It would come and go with each line, and have the page drawn three times for it. While the mouse is over the terminal
+// it stays, so that is never told to end.
+function keepScrollbar(place: HTMLElement) {
+    const scrolled = place.querySelector(".xterm-scrollable-element")!;
+    scrolled.dispatchEvent(new MouseEvent("mouseover"));
+    place.addEventListener(
+        "mouseleave",
+        (event) => event.target === scrolled && event.stopPropagation(),
+        true,
+    );
+}
+
 export class Emulator {
     private readonly terminal = new Terminal({
         allowProposedApi: true, // for the widths of Unicode 11
@@ -82,6 +94,7 @@ export class Emulator {
         terminal.unicode.activeVersion = "11";
         terminal.attachCustomKeyEventHandler((event) => this.isForTheShell(event));
         terminal.open(place);
+        keepScrollbar(place);
         place.addEventListener("paste", (event) => this.paste(event), true);
         for (const change of ["focus", "blur"]) terminal.textarea!.addEventListener(change, tellFocus);
         this.fitPlace();
