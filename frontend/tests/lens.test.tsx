@@ -105,6 +105,16 @@ describe("the Lens", () => {
         vi.useRealTimers();
     });
 
+    test("names the program as the desktop does, also when the element is told before that name", async () => {
+        let answer = (_: string) => {};
+        program.answers.application_name = () => new Promise((resolve) => (answer = resolve));
+        const context = { ...invoice.context, process_name: "browser.bin", window_title: "Garden - Browser" };
+        program.emit("trigger-ask", { ...invoice, context });
+        program.emit("hover-element", { ...invoice, context: { ...context } });
+        await act(async () => answer("Browser for the Web"));
+        expect(document.querySelector("header")!.textContent).toMatch(/^GardenBrowser for the Web · /);
+    });
+
     test("asks with what is pointed at, mentioned and linked", async () => {
         program.emit("hover-dwell", { ...invoice, x: 1 });
         program.answers.resolve_mention = ({ kind }) =>

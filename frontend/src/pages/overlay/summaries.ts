@@ -7,7 +7,7 @@ const internalName =
     /^(?:chrome legacy window|chrome_(?:widgetwin|renderwidgethost)\w*|intermediate d3d window|default ime|msctfime ui|desktop|program manager|gtk\w+)$/i;
 // They only hold other things. Those from "panel" on are what Linux programs call such.
 const emptyRole =
-    /^(?:pane|document|group|window|custom|client|panel|filler|frame|section|invalid|unknown|redundant object)$/i;
+    /^(?:pane|document(?: \w+)?|static|group|window|custom|client|panel|filler|frame|section|invalid|unknown|redundant object)$/i;
 
 const known = (name: string) => (internalName.test(name.trim()) ? "" : name.trim());
 export const dotted = (...texts: string[]): string => texts.filter(Boolean).join(" · ");
@@ -38,7 +38,8 @@ export function application({ context }: HoverPayload): { name: string; title: s
     const name = names.get(nameKey(context)) || program.charAt(0).toUpperCase() + program.slice(1);
     const title = known(context.window_title.replace(/ @ QRect\(.*?\)\s*/, " ")); // as Plasma's desktop has it
     const [, before = "", suffix = title] = /^(.*)\s[-–—|]\s(.*)$/.exec(title) ?? [];
-    return { name, title: suffix.toLowerCase() === name.toLowerCase() ? before.trim() : title };
+    const isName = name.toLowerCase().startsWith(suffix.toLowerCase()); // perhaps a shorter one
+    return { name, title: isName ? before.trim() : title };
 }
 
 export function applicationSummary(hover: HoverPayload): string {

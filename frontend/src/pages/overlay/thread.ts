@@ -33,8 +33,7 @@ export const hover = new Store<HoverPayload>({
     hwnd: 0,
 });
 hover.watch(async () => {
-    const { context } = hover.get();
-    if ((await learnName(context)) && hover.get().context === context) hover.set({ ...hover.get() });
+    if (await learnName(hover.get().context)) hover.set({ ...hover.get() });
 });
 export const turns = new Store<readonly Turn[]>([]);
 export const conversation = new Store<string | null>(null);
