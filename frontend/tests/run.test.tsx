@@ -409,6 +409,22 @@ test("a failure is told once, and the way on is still there after a restart", as
     expect(program.called("agent_run").at(-1)).toMatchObject({ task: "continue", source: "main:1" });
 });
 
+test.each(["before", "after"])(
+    "a first job that fails %s its filing goes on in the same chat",
+    async (order) => {
+        let fail = (_: Error) => {};
+        program.answers.agent_run = () => new Promise((_, reject) => (fail = reject)) as never;
+        await say("Write letters");
+        const isFiled = () => program.emit("run-filed", { source: "main:1", conversation_id: "c9" });
+        if (order === "after") isFiled();
+        await act(async () => fail(new Error("No model answers.")));
+        if (order === "before") act(isFiled);
+        await user.type(field(), "{Enter}");
+        expect(program.called("agent_run")).toHaveLength(2);
+        expect(program.called("set_conversation_id").at(-1)).toEqual({ id: "c9" });
+    },
+);
+
 test("words that look like ours are still the model's", () => {
     const told = [
         line.plan(1, "Rename a → b", "Check x · y"),

@@ -20,7 +20,7 @@ Result<ChatReply> send_chat(BackendClient& client, OpenConversation& open, const
 void file_agent_run(BackendClient& client, const AgentLogRequest& run, const TellPlace& tell,
                     std::stop_token stop) {
     auto conversation = backend_log_agent_run(client, run, stop);
-    tell(conversation ? std::optional(*conversation) : std::nullopt);
+    if (tell) tell(conversation ? std::optional(*conversation) : std::nullopt);
     while (!conversation) {
         const auto user = client.current_user();
         const bool has_left = !run.user.empty() && (!user || user->id != run.user);
@@ -29,10 +29,9 @@ void file_agent_run(BackendClient& client, const AgentLogRequest& run, const Tel
     }
 }
 
-void log_act_run_task(BackendClient& client, Workers& workers, AgentLogRequest run) {
-    workers.run([&client, run = std::move(run)](std::stop_token stop) {
-        file_agent_run(
-            client, run, [](const std::optional<std::string>&) {}, stop);
+void log_act_run_task(BackendClient& client, Workers& workers, AgentLogRequest run, TellPlace tell) {
+    workers.run([&client, run = std::move(run), tell = std::move(tell)](std::stop_token stop) {
+        file_agent_run(client, run, tell, std::move(stop));
     });
 }
 

@@ -39,7 +39,7 @@ Result<ChatReply> send_chat(BackendClient& client, OpenConversation& open, const
 using TellPlace = std::function<void(const std::optional<std::string>& conversation)>;
 void file_agent_run(BackendClient& client, const AgentLogRequest& run, const TellPlace& tell,
                     std::stop_token stop);
-// Nobody waits for it, and nobody learns of a failure.
-void log_act_run_task(BackendClient& client, Workers& workers, AgentLogRequest run);
+// Nobody waits for it.
+void log_act_run_task(BackendClient& client, Workers& workers, AgentLogRequest run, TellPlace tell = {});
 
 } // namespace zizo

@@ -71,7 +71,10 @@ std::unexpected<Failure> failure_of_run(const RunServices& services, const OpenC
                       .task = task,
                       .result = "⚠️ " + std::string(first_characters(end.text, 600)),
                       .status = status_in_history(end.kind),
-                      .user = turn.user});
+                      .user = turn.user},
+                     [&events = services.events, source](const std::optional<std::string>& place) {
+                         events.emit("run-filed", FiledRun{source, place});
+                     });
     return fail(std::move(end.text));
 }
 

@@ -2,7 +2,7 @@ import { asked } from "../../../content/asked";
 import { withoutCode } from "../../../content/friendly-error";
 import type { ChatReply, HistoryMessage } from "../../../native/records";
 import { invoke, sentence } from "../../../native/shell";
-import { Filing } from "../../../run/filing";
+import { Filing, whenFailureIsFiled } from "../../../run/filing";
 import type { Run } from "../../../run/run";
 import { tell, tellFailure } from "../../../ui/notices";
 import { Store } from "../../../ui/store";
@@ -227,6 +227,11 @@ export class Conversation {
             }
             become({ failure: withoutCode(sentence(failure)) });
             changeTab(this.tab, { lamp: "failed" });
+            if (road.run && this.subject === null)
+                whenFailureIsFiled(
+                    road.run.get().id,
+                    (subject) => this.subject ?? changeTab(this.tab, { subject }),
+                );
             await lookAtSession();
         }
     }
