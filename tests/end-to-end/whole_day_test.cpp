@@ -100,7 +100,8 @@ TEST_F(AWholeDay, HasNoBarrierInAnyViewOrSetting) {
 
 TEST_F(AWholeDay, AnApprovalLeavesTheKeyboardWhereTheUserTypes) {
     const auto windows = desktop_windows();
-    const auto terminal = ChildProcess::start(VirtualDesktop::dies_with_us({"xterm", "-T", "Elsewhere"}));
+    const auto terminal =
+        ChildProcess::start(VirtualDesktop::dies_with_us({"xterm", "-T", "Elsewhere", "-e", "cat"}));
     std::optional<WindowId> elsewhere;
     ASSERT_TRUE(eventually([&] {
         for (const DesktopWindow& window : windows->list())

@@ -66,7 +66,7 @@ TEST(Clipboard, knows_which_program_has_read_it) {
     auto ours = desktop_clipboard();
     XConnection x;
     const WindowId here = open_window(x, {"Here"});
-    const OpenProgram terminal({"xterm", "-title", "There"}, "There");
+    const OpenProgram terminal({"xterm", "-title", "There", "-e", "cat"}, "There");
     ASSERT_TRUE(ours->set_text("text"));
     ASSERT_EQ(desktop_clipboard()->text(), "text");
     EXPECT_EQ(ours->times_read_by(terminal.window()), 0u);

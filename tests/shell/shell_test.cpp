@@ -256,7 +256,8 @@ public:
 private:
     DesktopWindows& windows_;
     Result<ChildProcess> program_ = ChildProcess::start(
-        VirtualDesktop::dies_with_us({"xterm", "-T", "Editor", "-geometry", "60x15+780+420"}), {});
+        VirtualDesktop::dies_with_us({"xterm", "-T", "Editor", "-geometry", "60x15+780+420", "-e", "cat"}),
+        {});
 };
 
 TEST(WindowsOnADesktop, ComeToTheUserWithoutHisKeyboardAndTakeItWhenHeAsks) {

@@ -5,6 +5,7 @@ import { invoke } from "../native/shell";
 import { Button } from "../ui/button";
 import { tellFailure } from "../ui/notices";
 import { plainName } from "../ui/plain-name";
+import { checksum } from "./checksum";
 import { sizeText } from "./size-text";
 
 // A file that came with an answer, as the program writes it into a block of its own.
@@ -20,8 +21,7 @@ const trimmed = (value: unknown) => (typeof value === "string" ? value.trim() : 
 
 // A file out of an earlier answer is saved once, and that one is opened from there on: the user may have changed it.
 async function savedOnce({ name, b64 }: CarriedFile): Promise<string> {
-    const sum = await crypto.subtle.digest("SHA-256", new TextEncoder().encode(name + b64));
-    const key = `saved-file:${btoa(String.fromCharCode(...new Uint8Array(sum)))}`;
+    const key = `saved-file:${checksum(b64)}:${b64.length}:${name}`;
     const path = localStorage.getItem(key);
     if (path && (await invoke("fs_mentioned_files", { paths: [path] })).length > 0) return path;
     const saved = await invoke("zizo_file_save", { name, b64 });

@@ -1,5 +1,6 @@
 import { Text } from "@codemirror/state";
 
+import { checksum } from "../../../../content/checksum";
 import { invoke, listen } from "../../../../native/shell";
 import { tellFailure } from "../../../../ui/notices";
 import { Store } from "../../../../ui/store";
@@ -7,12 +8,6 @@ import { lookAgain } from "../fresh";
 import { nameOf } from "../paths";
 import { type Unsaved, unsaved } from "./unsaved";
 import { draft } from "./viewed";
-
-// FNV-1a, also of a text that goes on.
-function checksum(text: string, sum = 0x811c9dc5 | 0): number {
-    for (let at = 0; at < text.length; ++at) sum = Math.imul(sum ^ text.charCodeAt(at), 0x01000193);
-    return sum;
-}
 
 // Where line ends are mixed, a carriage return stays as a character of its line: no line changes by being saved.
 function linesOf(content: string) {
