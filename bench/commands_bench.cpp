@@ -3,6 +3,7 @@
 #include "agent/tools/commands/background_jobs.h"
 #include "agent/tools/commands/run_command.h"
 #include "base/files.h"
+#include "base/login_environment.h"
 #include "measure.h"
 #include "support/tool_calls.h"
 
