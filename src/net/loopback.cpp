@@ -79,7 +79,11 @@ bool Socket::is_other_end_of_this_user() const {
 
 ClientWatch::ClientWatch(const Socket& socket, std::stop_token stop)
     : either_(std::move(stop), left_.get_token()),
-      watching_([this, connection = socket.descriptor()](std::stop_token end) { watch(connection, end); }) {}
+      watching_([this, connection = socket.descriptor()](std::stop_token end) { watch(connection, end); }) {
+    // Whoever has gone already is told of at once: what is ready would be handed to nobody.
+    pollfd gone{socket.descriptor(), POLLRDHUP, 0};
+    if (poll(&gone, 1, 0) > 0) left_.request_stop();
+}
 
 void ClientWatch::watch(int connection, std::stop_token end) {
     const StopDescriptor ended(end);
