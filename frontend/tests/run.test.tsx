@@ -245,16 +245,22 @@ test("an answer is shown before the history has a place for it, and what is said
     tell("main:1", line.calls("write_file", "Writing a.txt"));
     tell("main:1", line.result("Created a.txt"));
     tell("main:1", line.ends("done"));
-    await act(async () => ends["main:1"]!({ text: "Written", conversation_id: null, is_being_filed: true }));
+    await act(async () => ends["main:1"]!({ text: "Written", conversation_id: null, filing: "f1" }));
     expect(await screen.findByText("Written")).toBeTruthy();
     await say("Print them");
     expect(program.called("agent_run")).toHaveLength(1);
-    program.emit("run-filed", { source: "main:1", conversation_id: "c9" });
+    program.emit("run-filed", { filing: "f1", conversation_id: "c9" });
     await waitFor(() => expect(program.called("agent_run")).toHaveLength(2));
     expect(program.called("set_conversation_id").at(-1)).toEqual({ id: "c9" });
 
+    // The event may also overtake the reply.
+    program.emit("run-filed", { filing: "f2", conversation_id: "c9" });
+    await act(async () => ends["main:1"]!({ text: "Printed", conversation_id: null, filing: "f2" }));
+    await say("And post them");
+    expect(program.called("agent_run")).toHaveLength(3);
+
     // What was done can still be read when only the history knows the answer.
-    await finish("main:1", "Printed");
+    await finish("main:1", "Posted");
     program.answers.get_conversation_messages = () => [
         { id: "1", role: "user", content: "[Project folder: /a]\n\nWrite letters", created_at: "" },
         { id: "2", role: "assistant", content: "Written", created_at: "" },
@@ -415,7 +421,7 @@ test.each(["before", "after"])(
         let fail = (_: Error) => {};
         program.answers.agent_run = () => new Promise((_, reject) => (fail = reject)) as never;
         await say("Write letters");
-        const isFiled = () => program.emit("run-filed", { source: "main:1", conversation_id: "c9" });
+        const isFiled = () => program.emit("run-filed", { filing: "main:1", conversation_id: "c9" });
         if (order === "after") isFiled();
         await act(async () => fail(new Error("No model answers.")));
         if (order === "before") act(isFiled);

@@ -15,11 +15,11 @@ namespace zizo {
 struct ChatReply {
     std::string text;
     std::optional<std::string> conversation_id{}; // where the turn was filed
-    std::optional<bool> is_being_filed{};         // the event "run-filed" will tell where
+    std::optional<std::string> filing{};          // under way: the event "run-filed" names it, and tells where
 
     static constexpr auto fields() {
         return record(field("text", &ChatReply::text), field("conversation_id", &ChatReply::conversation_id),
-                      field("is_being_filed", &ChatReply::is_being_filed).left_out());
+                      field("filing", &ChatReply::filing).left_out());
     }
 };
 

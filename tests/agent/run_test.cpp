@@ -452,10 +452,11 @@ TEST_F(AnAgentsRun, AnswersBeforeASlowHistoryHasNamedItsConversation) {
     const auto reply =
         agent_run(agent.services, open, open.begin_turn(), {.source = "main:1", .task = "Hello"}, {});
     EXPECT_EQ(reply->text, "Hello.");
-    EXPECT_TRUE(reply->is_being_filed);
+    ASSERT_TRUE(reply->filing);
     goes_on = true;
     EXPECT_TRUE(eventually([&] { return agent.events.told().back().first == "run-filed"; }));
-    EXPECT_EQ(agent.events.told().back().second, R"({"source":"main:1","conversation_id":"c7"})");
+    EXPECT_EQ(agent.events.told().back().second,
+              R"({"filing":")" + *reply->filing + R"(","conversation_id":"c7"})");
     EXPECT_EQ(open.current_conversation(), "c7");
 }
 

@@ -290,11 +290,11 @@ export interface SheetWindow {
 export interface ChatReply {
     text: string;
     conversation_id: string | null;
-    is_being_filed?: boolean; // "run-filed" tells where
+    filing?: string; // under way: "run-filed" names it, and tells where
 }
 
 export interface FiledRun {
-    source: string;
+    filing: string; // of a failed run: its source
     conversation_id: string | null; // null: it could not be filed
 }
 

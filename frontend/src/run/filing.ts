@@ -1,22 +1,25 @@
 import type { ChatReply, FiledRun } from "../native/records";
 
 const awaited = new Map<string, (conversation: string | null) => void>();
-const early = new Map<string, string | null>(); // of runs whose failure the page has yet to hear of
+const early = new Map<string, string | null>(); // of runs whose end the page has yet to hear of
 
-export function noteFiled({ source, conversation_id }: FiledRun) {
-    const tell = awaited.get(source);
-    awaited.delete(source);
+export function noteFiled({ filing, conversation_id }: FiledRun) {
+    const tell = awaited.get(filing);
+    awaited.delete(filing);
     if (tell) tell(conversation_id);
-    else early.set(source, conversation_id);
+    else early.set(filing, conversation_id);
+}
+
+function whenFiled(filing: string, tell: (conversation: string | null) => void) {
+    const place = early.get(filing);
+    early.delete(filing);
+    if (place === undefined) awaited.set(filing, tell);
+    else tell(place);
 }
 
 // The history has a run that failed as well. Nothing waits for its place, as not every failure gets one.
 export function whenFailureIsFiled(source: string, found: (conversation: string) => void) {
-    const tell = (conversation: string | null) => void (conversation && found(conversation));
-    const place = early.get(source);
-    early.delete(source);
-    if (place === undefined) awaited.set(source, tell);
-    else tell(place);
+    whenFiled(source, (conversation) => void (conversation && found(conversation)));
 }
 
 // An answer is shown while the history may still be looking for its place. What is said next in the same conversation
@@ -24,9 +27,9 @@ export function whenFailureIsFiled(source: string, found: (conversation: string)
 export class Filing {
     private underWay = Promise.resolve();
 
-    follow({ is_being_filed }: ChatReply, source: string, found: (conversation: string) => void) {
-        if (!is_being_filed) return;
-        const filed = new Promise<string | null>((resolve) => awaited.set(source, resolve));
+    follow({ filing }: ChatReply, found: (conversation: string) => void) {
+        if (!filing) return;
+        const filed = new Promise<string | null>((resolve) => whenFiled(filing, resolve));
         this.underWay = filed.then((conversation) => void (conversation && found(conversation)));
     }
 

@@ -1,6 +1,7 @@
 #include "agent/run/agent_run.h"
 
 #include "agent/progress.h"
+#include "base/encoding.h"
 #include "base/text.h"
 #include "base/waiting.h"
 
@@ -9,11 +10,11 @@ namespace zizo {
 namespace {
 
 struct FiledRun {
-    std::string source;
+    std::string filing; // of a failed run: its source
     std::optional<std::string> conversation_id; // none: it could not be filed
 
     static constexpr auto fields() {
-        return record(field("source", &FiledRun::source),
+        return record(field("filing", &FiledRun::filing),
                       field("conversation_id", &FiledRun::conversation_id));
     }
 };
@@ -21,15 +22,16 @@ struct FiledRun {
 // A new tab learns its conversation from the reply. Where the history takes its time, the answer doesn't wait
 // for it, and the place follows as an event.
 ChatReply filed_reply(const RunServices& services, OpenConversation& open, const OpenConversation::Turn& turn,
-                      const std::string& source, AgentLogRequest log) {
+                      AgentLogRequest log) {
     constexpr Milliseconds patience = 1s;
     ChatReply reply{log.result, std::nullopt};
     OneAnswer<std::optional<std::string>> filed;
-    services.workers.run([&backend = services.backend, &events = services.events, &open, turn, source,
+    const std::string filing = random_uuid(); // the next run in this tab may end before the event comes
+    services.workers.run([&backend = services.backend, &events = services.events, &open, turn, filing,
                           log = std::move(log), answer = filed.sender()](std::stop_token stop) {
         const auto tell = [&](const std::optional<std::string>& place) {
             if (place) open.end_turn(turn, *place);
-            if (!answer.send(place)) events.emit("run-filed", FiledRun{source, place});
+            if (!answer.send(place)) events.emit("run-filed", FiledRun{filing, place});
         };
         file_agent_run(backend, log, tell, std::move(stop));
     });
@@ -37,7 +39,7 @@ ChatReply filed_reply(const RunServices& services, OpenConversation& open, const
     if (place)
         reply.conversation_id = *place;
     else if (place.error() == decltype(filed)::Missing::timed_out)
-        reply.is_being_filed = true;
+        reply.filing = filing;
     return reply;
 }
 
@@ -51,7 +53,7 @@ std::string status_in_history(RunEnd::Kind kind) {
 ChatReply answer_of_run(const RunServices& services, OpenConversation& open,
                         const OpenConversation::Turn& turn, const std::string& source,
                         const std::string& task, RunEnd end) {
-    return filed_reply(services, open, turn, source,
+    return filed_reply(services, open, turn,
                        {.conversation_id = turn.conversation,
                         .task = task,
                         .result = std::move(end.text),

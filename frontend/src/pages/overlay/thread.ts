@@ -118,7 +118,7 @@ async function takeTurn(begun: Omit<Turn, "id" | "from">, answer: (become: Becom
         const reply = await answer(become);
         const goOnIn = (id: string) => user === users && conversation.set(id);
         if (reply.conversation_id) goOnIn(reply.conversation_id);
-        filing.follow(reply, turn.run?.get().id ?? "", goOnIn);
+        filing.follow(reply, goOnIn);
         become({ answer: reply.text.trim() || (turn.run ? "(done)" : "(no answer)") });
         return true;
     } catch (failure) {

@@ -207,7 +207,7 @@ export class Conversation {
             this.underWay = "";
             this.keepTyped();
             become({ answer: reply.text });
-            this.filing.follow(reply, road.run?.get().id ?? "", (subject) => {
+            this.filing.follow(reply, (subject) => {
                 changeTab(this.tab, { subject });
                 void refreshConversations();
             });
