@@ -76,8 +76,21 @@ export function signedIn(): Answers {
     };
 }
 
+// A page that is gone does nothing more; else what it wanted to do later would reach the next test's program.
+function endTimersWithTheirPage() {
+    const start = globalThis.setTimeout;
+    const started: ReturnType<typeof start>[] = [];
+    globalThis.setTimeout = ((...given: Parameters<typeof start>) => {
+        const timer = start(...given);
+        started.push(timer);
+        return timer;
+    }) as typeof start;
+    afterEach(() => started.splice(0).forEach(clearTimeout));
+}
+
 // What jsdom lacks and every page uses.
 export function prepareWindow() {
+    endTimersWithTheirPage();
     beforeEach(() => {
         localStorage.clear();
         sessionStorage.clear();
