@@ -15,7 +15,7 @@ namespace zizo {
 struct ChatReply {
     std::string text;
     std::optional<std::string> conversation_id{}; // where the turn was filed
-    std::optional<std::string> filing{};          // under way: the event "run-filed" names it, and tells where
+    std::optional<std::string> filing{}; // under way: the event "run-filed" names it, and tells where
 
     static constexpr auto fields() {
         return record(field("text", &ChatReply::text), field("conversation_id", &ChatReply::conversation_id),

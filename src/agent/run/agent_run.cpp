@@ -10,7 +10,7 @@ namespace zizo {
 namespace {
 
 struct FiledRun {
-    std::string filing; // of a failed run: its source
+    std::string filing;                         // of a failed run: its source
     std::optional<std::string> conversation_id; // none: it could not be filed
 
     static constexpr auto fields() {
