@@ -26,30 +26,52 @@ struct ShieldShow {
 WorkingBanner::WorkingBanner(Desktop desktop, Events& events, WindowPreferences& preferences,
                              RunRegistries& runs, const InputLease& input, Clock& clock)
     : desktop_(desktop), events_(events), preferences_(preferences), registries_(runs), input_(input),
-      clock_(clock) {}
+      clock_(clock), choice_(choice()) {
+    events_.listen("window-prefs", [this](std::string_view) { follow_choice(); });
+}
+
+std::string WorkingBanner::choice() const {
+    return normalize_working_banner(preferences_.load_window_prefs().working_banner);
+}
 
 void WorkingBanner::shield_begin_run(std::string_view run_id, std::string_view task) {
-    {
-        const std::lock_guard held(lock_);
-        runs_[std::string(run_id)].task = task;
-    }
-    if (normalize_working_banner(preferences_.load_window_prefs().working_banner) == "always")
-        shield_show(run_id);
+    const std::lock_guard held(lock_);
+    Run& run = runs_[std::string(run_id)];
+    run.task = task;
+    if (!is_shown(run)) return;
+    follow_runs();
+    show_banner(run_id, run);
 }
 
 void WorkingBanner::shield_show(std::string_view run_id) {
     const std::lock_guard held(lock_);
     Run& run = runs_[std::string(run_id)];
-    if (std::exchange(run.shown, true)) return;
+    const bool was_shown = is_shown(run);
+    run.acts = true;
+    if (was_shown) return;
     follow_runs();
-    if (normalize_working_banner(preferences_.load_window_prefs().working_banner) != "never")
-        show_banner(run_id, run);
+    if (choice_ != "never") show_banner(run_id, run);
+}
+
+void WorkingBanner::follow_choice() {
+    const std::lock_guard held(lock_);
+    const std::string now = choice();
+    if (std::exchange(choice_, now) == now) return; // a banner that the user has closed stays closed
+    follow_runs();
+    const auto is_told = [&](const auto& run) {
+        return run.second.listens || (now != "never" && is_shown(run.second));
+    };
+    const auto run = std::ranges::find_if(runs_, is_told);
+    if (run == runs_.end())
+        desktop_.windows.hide(banner);
+    else
+        show_banner(run->first, run->second);
 }
 
 void WorkingBanner::shield_show_microphone(std::string_view run_id) {
     const std::lock_guard held(lock_);
     Run& run = runs_[std::string(run_id)];
-    run.shown = run.listens = true;
+    run.listens = true;
     follow_runs();
     show_banner(run_id, run);
     tell_of_microphone();
@@ -81,12 +103,10 @@ void WorkingBanner::shield_end_run(std::string_view run_id) {
     preferences_.save_banner_position();
 }
 
-bool WorkingBanner::is_any_shown() const {
-    return std::ranges::any_of(runs_, [](const auto& run) { return run.second.shown; });
-}
+bool WorkingBanner::is_shown(const Run& run) const { return run.acts || run.listens || choice_ == "always"; }
 
 void WorkingBanner::follow_runs() {
-    if (!is_any_shown()) {
+    if (std::ranges::none_of(runs_, [this](const auto& run) { return is_shown(run.second); })) {
         desktop_.windows.hide(banner);
         escape_ = nullptr; // other programs need it
     } else if (!escape_) {

@@ -42,9 +42,11 @@ public:
 private:
     struct Run {
         std::string task;
-        bool shown = false, listens = false;
+        bool acts = false, listens = false;
     };
-    bool is_any_shown() const;
+    std::string choice() const;
+    void follow_choice();
+    bool is_shown(const Run& run) const; // Escape stops it, also where the banner never comes
     bool is_user_writing();
     void follow_runs(); // with the lock held
     void show_banner(std::string_view run_id, const Run& run);
@@ -61,6 +63,7 @@ private:
     Clock& clock_;
 
     std::mutex lock_;
+    std::string choice_;
     std::map<std::string, Run, std::less<>> runs_;
     std::map<std::string, std::chrono::steady_clock::time_point, std::less<>>
         unsent_texts_;               // by their windows, with the time of their last change

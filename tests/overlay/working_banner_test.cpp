@@ -37,6 +37,22 @@ private:
     std::function<void()> pressed_;
 };
 
+// The banner listens to the preferences.
+class HeardEvents : public RecordedEvents {
+public:
+    void listen(std::string_view name, std::function<void(std::string_view)> listener) override {
+        EXPECT_EQ(name, "window-prefs");
+        listener_ = std::move(listener);
+    }
+    void emit_json(std::string_view name, std::string payload) override {
+        if (name == "window-prefs" && listener_) listener_(payload);
+        RecordedEvents::emit_json(name, std::move(payload));
+    }
+
+private:
+    std::function<void(std::string_view)> listener_;
+};
+
 class TheWorkingBanner : public testing::Test {
 protected:
     TheWorkingBanner() { windows.windows["shield"].frame = {0, 0, 460, 48}; }
@@ -57,7 +73,7 @@ protected:
     }
 
     TestFolder folder;
-    RecordedEvents events;
+    HeardEvents events;
     RecordedWindows windows;
     PretendedScreen screen;
     OneKey escape;
@@ -102,6 +118,25 @@ TEST_F(TheWorkingBanner, IsTheUsersChoiceButEscapeAlwaysStopsARun) {
     prefer("always");
     banner.shield_begin_run("main:2", "Book a table");
     EXPECT_TRUE(is_visible());
+}
+
+TEST_F(TheWorkingBanner, FollowsTheUsersChoiceAlsoWhileARunIsAtWork) {
+    banner.shield_begin_run("main:1", "Read a page");
+    prefer("always");
+    EXPECT_TRUE(is_visible() && escape.is_held());
+    prefer("auto");
+    EXPECT_FALSE(is_visible() || escape.is_held()) << "it uses neither mouse nor keyboard";
+
+    banner.shield_show("main:1");
+    prefer("never");
+    EXPECT_FALSE(is_visible());
+    EXPECT_TRUE(escape.is_held());
+    prefer("auto");
+    EXPECT_TRUE(is_visible());
+
+    windows.hide("shield"); // by the key in it
+    preferences.stealth_set(false);
+    EXPECT_FALSE(is_visible());
 }
 
 TEST_F(TheWorkingBanner, LetsEscapeStopTheRunThatActsAndElseAllOfThem) {
