@@ -73,8 +73,9 @@ build_pages() {
     fi
     install_node_packages frontend
     say "Building the pages"
+    local begun=$(date +%s.%N) # what is saved from now on may not be in them
     (cd frontend && npm run --silent build -- --logLevel warn >&2)
-    touch "$built"
+    touch -d "@$begun" "$built"
 }
 
 # A release, unless BUILD_TYPE names another of CMake's or SANITIZE a preset. Again after new packages: CMake may find
