@@ -4,6 +4,8 @@
 #include "base/log.h"
 #include "base/text.h"
 
+#include <ranges>
+
 namespace zizo {
 
 namespace {
@@ -177,6 +179,10 @@ LinkInfo Bridge::link_info() {
 
 LinkInfo Bridge::link_set_accept_tasks(bool accept) {
     settings.change([&](LinkConfig& config) { config.accept_tasks = accept; });
+    if (accept) return link_info();
+    const auto all = tasks.link_tasks();
+    for (const LinkTask& task : all | std::views::reverse) // or the next one would start first
+        if (task.direction == LinkDirection::from_browser) handoffs.cancel(task.id);
     return link_info();
 }
 

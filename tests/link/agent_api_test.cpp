@@ -205,6 +205,19 @@ TEST_F(AgentApiServer, EndsWhatRunsWhenItIsSwitchedOff) {
     EXPECT_THAT(runs.agent_active_runs(), IsEmpty());
 }
 
+TEST_F(AgentApiServer, EndsWhatRunsOnTheDesktopWhenThatIsNoLongerAllowed) {
+    PretendedExtension browser(*this);
+    auto reading = std::async([&] { return call("browser_read_page", {}); });
+    const Json task = browser.next();
+    auto working = std::async([&] { return call("desktop_task", {{"task", "Tidy up"}}); });
+    EXPECT_TRUE(eventually([&] { return prompts().contains("api:2"); }));
+    api.agent_api_set(true, false);
+    EXPECT_THAT(working.get(), StartsWith("! "));
+    EXPECT_THAT(runs.agent_active_runs(), IsEmpty());
+    browser.send("result", {{"id", task["id"]}, {"ok", true}, {"result", "Table 5"}});
+    EXPECT_EQ(reading.get(), "Table 5");
+}
+
 TEST_F(AgentApiServer, StopsADesktopTaskThatNeverEnds) {
     auto answer = std::async([&] { return call("desktop_task", {{"task", "Tidy up"}}); });
     EXPECT_TRUE(eventually([&] { return clock.sleepers() == 2; })); // the other looks after silent tasks

@@ -128,6 +128,15 @@ TEST_F(TasksFromTheBrowser, HaveFailedWhenTheRunSaysThatItFellShort) {
     EXPECT_EQ(bridge.tasks.find("b")->status, LinkTaskStatus::done);
 }
 
+TEST_F(TasksFromTheBrowser, EndWhenTheUserWantsNoneAnyMore) {
+    give({"a", "b", "c"});
+    ASSERT_TRUE(eventually([&] { return bridge.tasks.link_tasks().size() == 3; }));
+    bridge.link_set_accept_tasks(false);
+    EXPECT_TRUE(eventually([&] { return bridge.tasks.link_clear_finished().empty(); }));
+    EXPECT_THAT(runs.agent_active_runs(), IsEmpty());
+    EXPECT_THAT(prompts(), Not(Contains(Key("browser:c"))));
+}
+
 TEST_F(TasksFromTheBrowser, EndWithTheLastLinkedBrowser) {
     give({"a", "b", "c"});
     browser.heard();

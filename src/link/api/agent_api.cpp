@@ -128,9 +128,12 @@ Json AgentApi::answer(const Json& message, const AgentApiConfig& config, std::st
                   {"serverInfo", {{"name", "zizo"}, {"version", version_}}},
                   {"instructions", instructions}}}};
     if (method == "tools/list") return {{"result", {{"tools", agent_api_tools_list(config.allow_desktop)}}}};
-    if (method == "tools/call")
+    if (method == "tools/call") {
+        const bool is_on_desktop = text_member(params, "name") == "desktop_task";
+        const AnyStop end(std::move(stop), is_on_desktop ? config.desktop_revoked : std::stop_token());
         return {{"result", tools_.agent_api_tools_call(config.allow_desktop, params, std::move(client_left),
-                                                       std::move(stop))}};
+                                                       end.token())}};
+    }
     return {{"error", {{"code", -32601}, {"message", "method not found: " + method}}}};
 }
 

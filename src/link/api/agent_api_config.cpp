@@ -19,6 +19,7 @@ AgentApiConfig AgentApiSettings::agent_api_config_load() {
     const std::lock_guard held(lock_);
     AgentApiConfig config = loaded();
     config.revoked = revoke_.get_token();
+    config.desktop_revoked = revoke_desktop_.get_token();
     return config;
 }
 
@@ -27,18 +28,21 @@ void AgentApiSettings::allow(bool enabled, bool allow_desktop) {
     loaded().enabled = enabled;
     loaded().allow_desktop = enabled && allow_desktop;
     agent_api_config_save();
-    if (!enabled) revoke(std::move(held));
+    if (!enabled)
+        revoke(std::move(held), revoke_);
+    else if (!allow_desktop)
+        revoke(std::move(held), revoke_desktop_);
 }
 
 void AgentApiSettings::renew_token() {
     std::unique_lock held(lock_);
     loaded().token = agent_api_generate_token();
     agent_api_config_save();
-    revoke(std::move(held));
+    revoke(std::move(held), revoke_);
 }
 
-void AgentApiSettings::revoke(std::unique_lock<std::mutex> held) {
-    std::stop_source old = std::exchange(revoke_, {});
+void AgentApiSettings::revoke(std::unique_lock<std::mutex> held, std::stop_source& what) {
+    std::stop_source old = std::exchange(what, {});
     held.unlock(); // whoever is stopped may ask for the settings
     old.request_stop();
 }

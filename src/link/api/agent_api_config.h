@@ -15,7 +15,8 @@ namespace zizo {
 struct AgentApiConfig {
     bool enabled = false, allow_desktop = false;
     std::string token{};
-    std::stop_token revoked{}; // stops when there is a new token, or all is switched off
+    std::stop_token revoked{};         // stops when there is a new token, or all is switched off
+    std::stop_token desktop_revoked{}; // stops when no tasks on the desktop are wanted any more
 
     static constexpr auto fields() {
         using C = AgentApiConfig;
@@ -35,7 +36,7 @@ public:
     void renew_token();
 
 private:
-    void revoke(std::unique_lock<std::mutex> held);
+    void revoke(std::unique_lock<std::mutex> held, std::stop_source& what);
     AgentApiConfig& loaded();
     void agent_api_config_save();
 
@@ -43,7 +44,7 @@ private:
     Secrets& secrets_;
     std::mutex lock_;
     std::optional<AgentApiConfig> config_; // with the token revealed
-    std::stop_source revoke_;
+    std::stop_source revoke_, revoke_desktop_;
 };
 
 } // namespace zizo
