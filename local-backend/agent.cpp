@@ -1,11 +1,29 @@
 #include "base/waiting.h"
 #include "local-backend/endpoints.h"
+#include "local-backend/personal.h"
 
 namespace zizo {
 
 namespace {
 
-Result<Json> step(const Call& call) { return call.services.answers.agent_step(call.body, call.stop); }
+// From the first turn, so that all steps of a run begin alike.
+std::string task_of(const Json& request) {
+    const Json& turns = list_member(request, "contents");
+    if (turns.empty()) return "";
+    for (const Json& part : list_member(turns.front(), "parts")) {
+        const std::string text = text_member(part, "text").value_or("");
+        if (const std::size_t task = text.rfind("[TASK]"); task != std::string::npos)
+            return text.substr(task);
+    }
+    return "";
+}
+
+Result<Json> step(const Call& call) {
+    // Only a run has a context. Others want sound written down, and nothing else of the user in it.
+    const bool is_run = call.body.contains("promptContext");
+    const std::string known = is_run ? TRY(what_is_known(call, task_of(call.body))) : "";
+    return call.services.answers.agent_step(call.body, known, call.stop);
+}
 
 std::string event(const Json& data) { return "data: " + write_json(data) + "\n\n"; }
 

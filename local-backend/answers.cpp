@@ -72,8 +72,9 @@ bool is_told(std::string_view environment, const Json& contents) {
            });
 }
 
-std::string agent_instruction(const Json& request) {
+std::string agent_instruction(const Json& request, std::string_view known = {}) {
     std::string text = text_member(request, "system").value_or("");
+    if (!known.empty()) text += fmt::format("\n\n{}", known);
     const Json* context = member(request, "promptContext");
     const auto environment = context ? text_member(*context, "environment") : std::nullopt;
     if (environment && !is_told(*environment, list_member(request, "contents")))
@@ -216,7 +217,7 @@ Result<std::string> Answers::chat(const Json& conversation, std::string_view kno
     return answer;
 }
 
-Result<Json> Answers::agent_step(const Json& request, std::stop_token stop) {
+Result<Json> Answers::agent_step(const Json& request, std::string_view known, std::stop_token stop) {
     const Json& contents = list_member(request, "contents");
     const Json& tools = list_member(request, "tools");
     if (holds_sound(contents)) return listen(request, stop);
@@ -226,7 +227,7 @@ Result<Json> Answers::agent_step(const Json& request, std::stop_token stop) {
                     {"modelUsed", "rules"}};
 
     const auto messages = [&](Sight sight) {
-        return gemini_to_openai_messages(agent_instruction(request), contents, sight);
+        return gemini_to_openai_messages(agent_instruction(request, known), contents, sight);
     };
     Completion completion = TRY(ask(messages, tools, ignore, stop));
     Json parts = agent_parts(without_thoughts(completion.text), std::move(completion.calls));

@@ -28,7 +28,7 @@ public:
                              std::stop_token stop);
 
     // One model turn of the agent: an object with its `parts`, `promptVersion` and `modelUsed`.
-    Result<Json> agent_step(const Json& request, std::stop_token stop);
+    Result<Json> agent_step(const Json& request, std::string_view known, std::stop_token stop);
     // A turn without tools, handed on as it comes.
     Result<std::string> agent_answer(const Json& request,
                                      const std::function<void(std::string_view)>& on_piece,

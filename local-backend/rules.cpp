@@ -17,8 +17,8 @@ namespace zizo {
 
 const std::string_view how_to_connect_a_model =
     "No model is connected yet, so only a few fixed rules answer. To connect one, start the program with "
-    "`ZIZO_MODEL_URL` set to the address of a chat-completions server, on this computer or elsewhere; "
-    "`docs/connect-a-model.md` tells how.";
+    "`ZIZO_MODEL_URL` set to the address of a chat-completions server, on this computer or elsewhere. Or set "
+    "one up in Settings, under My AI model.";
 
 namespace {
 

@@ -419,9 +419,13 @@ protected:
         const auto answer = backend_chat(*client, request, {});
         return answer ? answer->text.value_or("") : answer.error().sentence;
     }
-    Result<Json> step(const Json& contents) {
+    Result<Json> step(const Json& contents, std::optional<Json> prompt_context = {}) {
         const std::string said = write_json(contents), declarations = write_json(tools);
-        return backend_agent_step(*client, {.system = "Be good", .contents = {said}, .tools = declarations},
+        return backend_agent_step(*client,
+                                  {.system = "Be good",
+                                   .contents = {said},
+                                   .tools = declarations,
+                                   .prompt_context = std::move(prompt_context)},
                                   {});
     }
     Json asked() const { return parse_json(model.last_request().body).value(); }
@@ -620,6 +624,21 @@ TEST_F(ConnectedToAModel, MendsTheCallsOfSmallModels) {
         EXPECT_EQ((*turn)["modelUsed"], "small-1");
     }
     EXPECT_EQ(asked()["tools"].size(), 2u);
+    EXPECT_EQ(asked()["messages"][0]["content"], "Be good");
+}
+
+TEST_F(ConnectedToAModel, KnowsItsUserInChatsAndRunsAlike) {
+    connect();
+    answers({{{"content", "Yes"}}});
+    ASSERT_TRUE(
+        memory_api(*client, "PUT", "/api/profile", Json{{"profile", {{"about", "Makes boats"}}}}, {}));
+    chat("Remember that the boat is called Wanda.");
+    const auto told = testing::AllOf(HasSubstr("Makes boats"), HasSubstr("Wanda"));
+    chat("Where is it?");
+    EXPECT_THAT(asked()["messages"][0].dump(), told);
+    ASSERT_TRUE(step(task, Json::object()));
+    EXPECT_THAT(asked()["messages"][0].dump(), told);
+    ASSERT_TRUE(step(task)); // such as for words that were said in a call
     EXPECT_EQ(asked()["messages"][0]["content"], "Be good");
 }
 
