@@ -10,7 +10,15 @@ import { Badge, Lamp } from "../../../ui/marks";
 import { tellFailure } from "../../../ui/notices";
 import type { SettingRow } from "../../../ui/setting";
 import { TextList } from "../../../ui/text-list";
-import { cancelSignIn, signIn, signInWithToken, signOut, useSession, useSigningIn } from "../account/session";
+import {
+    cancelSignIn,
+    signIn,
+    signInWithToken,
+    signOut,
+    useOwnBackend,
+    useSession,
+    useSigningIn,
+} from "../account/session";
 import { ForgetAll } from "./forget-all";
 import {
     addMemory,
@@ -23,8 +31,23 @@ import {
     useWhyNotPersonal,
 } from "./personal";
 
+const withToken: SettingRow = {
+    name: "Sign in with an access token",
+    why: "From the same service, for when no browser can be used here.",
+    below: (
+        <DraftField
+            label="Access token"
+            type="password"
+            autoComplete="off"
+            value=""
+            onFinish={(token) => token.trim() && void signInWithToken(token.trim())}
+        />
+    ),
+};
+
 function useSignedOut(): readonly SettingRow[] {
     const now = useSigningIn();
+    const isOwnBackend = useOwnBackend(); // which gives no token to read
     const waits = now.state === "in the browser";
     return [
         {
@@ -42,19 +65,7 @@ function useSignedOut(): readonly SettingRow[] {
                 </>
             ),
         },
-        {
-            name: "Sign in with an access token",
-            why: "From the same service, for when no browser can be used here.",
-            below: (
-                <DraftField
-                    label="Access token"
-                    type="password"
-                    autoComplete="off"
-                    value=""
-                    onFinish={(token) => token.trim() && void signInWithToken(token.trim())}
-                />
-            ),
-        },
+        ...(isOwnBackend === false ? [withToken] : []),
     ];
 }
 
@@ -152,7 +163,7 @@ export function useAccount(): readonly SettingRow[] {
         },
         {
             name: "Remember what you tell Zizo",
-            why: "Notes from your chats help with later ones.",
+            why: "Say “Remember that …” in a chat, and later answers take it into account.",
             control: <Switch on={remembers} onChange={setRemembers} />,
         },
         {

@@ -143,7 +143,7 @@ export function useAgentSafety(): readonly SettingRow[] {
         {
             name: "Unrestricted commands",
             why: guard.unrestricted
-                ? "No command is refused or asked about. A wrong one can delete your files."
+                ? "No command is refused or asked about for its risk. A wrong one can delete your files."
                 : "Commands that would destroy files or this system are refused, risky ones asked about.",
             control: (
                 <Unrestricted on={guard.unrestricted} onChange={(unrestricted) => set({ unrestricted })} />

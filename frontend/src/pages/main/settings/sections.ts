@@ -49,7 +49,7 @@ export const sections: readonly Section[] = [
         id: "account",
         name: "Account",
         icon: CircleUser,
-        about: "Who you are for Zizo, on all your devices.",
+        about: "Who you are for Zizo, and what it knows about you.",
         useRows: useAccount,
     },
     {

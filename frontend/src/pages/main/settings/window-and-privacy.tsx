@@ -33,7 +33,7 @@ export function useWindowAndPrivacy(): readonly SettingRow[] {
         },
         {
             name: "Banner while Zizo works",
-            why: "When it matters: while Zizo uses the mouse and the keyboard.",
+            why: "When it matters: while Zizo uses the mouse and the keyboard. An open microphone always shows it.",
             control: (
                 <Segment
                     options={banner}

@@ -20,6 +20,7 @@ import {
 export function useWriting(): readonly SettingRow[] {
     const { enabled, picky, dictionary, disabledRules, ignored } = writingSettings.use();
     const [showsRules, setShowsRules] = useState(false);
+    const active = rules.filter((rule) => !disabledRules.includes(rule.id) && (picky || !rule.picky));
     const changeWord = (index: number, word: string | null) => {
         const old = dictionary[index];
         if (old !== undefined) removeWord(old);
@@ -57,7 +58,7 @@ export function useWriting(): readonly SettingRow[] {
         },
         {
             name: "Rules",
-            why: `${rules.filter(({ id }) => !disabledRules.includes(id)).length} of ${rules.length} are on.`,
+            why: `${active.length} of ${rules.length} are on.`,
             control: (
                 <Button kind="line" aria-expanded={showsRules} onClick={() => setShowsRules(!showsRules)}>
                     {showsRules ? "Hide rules" : "Choose rules"}
