@@ -115,8 +115,8 @@ function Unrestricted({ on, onChange }: { on: boolean; onChange: (on: boolean) =
                     onGoOn={() => answer(true)}
                 >
                     <p>
-                        Zizo then also runs commands that can delete your files or this system, and does not
-                        ask before. What you never allow stays forbidden.
+                        Zizo then also runs commands that can delete your files or this system. It asks before
+                        them only under “Ask first”. What you never allow stays forbidden.
                     </p>
                 </Dialog>
             )}
