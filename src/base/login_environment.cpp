@@ -47,7 +47,7 @@ bool LoginEnvironment::is_known() const {
 
 void LoginEnvironment::read(std::stop_token stop) {
     constexpr auto longest = 5min; // some start-up files wait for a network
-    auto environment = read_shell_environment(shell_, longest, std::move(stop));
+    auto environment = read_shell_environment(shell_, ours_, longest, std::move(stop));
     {
         const std::lock_guard held(lock_);
         if (environment) known_ = std::move(*environment);
@@ -60,11 +60,13 @@ const Environment& login_environment(std::stop_token stop) { return of_this_user
 
 bool is_login_environment_known() { return of_this_user().is_known(); }
 
-Result<Environment> read_shell_environment(const fs::path& shell, Milliseconds limit, std::stop_token stop) {
+Result<Environment> read_shell_environment(const fs::path& shell, const Environment& given,
+                                           Milliseconds limit, std::stop_token stop) {
     // Many people extend their PATH in the file for interactive shells. These files may print something of
     // their own.
     const std::string begin = "zizo-" + new_tree_mark();
-    const ProcessSpec spec{.arguments = {shell, "-i", "-l", "-c", "printf " + begin + "; exec env -0"}};
+    const ProcessSpec spec{.arguments = {shell, "-i", "-l", "-c", "printf " + begin + "; exec env -0"},
+                           .whole_environment = given};
     const auto finished = TRY(run_process(spec, {.limit = limit, .keep_head = 8 << 20}, stop));
     const std::string& said = finished.output.head;
     const auto at = said.find(begin);

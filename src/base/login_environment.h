@@ -36,7 +36,8 @@ private:
 const Environment& login_environment(std::stop_token stop = {});
 bool is_login_environment_known();
 
-Result<Environment> read_shell_environment(const std::filesystem::path& shell, Milliseconds limit,
-                                           std::stop_token stop = {});
+// What `shell` makes of `given`.
+Result<Environment> read_shell_environment(const std::filesystem::path& shell, const Environment& given,
+                                           Milliseconds limit, std::stop_token stop = {});
 
 } // namespace zizo

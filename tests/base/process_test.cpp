@@ -232,14 +232,15 @@ TEST(TheLoginShell, TellsItsEnvironmentWhateverElseItPrints) {
     };
     const auto talkative =
         write_shell("talkative", "#!/bin/sh\necho WELCOME=x\nexport TOOLS='a\nb'\nshift 2\nexec sh \"$@\"\n");
-    const auto environment = read_shell_environment(talkative, 1h);
+    const auto environment = read_shell_environment(talkative, our_environment(), 1h);
     ASSERT_TRUE(environment);
     EXPECT_EQ(environment->at("TOOLS"), "a\nb");
     EXPECT_FALSE(environment->contains("WELCOME"));
     EXPECT_FALSE(environment->contains("PWD"));
 
-    EXPECT_FALSE(read_shell_environment(write_shell("hanging", "#!/bin/sh\nsleep 1000\n"), 50ms));
-    EXPECT_FALSE(read_shell_environment("/bin/false", 1h));
+    EXPECT_FALSE(
+        read_shell_environment(write_shell("hanging", "#!/bin/sh\nsleep 1000\n"), our_environment(), 50ms));
+    EXPECT_FALSE(read_shell_environment("/bin/false", our_environment(), 1h));
 
     const auto slow = write_shell(
         "slow",
