@@ -85,10 +85,9 @@ TEST_F(AJob, IsNotDoneWhileItsFileLiesWhereTheUserDoesNotLook) {
     EXPECT_THAT(agent.run("Write a packing list").text,
                 AllOf(HasSubstr("Done."), HasSubstr(misplaced.string())));
     EXPECT_EQ(ending(), Ending::fell_short);
-    AgentAtWork started_again(clock);
-    started_again.model.says("Hello.");
-    started_again.run("Hello");
-    EXPECT_TRUE(is_there(misplaced));
+    model.says("Hello.");
+    agent.run("Hello");
+    EXPECT_TRUE(is_there(misplaced)) << "the next job leaves it for now";
 
     // What a command has made is not the user's either, but its script has served.
     model.gives(
