@@ -57,6 +57,7 @@ inline int run_shell(const Scripts& scripts, const ShellTest& test, VirtualDeskt
                                    .floats = window == "shield",
                                    .centred = true,
                                    .resizable = true,
+                                   .minimizable = window == "main",
                                    .in_taskbar = window == "main"});
         files["/" + window + ".html"] =
             "<html><head><script src=\"/" + window + ".js\"></script></head><body></body></html>";

@@ -261,7 +261,8 @@ private:
 };
 
 TEST(WindowsOnADesktop, ComeToTheUserWithoutHisKeyboardAndTakeItWhenHeAsks) {
-    const char* ready = "tell('ready')";
+    const char* ready = "shell.listen('minimize', () => shell.invoke('plugin:window|minimize'))"
+                        ".then(() => tell('ready'))";
     in_own_process({{"main", ready}, {"shield", ready}}, [](Shell& shell, Told& told) {
         EXPECT_EQ(told.next(), "\"ready\"");
         EXPECT_EQ(told.next(), "\"ready\"");
@@ -277,21 +278,36 @@ TEST(WindowsOnADesktop, ComeToTheUserWithoutHisKeyboardAndTakeItWhenHeAsks) {
                 numbers_of(Reply<xcb_get_property_reply_t>(xcb_get_property_reply(*x, asked, nullptr)));
             return value.empty() ? -1 : int(value.front());
         };
+        const auto would_begin_minimized = [x = std::make_shared<XConnection>()](WindowId window) {
+            const auto asked =
+                xcb_get_property(*x, 0, xcb_window_t(window), XCB_ATOM_WM_HINTS, XCB_ATOM_WM_HINTS, 0, 9);
+            const auto hints =
+                numbers_of(Reply<xcb_get_property_reply_t>(xcb_get_property_reply(*x, asked, nullptr)));
+            return hints.size() > 2 && hints[2] == 3; // ICCCM 4.1.2.4
+        };
         const auto is_here = [&] {
             const OwnWindow main = *shell.state("main");
-            return main.visible && !main.minimized && workspace(main.id) == workspace(0);
+            return main.visible && !main.minimized && !windows->describe(main.id).minimized &&
+                   workspace(main.id) == workspace(0);
         };
-        for (const std::vector<std::string>& leave :
-             {std::vector<std::string>{"xdotool", "windowminimize", std::to_string(shell.state("main")->id)},
-              std::vector<std::string>{"xdotool", "set_desktop", "1"}}) {
-            ASSERT_TRUE(run_process({.arguments = leave}));
-            EXPECT_TRUE(eventually([&] { return !is_here(); }));
+        const auto xdotool = [](std::string what, std::string argument) {
+            EXPECT_TRUE(run_process({.arguments = {"xdotool", what, argument}}));
+        };
+        const std::pair<const char*, std::function<void()>> ways_to_leave[] = {
+            {"minimised by the desktop",
+             [&] { xdotool("windowminimize", std::to_string(shell.state("main")->id)); }},
+            {"minimised by its own button", [&] { shell.emit_to("main", "minimize", nullptr); }},
+            {"on another workspace", [&] { xdotool("set_desktop", "1"); }}};
+        for (const auto& [way, leave] : ways_to_leave) {
+            leave();
+            EXPECT_TRUE(eventually([&] { return !is_here(); })) << way;
             AnEditor editor(*windows);
             shell.show("main", OwnWindows::Activate::no);
-            EXPECT_TRUE(eventually(is_here)) << leave[1];
-            EXPECT_EQ(windows->foreground(), editor.window()) << leave[1];
+            EXPECT_TRUE(eventually(is_here)) << way;
+            EXPECT_FALSE(would_begin_minimized(shell.state("main")->id)) << way << ": KWin would do it";
+            EXPECT_EQ(windows->foreground(), editor.window()) << way;
             shell.focus("main");
-            EXPECT_TRUE(eventually([&] { return shell.state("main")->focused; })) << leave[1];
+            EXPECT_TRUE(eventually([&] { return shell.state("main")->focused; })) << way;
         }
         EXPECT_EQ(workspace(shell.state("shield")->id), -1) << "on every one";
     });

@@ -64,6 +64,7 @@ public:
         const auto keeps_time = number(xcb_window_t(window), "_NET_WM_USER_TIME_WINDOW");
         write(keeps_time.value_or(xcb_window_t(window)), "_NET_WM_USER_TIME", XCB_ATOM_CARDINAL,
               std::array{0u}); // no key and no click has asked for it
+        begin_as_shown(xcb_window_t(window));
         prepare(window, in_taskbar, on);
         xcb_map_window(x_, xcb_window_t(window));
         finish();
@@ -134,6 +135,17 @@ private:
     static constexpr std::uint32_t by_a_program = 1, by_the_user = 2; // what the first asks may be refused
     static constexpr std::uint32_t on_all_workspaces = 0xffffffff;
     static constexpr std::string_view workspace_of_window = "_NET_WM_DESKTOP";
+
+    // Qt has noted there that it is minimised, and KWin takes that for how it shall appear (ICCCM 4.1.2.4).
+    void begin_as_shown(xcb_window_t window) {
+        constexpr std::size_t initial_state = 2;
+        constexpr std::uint32_t normal = 1, length = 9;
+        const auto asked = xcb_get_property(x_, 0, window, XCB_ATOM_WM_HINTS, XCB_ATOM_WM_HINTS, 0, length);
+        auto hints = numbers_of(Reply<xcb_get_property_reply_t>(xcb_get_property_reply(x_, asked, nullptr)));
+        if (hints.size() <= initial_state) return;
+        hints[initial_state] = normal;
+        write(window, "WM_HINTS", XCB_ATOM_WM_HINTS, hints);
+    }
 
     void restack(std::uint64_t window, xcb_stack_mode_t mode) {
         constexpr std::uint32_t all_others = 0;
