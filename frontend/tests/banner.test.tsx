@@ -91,6 +91,9 @@ describe("the banner", () => {
         tell("main:2", line.ends("done"));
         tell("overlay:1", line.ends("stopped"));
         expect(key()).toBe("StopEsc");
+        program.emit("shield-escape", false);
+        expect(key()).toBe("Stop");
+        expect(screen.getByRole("button", { name: /^Hide/ }).getAttribute("aria-label")).not.toContain("Esc");
     });
 
     test("stops all runs and says so before they have ended", async () => {

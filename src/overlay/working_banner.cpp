@@ -3,6 +3,7 @@
 #include "agent/progress.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "platform/session.h"
 
 #include <algorithm>
 #include <cmath>
@@ -117,6 +118,10 @@ void WorkingBanner::follow_runs() {
             escape_ = *grabbed;
         else
             log("shield", "could not register Esc: " + grabbed.error().sentence);
+        // Under Wayland only from our own windows.
+        const bool is_heard = escape_ && reach_other_windows();
+        if (std::exchange(escape_is_heard_, is_heard) != is_heard)
+            events_.emit_to(banner, "shield-escape", is_heard);
     }
 }
 

@@ -68,6 +68,7 @@ private:
     std::map<std::string, std::chrono::steady_clock::time_point, std::less<>>
         unsent_texts_;               // by their windows, with the time of their last change
     GlobalShortcuts::Handle escape_; // while a run is shown
+    bool escape_is_heard_ = true;    // as the banner's page knows it
 };
 
 } // namespace zizo

@@ -5,6 +5,7 @@
 #include "support/recorded_shell.h"
 #include "support/test_clock.h"
 #include "support/test_folder.h"
+#include "support/test_home.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -14,6 +15,7 @@
 namespace zizo {
 namespace {
 
+using testing::Contains;
 using testing::ElementsAre;
 using testing::Pair;
 
@@ -137,6 +139,23 @@ TEST_F(TheWorkingBanner, FollowsTheUsersChoiceAlsoWhileARunIsAtWork) {
     windows.hide("shield"); // by the key in it
     preferences.stealth_set(false);
     EXPECT_FALSE(is_visible());
+}
+
+TEST_F(TheWorkingBanner, PromisesEscapeOnlyWhereItIsHeard) {
+    TestHome home;
+    home.set("XDG_SESSION_TYPE", "wayland");
+    banner.shield_show("main:1");
+    EXPECT_THAT(told(), Contains(Pair("shield-escape", "false")));
+    banner.shield_end_run("main:1");
+
+    home.set("XDG_SESSION_TYPE", "x11");
+    banner.shield_show("main:2");
+    EXPECT_THAT(told(), Contains(Pair("shield-escape", "true")));
+    banner.shield_end_run("main:2");
+
+    escape.taken = true;
+    banner.shield_show("main:3");
+    EXPECT_EQ(told().at(told().size() - 2), (std::pair<std::string, std::string>("shield-escape", "false")));
 }
 
 TEST_F(TheWorkingBanner, LetsEscapeStopTheRunThatActsAndElseAllOfThem) {

@@ -61,6 +61,7 @@ export interface Events {
     "research-delta": ResearchDelta;
     "research-progress": ResearchProgress;
     "run-filed": FiledRun;
+    "shield-escape": boolean; // Esc comes to us from every program; so it is until told otherwise
     "shield-microphone": boolean; // a live session has it open
     "shield-show": { source?: string; task?: string } | null;
     "shield-stopping": unknown;

@@ -21,6 +21,7 @@ export function Banner() {
         source: "",
     });
     const [listening, setListening] = useState(false);
+    const [escapeStops, setEscapeStops] = useState(true);
     const say = (kind: string, text: string) => setShown((shown) => showing(shown, step(kind, text)));
     const { step: now, question, atWork } = shown;
     const plan = shown.plans[shown.source];
@@ -29,6 +30,7 @@ export function Banner() {
     useEvent("agent-progress", (progress) => setShown((shown) => shownAfter(shown, progress)));
     useEvent("shield-show", (run) => say("plan", run?.task ? `Task: ${run.task}` : "Starting…"));
     useEvent("shield-microphone", setListening);
+    useEvent("shield-escape", setEscapeStops);
     useEvent("shield-stopping", () => say("done", "Stopping… (Esc)"));
     useEvent("question-answered", (id) =>
         setShown((shown) => (shown.question?.id === id ? showing(shown, shown.question.before) : shown)),
@@ -66,7 +68,10 @@ export function Banner() {
                     aria-hidden={false}
                 />
             ) : (
-                <IconButton label="Hide this banner (Esc still stops Zizo)" onClick={hide}>
+                <IconButton
+                    label={escapeStops ? "Hide this banner (Esc still stops Zizo)" : "Hide this banner"}
+                    onClick={hide}
+                >
                     <X className="small" />
                 </IconButton>
             )}
@@ -82,7 +87,7 @@ export function Banner() {
             )}
             <Button kind="line" onClick={stop}>
                 {atWork.length > 1 ? `Stop all ${atWork.length}` : "Stop"}
-                <kbd>Esc</kbd>
+                {escapeStops && <kbd>Esc</kbd>}
             </Button>
         </section>
     );
