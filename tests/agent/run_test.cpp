@@ -436,8 +436,10 @@ TEST_F(AnAgentsRun, IsToldOfWaylandAndTouchesNoWindowThere) {
     model.says("It is open.");
     agent.run("Look");
     EXPECT_THAT(write_json(model.requests().at(0)["contents"]), HasSubstr("This is a Wayland session"));
-    for (const std::size_t request : {1, 2})
+    for (const std::size_t request : {1, 2}) {
         EXPECT_THAT(model.results_in(request).at(0).value("error", ""), HasSubstr("Wayland"));
+        EXPECT_EQ(model.results_in(request).at(0).value("hint", ""), "");
+    }
     EXPECT_EQ(model.results_in(3).at(0)["result"], "done");
 }
 

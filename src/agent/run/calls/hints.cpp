@@ -3,6 +3,7 @@
 #include "agent/catalogue.h"
 #include "agent/run/prompt/conversation.h"
 #include "base/text.h"
+#include "platform/session.h"
 
 #include <algorithm>
 #include <vector>
@@ -125,7 +126,9 @@ std::optional<std::string> hint_for(std::string_view tool, const Json& result) {
     const bool is_printed = member(result, "stdout") || member(result, "stderr") || member(result, "output");
     for (const auto* hints : {is_printed ? &hints_for_commands() : &hints_for_tools(), &hints_for_files()})
         if (const auto hint = std::ranges::find_if(*hints, fits); hint != hints->end()) return hint->text;
-    return member(result, "note") ? std::nullopt : tool_record(tool).hint; // which would say it again
+    const ToolRecord& record = tool_record(tool);
+    if (record.needs_windows && !reach_other_windows()) return std::nullopt; // nor does any other way
+    return member(result, "note") ? std::nullopt : record.hint;              // which would say it again
 }
 
 } // namespace zizo
