@@ -90,10 +90,10 @@ Result<MentionResult> resolve_mention(const MentionSources& sources, const Menti
     if (kind == "web") return MentionResult{kind, "Web"};
     if (kind == "link") return mention_link(sources, mention.path.value_or(""), std::move(stop));
     if (kind == "file") return mention_file(mention.path.value_or(""));
-    if (kind == "clipboard")
-        return MentionResult{
-            kind, "Clipboard",
-            framed("[CLIPBOARD]", truncate_with_note(clipboard_text_for_model(sources.clipboard)))};
+    if (kind == "clipboard") {
+        const std::string text = TRY(clipboard_text_for_model(sources.clipboard));
+        return MentionResult{kind, "Clipboard", framed("[CLIPBOARD]", truncate_with_note(text))};
+    }
     if (kind != "screen" && kind != "window") return fail("Unknown mention: " + kind);
 
     TRY(reach_other_windows());

@@ -6,8 +6,9 @@
 
 namespace zizo {
 
-std::string clipboard_text_for_model(Clipboard& clipboard) {
+Result<std::string> clipboard_text_for_model(Clipboard& clipboard) {
     const auto text = clipboard.text();
+    if (!text && text.error().kind == FailureKind::unreachable) return std::unexpected(text.error());
     if (!text || is_blank(*text)) return "The clipboard is empty (or holds an image/files, not text).";
     return truncate_chars_note(*text, 20000);
 }

@@ -8,7 +8,8 @@
 namespace zizo {
 
 // What the model is told of the clipboard: its text, as far as it is not too long, or that there is none.
-std::string clipboard_text_for_model(Clipboard& clipboard);
+// Fails where nobody can know.
+Result<std::string> clipboard_text_for_model(Clipboard& clipboard);
 
 // Returns or fails with the sentence for the model.
 Result<std::string> copy_for_model(Clipboard& clipboard, std::string_view text);

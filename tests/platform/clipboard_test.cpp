@@ -1,5 +1,6 @@
 #include "platform/clipboard.h"
 #include "support/accessible_desktop.h"
+#include "support/test_home.h"
 #include "support/test_windows.h"
 
 namespace zizo {
@@ -32,6 +33,27 @@ TEST(Clipboard, carries_texts_between_programs) {
         EXPECT_TRUE(there->text() == text) << text.size() << " bytes";
         EXPECT_TRUE(here->text() == text);
     }
+}
+
+TEST(Clipboard, says_when_wayland_keeps_the_real_one_from_us) {
+    VirtualDesktop desktop(VirtualDesktop::Manager::none);
+    TestHome home;
+    home.set("XDG_SESSION_TYPE", "wayland");
+    home.set("XDG_CURRENT_DESKTOP", "KDE");
+    const auto clipboard = desktop_clipboard();
+    EXPECT_FALSE(clipboard->set_text("lost"));
+    EXPECT_EQ(clipboard->text().error().kind, FailureKind::unreachable);
+
+    home.set("XDG_CURRENT_DESKTOP", "ubuntu:GNOME");
+    EXPECT_TRUE(clipboard->set_text("shared"));
+
+    home.set("XDG_CURRENT_DESKTOP", "KDE");
+    XConnection manager;
+    const xcb_window_t active = manager.root();
+    xcb_change_property(manager, XCB_PROP_MODE_REPLACE, manager.root(), manager.atom("_NET_ACTIVE_WINDOW"),
+                        XCB_ATOM_WINDOW, 32, 1, &active);
+    xcb_flush(manager);
+    EXPECT_TRUE(eventually([&] { return clipboard->text() == "shared"; }));
 }
 
 TEST(Clipboard, knows_whether_it_still_holds_a_copy) {

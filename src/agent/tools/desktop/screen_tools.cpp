@@ -77,7 +77,7 @@ void add_screen_tools(ToolSet& tools, const AgentDesktop& desktop) {
 
 void add_clipboard_tools(ToolSet& tools, Clipboard& clipboard) {
     tools.add("get_clipboard", [&](const ToolCallContext&, const ToolArguments&) {
-        return tool_ok(clipboard_text_for_model(clipboard));
+        return tool_outcome(clipboard_text_for_model(clipboard));
     });
     tools.add("set_clipboard", [&](const ToolCallContext&, const ToolArguments& arguments) {
         return tool_outcome(copy_for_model(clipboard, arguments.text("text")));

@@ -4,10 +4,12 @@
 #include "base/clock.h"
 #include "base/text.h"
 #include "platform/linux/x11/window_tree.h"
+#include "platform/session.h"
 
 #include <algorithm>
 #include <array>
 #include <cctype>
+#include <cstdlib>
 #include <cstring>
 #include <map>
 #include <mutex>
@@ -188,6 +190,7 @@ public:
     }
 
     Result<std::string> text() override {
+        TRY(is_everybodys());
         if (!is_ours()) return ClipboardReader("CLIPBOARD").read_text();
         if (const auto content = own_content(); content->text) return *content->text;
         return fail("The clipboard holds no text.");
@@ -205,6 +208,7 @@ public:
     }
 
     Result<Copy> set_content(ClipboardContent content) override {
+        TRY(is_everybodys());
         std::lock_guard setting(setting_);
         const xcb_window_t new_owner = content == ClipboardContent() ? XCB_NONE : window_;
         Copy copy = 0;
@@ -255,6 +259,22 @@ private:
         std::size_t sent = 0;
         Time last_taken;
     };
+
+    // Under Wayland there is a second clipboard, which all but GNOME keep equal to this one only while a
+    // window of the X server has the keyboard.
+    Result<> is_everybodys() {
+        if (reach_other_windows()) return {};
+        const char* desktop = std::getenv("XDG_CURRENT_DESKTOP");
+        if (desktop && std::string_view(desktop).contains("GNOME")) return {};
+        const auto asked =
+            xcb_get_property(x_, 0, x_.root(), x_.atom("_NET_ACTIVE_WINDOW"), XCB_ATOM_WINDOW, 0, 1);
+        const auto active =
+            numbers_of(Reply<xcb_get_property_reply_t>(xcb_get_property_reply(x_, asked, nullptr)));
+        if (!active.empty() && active.front() != XCB_NONE) return {};
+        return fail(
+            "In this Wayland session Zizo reaches the clipboard only while its own window is in front.",
+            FailureKind::unreachable);
+    }
 
     std::shared_ptr<const ClipboardContent> own_content() {
         std::lock_guard lock(content_lock_);
