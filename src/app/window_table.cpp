@@ -1,5 +1,7 @@
 #include "app/window_table.h"
 
+#include "platform/session.h"
+
 namespace zizo {
 
 std::vector<WindowSpec> window_table() {
@@ -11,6 +13,7 @@ std::vector<WindowSpec> window_table() {
          .height = 700,
          .minimum = {{680, 460}},
          .seen_first = true,
+         .stays_on_top = reach_other_windows().has_value(), // else nothing tells us what it hides
          .centred = true,
          .transparent = true,
          .shadow = true,

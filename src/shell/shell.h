@@ -23,6 +23,7 @@ struct WindowSpec {
     std::optional<std::pair<double, double>> minimum{}, maximum{};
     bool seen_first = false; // its page is loaded before the others
     bool floats = false;     // beside the pointer or over another program, and on every workspace
+    bool stays_on_top = true;
     bool centred = false, transparent = false, shadow = false;
     bool resizable = false, maximizable = false, minimizable = false, in_taskbar = false;
 };

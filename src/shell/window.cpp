@@ -61,8 +61,9 @@ ScaledScreen screen_at(std::span<const ScaledScreen> screens, Point physical) {
 Window::Window(const WindowSpec& spec, WindowHints& hints, Told told)
     : spec_(spec), hints_(hints), told_(std::move(told)),
       workspaces_(spec.floats ? WindowHints::Workspaces::all : WindowHints::Workspaces::current),
-      in_taskbar_(spec.in_taskbar) {
-    setWindowFlags(Qt::Window | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint);
+      in_taskbar_(spec.in_taskbar), on_top_(spec.stays_on_top) {
+    setWindowFlags(Qt::Window | Qt::FramelessWindowHint);
+    setWindowFlag(Qt::WindowStaysOnTopHint, spec.stays_on_top);
     setAttribute(Qt::WA_TranslucentBackground, spec.transparent);
     setWindowTitle(to_qt(spec.title));
     const QRect space = screen()->availableGeometry();
@@ -140,8 +141,9 @@ void Window::end_minimized_state() {
 void Window::come_forward() {
     hints_.set_in_taskbar(winId(), in_taskbar_);
     hints_.bring_to(winId(), workspaces_);
-    stay_on_top(true);
-    if (spec_.floats) hints_.raise(winId()); // over other programs' that are on top
+    stay_on_top(spec_.stays_on_top);
+    // Over other programs' that are on top, or as one that isn't.
+    if (spec_.floats || !spec_.stays_on_top) hints_.raise(winId());
 }
 
 void Window::focus() {
@@ -283,7 +285,7 @@ bool Window::event(QEvent* event) {
         publish();
         break;
     case QEvent::WindowActivate:
-        if (!on_top_) stay_on_top(true);
+        if (on_top_ != spec_.stays_on_top) stay_on_top(spec_.stays_on_top);
         publish();
         if (told_.focused) told_.focused();
         break;

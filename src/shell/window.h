@@ -18,7 +18,7 @@ struct ScaledScreen {
 std::vector<ScaledScreen> scaled_screens();                                    // the primary one first
 ScaledScreen screen_at(std::span<const ScaledScreen> screens, Point physical); // else the first
 
-// One of our windows: no frame, above all others, filled by its page. Closing hides it.
+// One of our windows: no frame, filled by its page. Closing hides it.
 class Window final : public QWebEngineView {
 public:
     struct Told { // of what happens to it
@@ -66,7 +66,7 @@ private:
     Told told_;
     const WindowHints::Workspaces workspaces_;
     bool in_taskbar_;
-    bool on_top_ = true;
+    bool on_top_;
 
     // While a window manager puts it into its frame, Qt may take the corner of the screen for its
     // place, and would send it there with its next size. It also takes the scale of the monitor there.
