@@ -206,7 +206,10 @@ void Window::set_accepts_focus(bool accepts) {
     if (!spec_.in_taskbar) hints_.float_over_tiles(winId()); // Qt has just forgotten it
 }
 
-void Window::set_shape(std::span<const OwnWindows::Panel> panels) { hints_.set_shape(winId(), panels); }
+void Window::set_shape(std::span<const OwnWindows::Panel> panels) {
+    shape_.assign(panels.begin(), panels.end());
+    hints_.set_shape(winId(), shape_);
+}
 
 void Window::minimize() {
     if (spec_.minimizable) showMinimized();
@@ -241,6 +244,9 @@ bool Window::eventFilter(QObject* target, QEvent* event) {
         if (const auto wanted = std::exchange(place_when_it_appears_, std::nullopt))
             windowHandle()->setGeometry({to_logical(*wanted), given});
     }
+    // GNOME has cut off what lay outside of the old size.
+    if (target == windowHandle() && event->type() == QEvent::Resize && !shape_.empty())
+        hints_.set_shape(winId(), shape_);
     if (!drag_) return QWebEngineView::eventFilter(target, event);
     if (event->type() == QEvent::MouseButtonRelease) {
         drag_.reset();

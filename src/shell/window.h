@@ -65,6 +65,7 @@ private:
     WindowHints& hints_;
     Told told_;
     const WindowHints::Workspaces workspaces_;
+    std::vector<OwnWindows::Panel> shape_; // none: its whole rectangle
     bool in_taskbar_;
     bool on_top_;
 
