@@ -55,6 +55,7 @@ inline int run_shell(const Scripts& scripts, const ShellTest& test, VirtualDeskt
                                    .height = 300,
                                    .minimum = {{200, 100}},
                                    .floats = window == "shield",
+                                   .stays_on_top = window != "plain",
                                    .centred = true,
                                    .resizable = true,
                                    .minimizable = window == "main",

@@ -336,6 +336,15 @@ TEST(WindowsOnADesktop, ComeBackThoughTheirPartOfTheScreenHasGone) {
     });
 }
 
+bool comes_into_order(DesktopWindows& windows, const std::vector<std::string>& titles) {
+    return eventually([&] {
+        std::vector<std::string> now;
+        for (const DesktopWindow& window : windows.list())
+            now.push_back(window.title);
+        return now == titles;
+    });
+}
+
 TEST(WindowsOnADesktop, AreInAnOrderInWhichNoneIsLost) {
     const char* ready = "tell('ready')";
     in_own_process({{"main", ready}, {"shield", ready}}, [](Shell& shell, Told& told) {
@@ -349,13 +358,8 @@ TEST(WindowsOnADesktop, AreInAnOrderInWhichNoneIsLost) {
         WindowOrder order({shell, *windows, *activity, *screen}, input);
         const std::jthread keeps([&](std::stop_token stop) { order.keep(std::move(stop)); });
 
-        const auto order_is = [&](std::vector<std::string> titles) {
-            return eventually([&] {
-                std::vector<std::string> now;
-                for (const DesktopWindow& window : windows->list())
-                    now.push_back(window.title);
-                return now == titles;
-            });
+        const auto order_is = [&](const std::vector<std::string>& titles) {
+            return comes_into_order(*windows, titles);
         };
         shell.show("shield", OwnWindows::Activate::no);
         shell.bring_up("main");
@@ -366,6 +370,25 @@ TEST(WindowsOnADesktop, AreInAnOrderInWhichNoneIsLost) {
         EXPECT_TRUE(order_is({"shield", "main", "Editor"}));
         EXPECT_TRUE(windows->activate(editor.window()));
         EXPECT_TRUE(order_is({"shield", "Editor", "main"}));
+    });
+}
+
+TEST(WindowsOnADesktop, MayLieAmongTheOthersAndStillComeForward) {
+    in_own_process({{"plain", "tell('ready')"}}, [](Shell& shell, Told& told) {
+        EXPECT_EQ(told.next(), "\"ready\"");
+        const auto windows = desktop_windows();
+        shell.bring_up("plain");
+        EXPECT_TRUE(eventually([&] { return shell.state("plain")->focused; }));
+        AnEditor editor(*windows);
+        EXPECT_TRUE(comes_into_order(*windows, {"Editor", "plain"}));
+        shell.show("plain", OwnWindows::Activate::no);
+        EXPECT_TRUE(comes_into_order(*windows, {"plain", "Editor"}));
+        EXPECT_EQ(windows->foreground(), editor.window());
+        shell.bring_up("plain");
+        shell.settle(); // all that it asks of the desktop has been asked
+        EXPECT_TRUE(eventually([&] { return windows->foreground() == shell.state("plain")->id; }));
+        EXPECT_TRUE(windows->activate(editor.window()));
+        EXPECT_TRUE(comes_into_order(*windows, {"Editor", "plain"}));
     });
 }
 
