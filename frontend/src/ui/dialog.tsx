@@ -19,7 +19,10 @@ interface DialogProps {
 export function Dialog({ title, children, keep, goOn, danger, otherwise, onClose, onGoOn }: DialogProps) {
     const dialog = useRef<HTMLDialogElement>(null);
     const heading = useId();
-    useEffect(() => dialog.current!.showModal(), []);
+    useEffect(() => {
+        dialog.current!.showModal();
+        dialog.current!.querySelector<HTMLElement>(".answers button")!.focus(); // not a key in the text
+    }, []);
     return (
         <dialog
             className="dialog"

@@ -89,7 +89,7 @@ function nextStep(update: Update): { line?: ReactNode; keys?: ReactNode } {
             line: note(
                 "This copy was installed from a .deb/.rpm package. Update it with your package manager.",
             ),
-            keys: <WebsiteLink />,
+            keys: key("Download from the website", openDownloadPage),
         };
     if (update.manualOnly)
         return {
