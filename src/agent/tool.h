@@ -4,10 +4,12 @@
 #include "agent/outcome.h"
 #include "base/json.h"
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <list>
 #include <map>
+#include <memory>
 #include <optional>
 #include <set>
 #include <stop_token>
@@ -42,6 +44,9 @@ struct ToolCallContext {
     std::set<std::string>& consent; // programs that the user lets this run control
     ToolSet* gained = nullptr; // a tool added here is the run's from its next step on; null: it can gain none
     bool changed_again = false; // the file, by a later call of the same reply: it is checked after that
+    // True after the user's no, until he allows something: whatever changes anything is asked about. One for
+    // a run and its helpers; null: nobody keeps it.
+    std::shared_ptr<std::atomic<bool>> needs_a_yes{};
 };
 
 // Arguments as the model sent them. A value of the wrong type counts as absent: "30" is no number, 2.0 no

@@ -37,7 +37,11 @@ protected:
         });
     }
     std::string refusal(const std::function<GuardVerdict(const ToolCallContext&)>& judge) {
-        const ToolCallContext context{run_id, stop.get_token(), desktop, consent};
+        const ToolCallContext context{.run_id = run_id,
+                                      .stop = stop.get_token(),
+                                      .desktop = desktop,
+                                      .consent = consent,
+                                      .needs_a_yes = needs_a_yes};
         auto verdict = std::async(std::launch::async, [&] { return judge(context); });
         while (verdict.wait_for(1ms) != std::future_status::ready)
             for (const std::string& id : waiting_questions())
@@ -73,6 +77,7 @@ protected:
     std::stop_source stop;
     DesktopState desktop;
     std::set<std::string> consent;
+    std::shared_ptr<std::atomic<bool>> needs_a_yes; // null: each question stands alone
     bool user_agrees = false;
 };
 
@@ -86,6 +91,41 @@ struct Attempt {
 };
 
 // What the rule denies does not happen by another road.
+TEST_F(AgentGuard, LetsNothingElseDoWhatTheUserSaidNoTo) {
+    needs_a_yes = std::make_shared<std::atomic<bool>>(false);
+    const std::string photo = home / "photos/old/a.jpg";
+    ASSERT_TRUE(create_file(photo, "a"));
+    const std::pair<const char*, Json> ways[] = {
+        {"delete_file", {{"path", photo}}},
+        {"write_file", {{"path", photo}, {"content", ""}}},
+        {"run_command", {{"command", "mv ~/photos/old /tmp/gone"}}},
+        {"run_command", {{"command", "gio trash ~/photos/old"}}},
+        {"run_command", {{"command", "bash clean.sh"}}},
+        {"job_start", {{"command", "python3 clean.py"}}},
+        {"click", {{"x", 1}, {"y", 1}}},
+        {"delegate_to_browser", {{"instruction", "Delete them"}}},
+    };
+    const std::pair<const char*, Json> harmless[] = {
+        {"read_file", {{"path", photo}}},
+        {"run_command", {{"command", "ls ~/photos"}}},
+        {"write_file", {{"path", "notes.txt"}, {"content", "It stays"}}},
+        {"focus_window", {{"title_contains", "Files"}}},
+    };
+    const auto expect = [&](auto& calls, auto outcome) {
+        for (const auto& [tool, args] : calls)
+            EXPECT_THAT(check(tool, args), outcome) << tool << args;
+    };
+    user_agrees = false;
+    expect(ways, "");
+    EXPECT_THAT(command("rm -rf ~/photos"), HasSubstr("declined"));
+    expect(ways, HasSubstr("The user declined this action."));
+    expect(harmless, "");
+    user_agrees = true;
+    EXPECT_EQ(check("delete_file", {{"path", photo}}), "");
+    user_agrees = false;
+    expect(ways, "");
+}
+
 TEST_F(AgentGuard, DeniesUnderEverySpelling) {
     const std::string secrets = home.path() / "secrets";
     const std::string key = secrets + "/key.env";

@@ -1,5 +1,6 @@
 #include "agent/progress.h"
 #include "agent/run/agent_run.h"
+#include "agent/run/sub_agents.h"
 #include "agent/tools/commands/run_command.h"
 #include "agent/tools/files/files.h"
 #include "agent/tools/files/undo.h"
@@ -585,6 +586,29 @@ TEST_F(AnAgentsRun, StillKnowsWhatTheUserAddedWhenItIsContinued) {
     agent.run("continue");
     EXPECT_THAT(first_turn(), HasSubstr("The user added, and it holds for all that is left"));
     EXPECT_THAT(first_turn(), HasSubstr("\n- in blue"));
+}
+
+TEST_F(AnAgentsRun, TakesNoOtherWayAfterANoNorDoItsHelpers) {
+    add_pause_tools(agent.tools, agent.confirmations);
+    add_sub_agent_tool(agent.tools, agent.services);
+    const std::jthread user([&](std::stop_token stop) { // who says no to everything
+        while (!stop.stop_requested()) {
+            for (const auto& [name, payload] : agent.events.told())
+                if (const auto asked = read_json<AgentProgress>(payload); asked && asked->request_id)
+                    agent.confirmations.agent_confirm(*asked->request_id, false);
+            std::this_thread::sleep_for(1ms);
+        }
+    });
+    ASSERT_TRUE(create_file(file("a.txt"), "a"));
+    const Json a = {{"path", file("a.txt")}};
+    model.calls("request_confirmation", {{"message", "Delete a.txt?"}})
+        .calls("delete_file", a)
+        .calls("spawn_agents", {{"tasks", {{{"task", "Delete a.txt"}, {"role", "worker"}}}}})
+        .calls("delete_file", a)
+        .says("It is still there.")
+        .says("Nothing was deleted.");
+    EXPECT_EQ(agent.run("Tidy up").text, "Nothing was deleted.");
+    EXPECT_TRUE(is_there(file("a.txt")));
 }
 
 TEST_F(AnAgentsRun, StillKnowsThatTheUserSaidNoWhenItIsContinued) {

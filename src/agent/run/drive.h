@@ -5,6 +5,8 @@
 #include "agent/state/ledger.h"
 #include "desktop/desktop_state.h"
 
+#include <atomic>
+#include <memory>
 #include <set>
 #include <stop_token>
 #include <string>
@@ -28,6 +30,7 @@ struct DriveRunInput {
     ToolSet own_tools{}; // beside those that all runs have; they are offered without being in `prompt`
     RunLedger ledger{};
     std::set<std::string> consent{}; // programs that the user lets this run control
+    std::shared_ptr<std::atomic<bool>> needs_a_yes = std::make_shared<std::atomic<bool>>(false); // see tool.h
     DesktopState desktop{};
     std::stop_token stop; // ends the run: what register_active_run() gave, and whatever else ends it
 };

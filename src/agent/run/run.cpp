@@ -24,7 +24,7 @@ Run::Run(const RunServices& services, DriveRunInput input)
       offered(focused_tools(task, prompt.tools, services.browser_link().paired)),
       history(std::move(input.history)), ledger(std::move(input.ledger)),
       watch(task.contains("[GOAL MODE]"), services.clock), desktop(std::move(input.desktop)),
-      consent(std::move(input.consent)) {
+      consent(std::move(input.consent)), needs_a_yes(std::move(input.needs_a_yes)) {
     offer_gained_tools();
 }
 

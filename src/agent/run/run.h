@@ -59,6 +59,7 @@ struct Run {
 
     DesktopState desktop;
     std::set<std::string> consent; // programs that the user lets this run control
+    const std::shared_ptr<std::atomic<bool>> needs_a_yes;
 
     std::uint64_t steps_without_screen = 0; // in a row
     bool think_next = false;                // the next step needs more thought

@@ -76,9 +76,9 @@ std::string prompt_for(const SubAgentTask& task) {
 }
 
 RunEnd subagent_run(const RunServices& services, const std::string& id, const SubAgentTask& task,
-                    std::stop_token callers_stop) {
+                    const ToolCallContext& caller) {
     const ActiveRun registration(services.runs, id);
-    const AnyStop stop(registration.stop(), std::move(callers_stop));
+    const AnyStop stop(registration.stop(), caller.stop);
     RunEnd end{RunEnd::Kind::failed, ""};
     try {
         end = drive_run(services,
@@ -88,6 +88,7 @@ RunEnd subagent_run(const RunServices& services, const std::string& id, const Su
                          .prompt = {.system_instruction = base_system_instruction(true),
                                     .environment = environment_block(services.guard_settings, services.clock),
                                     .tools = tools_of(task, services.tools)},
+                         .needs_a_yes = caller.needs_a_yes,
                          .stop = stop.token()});
     } catch (const std::exception& failure) {
         end.text = failure.what();
@@ -120,11 +121,11 @@ std::vector<std::string> subagent_run_ids(const std::vector<SubAgentTask>& tasks
 }
 
 std::vector<RunEnd> run_all(const RunServices& services, const std::vector<std::string>& ids,
-                            const std::vector<SubAgentTask>& tasks, const std::stop_token& stop) {
+                            const std::vector<SubAgentTask>& tasks, const ToolCallContext& caller) {
     std::vector<RunEnd> ends(tasks.size());
     std::vector<std::jthread> threads; // joined when they go
     for (std::size_t i = 0; i < tasks.size(); ++i)
-        threads.emplace_back([&, i] { ends[i] = subagent_run(services, ids[i], tasks[i], stop); });
+        threads.emplace_back([&, i] { ends[i] = subagent_run(services, ids[i], tasks[i], caller); });
     threads.clear();
     return ends;
 }
@@ -154,8 +155,7 @@ ToolOutcome spawn_agents(const RunServices& services, std::atomic<std::uint64_t>
                                                                  join(names, ", ")),
                                           .remark = Remark::status,
                                           .helpers = names});
-    const auto ends =
-        run_all(services, subagent_run_ids(tasks, context.run_id, batches++), tasks, context.stop);
+    const auto ends = run_all(services, subagent_run_ids(tasks, context.run_id, batches++), tasks, context);
 
     Json agents = Json::array();
     for (std::size_t i = 0; i < tasks.size(); ++i)

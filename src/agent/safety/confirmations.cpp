@@ -48,6 +48,12 @@ Result<> Confirmations::request_user_confirmation(std::string_view run_id, const
                 FailureKind::declined);
 }
 
+Result<> Confirmations::ask(const ToolCallContext& context, const Question& question, std::string if_no) {
+    Result<> answer = request_user_confirmation(context.run_id, question, std::move(if_no), context.stop);
+    if (context.needs_a_yes) *context.needs_a_yes = !answer;
+    return answer;
+}
+
 bool Confirmations::agent_confirm(const std::string& request_id, bool approved) {
     const std::lock_guard held(lock_);
     const auto question = waiting_.find(request_id);
@@ -73,10 +79,9 @@ Result<> Confirmations::ensure_app_control_consent(const ToolCallContext& contex
         is_blank(label) ? std::string(process_name) : fmt::format("{} ({})", label, process_name);
     const Question question{fmt::format("First action on \"{}\" this task - let Zizo control it?", shown),
                             "control_program", shown};
-    TRY(request_user_confirmation(
-        context.run_id, question,
-        fmt::format("Denied: the user has not approved Zizo controlling \"{}\" for this task.", process_name),
-        context.stop));
+    TRY(ask(context, question,
+            fmt::format("Denied: the user has not approved Zizo controlling \"{}\" for this task.",
+                        process_name)));
     context.consent.insert(program);
     return {};
 }

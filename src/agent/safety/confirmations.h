@@ -33,6 +33,8 @@ public:
     // the end of the run, are a no.
     Result<> request_user_confirmation(std::string_view run_id, const Question& question, std::string if_no,
                                        std::stop_token stop);
+    // The same for a call, whose run remembers the answer.
+    Result<> ask(const ToolCallContext& context, const Question& question, std::string if_no);
     // False: the question has ended already.
     bool agent_confirm(const std::string& request_id, bool approved);
     // The user has typed something to that run. Whatever it means, nobody has pressed Allow.

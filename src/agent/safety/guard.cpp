@@ -99,6 +99,15 @@ bool asks_in_approve_mode(const ToolCall& call) {
     return call.tool->effect >= Effect::files && changes_something(call);
 }
 
+// Else what the user has just said no to would be done in another way: by another tool, or a script.
+bool asks_after_a_no(const ToolCallContext& context, const ToolCall& call) {
+    if (!context.needs_a_yes || !*context.needs_a_yes || !call.tool->does_work) return false;
+    const auto paths = call.paths();
+    const bool is_own = call.tool->effect == Effect::files && !paths.empty() &&
+                        path_within_dir(resolve_agent_path(paths.front()), agent_scratch_dir());
+    return !is_own && changes_something(call);
+}
+
 // "npm test > log" is still npm test, and "npm test > ~/.bashrc" is something else.
 bool writes_elsewhere(const ShellCommand& command, const fs::path& folder) {
     return std::ranges::any_of(command.writes, [&](const ShellWord& file) {
@@ -230,7 +239,8 @@ GuardVerdict Guard::check(const GuardConfig& config, const ToolCallContext& cont
             risk = "naming too many files to check against your rules";
         // For a terminal, the user has been asked whether it may be used at all.
         const bool needs_approval =
-            config.mode == "approve" && tool == call.name && asks_in_approve_mode(call);
+            tool == call.name &&
+            ((config.mode == "approve" && asks_in_approve_mode(call)) || asks_after_a_no(context, call));
         if (reason.empty() && (!risk.empty() || needs_approval) && !is_allowed(config, tool, call)) {
             to_ask = &reading;
             reason = risk;
@@ -303,11 +313,10 @@ void Guard::tell_of_lost_settings(const ToolCallContext& context) {
 
 GuardVerdict Guard::ask_the_user(const ToolCallContext& context, const Reading& reading,
                                  std::string_view risk) {
-    return confirmations_.request_user_confirmation(
-        context.run_id, question_about(reading.tool, reading.call, risk),
+    return confirmations_.ask(
+        context, question_about(reading.tool, reading.call, risk),
         fmt::format("The user declined this {}. Do not retry it - ask what they would like instead, or stop.",
-                    risk.empty() ? "action (approval mode is on)" : "risky command"),
-        context.stop);
+                    risk.empty() ? "action" : "risky command"));
 }
 
 } // namespace zizo

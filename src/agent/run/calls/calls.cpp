@@ -271,7 +271,12 @@ private:
     Run& run_;
     const RunServices& services_;
     const std::vector<ToolCall>& calls_;
-    ToolCallContext context_{run_.id, run_.stop, run_.desktop, run_.consent, &run_.own_tools};
+    ToolCallContext context_{.run_id = run_.id,
+                             .stop = run_.stop,
+                             .desktop = run_.desktop,
+                             .consent = run_.consent,
+                             .gained = &run_.own_tools,
+                             .needs_a_yes = run_.needs_a_yes};
 
     std::shared_ptr<const Picture> before_; // the present call
     std::vector<Json> answers_;
