@@ -176,6 +176,43 @@ TEST_F(FileHistoryOfAgent, KeepsSixtyChangesAndListsThirty) {
     EXPECT_EQ(files, 60 + 1);
 }
 
+TEST_F(FileHistoryOfAgent, BringsBackHoweverManyWereDeleted) {
+    const auto name = [](int number) { return std::to_string(number) + ".txt"; };
+    for (int file = 0; file < 70; ++file)
+        ASSERT_TRUE(create_file(home / name(file), name(file)));
+    for (int file = 0; file < 70; ++file)
+        change("delete_file", {{"path", home / name(file)}});
+    for (int file = 0; file < 70; ++file)
+        undo();
+    for (int file = 0; file < 70; ++file)
+        EXPECT_EQ(content(name(file)), name(file));
+}
+
+TEST_F(FileHistoryOfAgent, KnowsNamesThatAreNoUtf8) {
+    const std::string name = "M\xFCller.txt";
+    ASSERT_TRUE(create_file(home / name, "one"));
+    const Json shown = {{"path", (home / "M\uFFFDller.txt").string()}};
+    change("write_file", {{"path", shown["path"]}, {"content", "two"}});
+    change("delete_file", shown);
+    EXPECT_FALSE(is_there(home / name));
+    start_program();
+    undo(shown);
+    EXPECT_EQ(content(name), "two");
+    undo(shown);
+    EXPECT_EQ(content(name), "one");
+}
+
+TEST_F(FileHistoryOfAgent, UndoesNoOtherChangeThanTheLast) {
+    write("a.txt", "one");
+    write("big", std::string(6 << 20, 'x'));
+    write("big", "");
+    EXPECT_THAT(undo().at("error").get<std::string>(), HasSubstr("no copy of the file was kept"));
+    EXPECT_EQ(content("a.txt"), "one");
+    EXPECT_EQ(content("big"), "");
+    undo();
+    EXPECT_EQ(content("big"), "(none)");
+}
+
 TEST_F(FileHistoryOfAgent, SaysWhatCannotBeUndone) {
     write("big", std::string(5 * 1024 * 1024, 'x'));
     EXPECT_FALSE(write("big", std::string(5 * 1024 * 1024 + 1, 'x')));

@@ -55,6 +55,14 @@ TEST_F(AgentPaths, LeadWhereTheModelMeansThem) {
     resolve_agent_path("$env:SHELL_LOOP");
 }
 
+TEST_F(AgentPaths, AreThoseOfAListingWhateverTheirNames) {
+    for (const char* name : {"trail ", "\"quoted\"", "100%HOME%.txt", "$env:HOME"}) {
+        ASSERT_TRUE(create_file(home / name));
+        EXPECT_EQ(resolve_agent_path((home / name).string()), home / name);
+        EXPECT_EQ(resolve_agent_path("~/" + std::string(name)), home / name);
+    }
+}
+
 TEST_F(AgentPaths, FollowNoMovedFolderWhileTheNamedOneExists) {
     fs::create_directories(home / "Documents");
     EXPECT_EQ(resolve_agent_path((home / "Documents/a.txt").string()), home / "Documents/a.txt");

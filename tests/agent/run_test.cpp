@@ -277,6 +277,29 @@ TEST_F(AnAgentsRun, PassesOnWhatHooksSayAndWhatCannotBeUndone) {
     EXPECT_FALSE(results.at(1).contains("hook_output")) << "that call has failed";
 }
 
+TEST_F(AnAgentsRun, UndoesTheLastChangeAndNotTheTryAfterIt) {
+    add_undo_tool(agent.tools, agent.file_history, agent.guard_settings);
+    ASSERT_TRUE(create_file(file("a.txt"), "one"));
+    const auto edit = [&](const char* old_text) {
+        return Json{{"path", file("a.txt")}, {"old_text", old_text}, {"new_text", "two"}};
+    };
+    model.calls("edit_file", edit("one")).calls("edit_file", edit("gone")).calls("undo_edit", Json::object());
+    agent.run("Change it");
+    EXPECT_EQ(read_file(file("a.txt")).value_or(""), "one");
+}
+
+TEST_F(AnAgentsRun, DeletesNothingThatItCouldNotBringBack) {
+    ASSERT_TRUE(replace_file(file("film.mp4"), std::string(6 << 20, 'x')));
+    fs::create_symlink("film.mp4", file("link"));
+    model.gives({ScriptedModel::call("delete_file", {{"path", file("film.mp4")}}),
+                 ScriptedModel::call("delete_file", {{"path", file("link")}})});
+    agent.run("Tidy up");
+    EXPECT_THAT(model.results_in(1).at(0).value("error", ""),
+                AllOf(StartsWith("Not deleted: "), HasSubstr("gio trash")));
+    EXPECT_TRUE(is_there(file("film.mp4")));
+    EXPECT_FALSE(is_there(file("link"))) << "of a link there is little to keep";
+}
+
 TEST_F(AnAgentsRun, SaysTrulyThatItCannotGoOn) {
     struct Case {
         int status;

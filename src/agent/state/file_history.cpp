@@ -2,6 +2,7 @@
 
 #include "agent/state/paths.h"
 #include "base/descriptor.h"
+#include "base/encoding.h"
 #include "base/file_attributes.h"
 #include "base/file_names.h"
 #include "base/file_turn.h"
@@ -12,6 +13,7 @@
 
 #include <algorithm>
 #include <fcntl.h>
+#include <map>
 #include <ranges>
 #include <unistd.h>
 
@@ -44,7 +46,7 @@ Result<> result_of(std::error_code failure) {
 
 std::string name_of_copy(const fs::path& path, std::int64_t now, std::uint64_t seq) {
     constexpr std::size_t longest_name = 200; // the system takes 255 bytes, with the numbers
-    const std::string name = path.has_filename() ? path.filename().string() : "file";
+    const std::string name = path.has_filename() ? to_valid_utf8(path.filename().string()) : "file";
     return fmt::format("{}_{}_{}", now, seq, last_bytes(name, longest_name));
 }
 
@@ -78,11 +80,11 @@ Result<> put_back(const fs::path& path, const fs::path& backup) {
 Result<std::optional<fs::path>> keep_present(const Snap& snap, const fs::path& old,
                                              const fs::path& copy_path) {
     std::error_code unknown;
-    if (!fs::is_regular_file(snap.path, unknown)) return std::nullopt;
-    const std::string present = TRY(read_file(snap.path));
+    if (!fs::is_regular_file(snap.place(), unknown)) return std::nullopt;
+    const std::string present = TRY(read_file(snap.place()));
     if (snap.backup && read_file(old) == present) return std::nullopt;
     TRY(make_private_folder(copy_path.parent_path()));
-    TRY(copy(snap.path, copy_path, false));
+    TRY(copy(snap.place(), copy_path, false));
     return copy_path;
 }
 
@@ -93,6 +95,8 @@ Result<> remove_created(const fs::path& path) {
 
 } // namespace
 
+fs::path Snap::place() const { return bytes ? percent_decode(*bytes) : path; }
+
 FileHistory::FileHistory(fs::path folder, Clock& clock) : folder_(std::move(folder)), clock_(clock) {}
 
 std::optional<std::string> FileHistory::snapshot_before_change(std::string_view run_id,
@@ -102,35 +106,38 @@ std::optional<std::string> FileHistory::snapshot_before_change(std::string_view 
     const fs::path path = resolve_agent_path(written.front());
     if (path_within_dir(path, agent_scratch_dir())) return std::nullopt;
     std::call_once(cleaned_, [this] { remove_old_folders(); });
-
-    std::error_code unknown;
-    const auto size = fs::file_size(path, unknown);
-    if (!unknown && size > largest_copied)
-        return fmt::format("{} is over 5 MB, so this change cannot be undone with undo_edit.", path.string());
     const auto done = snapshot(folder_ / file_name_of_run(run_id), path, call.name);
-    if (done) return std::nullopt;
-    return fmt::format("could not snapshot {} for undo: {}", path.string(), done.error().sentence);
+    return done ? std::nullopt : std::optional(done.error().sentence);
 }
 
 Result<> FileHistory::snapshot(const fs::path& folder, const fs::path& path, std::string_view tool) {
+    const auto could_not = [&](const Failure& failure) {
+        return fail(fmt::format("could not snapshot {} for undo: {}", path.string(), failure.sentence));
+    };
     const std::lock_guard held(lock_);
-    TRY(make_private_folder(folder));
+    if (const auto made = make_private_folder(folder); !made) return could_not(made.error());
     const Snaps before = list_in(folder).get();
     // Numbers go on where those of an earlier start ended.
     last_seq_ = std::max(last_seq_, before.empty() ? 0 : before.back().seq) + 1;
     const std::int64_t now = clock_.unix_milliseconds();
-    Snap snap{last_seq_, to_valid_utf8(path.string()), std::nullopt, std::string(tool), now / 1000};
 
     std::error_code unknown;
-    const bool as_link = tool == "delete_file" && fs::is_symlink(path, unknown);
-    if (as_link || is_there(path)) {
-        snap.backup = folder / name_of_copy(path, now, snap.seq);
-    } else if (fs::is_symlink(path, unknown)) {
-        snap.path =
-            to_valid_utf8(real_path(path).string()); // the new file comes to lie where the link points
-    }
-    Result<> saved = snap.backup ? copy(path, *snap.backup, as_link) : Result<>{};
-    if (saved) saved = remember(folder, snap);
+    const bool deletes = tool == "delete_file", is_link = fs::is_symlink(path, unknown),
+               as_link = deletes && is_link, has_copy = as_link || is_there(path);
+    // A new file comes to lie where a link points.
+    const std::string place = is_link && !has_copy ? real_path(path) : path;
+    Snap snap{.seq = last_seq_, .path = to_valid_utf8(place), .tool = std::string(tool), .at = now / 1000};
+    if (snap.path != place) snap.bytes = percent_encode(place);
+    if (has_copy) snap.backup = folder / name_of_copy(path, now, snap.seq);
+
+    Result<> saved;
+    if (has_copy && !as_link && fs::file_size(path, unknown) > largest_copied && !unknown)
+        saved = fail(fmt::format("{} is over 5 MB, so this change cannot be undone with undo_edit.", place));
+    else if (const auto copied = has_copy ? copy(path, *snap.backup, as_link) : Result<>{}; !copied)
+        saved = could_not(copied.error());
+    if (saved || !deletes) // what cannot be copied is not deleted
+        if (const auto remembered = remember(folder, snap); saved && !remembered)
+            saved = could_not(remembered.error());
     if (!saved) remove_copy(snap, folder);
     return saved;
 }
@@ -139,13 +146,35 @@ Result<> FileHistory::remember(const fs::path& folder, Snap snap) {
     Snaps dropped;
     TRY(list_in(folder).change([&](Snaps& snaps) {
         snaps.push_back(std::move(snap));
-        const std::size_t surplus = snaps.size() - std::min(snaps.size(), most_snaps);
-        dropped.assign(snaps.begin(), snaps.begin() + surplus);
-        snaps.erase(snaps.begin(), snaps.begin() + surplus);
+        std::size_t surplus = snaps.size() - std::min(snaps.size(), most_snaps);
+        if (surplus == 0) return;
+        // The only copy of a file stays, however many were changed or deleted.
+        std::map<std::string, std::uint64_t> newest;
+        for (const Snap& each : snaps)
+            newest[each.path] = each.seq;
+        std::erase_if(snaps, [&](const Snap& old) {
+            if (surplus == 0 || newest.at(old.path) == old.seq) return false;
+            --surplus;
+            dropped.push_back(old);
+            return true;
+        });
     }));
     for (const Snap& old : dropped)
         remove_copy(old, folder);
     return {};
+}
+
+void FileHistory::forget_if_unchanged(std::string_view run_id, const ToolCall& call) {
+    if (!call.tool->undoable) return;
+    const std::lock_guard held(lock_);
+    const fs::path folder = folder_ / file_name_of_run(run_id);
+    const Snaps snaps = list_in(folder).get();
+    if (snaps.empty() || snaps.back().tool != call.name) return;
+    const Snap& last = snaps.back();
+    const auto present = read_file(last.place());
+    const bool is_unchanged =
+        last.backup ? present && read_file(copy_of(last, folder)) == *present : !name_is_taken(last.place());
+    if (is_unchanged) forget({folder, last});
 }
 
 void FileHistory::remove_old_folders() const {
@@ -175,7 +204,8 @@ std::optional<FileHistory::Found> FileHistory::newest_change(std::string_view ru
     const auto newest_in = [&](const fs::path& folder) -> std::optional<Found> {
         const Snaps snaps = list_in(folder).get();
         const auto found = std::ranges::find_if(snaps | std::views::reverse, [&](const Snap& snap) {
-            return !path || snap.path == path->string() || snap.path == real_path(*path).string();
+            return !path || snap.path == path->string() || snap.place() == *path ||
+                   snap.place() == real_path(*path);
         });
         return found == snaps.rend() ? std::nullopt : std::optional(Found{folder, *found});
     };
@@ -211,16 +241,23 @@ void FileHistory::forget(const Found& undone) {
 
 ToolOutcome FileHistory::undo(const Found& found) {
     const Snap& snap = found.snap;
-    const FileTurn turn(snap.path);
+    const fs::path path = snap.place();
+    const FileTurn turn(path);
     const fs::path old = snap.backup ? copy_of(snap, found.folder) : fs::path();
     const auto could_not = [&](const Failure& failure) {
         return tool_error(fmt::format("Could not undo {}: {}", snap.path, failure.sentence));
     };
-    const bool was_there = name_is_taken(snap.path);
+    if (snap.backup && !name_is_taken(old)) {
+        forget(found);
+        return tool_error(fmt::format("The {} of {} cannot be undone: no copy of the file was kept. Nothing "
+                                      "has changed. undo_edit again takes back the change before it.",
+                                      snap.tool, snap.path));
+    }
+    const bool was_there = name_is_taken(path);
     const auto kept = keep_present(
-        snap, old, folder_ / taken_back / name_of_copy(snap.path, clock_.unix_milliseconds(), snap.seq));
+        snap, old, folder_ / taken_back / name_of_copy(path, clock_.unix_milliseconds(), snap.seq));
     if (!kept) return could_not(kept.error());
-    if (const auto done = snap.backup ? put_back(snap.path, old) : remove_created(snap.path); !done)
+    if (const auto done = snap.backup ? put_back(path, old) : remove_created(path); !done)
         return could_not(done.error());
     forget(found);
 
@@ -248,7 +285,7 @@ ToolOutcome FileHistory::undo_edit_restore(std::string_view run_id, const ToolAr
         return tool_error("Nothing to undo: no snapshot exists for that file. (Only changes made with "
                           "write_file / edit_file / delete_file / create_document / download_file in "
                           "the last 3 days are kept.)");
-    if (const auto allowed = may_change(found->snap.path); !allowed) return tool_error(allowed.error());
+    if (const auto allowed = may_change(found->snap.place()); !allowed) return tool_error(allowed.error());
     return undo(*found);
 }
 

@@ -19,24 +19,31 @@ struct Snap {
     std::string path;
     std::optional<std::string> backup; // where the copy lies; none: the file did not exist
     std::string tool;
-    std::int64_t at = 0; // Unix seconds
+    std::int64_t at = 0;                // Unix seconds
+    std::optional<std::string> bytes{}; // of a path that is no UTF-8, percent-encoded
 
     static constexpr auto fields() {
         return record(field("seq", &Snap::seq), field("path", &Snap::path), field("backup", &Snap::backup),
-                      field("tool", &Snap::tool), field("at", &Snap::at));
+                      field("tool", &Snap::tool), field("at", &Snap::at),
+                      field("bytes", &Snap::bytes).left_out());
     }
+    fs::path place() const;
     bool operator==(const Snap&) const = default;
 };
 
-// What the agent changed with its file tools, so that it can be undone: the last 60 changes of a run,
-// for three days, also after a restart.
+// What the agent changed with its file tools, so that it can be undone: for three days, also after a restart.
+// Beyond 60 changes of a run, a file that was changed again and again loses its oldest copies.
 class FileHistory {
 public:
     explicit FileHistory(fs::path folder, Clock& clock = system_clock());
 
     // Before every call that is going to be carried out; only tools that are `undoable` leave a
-    // trace. What comes back is for the model: this change cannot be undone, and why.
+    // trace. What comes back is for the model: this change cannot be undone, and why. It says so too when it
+    // tries, so that it doesn't undo the change before.
     std::optional<std::string> snapshot_before_change(std::string_view run_id, const ToolCall& call);
+
+    // After a call that has failed: what it left as it was needs no undoing.
+    void forget_if_unchanged(std::string_view run_id, const ToolCall& call);
 
     // The newest first, none twice.
     std::vector<std::string> changed_files(std::string_view run_id) const;
@@ -52,6 +59,7 @@ private:
         Snap snap;
     };
 
+    // Fails with the whole sentence.
     Result<> snapshot(const fs::path& folder, const fs::path& path, std::string_view tool);
     Result<> remember(const fs::path& folder, Snap snap);
     void forget(const Found& undone);

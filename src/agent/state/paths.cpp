@@ -43,6 +43,15 @@ std::optional<fs::path> known_folder_called(const fs::path& name) {
     return std::nullopt;
 }
 
+// As a listing shows it: a name may end in a quote or a blank, or hold what looks like a variable.
+std::optional<fs::path> path_that_exists(std::string_view written) {
+    if (written.contains('\0')) return std::nullopt;
+    fs::path path = written;
+    if (written.starts_with("~/"))
+        if (const auto home = user_folder(UserFolder::home)) path = *home / written.substr(2);
+    return path.is_absolute() && name_is_taken(path) ? std::optional(path) : std::nullopt;
+}
+
 std::string without_quotes(std::string_view written) {
     // A path ends at its first NUL for the system, so it does for whoever checks it before.
     std::string_view text = trim(written.substr(0, written.find('\0')));
@@ -149,6 +158,7 @@ fs::path followed(fs::path reached, const fs::path& way, int& links_left) {
 } // namespace
 
 fs::path resolve_agent_path(std::string_view written) {
+    if (auto path = path_that_exists(written)) return std::move(*path);
     std::string text = without_quotes(written);
     if (!text.starts_with('/')) std::ranges::replace(text, '\\', '/');
     replace_variables(text);

@@ -11,6 +11,8 @@
 #include "desktop/agent_window.h"
 #include "platform/session.h"
 
+#include <fmt/format.h>
+
 namespace zizo {
 
 namespace {
@@ -127,11 +129,14 @@ ToolOutcome perform_call(const RunServices& services, const ToolCallContext& con
     if (auto allowed = services.guard.guard_check_call(context, call); !allowed)
         return refusal(context, std::move(allowed.error()));
     const auto undo_warning = services.file_history.snapshot_before_change(context.run_id, call);
+    if (undo_warning && call.name == "delete_file")
+        return tool_error(fmt::format(notes::not_deleted, *undo_warning));
 
     ToolOutcome outcome = execute(services, context, tool, args, how);
     // A question that the tool had asked has ended with the run, and not with the user's no.
     if (outcome.failure_kind == FailureKind::declined && context.stop.stop_requested()) return stopped();
     if (!outcome.data.is_object()) outcome.data = {{"result", std::move(outcome.data)}};
+    if (outcome.failed()) services.file_history.forget_if_unchanged(context.run_id, call);
     if (undo_warning && !outcome.failed()) outcome.data["undo_warning"] = *undo_warning;
     if (!outcome.failed()) run_hooks(services.guard_settings.load_guard_config(), context, call, outcome);
     return outcome;

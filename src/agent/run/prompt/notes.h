@@ -43,6 +43,8 @@ inline constexpr char unreadable_arguments[] =
 inline constexpr char missing_text[] =
     "Not performed: the argument `{}` is missing. Send the call again with it.";
 inline constexpr char no_text[] = "Not performed: the argument `{}` is no text. Send it as text, in quotes.";
+inline constexpr char not_deleted[] =
+    "Not deleted: {} `gio trash` puts it where the user can take it back from; what rm deletes is gone.";
 inline constexpr char failed_before[] = "an earlier action in this same turn failed";
 inline constexpr char unseen_screen[] = "a window was opened or switched earlier in this turn, so these "
                                         "coordinates point at a screen you have not seen";
