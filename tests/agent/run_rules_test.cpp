@@ -293,6 +293,22 @@ TEST_F(TheWatchOverARun, SeesThatACommandOnlyRepeatsItself) {
     EXPECT_EQ(steps_until_stopped(same, [](int i) { return fmt::format("{} files copied", i); }), 0);
 }
 
+TEST_F(TheWatchOverARun, CountsWhatIsSentInOneGoOnce) {
+    watch.begin_step();
+    for (int i = 0; i < 10; ++i) { // two files were left to restore
+        watch.begin_call({"undo_edit", Json::object()});
+        i < 2 ? watch.call_succeeded({.changed = true}) : watch.call_failed();
+    }
+    watch.end_step();
+    watch.begin_step();
+    for (int i = 0; i < 10; ++i) {
+        watch.begin_call({"undo_edit", Json::object()});
+        watch.call_failed();
+    }
+    watch.end_step();
+    EXPECT_EQ(watch.reason_to_stop(), std::nullopt);
+}
+
 TEST_F(TheWatchOverARun, CountsAKeyOnceForEachPicture) {
     const auto screen_with = [](int digits) {
         Pixels pixels({400, 100});

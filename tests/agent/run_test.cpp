@@ -90,6 +90,7 @@ TEST_F(AnAgentsRun, IsOnlyDoneWhenItHasDoneItsWork) {
         {{plans, works}, "Here it is.", Ending::done},
         {{works, ScriptedModel::call("read_file", {{"path", "/gone"}})}, "It is gone.", Ending::done},
         {{ScriptedModel::call("read_file", {{"path", "/gone"}})}, "Es ist nicht da.", Ending::fell_short},
+        {{ScriptedModel::call("delete_file", {{"path", "/"}}), works}, "Both are gone.", Ending::fell_short},
     };
     for (const auto& [calls, answer, ending] : cases) {
         AgentAtWork other(clock);

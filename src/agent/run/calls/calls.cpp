@@ -44,6 +44,7 @@ public:
     Calls(Run& run, const std::vector<ToolCall>& calls) : run_(run), services_(run.services), calls_(calls) {}
 
     std::optional<RunEnd> carry_out() {
+        run_.standing.reply_begins();
         for (std::size_t i = 0; i < calls_.size(); ++i) {
             if (run_.is_stopped()) return stopped_by_user(run_, LaterSteps::skipped);
             const std::span later = std::span(calls_).subspan(i + 1);

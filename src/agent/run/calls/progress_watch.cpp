@@ -66,9 +66,8 @@ void ProgressWatch::begin_call(const ToolCall& call) {
     call_ = {call.name, call.name + ":" + write_json(call.args), call.tool};
     if (call.tool->repeats) return;
     Repetition& same = calls_[fingerprint(call_.text)];
-    // A key that is pressed eight times in one go has one picture to show what came of it.
-    const bool is_seen_later = call.tool->effect == Effect::desktop && same.last_step == steps_;
-    if (!is_seen_later) ++same.times;
+    // Of what is sent in one go, the model sees only afterwards what came of it.
+    if (same.last_step != steps_) ++same.times;
     same.last_step = steps_;
     call_.times = same.times;
     most_calls_ = std::max(most_calls_, call_.times);

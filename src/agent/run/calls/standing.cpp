@@ -16,8 +16,11 @@ void Standing::call_ended(const ToolCall& call, const ToolOutcome& outcome) {
         if (!is_work && has_succeeded_) return;
         last_ = Last::failed;
         failed_at_work_ = is_work;
+        left_a_file_ |= call.tool->effect == Effect::files;
     } else {
-        const bool makes_up = is_work || (has_failed() && (look_counts_ || !failed_at_work_));
+        // What came in the same reply was sent before the model knew of the failure.
+        const bool makes_up =
+            !left_a_file_ && (is_work || (has_failed() && (look_counts_ || !failed_at_work_)));
         if (makes_up) last_ = Last::worked;
         has_succeeded_ = true;
     }

@@ -8,6 +8,7 @@ namespace zizo {
 // language.
 class Standing {
 public:
+    void reply_begins() { left_a_file_ = false; }
     void call_ended(const ToolCall& call, const ToolOutcome& outcome);
     void call_skipped(const ToolCall& call);
     // The model has been asked to look once more, so a look that succeeds makes up for a failure.
@@ -23,6 +24,7 @@ private:
     enum class Last { worked, failed, forbidden };
     Last last_ = Last::worked;
     bool has_succeeded_ = false, failed_at_work_ = false, look_counts_ = false, was_forbidden_ = false;
+    bool left_a_file_ = false; // as it was, by a call of the present reply that should have changed it
 };
 
 } // namespace zizo
