@@ -151,11 +151,73 @@ TEST_F(FileTools, KeepWhatAFileIs) {
 
     const std::string zeros(8, '\0');
     for (const std::string& old : {"\xFF\xFE" + utf16("one"), utf16("one"), zeros, std::string("\uFEFF1")}) {
+        run_id += "+"; // another, which has not seen the file
         call("write_file", {{"path", put("a.py", old)}, {"content", "x = 'grün'"}});
         EXPECT_EQ(content("a.py"), "x = 'grün'");
     }
     call("write_file", {{"path", put("a.log", zeros)}, {"content", "line"}, {"append", true}});
     EXPECT_EQ(content("a.log"), zeros + "line");
+}
+
+TEST_F(FileTools, SpoilNoLettersOfAnOlderEncoding) {
+    const std::string latin = "M\xFCller;K\xF6ln\n", path = put("a.csv", latin);
+    const Json read = call("read_file", {{"path", path}}).data;
+    EXPECT_THAT(read.value("encoding_note", ""), HasSubstr("Do not write this text back"));
+    const Json calls[] = {
+        {{"path", path}, {"content", read.at("content")}},
+        {{"path", path}, {"content", "J\u00E4ger;Ulm\n"}, {"append", true}},
+    };
+    for (const Json& arguments : calls)
+        EXPECT_THAT(error_of("write_file", arguments), HasSubstr("It is not UTF-8 text"));
+    EXPECT_THAT(error_of("edit_file", {{"path", path}, {"old_text", "ln"}, {"new_text", "x"}}),
+                HasSubstr("names its encoding"));
+    EXPECT_EQ(content("a.csv"), latin);
+    call("write_file", {{"path", path}, {"content", "Ott;Ulm\n"}, {"append", true}});
+    EXPECT_EQ(content("a.csv"), latin + "Ott;Ulm\n");
+}
+
+TEST_F(FileTools, OverwriteNothingThatTheRunHasNotSeen) {
+    const std::string path = put("plan.txt", "alpha\n");
+    const auto write = [&](const char* text) {
+        return !call("write_file", {{"path", path}, {"content", text}}).failed();
+    };
+    const auto read = [&] { call("read_file", {{"path", path}}); };
+    EXPECT_TRUE(write("beta\n")) << "it never saw the file";
+    put("plan.txt", "beta\nfrom the user\n");
+    EXPECT_FALSE(write("gamma\n"));
+    call("edit_file", {{"path", path}, {"old_text", "beta"}, {"new_text", "delta"}});
+    EXPECT_FALSE(write("gamma\n")) << "an edit shows nothing of the rest";
+    EXPECT_EQ(content("plan.txt"), "delta\nfrom the user\n");
+    read();
+    call("edit_file", {{"path", path}, {"old_text", "delta"}, {"new_text", "beta"}});
+    call("write_file", {{"path", path}, {"content", "end\n"}, {"append", true}});
+    EXPECT_TRUE(write("gamma\nfrom the user\n"));
+    run_id = "another";
+    read();
+    run_id = "main";
+    EXPECT_TRUE(write("one\n"));
+    run_id = "another";
+    EXPECT_FALSE(write("two\n"));
+}
+
+TEST_F(FileTools, WriteNoTextWhereADocumentIsExpected) {
+    put("sum.xlsx", "PK\3\4");
+    for (const char* name : {"sum.xlsx", "new.PDF", "letter.docx", "letter.odt", "photo.jpg"})
+        EXPECT_THAT(error_of("write_file", {{"path", home / name}, {"content", "text"}}),
+                    StartsWith("Not written: "));
+    EXPECT_EQ(content("sum.xlsx"), "PK\3\4");
+    for (const char* name : {"a.csv", "a.svg", "a.html", "Makefile"})
+        EXPECT_FALSE(call("write_file", {{"path", home / name}, {"content", "text"}}).failed()) << name;
+}
+
+TEST_F(FileTools, TellWhenALineWasJoined) {
+    const auto note_after = [&](const char* before, const char* added) {
+        return call("write_file", {{"path", put("a.csv", before)}, {"content", added}, {"append", true}})
+            .data.value("note", "");
+    };
+    EXPECT_THAT(note_after("a,b\n1,2", "3,4\n"), HasSubstr("\"1,23,4\""));
+    for (const auto& [before, added] : {std::pair("1,2\n", "3,4"), {"1,2", "\n3,4"}, {"", "3,4"}})
+        EXPECT_EQ(note_after(before, added), "");
 }
 
 TEST_F(FileTools, LeaveNothingHalfWrittenWhenTheDiskIsFull) {

@@ -404,7 +404,7 @@ TEST_F(AnAgentsRun, TakesNoMissingTextForAnEmptyOne) {
         ASSERT_TRUE(replace_file(file("a.ini"), "port = 3000"));
         expected.args["path"] = file("a.ini");
         model.calls(expected.tool, expected.args).fails(400);
-        agent.run("Set the port");
+        agent.run("Set the port", fmt::format("main:{}", model.requests().size())); // has not seen the file
         EXPECT_EQ(read_file(file("a.ini")).value_or("gone"), expected.text_after) << expected.args;
         EXPECT_THAT(write_json(model.results_in(model.requests().size() - 1).at(0)),
                     AllOf(HasSubstr(expected.error), HasSubstr(*expected.error ? "error" : "result")));

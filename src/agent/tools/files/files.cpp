@@ -3,6 +3,7 @@
 #include "agent/state/paths.h"
 #include "agent/tools/files/changed_lines.h"
 #include "agent/tools/files/diagnostics.h"
+#include "agent/tools/files/known_files.h"
 #include "agent/tools/files/snippet.h"
 #include "base/file_text.h"
 #include "base/file_turn.h"
@@ -31,6 +32,12 @@ ToolOutcome could_not(std::string_view what, const fs::path& path, std::string_v
     return tool_error(fmt::format("could not {} {}: {}", what, path.string(), why));
 }
 
+// The run that calls, and what it knows.
+struct Caller {
+    const std::string& run_id;
+    KnownFiles& known;
+};
+
 std::uint64_t size_of(const fs::path& path) {
     std::error_code unknown;
     const auto size = fs::file_size(path, unknown);
@@ -45,12 +52,29 @@ bool is_binary(std::string_view bytes) {
            bytes.substr(0, looked_at).find('\0') != std::string_view::npos;
 }
 
+// Like Windows-1252: letters are lost when it is read, and would be when it is written back.
+bool has_older_encoding(std::string_view bytes) {
+    return encoding_of(bytes).kind == FileEncoding::Kind::utf8 && !is_valid_utf8(bytes);
+}
+
+std::string how_to_change(FileEncoding::Kind kind) {
+    return fmt::format("change it with a command that names its encoding, such as python3 with open(path, "
+                       "encoding=\"{}\", newline=\"\").",
+                       kind == FileEncoding::Kind::utf8 ? "cp1252" : "utf-16");
+}
+
+struct TextRead {
+    std::string text;
+    std::optional<std::string> bytes{}; // of a document there is no need of them
+    bool has_older_encoding = false;
+};
+
 // The text, or the sentence for the model.
-Result<std::string> read_text(const fs::path& path, std::stop_token stop) {
+Result<TextRead> read_text(const fs::path& path, std::stop_token stop) {
     if (document_kind(path) != DocumentKind::plain_text) {
         auto text = extract_document_text(path, std::move(stop));
         if (!text) return fail(fmt::format("could not read {}: {}", path.string(), text.error().sentence));
-        return text;
+        return TextRead{std::move(*text)};
     }
     std::error_code unknown;
     if (fs::is_directory(path, unknown))
@@ -64,7 +88,7 @@ Result<std::string> read_text(const fs::path& path, std::stop_token stop) {
         return fail(
             fmt::format("{} is a PDF, and can be read under a name that ends in .pdf.", path.string()));
     if (is_binary(*bytes)) return fail(fmt::format("{} is a binary file (no text to read).", path.string()));
-    return decode_file_text(*bytes);
+    return TextRead{decode_file_text(*bytes), *bytes, has_older_encoding(*bytes)};
 }
 
 std::string some_lines(const std::vector<std::string_view>& lines, std::uint64_t offset,
@@ -84,15 +108,18 @@ std::string how_to_read_on(std::string_view content, std::uint64_t offset) {
                                    offset + 1, most_characters + 1);
 }
 
-ToolOutcome read_file_tool(const fs::path& path, const ToolArguments& arguments, std::stop_token stop) {
-    const auto text = read_text(path, std::move(stop));
-    if (!text) return tool_error(text.error().sentence);
+ToolOutcome read_file_tool(const Caller& caller, const fs::path& path, const ToolArguments& arguments,
+                           std::stop_token stop) {
+    const auto read = read_text(path, std::move(stop));
+    if (!read) return tool_error(read.error().sentence);
+    if (read->bytes) caller.known.saw(caller.run_id, path, *read->bytes);
 
-    const auto lines = split_lines(*text);
+    const std::string& text = read->text;
+    const auto lines = split_lines(text);
     const std::uint64_t offset = arguments.count("offset").value_or(0);
     const auto limit = arguments.count("limit");
     const bool whole = offset == 0 && !limit;
-    const std::string content = whole ? *text : some_lines(lines, offset, limit);
+    const std::string content = whole ? text : some_lines(lines, offset, limit);
 
     Json data = {{"path", path.string()},
                  {"content", truncate_chars_note(content, most_characters)},
@@ -102,6 +129,10 @@ ToolOutcome read_file_tool(const fs::path& path, const ToolArguments& arguments,
         data["note"] = how_to_read_on(content, offset);
     else if (!lines.empty() && offset >= lines.size())
         data["note"] = fmt::format("Nothing stands there: the last line has offset={}.", lines.size() - 1);
+    if (read->has_older_encoding)
+        data["encoding_note"] = fmt::format(
+            "The file is not UTF-8: each \uFFFD stands for a letter. Do not write this text back, but {}",
+            how_to_change(FileEncoding::Kind::utf8));
     return {.text = fmt::format("Read {} ({} lines)", path.string(), lines.size()),
             .data = std::move(data),
             .amount = counted(lines.size(), "line")};
@@ -115,6 +146,8 @@ struct Before {
     bool existed = false;
     FileEncoding encoding{};
     std::optional<std::string> bytes{}, text{};
+
+    bool had_older_encoding() const { return text && bytes && has_older_encoding(*bytes); }
 };
 
 Before look_before_writing(const fs::path& path) {
@@ -146,11 +179,45 @@ ToolOutcome written_file(const fs::path& path, std::string_view verb, bool creat
             .amount = counted(size, "byte")};
 }
 
-ToolOutcome write_file_tool(const fs::path& path, const ToolArguments& arguments) {
+// What was typed by hand often ends without one.
+std::optional<std::string> note_of_joined_line(const std::string& before, std::string_view content) {
+    const std::string_view added = content.substr(0, content.find_first_of("\r\n"));
+    if (before.empty() || before.ends_with('\n') || added.empty()) return std::nullopt;
+    const std::string line = before.substr(before.rfind('\n') + 1).append(added);
+    return fmt::format("The file did not end with a line break, so its last line goes on with what you "
+                       "appended: \"{}\". If that is wrong, part it with edit_file.",
+                       shorten_middle(line, 200));
+}
+
+bool is_made_of_text(const fs::path& path) {
+    static constexpr std::string_view others[] = {".odt", ".odp"};
+    const std::string ending = lower_case_ascii(path.extension().string());
+    return ending == ".svg" || (preview_kind(path).empty() && !is_one_of(ending, others));
+}
+
+ToolOutcome write_file_tool(const Caller& caller, const fs::path& path, const ToolArguments& arguments) {
+    if (!is_made_of_text(path))
+        return tool_error(fmt::format(
+            "Not written: write_file writes plain text, and no program could open that as {}. "
+            "create_document "
+            "makes a Word document, and soffice --headless --convert-to makes others of it. Change an "
+            "existing file of this kind with a command.",
+            path.filename().string()));
     const std::string content = arguments.text("content");
     const bool append = arguments.flag("append");
     const FileTurn turn(path);
     const Before before = look_before_writing(path);
+    if (!append && before.text && before.bytes &&
+        caller.known.is_outdated(caller.run_id, path, *before.bytes))
+        return tool_error(fmt::format("Not written: {} has changed since you saw it. read_file it again, and "
+                                      "keep what is new there.",
+                                      path.string()));
+    const auto would_spoil = [&] {
+        return append ? std::ranges::any_of(content, [](unsigned char byte) { return byte >= 0x80; })
+                      : content.contains("\uFFFD");
+    };
+    if (before.had_older_encoding() && would_spoil())
+        return could_not("write", path, "It is not UTF-8 text - " + how_to_change(before.encoding.kind));
 
     fs::path created_folder;
     if (const fs::path parent = path.parent_path(); !is_there(parent)) {
@@ -169,6 +236,16 @@ ToolOutcome write_file_tool(const fs::path& path, const ToolArguments& arguments
     if (before.text)
         outcome.changed_lines = line_change_counts(*before.text, append ? *before.text + content : content);
     outcome.changed = !before.existed || (append ? !content.empty() : before.bytes != content);
+    if (append && before.text && before.bytes)
+        caller.known.changed(caller.run_id, path, *before.bytes,
+                             *before.bytes + encode_file_text(content, before.encoding.kind));
+    else if (!append)
+        caller.known.saw(caller.run_id, path, content);
+    if (append && before.text)
+        if (const auto joined = note_of_joined_line(*before.text, content)) outcome.data["note"] = *joined;
+    if (!append && (before.had_older_encoding() || before.encoding.mark_bytes > 0 ||
+                    before.encoding.kind != FileEncoding::Kind::utf8))
+        outcome.data["encoding_note"] = "The file had another encoding, and is plain UTF-8 now.";
     return outcome;
 }
 
@@ -177,12 +254,13 @@ ToolOutcome write_file_tool(const fs::path& path, const ToolArguments& arguments
 Result<std::string> read_edited(const fs::path& path) {
     if (size_of(path) > largest_edited) return fail(system_error_text(EFBIG));
     std::string text = TRY(read_file(path, largest_edited));
-    if (!is_valid_utf8(text) || encoding_of(text).kind != FileEncoding::Kind::utf8)
-        return fail("Not valid UTF-8 text");
+    const auto kind = encoding_of(text).kind;
+    if (!is_valid_utf8(text) || kind != FileEncoding::Kind::utf8)
+        return fail("Not valid UTF-8 text - " + how_to_change(kind));
     return text;
 }
 
-ToolOutcome edit_file_tool(const fs::path& path, const ToolArguments& arguments) {
+ToolOutcome edit_file_tool(const Caller& caller, const fs::path& path, const ToolArguments& arguments) {
     const std::string old_text = arguments.text("old_text");
     if (old_text.empty()) return tool_error(std::string(edit_needs));
     const FileTurn turn(path);
@@ -201,6 +279,7 @@ ToolOutcome edit_file_tool(const fs::path& path, const ToolArguments& arguments)
 
     if (const auto done = replace_file(path, after); !done)
         return could_not("write", path, done.error().sentence);
+    caller.known.changed(caller.run_id, path, *before, after);
     ToolOutcome outcome =
         tool_ok(fmt::format("Edited {} ({} replacement{}).", path.string(), count, count > 1 ? "s" : ""));
     outcome.amount = counted(count, "replacement");
@@ -211,7 +290,7 @@ ToolOutcome edit_file_tool(const fs::path& path, const ToolArguments& arguments)
 
 // ---- delete_file and list_directory
 
-ToolOutcome delete_file_tool(const fs::path& path, const ToolArguments&) {
+ToolOutcome delete_file_tool(const Caller&, const fs::path& path, const ToolArguments&) {
     const FileTurn turn(path);
     const auto before = size_of(path) <= largest_text ? read_file(path, largest_text) : fail("");
     if (::unlink(path.c_str()) != 0) return could_not("delete", path, system_error_text(errno));
@@ -221,7 +300,7 @@ ToolOutcome delete_file_tool(const fs::path& path, const ToolArguments&) {
     return outcome;
 }
 
-ToolOutcome list_directory_tool(const fs::path& path, const ToolArguments&) {
+ToolOutcome list_directory_tool(const Caller&, const fs::path& path, const ToolArguments&) {
     std::vector<std::string> names;
     std::error_code failure;
     for (fs::directory_iterator entry(path, failure), end; !failure && entry != end;
@@ -238,23 +317,24 @@ ToolOutcome list_directory_tool(const fs::path& path, const ToolArguments&) {
             .amount = counted(count, "item")};
 }
 
-using PathTool = ToolOutcome (*)(const fs::path& path, const ToolArguments&);
-
-ToolExecutor with_path(PathTool tool, std::string_view otherwise = "no path provided") {
-    return [=](const ToolCallContext&, const ToolArguments& arguments) {
-        const std::string written = arguments.text("path");
-        return written.empty() ? tool_error(std::string(otherwise))
-                               : tool(resolve_agent_path(written), arguments);
-    };
-}
+using PathTool = ToolOutcome (*)(const Caller& caller, const fs::path& path, const ToolArguments&);
 
 } // namespace
 
 void add_file_tools(ToolSet& tools) {
-    tools.add("read_file", [](const ToolCallContext& context, const ToolArguments& arguments) {
+    const auto known = std::make_shared<KnownFiles>();
+    const auto with_path = [known](PathTool tool, std::string_view otherwise = "no path provided") {
+        return [=](const ToolCallContext& context, const ToolArguments& arguments) {
+            const std::string written = arguments.text("path");
+            return written.empty() ? tool_error(std::string(otherwise))
+                                   : tool({context.run_id, *known}, resolve_agent_path(written), arguments);
+        };
+    };
+    tools.add("read_file", [known](const ToolCallContext& context, const ToolArguments& arguments) {
         const std::string written = arguments.text("path");
         return written.empty() ? tool_error("no path provided")
-                               : read_file_tool(resolve_agent_path(written), arguments, context.stop);
+                               : read_file_tool({context.run_id, *known}, resolve_agent_path(written),
+                                                arguments, context.stop);
     });
     tools.add("write_file", checked_after(with_path(write_file_tool)));
     tools.add("edit_file", checked_after(with_path(edit_file_tool, edit_needs)));
