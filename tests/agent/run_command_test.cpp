@@ -106,6 +106,20 @@ TEST_F(Commands, TellWhatTheyPrintedAndHowTheyEnded) {
     }
 }
 
+TEST_F(Commands, LoseNoFileToAnotherOfTheSameName) {
+    for (const char* name : {"a.jpg", "b.jpg"})
+        ASSERT_TRUE(create_file(home / name, name));
+    const std::string begin = "for f in *.jpg; do mv -v ", rename = "\"$f\" \"$(stat -c %s $f).png\"; done";
+    const auto run_at_home = [&](const std::string& line) {
+        return run({{"command", line}, {"cwd", home.path()}}).data;
+    };
+    EXPECT_THAT(run_at_home(begin + "-- " + rename).value("error", ""), HasSubstr("mv -n"));
+    EXPECT_TRUE(is_there(home / "a.jpg"));
+    EXPECT_TRUE(run_at_home(begin + "--backup=numbered " + rename).at("ok"));
+    EXPECT_EQ(read_file(home / "5.png.~1~").value_or(""), "a.jpg");
+    EXPECT_TRUE(run_at_home("name=c; mv 5.png $name.png").at("ok")) << "that one can be seen";
+}
+
 TEST_F(Commands, RunWhereTheyAreTold) {
     EXPECT_THAT(run("pwd").text, HasSubstr("vedid-av-agent-scratch"));
     EXPECT_EQ(run({{"command", "pwd"}, {"cwd", "~"}}).text, home.path().string());
