@@ -1,5 +1,6 @@
 #include "end-to-end/running_program.h"
 #include "support/accessible_desktop.h"
+#include "support/chinese_input.h"
 #include "support/hands.h"
 #include "support/scripted_backend.h"
 #include "support/test_keyboard.h"
@@ -89,11 +90,13 @@ protected:
 
 struct Session {
     std::string language, documents = "Documents", save_button = "Save";
+    bool writes_chinese = false;
 };
 
 class InASession : public testing::WithParamInterface<Session> {
 protected:
     Environment environment() const {
+        if (GetParam().writes_chinese) return {{"GTK_IM_MODULE", "fcitx"}};
         if (GetParam().language == "english") return {};
         EXPECT_TRUE(
             run_process({{"localedef", "-i", "de_DE", "-f", "UTF-8", locales / "de_DE.UTF-8"}})->succeeded());
@@ -105,7 +108,11 @@ protected:
 
 class AgentInASession : public InASession, public AgentOnTheDesktop {
 protected:
-    AgentInASession() : AgentOnTheDesktop(environment()) {}
+    AgentInASession() : AgentOnTheDesktop(environment()) {
+        if (GetParam().writes_chinese) chinese.emplace(ChineseInput::Method::fcitx5);
+    }
+
+    std::optional<ChineseInput> chinese;
 };
 
 TEST_P(AgentInASession, EndsALetterAndSavesItUnderAnotherName) {
@@ -128,7 +135,8 @@ TEST_P(AgentInASession, EndsALetterAndSavesItUnderAnotherName) {
 }
 
 INSTANTIATE_TEST_SUITE_P(, AgentInASession,
-                         testing::Values(Session{"english"}, Session{"german", "Dokumente", "Speichern"}),
+                         testing::Values(Session{"english"}, Session{"german", "Dokumente", "Speichern"},
+                                         Session{"english_with_chinese_input", "Documents", "Save", true}),
                          [](const auto& info) { return info.param.language; });
 
 // Our window stands in the middle of the screen and above all others, but not on the model's pictures.

@@ -84,22 +84,42 @@ TEST(Typing, arrives_under_caps_lock_and_a_shortcut_that_is_still_held) {
     EXPECT_TRUE(form.comes_to_hold("notes=Ann, été")) << form.content();
 }
 
-class WhileComposing : public testing::TestWithParam<ChineseInput::Method> {};
+struct Composing {
+    std::string name;
+    ChineseInput::Method method;
+    std::string gtk; // of the program; empty: it is xterm
+};
 
-// Chinese is switched on, and the user has just begun a word.
+class WhileComposing : public testing::TestWithParam<Composing> {
+protected:
+    static OpenProgram open_program(const std::string& file) {
+        const auto& [name, method, gtk] = GetParam();
+        std::vector<std::string> start{"env"};
+        std::ranges::copy(ChineseInput::settings(method), std::back_inserter(start));
+        const std::vector<std::string> field{"/usr/bin/python3", TEST_PROGRAMS "/field.py", gtk, file},
+            terminal{"xterm", "-title", "Field", "-e", "stty -icanon -echo; cat > '" + file + "'"};
+        std::ranges::copy(gtk.empty() ? terminal : field, std::back_inserter(start));
+        return {start, "Field"};
+    }
+};
+
+// Chinese is switched on, and the user has begun a word when he presses a shortcut of ours.
 TEST_P(WhileComposing, typing_goes_past_the_input_method) {
     AccessibleDesktop desktop;
     TestFolder folder;
-    ChineseInput chinese(GetParam());
-    const OpenProgram terminal({"env", ChineseInput::setting(GetParam()), "xterm", "-title", "Terminal", "-e",
-                                "stty -icanon -echo; cat > '" + (folder / "typed").string() + "'"},
-                               "Terminal");
+    ChineseInput chinese(GetParam().method);
+    const OpenProgram program = open_program(folder / "typed");
     const auto users = chinese.engine();
     auto activity = desktop_user_activity();
     auto input = desktop_input(*activity);
+    XConnection x;
+    constexpr xcb_keycode_t f9 = 75;
+    ASSERT_FALSE(xcb_request_check(x, xcb_grab_key_checked(x, 0, x.root(), XCB_MOD_MASK_ANY, f9,
+                                                           XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC)));
     const auto typed = [&] { return "\n" + read_file(folder / "typed").value_or(""); };
     EXPECT_TRUE(eventually([&] { // an input method that has just started may not have come to the word yet
         EXPECT_TRUE(run_process({{"xdotool", "type", "--delay", "50", "ni"}})->succeeded());
+        EXPECT_TRUE(run_process({{"xdotool", "key", "F9"}})->succeeded());
         EXPECT_TRUE(input->type_text("hello, my friend\n"));
         EXPECT_TRUE(eventually([&] { return typed().ends_with("hello, my friend\n"); })) << typed();
         return !typed().ends_with("\nhello, my friend\n");
@@ -110,13 +130,16 @@ TEST_P(WhileComposing, typing_goes_past_the_input_method) {
     EXPECT_TRUE(input->type_text(much)); // much longer on its way than we need for it
     EXPECT_TRUE(eventually([&] { return typed().ends_with("\n" + much); })) << typed();
     EXPECT_EQ(chinese.engine(), users);
+    input.reset();
+    EXPECT_EQ(chinese.engine(), users);
 }
 
 INSTANTIATE_TEST_SUITE_P(, WhileComposing,
-                         testing::Values(ChineseInput::Method::fcitx5, ChineseInput::Method::ibus),
-                         [](const auto& info) {
-                             return info.param == ChineseInput::Method::ibus ? "ibus" : "fcitx5";
-                         });
+                         testing::Values(Composing{"fcitx5", ChineseInput::Method::fcitx5},
+                                         Composing{"ibus", ChineseInput::Method::ibus},
+                                         Composing{"ibus_in_gtk_3", ChineseInput::Method::ibus, "3.0"},
+                                         Composing{"ibus_in_gtk_4", ChineseInput::Method::ibus, "4.0"}),
+                         [](const auto& info) { return info.param.name; });
 
 TEST(Typing, leaves_the_keyboard_as_it_was) {
     AccessibleDesktop desktop;

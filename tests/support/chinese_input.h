@@ -5,6 +5,8 @@
 #include "platform/linux/x11/x_connection.h"
 #include "support/accessible_desktop.h"
 
+#include <array>
+
 namespace zizo {
 
 // The user writes Chinese, with one of the two input methods that there are. It ends with the test.
@@ -52,8 +54,9 @@ Name=pinyin
     }
 
     // For the programs that are to use it.
-    static std::string setting(Method method) {
-        return method == Method::ibus ? "XMODIFIERS=@im=ibus" : "XMODIFIERS=@im=fcitx";
+    static std::array<std::string, 2> settings(Method method) {
+        const std::string name = method == Method::ibus ? "ibus" : "fcitx";
+        return {"XMODIFIERS=@im=" + name, "GTK_IM_MODULE=" + name};
     }
 
 private:

@@ -9,8 +9,10 @@
 
 #include <fmt/format.h>
 
+#include <atomic>
 #include <mutex>
 #include <optional>
+#include <utility>
 
 namespace zizo {
 
@@ -21,6 +23,8 @@ using Variant = std::unique_ptr<GVariant, decltype(&g_variant_unref)>;
 constexpr int limit = 5'000; // milliseconds: at its first word it reads its dictionaries
 // What was being composed comes by another way than our keys, which would overtake it.
 constexpr Milliseconds time_to_write = 60ms, slowest_change = 300ms, between_looks = 5ms, slowest_keys = 30s;
+// From the press that takes the keyboard away to our first key.
+constexpr Milliseconds longest_shortcut = 2s;
 
 class Fcitx {
 public:
@@ -82,14 +86,15 @@ private:
     Object<GDBusConnection> bus_;
 };
 
-InputMethod::Aside put_fcitx_aside() {
+// None: it isn't there. Where it is, it also answers in the name of ibus.
+std::optional<InputMethod::Aside> put_fcitx_aside() {
     auto bus = session_bus(nullptr);
-    if (!bus) return {};
+    if (!bus) return std::nullopt;
     auto fcitx = std::make_unique<Fcitx>(std::move(bus));
     const std::string users = fcitx->engine();
-    if (users.empty() || Fcitx::is_plain(users)) return {};
+    if (users.empty()) return std::nullopt;
     const auto plain = fcitx->plain_keyboard();
-    if (!plain) return {};
+    if (!plain || Fcitx::is_plain(users)) return InputMethod::Aside();
     fcitx->choose(*plain);
     for (auto waited = 0ms; fcitx->engine() != *plain && waited < slowest_change; waited += between_looks)
         system_clock().sleep(between_looks);
@@ -99,7 +104,7 @@ InputMethod::Aside put_fcitx_aside() {
         fcitx->choose(users);
         delete fcitx;
     };
-    return {{fcitx.release(), give_back}, "", process};
+    return InputMethod::Aside{{fcitx.release(), give_back}, "", process};
 }
 
 // Its daemon has a bus of its own for each display, and a file tells where: "IBUS_ADDRESS",
@@ -117,63 +122,45 @@ std::string told_by_ibus(std::string_view name) {
     return {};
 }
 
-} // namespace
-
-// It drops what is being composed when its engine changes, and can't be asked for it. So we follow that: its
-// bus lets everybody hear what an engine tells.
-class Ibus {
+class IbusConnection {
 public:
-    explicit Ibus(const std::string& address)
+    IbusConnection()
         : bus_(g_dbus_connection_new_for_address_sync(
-              address.c_str(),
+              told_by_ibus("IBUS_ADDRESS").c_str(),
               GDBusConnectionFlags(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
                                    G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION),
-              nullptr, nullptr, nullptr)) {
-        if (!bus_) return;
-        // The library's thread may hear a last message after our end.
-        g_dbus_connection_add_filter(
-            bus_.get(), &Ibus::hear, new std::shared_ptr(composed_),
-            [](gpointer held) { delete static_cast<std::shared_ptr<Composed>*>(held); });
-        for (const char* member : {"UpdatePreeditText", "HidePreeditText", "FocusOut"})
-            ask("org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus", "AddMatch",
-                g_variant_new("(s)", fmt::format("interface='{}',member='{}'", engines, member).c_str()));
-    }
-    ~Ibus() {
+              nullptr, nullptr, nullptr)) {}
+    ~IbusConnection() {
         if (bus_) g_dbus_connection_close_sync(bus_.get(), nullptr, nullptr);
     }
 
-    bool runs() const { return bus_ && !g_dbus_connection_is_closed(bus_.get()); }
+    GDBusConnection* get() const { return bus_.get(); }
+    bool works() const { return bus_ && !g_dbus_connection_is_closed(bus_.get()); }
+
+    // The library's thread may hear a last message after our end, so the filter shares what it needs.
+    template<class Heard>
+    void filter(GDBusMessageFilterFunction function, const std::shared_ptr<Heard>& heard) const {
+        g_dbus_connection_add_filter(bus_.get(), function, new std::shared_ptr(heard), [](gpointer held) {
+            delete static_cast<std::shared_ptr<Heard>*>(held);
+        });
+    }
+
+    Variant ask_bus(const char* method, GVariant* arguments) const {
+        return ask("org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus", method,
+                   arguments);
+    }
+    Variant ask_ibus(const char* method, GVariant* arguments) const {
+        return ask(ibus, path, ibus, method, arguments);
+    }
 
     // "libpinyin", "xkb:de::ger"; empty: none.
     std::string engine() const {
-        const auto answer = ask(name, path, "org.freedesktop.DBus.Properties", "Get",
-                                g_variant_new("(ss)", name, "GlobalEngine"));
+        const auto answer = ask(ibus, path, "org.freedesktop.DBus.Properties", "Get",
+                                g_variant_new("(ss)", ibus, "GlobalEngine"));
         return answer ? text_in(answer.get()) : "";
     }
-
     bool choose(const std::string& engine) const {
-        return ask(name, path, name, "SetGlobalEngine", g_variant_new("(s)", engine.c_str())) != nullptr;
-    }
-
-    std::string composed() const {
-        std::lock_guard lock(composed_->lock);
-        return composed_->text;
-    }
-
-private:
-    struct Composed {
-        std::mutex lock;
-        std::string text;
-    };
-
-    static constexpr const char *name = "org.freedesktop.IBus", *path = "/org/freedesktop/IBus",
-                                *engines = "org.freedesktop.IBus.Engine";
-
-    Variant ask(const char* whom, const char* object, const char* interface, const char* method,
-                GVariant* arguments) const {
-        return {g_dbus_connection_call_sync(bus_.get(), whom, object, interface, method, arguments, nullptr,
-                                            G_DBUS_CALL_FLAGS_NONE, limit, nullptr, nullptr),
-                &g_variant_unref};
+        return ask_ibus("SetGlobalEngine", g_variant_new("(s)", engine.c_str())) != nullptr;
     }
 
     // Its objects begin with their class and their attachments; then comes the name or the text.
@@ -186,46 +173,187 @@ private:
         return g_variant_get_string(text.get(), nullptr);
     }
 
-    // On a thread of the library's. What is meant for others is dropped here, or it would be answered.
-    static GDBusMessage* hear(GDBusConnection*, GDBusMessage* message, gboolean incoming, gpointer composed) {
-        if (!incoming ||
-            std::string_view(engines) != std::string_view(g_dbus_message_get_interface(message) ?: ""))
+private:
+    static constexpr const char *ibus = "org.freedesktop.IBus", *path = "/org/freedesktop/IBus";
+
+    Variant ask(const char* whom, const char* object, const char* interface, const char* method,
+                GVariant* arguments) const {
+        return {g_dbus_connection_call_sync(bus_.get(), whom, object, interface, method, arguments, nullptr,
+                                            G_DBUS_CALL_FLAGS_NONE, limit, nullptr, nullptr),
+                &g_variant_unref};
+    }
+
+    Object<GDBusConnection> bus_;
+};
+
+// An engine that leaves every key alone, and writes what we want written.
+class OwnEngine : public TextWriter {
+public:
+    OwnEngine() {
+        if (!bus_.works()) return;
+        bus_.filter(&OwnEngine::answer, asked_);
+        users_ = bus_.engine();
+        bus_.ask_bus("RequestName", g_variant_new("(su)", component, 0));
+        bus_.ask_ibus("RegisterComponent", described());
+        bus_.choose(name);
+    }
+
+    bool has_passed(int keys) override {
+        for (auto waited = 0ms; *asked_ < keys && waited < slowest_change; waited += 1ms)
+            system_clock().sleep(1ms);
+        return asked_->exchange(0) >= keys;
+    }
+
+    void write(const std::string& text) override {
+        GVariant* attributes = g_variant_new("(sa{sv}av)", "IBusAttrList", nullptr, nullptr);
+        GVariant* object = g_variant_new("(sa{sv}sv)", "IBusText", nullptr, text.c_str(), attributes);
+        g_dbus_connection_emit_signal(bus_.get(), nullptr, path, "org.freedesktop.IBus.Engine", "CommitText",
+                                      g_variant_new("(v)", object), nullptr);
+        bus_.engine(); // the answer comes when the text has been passed on
+    }
+
+    const std::string& users() const {
+        return users_;
+    } // which is back at work only when it is chosen after our end
+
+private:
+    static constexpr const char *name = "zizo", *component = "org.freedesktop.IBus.Zizo",
+                                *path = "/org/freedesktop/IBus/Engine/Zizo";
+
+    // With the layout that the user has.
+    static GVariant* described() {
+        GVariantBuilder engines;
+        g_variant_builder_init(&engines, G_VARIANT_TYPE("av"));
+        g_variant_builder_add(&engines, "v",
+                              g_variant_new("(sa{sv}ssssssssusssssss)", "IBusEngineDesc", nullptr, name, name,
+                                            "", "", "", "", "", "default", 0, "", "", "", "", "", "", ""));
+        return g_variant_new("(v)", g_variant_new("(sa{sv}ssssssssavav)", "IBusComponent", nullptr, component,
+                                                  "", "", "", "", "", "", "", nullptr, &engines));
+    }
+
+    // On a thread of the library's.
+    static GDBusMessage* answer(GDBusConnection* bus, GDBusMessage* message, gboolean incoming,
+                                gpointer asked) {
+        if (!incoming || g_dbus_message_get_message_type(message) != G_DBUS_MESSAGE_TYPE_METHOD_CALL)
             return message;
-        note(message, **static_cast<std::shared_ptr<Composed>*>(composed));
+        const std::string_view method = g_dbus_message_get_member(message);
+        const Object<GDBusMessage> reply(g_dbus_message_new_method_reply(message));
+        if (method == "CreateEngine") g_dbus_message_set_body(reply.get(), g_variant_new("(o)", path));
+        if (method == "GetAll") g_dbus_message_set_body(reply.get(), g_variant_new("(a{sv})", nullptr));
+        if (method == "ProcessKeyEvent") {
+            **static_cast<std::shared_ptr<std::atomic<int>>*>(asked) += 1;
+            g_dbus_message_set_body(reply.get(), g_variant_new("(b)", false));
+        }
+        g_dbus_connection_send_message(bus, reply.get(), G_DBUS_SEND_MESSAGE_FLAGS_NONE, nullptr, nullptr);
         g_object_unref(message);
         return nullptr;
     }
 
-    static void note(GDBusMessage* message, Composed& composed) {
-        std::string text;
-        GVariant* body = g_dbus_message_get_body(message);
-        if (body && g_variant_is_of_type(body, G_VARIANT_TYPE("(vubu)"))) {
-            gboolean shown = false;
-            guint32 end = 0; // 1: ibus itself writes the text when something ends it
-            g_variant_get(body, "(vubu)", nullptr, nullptr, &shown, &end);
-            if (shown && end == 0) text = text_in(body);
-        }
-        std::lock_guard lock(composed.lock);
-        composed.text = std::move(text);
-    }
-
-    Object<GDBusConnection> bus_;
-    std::shared_ptr<Composed> composed_ = std::make_shared<Composed>();
+    IbusConnection bus_;
+    std::string users_;
+    std::shared_ptr<std::atomic<int>> asked_ = std::make_shared<std::atomic<int>>(0);
 };
 
-InputMethod::InputMethod() : ibus_(std::make_unique<Ibus>(told_by_ibus("IBUS_ADDRESS"))) {}
+} // namespace
+
+// It drops what is being composed when its engine changes, or when a program loses the keyboard, if only for
+// the moment of a shortcut. It can't be asked for it, so we follow that: its bus lets everybody hear what is
+// said.
+class Ibus : public IbusConnection {
+public:
+    Ibus() {
+        if (!works()) return;
+        filter(&Ibus::hear, heard_);
+        const std::pair<const char*, const char*> wanted[] = {{engines, "UpdatePreeditText"},
+                                                              {engines, "HidePreeditText"},
+                                                              {programs, "FocusIn"},
+                                                              {programs, "FocusOut"}};
+        for (const auto& [interface, member] : wanted)
+            ask_bus(
+                "AddMatch",
+                g_variant_new("(s)", fmt::format("interface='{}',member='{}'", interface, member).c_str()));
+    }
+
+    // What the user has begun and will be dropped, or was a moment ago.
+    std::string take_composed() const {
+        std::lock_guard lock(heard_->lock);
+        const bool just_lost = system_clock().steady_now() - heard_->lost_at < longest_shortcut;
+        const std::string lost = std::exchange(heard_->lost, "");
+        return heard_->composed.empty() && just_lost ? lost : std::exchange(heard_->composed, "");
+    }
+
+private:
+    struct Heard {
+        std::mutex lock;
+        std::string composed;
+        std::string lost, lost_in; // with the keyboard, and by which field
+        std::chrono::steady_clock::time_point lost_at;
+    };
+
+    static constexpr const char *engines = "org.freedesktop.IBus.Engine",
+                                *programs = "org.freedesktop.IBus.InputContext";
+
+    // On a thread of the library's. What is meant for others is dropped here, or it would be answered.
+    static GDBusMessage* hear(GDBusConnection*, GDBusMessage* message, gboolean incoming, gpointer heard) {
+        const std::string_view interface = g_dbus_message_get_interface(message) ?: "";
+        if (!incoming || (interface != engines && interface != programs)) return message;
+        Heard& all = **static_cast<std::shared_ptr<Heard>*>(heard);
+        {
+            std::lock_guard lock(all.lock);
+            if (interface == engines)
+                all.composed = composed_in(g_dbus_message_get_body(message));
+            else
+                note_focus(message, all);
+        }
+        g_object_unref(message);
+        return nullptr;
+    }
+
+    // Empty: nothing, or what ibus itself writes when something ends it.
+    static std::string composed_in(GVariant* body) {
+        if (!body || !g_variant_is_of_type(body, G_VARIANT_TYPE("(vubu)"))) return {};
+        gboolean shown = false;
+        guint32 end = 0;
+        g_variant_get(body, "(vubu)", nullptr, nullptr, &shown, &end);
+        return shown && end == 0 ? text_in(body) : std::string();
+    }
+
+    static void note_focus(GDBusMessage* message, Heard& heard) {
+        const std::string_view member = g_dbus_message_get_member(message),
+                               field = g_dbus_message_get_path(message);
+        if (member == "FocusIn" && field != heard.lost_in) heard.lost.clear();
+        if (member == "FocusOut") {
+            heard.lost = std::exchange(heard.composed, "");
+            heard.lost_in = field;
+            heard.lost_at = system_clock().steady_now();
+        }
+    }
+
+    std::shared_ptr<Heard> heard_ = std::make_shared<Heard>();
+};
+
+InputMethod::InputMethod() : ibus_(std::make_unique<Ibus>()) {}
 InputMethod::~InputMethod() = default;
 
 InputMethod::Aside InputMethod::put_aside() {
-    if (auto fcitx = put_fcitx_aside(); fcitx.held) return fcitx;
-    if (!ibus_->runs()) ibus_ = std::make_unique<Ibus>(told_by_ibus("IBUS_ADDRESS"));
-    if (!ibus_->runs()) return {};
+    if (auto fcitx = put_fcitx_aside()) return *fcitx;
+    if (!ibus_->works()) ibus_ = std::make_unique<Ibus>();
+    if (!ibus_->works()) return {};
     const auto process = std::uint32_t(std::strtoul(told_by_ibus("IBUS_DAEMON_PID").c_str(), nullptr, 10));
     const std::string users = ibus_->engine();
-    if (users.empty() || users.starts_with("xkb:")) return {nullptr, "", process};
-    std::string composed = ibus_->composed();
-    if (!ibus_->choose("xkb:us::eng")) return {nullptr, "", process};
-    return {{ibus_.get(), [users](Ibus* ibus) { ibus->choose(users); }}, std::move(composed), process};
+    if (users.empty() || users.starts_with("xkb:")) return {nullptr, "", process, true};
+    std::string composed = ibus_->take_composed();
+    if (!ibus_->choose("xkb:us::eng")) return {nullptr, "", process, true};
+    return {{ibus_.get(), [users](Ibus* ibus) { ibus->choose(users); }}, std::move(composed), process, true};
+}
+
+std::shared_ptr<TextWriter> InputMethod::writer() {
+    if (!ibus_->works()) return nullptr;
+    return {new OwnEngine, [this](OwnEngine* own) {
+                const std::string users = own->users();
+                delete own;
+                if (!users.empty()) ibus_->choose(users);
+            }};
 }
 
 // The system counts how often a process was woken, and each key wakes this one.

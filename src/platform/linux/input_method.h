@@ -11,6 +11,15 @@ namespace zizo {
 
 class Ibus;
 
+// As long as it is held, ibus can hand a text as a whole to the program with the keyboard.
+class TextWriter {
+public:
+    virtual ~TextWriter() = default;
+    // So many presses and releases since the last call. False: what has the keyboard takes nothing from ibus.
+    virtual bool has_passed(int keys) = 0;
+    virtual void write(const std::string& text) = 0;
+};
+
 // An input method, fcitx5 or ibus, makes words of the keys that a program gets, also of ours.
 class InputMethod {
 public:
@@ -21,12 +30,15 @@ public:
         std::shared_ptr<void> held; // as long as it is, keys come through as they are; null: none is at work
         std::string dropped;        // what the user was composing, if the input method hasn't written it
         std::uint32_t process = 0;  // of the input method; of ibus also when nothing was put aside
+        bool is_ibus = false;
 
         // Programs hand it each key and read on before it answers. It has to be idle for as long as we
         // `guess`.
         void wait_until_keys_have_passed(Milliseconds guess, const std::stop_token& stop = {}) const;
     };
     Aside put_aside();
+
+    std::shared_ptr<TextWriter> writer(); // null: there is no ibus
 
 private:
     std::unique_ptr<Ibus> ibus_;

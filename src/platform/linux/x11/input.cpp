@@ -99,6 +99,17 @@ bool may_overtake(std::span<const xcb_keysym_t> symbols, std::size_t place) {
            symbols[place - 1] != XKB_KEY_space;
 }
 
+// Up to the next Enter or Tab.
+std::u32string words_at(std::span<const xcb_keysym_t> symbols) {
+    std::u32string words;
+    for (const xcb_keysym_t symbol : symbols) {
+        const std::uint32_t character = xkb_keysym_to_utf32(symbol);
+        if (is_control(character)) break;
+        words += char32_t(character);
+    }
+    return words;
+}
+
 bool is_among(const xcb_query_keymap_reply_t& down, xcb_keycode_t code) {
     return code != 0 && (down.keys[code / 8] >> (code % 8) & 1) != 0;
 }
@@ -271,8 +282,9 @@ private:
         KeyWatch watch;
         std::size_t typed = 0, typeable = 0;
         // GTK 4 turns the keys around that come before ibus has answered the last one.
-        const bool one_by_one = input_method_aside_.process != 0 &&
-                                watch.program_has_loaded("/gtk-4.0/4.0.0/immodules/libim-ibus.so");
+        const bool one_by_one =
+            input_method_aside_.is_ibus && watch.program_has_loaded("/gtk-4.0/4.0.0/immodules/libim-ibus.so");
+        auto writer = one_by_one && symbols.size() > 1 ? input_method_.writer() : nullptr;
         const auto broken_off = [&](std::string_view why) {
             // It may have been Escape, and then the stop is on its way.
             if (!system_clock().sleep(time_to_stop, stop)) return stopped();
@@ -291,10 +303,16 @@ private:
                     if (!system_clock().sleep(time_to_read, stop)) return stopped();
                 }
                 const auto row = std::min(typeable - typed, one_by_one ? 1 : characters_in_a_row);
+                const int keys = layout_.stroke_for(symbols[typed])->shift ? 4 : 2;
                 typed += TRY(type_row(symbols.subspan(typed, row), watch));
-                if (one_by_one) {
-                    watch.wait_until_keys_are_read(0ms, slowest_program, stop);
-                    input_method_aside_.wait_until_keys_have_passed(time_for_one_key, stop);
+                if (!one_by_one) continue;
+                if (writer && !writer->has_passed(keys)) writer = nullptr;
+                watch.wait_until_keys_are_read(0ms, slowest_program, stop);
+                input_method_aside_.wait_until_keys_have_passed(time_for_one_key, stop);
+                if (const std::u32string words = words_at(symbols.subspan(typed)); writer && !words.empty()) {
+                    writer->write(from_characters(words));
+                    typed += words.size();
+                    typeable = std::max(typed, typeable);
                 }
                 continue;
             }
