@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "measure.h"
 #include "support/accessible_desktop.h"
+#include "support/chinese_input.h"
 #include "support/hands.h"
 
 #include <functional>
@@ -32,6 +33,39 @@ public:
         const bool whole = typed && eventually([&] { return content() == text_; });
         print_row(fmt::format("{} characters typed into {}", count_characters(text_), name),
                   fmt::format("{:.2f} s, {}", seconds, whole ? "whole" : "CHANGED"), "1 s, whole");
+    }
+
+    // While the user writes Chinese. Beside it: xdotool with Chinese switched off, which doesn't wait for
+    // anybody.
+    void type_while_composing(ChineseInput::Method method, const std::string& gtk) {
+        const TestFolder folder;
+        const ChineseInput chinese(method);
+        const OpenProgram program(ChineseInput::field(method, gtk, folder / "field"), "Field");
+        std::string english, expected;
+        while (english.size() < 1000)
+            english += "The quick brown fox jumps over the lazy dog and away. ";
+        english.resize(1000);
+        const auto arrives_after = [&](const std::function<void()>& type) {
+            const Stopwatch watch;
+            type();
+            eventually([&] { return read_file(folder / "field").value_or("").size() >= expected.size(); },
+                       std::chrono::seconds(60));
+            return watch.milliseconds() / 1000;
+        };
+        expected = english;
+        const double ours = arrives_after([&] { (void)hands_.input->type_text(english); });
+        const bool whole = read_file(folder / "field") == expected;
+        const bool is_ibus = method == ChineseInput::Method::ibus;
+        (void)run_process({is_ibus ? std::vector<std::string>{"ibus", "engine", "xkb:us::eng"}
+                                   : std::vector<std::string>{"fcitx5-remote", "-s", "keyboard-us"}});
+        expected += english;
+        const double theirs = arrives_after([&] {
+            (void)run_process({{"xdotool", "type", "--delay", "0", english}});
+        });
+        print_row(fmt::format("1000 characters typed into {} past {}", gtk.empty() ? "xterm" : "GTK " + gtk,
+                              is_ibus ? "ibus" : "fcitx5"),
+                  fmt::format("{:.2f} s, {}", ours, whole ? "whole" : "CHANGED"), "1 s, whole",
+                  fmt::format("xdotool {:.2f} s", theirs));
     }
 
     std::string copied() {
@@ -80,6 +114,9 @@ void measure() {
         bench.wait_for_page();
         bench.type_into("a Chromium field", [&] { return bench.copied(); });
     }
+    for (const auto method : {ChineseInput::Method::fcitx5, ChineseInput::Method::ibus})
+        for (const char* gtk : {"", "3.0", "4.0"})
+            bench.type_while_composing(method, gtk);
 }
 
 } // namespace

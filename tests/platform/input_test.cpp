@@ -90,25 +90,15 @@ struct Composing {
     std::string gtk; // of the program; empty: it is xterm
 };
 
-class WhileComposing : public testing::TestWithParam<Composing> {
-protected:
-    static OpenProgram open_program(const std::string& file) {
-        const auto& [name, method, gtk] = GetParam();
-        std::vector<std::string> start{"env"};
-        std::ranges::copy(ChineseInput::settings(method), std::back_inserter(start));
-        const std::vector<std::string> field{"/usr/bin/python3", TEST_PROGRAMS "/field.py", gtk, file},
-            terminal{"xterm", "-title", "Field", "-e", "stty -icanon -echo; cat > '" + file + "'"};
-        std::ranges::copy(gtk.empty() ? terminal : field, std::back_inserter(start));
-        return {start, "Field"};
-    }
-};
+class WhileComposing : public testing::TestWithParam<Composing> {};
 
 // Chinese is switched on, and the user has begun a word when he presses a shortcut of ours.
 TEST_P(WhileComposing, typing_goes_past_the_input_method) {
     AccessibleDesktop desktop;
     TestFolder folder;
-    ChineseInput chinese(GetParam().method);
-    const OpenProgram program = open_program(folder / "typed");
+    const auto& [name, method, gtk] = GetParam();
+    ChineseInput chinese(method);
+    const OpenProgram program(ChineseInput::field(method, gtk, folder / "typed"), "Field");
     const auto users = chinese.engine();
     auto activity = desktop_user_activity();
     auto input = desktop_input(*activity);
@@ -227,6 +217,29 @@ TEST(Keys, work_together_under_a_foreign_layout) {
     press({"ctrl", "v"});
     press({"enter"});
     EXPECT_TRUE(form.comes_to_hold("notes=one two\n")) << form.content();
+}
+
+// On a German keyboard "/" is on the 7, and "@" on the Q.
+TEST(Keys, mean_their_sign_wherever_the_layout_has_it) {
+    AccessibleDesktop desktop;
+    TestFolder folder;
+    setenv("LC_ALL", "C.UTF-8", 1);
+    const OpenProgram terminal(
+        {"xterm", "-title", "Terminal", "-e", "stty raw -echo; cat > '" + (folder / "typed").string() + "'"},
+        "Terminal");
+    auto activity = desktop_user_activity();
+    auto input = desktop_input(*activity);
+    std::string expected;
+    for (const char* layout : {"us", "de", "fr", "ru"}) {
+        ASSERT_TRUE(run_process({{"setxkbmap", layout}})->succeeded());
+        for (const std::string_view name : {"@", "/", "?", "1", "é", "A"})
+            ASSERT_TRUE(input->press({{*key_named(name)}}));
+        for (const std::string_view name : {"[", "/", "c"})
+            ASSERT_TRUE(input->press({{*key_named("ctrl"), *key_named(name)}}));
+        expected += "@/?1éa\x1b\x1f\x03";
+        EXPECT_TRUE(eventually([&] { return read_file(folder / "typed") == expected; }))
+            << layout << ": " << read_file(folder / "typed").value_or("");
+    }
 }
 
 TEST(Keys, have_names) {

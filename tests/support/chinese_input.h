@@ -5,7 +5,7 @@
 #include "platform/linux/x11/x_connection.h"
 #include "support/accessible_desktop.h"
 
-#include <array>
+#include <algorithm>
 
 namespace zizo {
 
@@ -53,10 +53,15 @@ Name=pinyin
         return std::string(trim(told->output.text()));
     }
 
-    // For the programs that are to use it.
-    static std::array<std::string, 2> settings(Method method) {
+    // How to start a program that uses it and has one field, called "Field", whose content is in the file.
+    // "3.0" is a version of GTK; without one it is xterm.
+    static std::vector<std::string> field(Method method, const std::string& gtk, const std::string& file) {
         const std::string name = method == Method::ibus ? "ibus" : "fcitx";
-        return {"XMODIFIERS=@im=" + name, "GTK_IM_MODULE=" + name};
+        std::vector<std::string> start{"env", "XMODIFIERS=@im=" + name, "GTK_IM_MODULE=" + name};
+        const std::vector<std::string> program{"/usr/bin/python3", TEST_PROGRAMS "/field.py", gtk, file},
+            terminal{"xterm", "-title", "Field", "-e", "stty -icanon -echo; cat > '" + file + "'"};
+        std::ranges::copy(gtk.empty() ? terminal : program, std::back_inserter(start));
+        return start;
     }
 
 private:

@@ -22,7 +22,7 @@ using Variant = std::unique_ptr<GVariant, decltype(&g_variant_unref)>;
 
 constexpr int limit = 5'000; // milliseconds: at its first word it reads its dictionaries
 // What was being composed comes by another way than our keys, which would overtake it.
-constexpr Milliseconds time_to_write = 60ms, slowest_change = 300ms, between_looks = 5ms, slowest_keys = 30s;
+constexpr Milliseconds time_to_write = 60ms, slowest_change = 300ms, between_looks = 5ms;
 // From the press that takes the keyboard away to our first key.
 constexpr Milliseconds longest_shortcut = 2s;
 
@@ -354,20 +354,6 @@ std::shared_ptr<TextWriter> InputMethod::writer() {
                 delete own;
                 if (!users.empty()) ibus_->choose(users);
             }};
-}
-
-// The system counts how often a process was woken, and each key wakes this one.
-void InputMethod::Aside::wait_until_keys_have_passed(Milliseconds guess, const std::stop_token& stop) const {
-    if (process == 0) return;
-    std::string before;
-    const auto start = system_clock().steady_now();
-    for (auto idle_since = start, now = start; now - idle_since < guess && now - start < slowest_keys;
-         now = system_clock().steady_now()) {
-        std::string status = read_file(fmt::format("/proc/{}/status", process)).value_or("");
-        if (status != before) idle_since = now;
-        before = std::move(status);
-        if (!system_clock().sleep(1ms, stop)) return;
-    }
 }
 
 } // namespace zizo

@@ -31,10 +31,6 @@ public:
         std::string dropped;        // what the user was composing, if the input method hasn't written it
         std::uint32_t process = 0;  // of the input method; of ibus also when nothing was put aside
         bool is_ibus = false;
-
-        // Programs hand it each key and read on before it answers. It has to be idle for as long as we
-        // `guess`.
-        void wait_until_keys_have_passed(Milliseconds guess, const std::stop_token& stop = {}) const;
     };
     Aside put_aside();
 

@@ -236,8 +236,9 @@ private:
             std::lock_guard lock(input_method_lock_);
             if (input_method_holders_ > 1) return void(--input_method_holders_);
         }
-        KeyWatch().wait_until_keys_are_read(time_to_read, slowest_program);
-        input_method_aside_.wait_until_keys_have_passed(time_to_compose);
+        KeyWatch watch;
+        watch.wait_until_keys_are_read(time_to_read, slowest_program);
+        watch.wait_until_keys_have_passed(input_method_aside_.process, time_to_compose);
         std::lock_guard lock(input_method_lock_);
         if (--input_method_holders_ == 0) input_method_aside_.held.reset();
     }
@@ -263,7 +264,8 @@ private:
         return typed;
     }
 
-    // What the layout lacks gets a key of its own.
+    // What the layout lacks gets a key of its own. Shift comes along where a sign is on its key only with it,
+    // such as "/" on a German keyboard. Programs know "ctrl+1" by the key alone.
     Result<std::vector<xcb_keycode_t>> codes_of(std::span<const Key> keys) {
         const auto code_of = [&](Key key) { return layout_.key_with(xkb_keysym_to_lower(key.symbol)); };
         if (!std::ranges::all_of(keys, code_of)) {
@@ -272,7 +274,14 @@ private:
                 if (code_of(key) == 0) layout_.add_for_shortcuts(xkb_keysym_to_lower(key.symbol));
         }
         if (!std::ranges::all_of(keys, code_of)) return fail("The keyboard layout has no room for this key.");
+        const auto needs_shift = [&](Key key) {
+            const bool is_digit = key.symbol >= XKB_KEY_0 && key.symbol <= XKB_KEY_9;
+            const auto stroke = layout_.stroke_for(xkb_keysym_to_lower(key.symbol));
+            return stroke && stroke->shift && (keys.size() == 1 || !is_digit);
+        };
         std::vector<xcb_keycode_t> codes;
+        if (std::ranges::any_of(keys, needs_shift) && std::ranges::count(keys, Key{XKB_KEY_Shift_L}) == 0)
+            codes.push_back(layout_.key_with(XKB_KEY_Shift_L));
         std::ranges::transform(keys, std::back_inserter(codes), code_of);
         return codes;
     }
@@ -308,7 +317,7 @@ private:
                 if (!one_by_one) continue;
                 if (writer && !writer->has_passed(keys)) writer = nullptr;
                 watch.wait_until_keys_are_read(0ms, slowest_program, stop);
-                input_method_aside_.wait_until_keys_have_passed(time_for_one_key, stop);
+                watch.wait_until_keys_have_passed(input_method_aside_.process, time_for_one_key, stop);
                 if (const std::u32string words = words_at(symbols.subspan(typed)); writer && !words.empty()) {
                     writer->write(from_characters(words));
                     typed += words.size();

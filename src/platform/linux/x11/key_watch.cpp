@@ -17,12 +17,23 @@ namespace zizo {
 namespace {
 
 constexpr Milliseconds between_looks = 2ms;
+// A program may be at work for other reasons, such as a film.
+constexpr Milliseconds long_idle = 1s, slowest_keys = 30s;
 
 bool is_at_work(std::uint32_t process) {
     std::string status;
     std::getline(std::ifstream(fmt::format("/proc/{}/stat", process)), status);
     const std::size_t name_ends = status.rfind(") ");
     return name_ends != status.npos && status[name_ends + 2] != 'S';
+}
+
+// The process and those that it has started for its work.
+std::vector<std::uint32_t> with_helpers(std::uint32_t process) {
+    std::vector<std::uint32_t> all{process};
+    std::ifstream helpers(fmt::format("/proc/{0}/task/{0}/children", process));
+    for (std::uint32_t helper = 0; helpers >> helper;)
+        all.push_back(helper);
+    return all;
 }
 
 } // namespace
@@ -77,6 +88,26 @@ bool KeyWatch::wait_until_keys_are_read(Milliseconds guess, Milliseconds limit, 
         if (answered_) return true;
     }
     return false;
+}
+
+// The system counts how often a process was woken, and each key wakes the input method.
+void KeyWatch::wait_until_keys_have_passed(std::uint32_t input_method, Milliseconds guess,
+                                           const std::stop_token& stop) {
+    if (input_method == 0) return;
+    const auto processes = with_helpers(input_method);
+    std::string before;
+    const auto start = system_clock().steady_now();
+    for (auto now = start, method_idle = start, program_idle = start; now - start < slowest_keys;
+         now = system_clock().steady_now()) {
+        std::string counts;
+        for (const std::uint32_t process : processes)
+            counts += read_file(fmt::format("/proc/{}/status", process)).value_or("");
+        if (counts != before || std::ranges::any_of(processes, is_at_work)) method_idle = now;
+        before = std::move(counts);
+        if (is_at_work(process())) program_idle = now;
+        if (now - std::max(method_idle, program_idle) >= guess || now - method_idle >= long_idle) return;
+        if (!system_clock().sleep(1ms, stop)) return;
+    }
 }
 
 // Some programs are always at work, so that is no failure.

@@ -25,6 +25,10 @@ public:
     // Until the program with the keyboard has come to the last key that was pressed. False: it hangs, or
     // the stop came. One that can't be asked has to be idle for as long as we `guess`.
     bool wait_until_keys_are_read(Milliseconds guess, Milliseconds limit, std::stop_token stop = {});
+    // Programs hand each key to the input method, if there is one, and read on before it answers. All whom a
+    // key passes have to be idle for as long as we `guess`.
+    void wait_until_keys_have_passed(std::uint32_t input_method, Milliseconds guess,
+                                     const std::stop_token& stop = {});
 
 private:
     bool wait_until_idle(Milliseconds so_long, Milliseconds limit, const std::stop_token& stop);

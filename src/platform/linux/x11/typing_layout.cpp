@@ -106,7 +106,7 @@ xcb_keycode_t TypingLayout::key_with(xcb_keysym_t symbol) const {
     if (found == strokes_.end()) return 0;
     // The two symbols on a key of ours have nothing to do with each other: it is the key of the first one.
     const auto [code, level] = found->second;
-    return ours(code) != added_.end() && (level > 0 || usual != 0) ? 0 : code;
+    return level > 1 || (ours(code) != added_.end() && (level > 0 || usual != 0)) ? 0 : code;
 }
 
 void TypingLayout::find_strokes() {

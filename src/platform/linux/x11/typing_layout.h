@@ -31,7 +31,7 @@ public:
     bool refresh();
 
     std::optional<Stroke> stroke_for(xcb_keysym_t symbol) const; // that types exactly this
-    // The key that has it, with whatever modifiers, and that programs take for it in a shortcut; 0: there is
+    // The key that has it, with Shift or without, and that programs take for it in a shortcut; 0: there is
     // none.
     xcb_keycode_t key_with(xcb_keysym_t symbol) const;
     void add_for_shortcuts(xcb_keysym_t symbol); // this may change a key that is in use
