@@ -122,6 +122,7 @@ std::string told_by_ibus(std::string_view name) {
     return {};
 }
 
+// To the daemon's own bus.
 class IbusConnection {
 public:
     IbusConnection()
@@ -212,9 +213,8 @@ public:
         bus_.engine(); // the answer comes when the text has been passed on
     }
 
-    const std::string& users() const {
-        return users_;
-    } // which is back at work only when it is chosen after our end
+    // The engine before ours. ibus has none when we leave, so it has to be chosen then.
+    const std::string& users() const { return users_; }
 
 private:
     static constexpr const char *name = "zizo", *component = "org.freedesktop.IBus.Zizo",
