@@ -294,6 +294,7 @@ private:
         const bool one_by_one =
             input_method_aside_.is_ibus && watch.program_has_loaded("/gtk-4.0/4.0.0/immodules/libim-ibus.so");
         auto writer = one_by_one && symbols.size() > 1 ? input_method_.writer() : nullptr;
+        int tries = 5; // a window that has just opened turns to ibus a few keys later
         const auto broken_off = [&](std::string_view why) {
             // It may have been Escape, and then the stop is on its way.
             if (!system_clock().sleep(time_to_stop, stop)) return stopped();
@@ -315,10 +316,12 @@ private:
                 const int keys = layout_.stroke_for(symbols[typed])->shift ? 4 : 2;
                 typed += TRY(type_row(symbols.subspan(typed, row), watch));
                 if (!one_by_one) continue;
-                if (writer && !writer->has_passed(keys)) writer = nullptr;
+                const bool by_ibus = writer && writer->has_passed(keys);
+                if (!by_ibus && --tries == 0) writer = nullptr;
                 watch.wait_until_keys_are_read(0ms, slowest_program, stop);
                 watch.wait_until_keys_have_passed(input_method_aside_.process, time_for_one_key, stop);
-                if (const std::u32string words = words_at(symbols.subspan(typed)); writer && !words.empty()) {
+                if (const std::u32string words = words_at(symbols.subspan(typed));
+                    by_ibus && !words.empty()) {
                     writer->write(from_characters(words));
                     typed += words.size();
                     typeable = std::max(typed, typeable);
