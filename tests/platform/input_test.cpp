@@ -124,6 +124,22 @@ TEST_P(WhileComposing, typing_goes_past_the_input_method) {
     EXPECT_EQ(chinese.engine(), users);
 }
 
+// It turns to its input method a moment after it has the keyboard.
+TEST(TypingPastFcitx, begins_right_in_a_window_that_has_just_opened) {
+    using enum ChineseInput::Method;
+    AccessibleDesktop desktop;
+    ChineseInput chinese(fcitx5);
+    auto activity = desktop_user_activity();
+    auto input = desktop_input(*activity);
+    for (const char* gtk : {"3.0", "4.0", ""}) {
+        TestFolder folder;
+        const OpenProgram program(ChineseInput::field(fcitx5, gtk, folder / "typed"), "Field");
+        EXPECT_TRUE(input->type_text("hello, my friend"));
+        const auto typed = [&] { return read_file(folder / "typed").value_or(""); };
+        EXPECT_TRUE(eventually([&] { return typed() == "hello, my friend"; })) << gtk << ": " << typed();
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(, WhileComposing,
                          testing::Values(Composing{"fcitx5", ChineseInput::Method::fcitx5},
                                          Composing{"ibus", ChineseInput::Method::ibus},

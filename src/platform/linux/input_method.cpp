@@ -23,6 +23,7 @@ using Variant = std::unique_ptr<GVariant, decltype(&g_variant_unref)>;
 constexpr int limit = 5'000; // milliseconds: at its first word it reads its dictionaries
 // What was being composed comes by another way than our keys, which would overtake it.
 constexpr Milliseconds time_to_write = 60ms, slowest_change = 300ms, between_looks = 5ms;
+constexpr Milliseconds slowest_window = 2s; // from its opening until it has turned to its input method
 // From the press that takes the keyboard away to our first key.
 constexpr Milliseconds longest_shortcut = 2s;
 
@@ -30,11 +31,12 @@ class Fcitx {
 public:
     explicit Fcitx(Object<GDBusConnection> bus) : bus_(std::move(bus)) {}
 
-    // "pinyin", "keyboard-de"; empty without fcitx5.
-    std::string engine() const {
+    // "pinyin", "keyboard-de"; empty while no window has turned to it; none: it isn't there.
+    std::optional<std::string> engine() const {
         const auto answer = ask("CurrentInputMethod", nullptr);
+        if (!answer) return std::nullopt;
         const char* name = "";
-        if (answer) g_variant_get(answer.get(), "(&s)", &name);
+        g_variant_get(answer.get(), "(&s)", &name);
         return name;
     }
 
@@ -87,12 +89,17 @@ private:
 };
 
 // None: it isn't there. Where it is, it also answers in the name of ibus.
-std::optional<InputMethod::Aside> put_fcitx_aside() {
+std::optional<InputMethod::Aside> put_fcitx_aside(Milliseconds patience) {
     auto bus = session_bus(nullptr);
     if (!bus) return std::nullopt;
     auto fcitx = std::make_unique<Fcitx>(std::move(bus));
-    const std::string users = fcitx->engine();
-    if (users.empty()) return std::nullopt;
+    std::string users;
+    for (auto waited = 0ms; users.empty(); waited += between_looks) {
+        const auto engine = fcitx->engine();
+        if (!engine || (engine->empty() && waited >= patience)) return std::nullopt;
+        users = *engine;
+        if (users.empty()) system_clock().sleep(between_looks);
+    }
     const auto plain = fcitx->plain_keyboard();
     if (!plain || Fcitx::is_plain(users)) return InputMethod::Aside();
     fcitx->choose(*plain);
@@ -335,8 +342,10 @@ private:
 InputMethod::InputMethod() : ibus_(std::make_unique<Ibus>()) {}
 InputMethod::~InputMethod() = default;
 
-InputMethod::Aside InputMethod::put_aside() {
-    if (auto fcitx = put_fcitx_aside()) return *fcitx;
+InputMethod::Aside InputMethod::put_aside(std::uint32_t window) {
+    // Some windows never turn to it, and are waited for only once.
+    const auto patience = std::exchange(asked_for_, window) == window ? 0ms : slowest_window;
+    if (auto fcitx = put_fcitx_aside(patience)) return *fcitx;
     if (!ibus_->works()) ibus_ = std::make_unique<Ibus>();
     if (!ibus_->works()) return {};
     const auto process = std::uint32_t(std::strtoul(told_by_ibus("IBUS_DAEMON_PID").c_str(), nullptr, 10));

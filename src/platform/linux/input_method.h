@@ -32,12 +32,13 @@ public:
         std::uint32_t process = 0;  // of the input method; of ibus also when nothing was put aside
         bool is_ibus = false;
     };
-    Aside put_aside();
+    Aside put_aside(std::uint32_t window); // the one with the keyboard
 
     std::shared_ptr<TextWriter> writer(); // null: there is no ibus
 
 private:
     std::unique_ptr<Ibus> ibus_;
+    std::uint32_t asked_for_ = 0;
 };
 
 } // namespace zizo
