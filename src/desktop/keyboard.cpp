@@ -11,6 +11,7 @@ namespace {
 constexpr Milliseconds between_combos = 30ms;
 constexpr Milliseconds before_paste = 60ms, before_restore = 450ms, between_looks = 5ms;
 constexpr Milliseconds usual_paste = 1s, time_to_ask = 1s, slowest_program = 10s, longest_loan = 30s;
+constexpr Milliseconds slowest_page = 5s, between_looks_at_loan = 25ms;
 
 std::vector<std::string> pieces_of(std::string_view text, std::string_view separator) {
     std::vector<std::string> pieces;
@@ -56,7 +57,8 @@ Result<> Keyboard::press_keys(std::span<const std::string> combos, std::stop_tok
     return {};
 }
 
-Result<> Keyboard::paste_text(std::string_view text, std::stop_token stop) {
+Result<> Keyboard::paste_text(std::string_view text, std::stop_token stop,
+                              const std::function<Result<>()>& has_arrived) {
     const DesktopWindow window = windows_.describe(windows_.foreground());
     const TextKeys& keys = text_keys_of(window);
     if (keys.paste.empty())
@@ -64,7 +66,8 @@ Result<> Keyboard::paste_text(std::string_view text, std::stop_token stop) {
 
     std::lock_guard lock(pasting_);
     // A busy program would get this text in place of the last one too.
-    if (pasted_ && !is_read(*pasted_)) TRY(wait_until_read(*pasted_, stop));
+    if (pasted_ && pasted_->hangs) TRY(wait_until_read(*pasted_, stop));
+    if (pasted_) is_read_within(*pasted_, pasted_->reads_due, usual_paste, stop);
     const bool in_shell = keys.meaning == TextKeys::Meaning::shell_commands;
     pasted_ = TRY(lend_clipboard(in_shell ? without_control_characters(text) : std::string(text), window.id));
     if (keys.pastes_marked) clipboard_.offer_as_marked();
@@ -73,13 +76,12 @@ Result<> Keyboard::paste_text(std::string_view text, std::stop_token stop) {
         return stopped();
     }
     pasted_->reads_before = clipboard_.times_read_by(window.id);
-    const auto pressed = press_key_combo(keys.paste);
-    const auto read = pressed ? wait_until_read(*pasted_, stop) : pressed;
-    const bool nobody_wants_it = !read && read.error().kind == FailureKind::other;
-    if (nobody_wants_it)
-        give_back(*pasted_);
-    else
-        give_back_later(*pasted_);
+    if (keys.page_reads_later) ++pasted_->reads_due;
+    auto read = press_key_combo(keys.paste);
+    if (read) read = wait_until_read(*pasted_, stop);
+    if (read && has_arrived) read = has_arrived();
+    pasted_->hangs = !read && read.error().kind == FailureKind::timed_out;
+    give_back_later(*pasted_);
     const bool may_ask = keys.asks_about_lines && text.find_first_of("\n\t") != text.npos;
     if (read && may_ask && has_asked(window, stop))
         return fail("Your app asks how to paste the text - answer it there.");
@@ -119,7 +121,7 @@ Result<Keyboard::Paste> Keyboard::lend_clipboard(std::string text, WindowId wind
     }
     const auto copy = clipboard_.set_passing_text(text);
     if (!copy) return unavailable(copy.error());
-    return Paste{*copy, std::move(text), window, system_clock().steady_now()};
+    return Paste{*copy, std::move(text), window};
 }
 
 // Some editors copy what they paste.
@@ -127,22 +129,25 @@ bool Keyboard::is_lent(const Paste& paste) {
     return clipboard_.still_holds(paste.copy) || clipboard_.text().value_or("") == paste.text;
 }
 
-bool Keyboard::is_read(const Paste& paste) {
+bool Keyboard::is_read(const Paste& paste, std::uint64_t times) {
     // Some clipboard managers take every text over, and it is fetched from them.
-    return clipboard_.times_read_by(paste.window) > paste.reads_before || !clipboard_.still_holds(paste.copy);
+    return clipboard_.times_read_by(paste.window) >= paste.reads_before + times ||
+           !clipboard_.still_holds(paste.copy);
+}
+
+bool Keyboard::is_read_within(const Paste& paste, std::uint64_t times, Milliseconds limit,
+                              const std::stop_token& stop) {
+    const auto deadline = system_clock().steady_now() + limit;
+    while (!is_read(paste, times))
+        if (system_clock().steady_now() > deadline || !system_clock().sleep(between_looks, stop))
+            return false;
+    return true;
 }
 
 Result<> Keyboard::wait_until_read(const Paste& paste, const std::stop_token& stop) {
-    const auto is_read_within = [&](Milliseconds limit) {
-        const auto deadline = system_clock().steady_now() + limit;
-        while (!is_read(paste))
-            if (system_clock().steady_now() > deadline || !system_clock().sleep(between_looks, stop))
-                return false;
-        return true;
-    };
-    if (is_read_within(usual_paste)) return {};
+    if (is_read_within(paste, 1, usual_paste, stop)) return {};
     const bool answers = input_.wait_until_keys_are_read(slowest_program, stop);
-    if (is_read_within(answers ? usual_paste : 0ms)) return {};
+    if (is_read_within(paste, 1, answers ? usual_paste : 0ms, stop)) return {};
     if (stop.stop_requested()) return stopped();
     if (!answers) return fail("Your app doesn't answer - try again when it does.", FailureKind::timed_out);
     return not_taken();
@@ -154,11 +159,17 @@ std::unexpected<Failure> Keyboard::not_taken() {
 
 void Keyboard::give_back_later(Paste paste) {
     restores_.add([this, paste](std::stop_token stop) {
-        // A program that hangs would paste what is there when it goes on.
-        const auto may_wait = [&] { return system_clock().steady_now() < paste.at + longest_loan; };
-        system_clock().sleep(
-            std::chrono::ceil<Milliseconds>(paste.at + before_restore - system_clock().steady_now()), stop);
-        while (!is_read(paste) && may_wait() && system_clock().sleep(between_looks, stop)) {
+        // Who fetches the text only when he gets to it, or once more, would paste the user's own copy.
+        const auto begin = system_clock().steady_now();
+        auto last_read = begin;
+        std::uint64_t reads = 0;
+        const auto may_be_needed = [&] {
+            const auto now = system_clock().steady_now();
+            if (std::exchange(reads, clipboard_.times_read_by(paste.window)) != reads) last_read = now;
+            if (now > begin + (paste.hangs ? longest_loan : slowest_page)) return false;
+            return !is_read(paste, paste.reads_due) || now < last_read + before_restore;
+        };
+        while (may_be_needed() && system_clock().sleep(between_looks_at_loan, stop)) {
         }
         std::lock_guard lock(pasting_);
         if (pasted_ && pasted_->copy == paste.copy) give_back(paste); // else a newer paste does it

@@ -38,8 +38,9 @@ public:
 
     // Through the clipboard, which is given back soon after, unless somebody copied something meanwhile.
     // Fails when the program hasn't fetched the text: it has no field that takes one, or it hangs. Also when
-    // it asks the user first.
-    Result<> paste_text(std::string_view text, std::stop_token stop = {});
+    // it asks the user first, or when `has_arrived` fails, which finds the text still on the clipboard.
+    Result<> paste_text(std::string_view text, std::stop_token stop = {},
+                        const std::function<Result<>()>& has_arrived = {});
     static std::unexpected<Failure> not_taken(); // how it fails then
     enum class Entered { by_paste, by_keys };
     // By keys when the clipboard can't be used or given back, and only a single line: a line end may send
@@ -51,13 +52,16 @@ private:
         Clipboard::Copy copy = 0;
         std::string text;
         WindowId window = 0;
-        std::chrono::steady_clock::time_point at;
         std::uint64_t reads_before = 0; // some programs read every text as soon as it is there
+        std::uint64_t reads_due = 1;
+        bool hangs = false; // its program would paste what is there when it goes on
     };
     Result<Paste> lend_clipboard(std::string text, WindowId window);
     Result<> wait_until_read(const Paste& paste, const std::stop_token& stop);
     bool is_lent(const Paste& paste); // the clipboard still has our text
-    bool is_read(const Paste& paste);
+    bool is_read(const Paste& paste, std::uint64_t times);
+    bool is_read_within(const Paste& paste, std::uint64_t times, Milliseconds limit,
+                        const std::stop_token& stop);
     bool has_asked(const DesktopWindow& window, const std::stop_token& stop);
     void give_back_later(Paste paste);
     void give_back(const Paste& paste);

@@ -112,20 +112,22 @@ Result<TakenText> QuillSelection::take_whole_field(Window window, Stop stop) {
 Result<> QuillSelection::replace(const DesktopWindow& window, const TakenText& taken, std::string_view text,
                                  std::stop_token stop) {
     const std::string wanted = with_line_feeds(taken.text);
-    return keeping_users_copy(clipboard_, [&]() -> Result<> {
-        const bool selected = taken.whole_field ? TRY(select_whole_field(wanted, window, stop))
-                                                : TRY(select_again(wanted, window, stop));
-        if (!selected)
-            return fail(
-                "The original text is no longer selected in your app - select it there and try again.");
-        if (windows_.foreground() != window.id)
-            return fail("Couldn't switch back to your app - click into it and try again.");
-        if (taken.outlasts_paste) TRY(keyboard_.press_key_combo("delete"));
-        TRY(keyboard_.paste_text(text, stop));
-        // It may fetch the text again before it has done.
-        if (text_keys_of(window).is_editor) return pause(time_for_copy, stop);
-        // A browser fetches it also for a page that takes none.
-        if (with_line_feeds(TRY(copy_selection(window, stop))) == wanted) return Keyboard::not_taken();
+    const bool selected = TRY(keeping_users_copy(clipboard_, [&] {
+        return taken.whole_field ? select_whole_field(wanted, window, stop)
+                                 : select_again(wanted, window, stop);
+    }));
+    if (!selected)
+        return fail("The original text is no longer selected in your app - select it there and try again.");
+    if (windows_.foreground() != window.id)
+        return fail("Couldn't switch back to your app - click into it and try again.");
+    if (taken.outlasts_paste) TRY(keyboard_.press_key_combo("delete"));
+    if (text_keys_of(window).is_editor) return keyboard_.paste_text(text, stop);
+    // A browser fetches it also for a page that takes none, and such a page copies its selection again. The
+    // text stays on the clipboard meanwhile: a page fetches it several times.
+    return keyboard_.paste_text(text, stop, [&]() -> Result<> {
+        const auto copied = TRY(copy_over(text, stop));
+        if (copied != "") (void)clipboard_.set_passing_text(std::string(text));
+        if (with_line_feeds(copied.value_or("")) == wanted) return Keyboard::not_taken();
         return {};
     });
 }

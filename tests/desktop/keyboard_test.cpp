@@ -64,7 +64,7 @@ TEST_F(KeyboardTest, fails_when_nobody_takes_the_text) {
     const auto pasted = keyboard_.paste_or_type("one");
     ASSERT_FALSE(pasted);
     EXPECT_THAT(pasted.error().sentence, testing::StartsWith("Your app didn't take the text"));
-    EXPECT_EQ(clipboard_.text(), "the user's");
+    EXPECT_TRUE(eventually([&] { return clipboard_.text() == "the user's"; }));
     EXPECT_EQ(input_.done, std::vector<std::string>{"press 2 keys"});
 }
 

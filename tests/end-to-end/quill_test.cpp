@@ -188,13 +188,8 @@ TEST_F(QuillAtWork, MendsABrowsersTextField) {
     const OpenProgram browser(browser_with(folder, "file://" + file), "Ready");
     EXPECT_EQ(capture()["text"], "We recieved it.");
     fix_and_apply();
-    // A browser that has just started may be busy, and then the user is asked to try again.
-    EXPECT_TRUE(eventually([&] {
-        if (page.run("!document.hidden && !!document.querySelector('[role=alert]')") == true)
-            keys.press({XKB_KEY_Control_L, XKB_KEY_Return});
-        return eventually([&] { return browser.title() == "We received it."; }, 2s);
-    })) << browser.title()
-        << page.text("body");
+    EXPECT_TRUE(eventually([&] { return browser.title() == "We received it."; }))
+        << browser.title() << page.text("body");
     EXPECT_TRUE(clipboard_is_back());
 }
 

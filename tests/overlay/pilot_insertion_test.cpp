@@ -79,5 +79,17 @@ TEST_F(PilotInsertionAtWork, PastesIntoAPageOnlyWhereAFieldTakesIt) {
     EXPECT_TRUE(eventually([&] { return browser.title() == "Dear Ann"; })) << browser.title();
 }
 
+TEST_F(PilotInsertionAtWork, GivesABusyPageItsTextAndNotTheUsersOwn) {
+    ASSERT_TRUE(create_file(folder / "page.html", R"(<title>Ready</title>
+        <textarea autofocus onkeydown="for (const start = Date.now(); Date.now() - start < 1000;);"
+                  oninput="document.title = value"></textarea>)"));
+    const OpenProgram browser(browser_with(folder, "file://" + (folder / "page.html").string()), "Ready");
+    ASSERT_TRUE(hands.clipboard->set_text("the user's own"));
+    (void)insert("Dear Ann", "paste"); // it can't wait for every page
+    EXPECT_TRUE(eventually([&] { return browser.title() != "Ready"; }));
+    EXPECT_EQ(browser.title(), "Dear Ann");
+    EXPECT_TRUE(eventually([&] { return hands.clipboard->text() == "the user's own"; }));
+}
+
 } // namespace
 } // namespace zizo

@@ -87,7 +87,7 @@ private:
 class PretendedClipboard : public Clipboard {
 public:
     bool broken = false, owner_hangs = false;
-    std::atomic<bool> is_read = true; // by every program, all the time
+    std::atomic<bool> is_read = true; // by every program, and several times
 
     Result<std::string> text() override {
         std::lock_guard lock(lock_);
@@ -108,6 +108,7 @@ public:
         if (broken) return fail("another program holds the clipboard");
         std::lock_guard lock(lock_);
         content_ = std::move(content);
+        reads_to_come_ = 20;
         return ++copy_;
     }
     void offer_as_marked() override {}
@@ -116,13 +117,17 @@ public:
         return copy == copy_;
     }
     std::string selected_in(WindowId) override { return {}; }
-    std::uint64_t times_read_by(WindowId) override { return is_read ? ++reads_ : reads_.load(); }
+    std::uint64_t times_read_by(WindowId) override {
+        std::lock_guard lock(lock_);
+        if (is_read && reads_to_come_ > 0) --reads_to_come_, ++reads_;
+        return reads_;
+    }
 
 private:
     std::mutex lock_;
     ClipboardContent content_;
     Copy copy_ = 0;
-    std::atomic<std::uint64_t> reads_ = 0;
+    std::uint64_t reads_ = 0, reads_to_come_ = 0;
 };
 
 // A window full of controls that a test describes.
