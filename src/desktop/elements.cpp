@@ -495,8 +495,15 @@ Result<Elements::Done> Elements::set_value(const ElementTarget& target, std::str
     }
     const FoundElement shown = TRY(bring_into_sight(field, stop));
     const std::string how = TRY(enter(shown, text, stop));
-    const auto took_it =
-        wait_until(shown, time_to_show, stop, [&](const AccessibleNode& node) { return node.value == text; });
+    // Of a password only the number of its characters is to be seen.
+    const std::size_t length = count_characters(text);
+    const auto took_it = wait_until(shown, time_to_show, stop, [&](const AccessibleNode& node) {
+        return node.value == text || (node.dots > 0 && node.dots == length);
+    });
+    if (took_it && took_it->node.dots > 0)
+        return Done{field.record,
+                    fmt::format("entered the text via {}; the field shows {} dots", how, length),
+                    field.node.dots != length ? std::optional(true) : std::nullopt};
     if (took_it)
         return Done{field.record, fmt::format("value set (now \"{}\")", truncate_ellipsis_n(text, 80)),
                     field.node.value != text};

@@ -76,6 +76,7 @@ struct AccessibleNode {
     ElementReference reference;
     ControlType type = ControlType::unknown;
     std::string name, value, id; // the value of a password field is never read
+    std::size_t dots = 0;        // which it shows in place of its characters
     Rect box;                    // screen pixels; without what is scrolled out of sight, unless that is all
     bool enabled = true, offscreen = false, read_only = false;
     bool has_focus = false, is_terminal = false;

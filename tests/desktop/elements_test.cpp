@@ -194,7 +194,8 @@ TEST(Elements, of_a_page_in_a_browser_can_be_found_and_filled) {
     TestFolder folder;
     Hands hands;
     std::ofstream(folder / "page.html") << "<title>Letter</title><label for=to>Receiver</label><input id=to>"
-                                           "<button onclick='document.title=to.value'>Send it</button>";
+                                           "<button onclick='document.title=to.value'>Send it</button>"
+                                           "<label>Password <input type=password></label>";
     const OpenProgram browser(browser_with(folder, "file://" + (folder / "page.html").string()), "Letter");
     ASSERT_TRUE(hands.come_to_find("receiver"));
     const auto field = hands.elements.locate_element({"Receiver", "edit", {}});
@@ -202,6 +203,10 @@ TEST(Elements, of_a_page_in_a_browser_can_be_found_and_filled) {
     EXPECT_EQ(field->automation_id, "to");
     EXPECT_EQ(hands.elements.set_value({"Receiver"}, "Zoë")->message, "value set (now \"Zoë\")");
     ASSERT_TRUE(hands.come_to_find("zoë"));
+    const auto password = hands.elements.set_value({"Password", "edit", {}}, "open sesame");
+    ASSERT_TRUE(password);
+    EXPECT_EQ(password->message, "entered the text via paste; the field shows 11 dots");
+    EXPECT_EQ(password->changed, true);
     ASSERT_TRUE(hands.elements.perform_action({"Send it", "button", {}}, ElementAction::invoke));
     EXPECT_TRUE(eventually([&] { return hands.windows->describe(browser.window()).title.contains("Zoë"); }));
 }

@@ -383,8 +383,20 @@ private:
             element.node.value = std::move(value);
             ask_rest_if_wanted(element);
         };
-        if (holds_text(element) && window_.is_gtk_4)
-            ask_text_unless_masked(way_to(reference), reference, take);
+        const auto count_dots = [this, &element, reference] {
+            way_to(reference).ask_property(reference, text, "CharacterCount", [this, &element](auto* answer) {
+                element.node.dots =
+                    std::size_t(std::max<std::int64_t>(BusAnswer(answer).inside().number(), 0));
+                ask_rest_if_wanted(element);
+            });
+        };
+        if (element.role == Role::password_text)
+            count_dots();
+        else if (holds_text(element) && window_.is_gtk_4)
+            ask_text_unless_masked(way_to(reference), reference, [=](std::string value) {
+                if (value.empty()) return count_dots();
+                take(std::move(value));
+            });
         else if (holds_text(element))
             ask_text(way_to(reference), reference, take);
         else if (has_number(element.node.type))
