@@ -194,8 +194,15 @@ TEST_F(QuillAtWork, MendsABrowsersTextField) {
 }
 
 TEST_F(QuillAtWork, KeepsTheMendedTextWhenAPageTakesNone) {
-    const auto file = file_with("page.html", "<title>Ready</title><p id=text>We recieved it.</p>"
-                                             "<script>getSelection().selectAllChildren(text)</script>");
+    // A selection from before the page had the focus is dropped when that comes.
+    const auto file = file_with("page.html", R"(<p id=text>We recieved it.</p><script>
+        const select = () => {
+            if (!document.hasFocus()) return requestAnimationFrame(select);
+            getSelection().selectAllChildren(text);
+            document.title = 'Ready';
+        };
+        select();
+        </script>)");
     const OpenProgram browser(browser_with(folder, "file://" + file), "Ready");
     EXPECT_EQ(capture()["text"], "We recieved it.");
     fix_and_apply();
