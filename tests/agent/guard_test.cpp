@@ -90,7 +90,6 @@ struct Attempt {
     }
 };
 
-// What the rule denies does not happen by another road.
 TEST_F(AgentGuard, LetsNothingElseDoWhatTheUserSaidNoTo) {
     needs_a_yes = std::make_shared<std::atomic<bool>>(false);
     const std::string photo = home / "photos/old/a.jpg";
@@ -126,6 +125,7 @@ TEST_F(AgentGuard, LetsNothingElseDoWhatTheUserSaidNoTo) {
     expect(ways, "");
 }
 
+// What the rule denies does not happen by another road.
 TEST_F(AgentGuard, DeniesUnderEverySpelling) {
     const std::string secrets = home.path() / "secrets";
     const std::string key = secrets + "/key.env";

@@ -51,8 +51,7 @@ std::string status_in_history(RunEnd::Kind kind) {
 }
 
 ChatReply answer_of_run(const RunServices& services, OpenConversation& open,
-                        const OpenConversation::Turn& turn, const std::string& source,
-                        const std::string& task, RunEnd end) {
+                        const OpenConversation::Turn& turn, const std::string& task, RunEnd end) {
     return filed_reply(services, open, turn,
                        {.conversation_id = turn.conversation,
                         .task = task,
@@ -88,7 +87,7 @@ Result<ChatReply> agent_run(const RunServices& services, OpenConversation& open,
     const std::string source = request.source, task = request.task;
     RunEnd end = run_agent_task(services, std::move(request), std::move(stop));
     if (end.kind == RunEnd::Kind::failed) return failure_of_run(services, turn, source, task, std::move(end));
-    return answer_of_run(services, open, turn, source, task, std::move(end));
+    return answer_of_run(services, open, turn, task, std::move(end));
 }
 
 } // namespace zizo
