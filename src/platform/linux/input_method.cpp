@@ -23,7 +23,8 @@ using Variant = std::unique_ptr<GVariant, decltype(&g_variant_unref)>;
 constexpr int limit = 5'000; // milliseconds: at its first word it reads its dictionaries
 // What was being composed comes by another way than our keys, which would overtake it.
 constexpr Milliseconds time_to_write = 60ms, slowest_change = 300ms, between_looks = 5ms;
-constexpr Milliseconds slowest_window = 2s; // from its opening until it has turned to its input method
+// A window that has just opened turns to its input method at last when it has nothing else to do.
+constexpr Milliseconds time_to_turn = 1s, slowest_window = 20s;
 // From the press that takes the keyboard away to our first key.
 constexpr Milliseconds longest_shortcut = 2s;
 
@@ -89,17 +90,21 @@ private:
 };
 
 // None: it isn't there. Where it is, it also answers in the name of ibus.
-std::optional<InputMethod::Aside> put_fcitx_aside(Milliseconds patience) {
+std::optional<InputMethod::Aside> put_fcitx_aside(const std::function<bool()>& is_busy) {
     auto bus = session_bus(nullptr);
     if (!bus) return std::nullopt;
     auto fcitx = std::make_unique<Fcitx>(std::move(bus));
-    std::string users;
-    for (auto waited = 0ms; users.empty(); waited += between_looks) {
-        const auto engine = fcitx->engine();
-        if (!engine || (engine->empty() && waited >= patience)) return std::nullopt;
-        users = *engine;
-        if (users.empty()) system_clock().sleep(between_looks);
+    auto engine = fcitx->engine();
+    const auto start = system_clock().steady_now();
+    for (auto now = start, idle_since = start;
+         engine == "" && is_busy && now - idle_since < time_to_turn && now - start < slowest_window;
+         now = system_clock().steady_now()) {
+        if (is_busy()) idle_since = now;
+        system_clock().sleep(between_looks);
+        engine = fcitx->engine();
     }
+    if (!engine || engine->empty()) return std::nullopt;
+    const std::string users = *engine;
     const auto plain = fcitx->plain_keyboard();
     if (!plain || Fcitx::is_plain(users)) return InputMethod::Aside();
     fcitx->choose(*plain);
@@ -342,10 +347,10 @@ private:
 InputMethod::InputMethod() : ibus_(std::make_unique<Ibus>()) {}
 InputMethod::~InputMethod() = default;
 
-InputMethod::Aside InputMethod::put_aside(std::uint32_t window) {
+InputMethod::Aside InputMethod::put_aside(std::uint64_t window, const std::function<bool()>& is_busy) {
     // Some windows never turn to it, and are waited for only once.
-    const auto patience = std::exchange(asked_for_, window) == window ? 0ms : slowest_window;
-    if (auto fcitx = put_fcitx_aside(patience)) return *fcitx;
+    const bool is_new = std::exchange(asked_for_, window) != window;
+    if (auto fcitx = put_fcitx_aside(is_new ? is_busy : nullptr)) return *fcitx;
     if (!ibus_->works()) ibus_ = std::make_unique<Ibus>();
     if (!ibus_->works()) return {};
     const auto process = std::uint32_t(std::strtoul(told_by_ibus("IBUS_DAEMON_PID").c_str(), nullptr, 10));

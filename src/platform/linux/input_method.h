@@ -3,6 +3,7 @@
 #include "base/clock.h"
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <stop_token>
 #include <string>
@@ -32,13 +33,14 @@ public:
         std::uint32_t process = 0;  // of the input method; of ibus also when nothing was put aside
         bool is_ibus = false;
     };
-    Aside put_aside(std::uint32_t window); // the one with the keyboard
+    // For the window with the keyboard. It may have just opened, and then its program is busy.
+    Aside put_aside(std::uint64_t window, const std::function<bool()>& is_busy);
 
     std::shared_ptr<TextWriter> writer(); // null: there is no ibus
 
 private:
     std::unique_ptr<Ibus> ibus_;
-    std::uint32_t asked_for_ = 0;
+    std::uint64_t asked_for_ = 0;
 };
 
 } // namespace zizo

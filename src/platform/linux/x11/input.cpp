@@ -219,9 +219,9 @@ private:
         {
             std::lock_guard lock(input_method_lock_);
             if (!input_method_aside_.held) {
-                const Reply<xcb_get_input_focus_reply_t> focus(
-                    xcb_get_input_focus_reply(x_, xcb_get_input_focus(x_), nullptr));
-                input_method_aside_ = input_method_.put_aside(focus ? focus->focus : XCB_NONE);
+                KeyWatch watch;
+                input_method_aside_ = input_method_.put_aside(watch.window_in_process(),
+                                                              [&] { return watch.program_is_at_work(); });
                 dropped = std::exchange(input_method_aside_.dropped, "");
             }
             if (!input_method_aside_.held) return nullptr;

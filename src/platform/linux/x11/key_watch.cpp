@@ -66,6 +66,10 @@ bool KeyWatch::program_has_loaded(std::string_view library) {
     return read_file(fmt::format("/proc/{}/maps", process())).value_or("").contains(library);
 }
 
+std::uint64_t KeyWatch::window_in_process() { return std::uint64_t(process()) << 32 | first_focus_; }
+
+bool KeyWatch::program_is_at_work() { return is_at_work(process()); }
+
 std::uint32_t KeyWatch::process() { return ProcessQuestion(x_, std::array{first_focus_}).answer().front(); }
 
 // A program answers a ping when it has dealt with all that came before.
@@ -104,7 +108,7 @@ void KeyWatch::wait_until_keys_have_passed(std::uint32_t input_method, Milliseco
             counts += read_file(fmt::format("/proc/{}/status", process)).value_or("");
         if (counts != before || std::ranges::any_of(processes, is_at_work)) method_idle = now;
         before = std::move(counts);
-        if (is_at_work(process())) program_idle = now;
+        if (program_is_at_work()) program_idle = now;
         if (now - std::max(method_idle, program_idle) >= guess || now - method_idle >= long_idle) return;
         if (!system_clock().sleep(1ms, stop)) return;
     }
@@ -116,7 +120,7 @@ bool KeyWatch::wait_until_idle(Milliseconds so_long, Milliseconds limit, const s
     for (auto now = start, idle_since = start; now - idle_since < so_long && now - start < limit;
          now = system_clock().steady_now()) {
         // To ask the server each time keeps us from counting while the program only waits for the server.
-        if (is_at_work(process())) idle_since = system_clock().steady_now();
+        if (program_is_at_work()) idle_since = system_clock().steady_now();
         if (!system_clock().sleep(between_looks, stop)) return false;
     }
     return true;

@@ -18,9 +18,11 @@ public:
 
     void note_own_press() { ++own_; }
     bool user_has_pressed();
-    bool keyboard_has_moved(); // to another program than the one that had it at first
-    std::string program();     // that had it
+    bool keyboard_has_moved();         // to another program than the one that had it at first
+    std::string program();             // that had it
+    std::uint64_t window_in_process(); // the same: the server gives the numbers of windows again
     bool program_has_loaded(std::string_view library);
+    bool program_is_at_work();
 
     // Until the program with the keyboard has come to the last key that was pressed. False: it hangs, or
     // the stop came. One that can't be asked has to be idle for as long as we `guess`.

@@ -1,5 +1,3 @@
-import { useEffect, useState } from "react";
-
 import type { AuthChange, AuthState, AuthUser } from "../../../native/records";
 import { invoke, sentence } from "../../../native/shell";
 import { tellFailure } from "../../../ui/notices";
@@ -100,14 +98,4 @@ export async function signInWithToken(accessToken: string) {
 export async function signOut() {
     await invoke("sign_out");
     acceptChange({ signed_in: false, user: null, has_left: true });
-}
-
-// Whether the accounts are kept on this computer. Undefined until the program has told it.
-export function useOwnBackend(): boolean | undefined {
-    const [isOwn, setOwn] = useState<boolean>();
-    useEffect(() => {
-        const tell = (url: string) => setOwn(/^http:\/\/127\.0\.0\.1[:/]/.test(url));
-        invoke("get_backend_url").then(tell, () => {});
-    }, []);
-    return isOwn;
 }

@@ -4,7 +4,6 @@ import { useEffect, useState } from "react";
 import type { MentionedFile } from "../../../native/records";
 import { invoke } from "../../../native/shell";
 import { Item } from "../../../ui/list";
-import { useOwnBackend } from "../account/session";
 import { changeTab } from "../tabs";
 import { conversationOf } from "./conversation";
 
@@ -28,6 +27,19 @@ function useFirstJobs() {
         invoke("fs_mentioned_files", { paths }).then(keep, () => {});
     }, []);
     return firstJobs.filter(({ needs }) => !needs || there.includes(needs));
+}
+
+function useOwnBackend(): boolean {
+    const [isOwn, setOwn] = useState(false);
+    useEffect(
+        () =>
+            void invoke("get_backend_url").then(
+                (url) => setOwn(/^http:\/\/127\.0\.0\.1[:/]/.test(url)),
+                () => {},
+            ),
+        [],
+    );
+    return isOwn;
 }
 
 // For whoever has no chats yet: what this is for, and a first job.

@@ -10,15 +10,7 @@ import { Badge, Lamp } from "../../../ui/marks";
 import { tellFailure } from "../../../ui/notices";
 import type { SettingRow } from "../../../ui/setting";
 import { TextList } from "../../../ui/text-list";
-import {
-    cancelSignIn,
-    signIn,
-    signInWithToken,
-    signOut,
-    useOwnBackend,
-    useSession,
-    useSigningIn,
-} from "../account/session";
+import { cancelSignIn, signIn, signInWithToken, signOut, useSession, useSigningIn } from "../account/session";
 import { ForgetAll } from "./forget-all";
 import {
     addMemory,
@@ -31,23 +23,8 @@ import {
     useWhyNotPersonal,
 } from "./personal";
 
-const withToken: SettingRow = {
-    name: "Sign in with an access token",
-    why: "From the same service, for when no browser can be used here.",
-    below: (
-        <DraftField
-            label="Access token"
-            type="password"
-            autoComplete="off"
-            value=""
-            onFinish={(token) => token.trim() && void signInWithToken(token.trim())}
-        />
-    ),
-};
-
 function useSignedOut(): readonly SettingRow[] {
     const now = useSigningIn();
-    const isOwnBackend = useOwnBackend(); // which gives no token to read
     const waits = now.state === "in the browser";
     return [
         {
@@ -65,7 +42,19 @@ function useSignedOut(): readonly SettingRow[] {
                 </>
             ),
         },
-        ...(isOwnBackend === false ? [withToken] : []),
+        {
+            name: "Sign in with an access token",
+            why: "From the same service, for when no browser can be used here.",
+            below: (
+                <DraftField
+                    label="Access token"
+                    type="password"
+                    autoComplete="off"
+                    value=""
+                    onFinish={(token) => token.trim() && void signInWithToken(token.trim())}
+                />
+            ),
+        },
     ];
 }
 
