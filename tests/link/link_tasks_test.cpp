@@ -65,6 +65,7 @@ TEST_F(TasksFromTheBrowser, BringTheirFolderAndContextOrAreRefused) {
     browser.send("desktop_task", {{"id", " "}, {"task", "Tidy up"}});
     EXPECT_EQ(browser.ask("desktop_task", {{"id", "b"}})["error"], "Empty task.");
     bridge.link_set_accept_tasks(false);
+    EXPECT_EQ(next(), "desktop_result a Stopped.");
     give({"c"});
     EXPECT_THAT(next(), StartsWith("desktop_result c Zuze Vuvurar is set to not accept tasks"));
     EXPECT_EQ(bridge.tasks.link_tasks().size(), 1u);
