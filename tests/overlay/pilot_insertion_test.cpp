@@ -80,9 +80,9 @@ TEST_F(PilotInsertionAtWork, PastesIntoAPageOnlyWhereAFieldTakesIt) {
 }
 
 TEST_F(PilotInsertionAtWork, GivesABusyPageItsTextAndNotTheUsersOwn) {
-    ASSERT_TRUE(create_file(folder / "page.html", R"(<title>Ready</title>
-        <textarea autofocus onkeydown="for (const start = Date.now(); Date.now() - start < 1000;);"
-                  oninput="document.title = value"></textarea>)"));
+    ASSERT_TRUE(create_file(folder / "page.html", R"(<title>Loading</title>
+        <textarea autofocus onfocus="document.title = 'Ready'" oninput="document.title = value"
+                  onkeydown="for (const start = Date.now(); Date.now() - start < 1000;);"></textarea>)"));
     const OpenProgram browser(browser_with(folder, "file://" + (folder / "page.html").string()), "Ready");
     ASSERT_TRUE(hands.clipboard->set_text("the user's own"));
     (void)insert("Dear Ann", "paste"); // it can't wait for every page
