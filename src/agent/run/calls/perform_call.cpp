@@ -31,8 +31,10 @@ ToolOutcome execute(const RunServices& services, const ToolCallContext& context,
     AgentWindow window(services.windows, desktop);
     const auto see_who_acted = [&] {
         desktop.others_acted = services.input.have_others_acted(context.run_id);
+        // In whole milliseconds: "never" doesn't fit into a finer unit.
         desktop.user_acted =
-            services.notice.since_user_acted() < system_clock().steady_now() - desktop.looked_at;
+            services.notice.since_user_acted() <
+            std::chrono::floor<Milliseconds>(system_clock().steady_now() - desktop.looked_at);
     };
     see_who_acted();
     const auto looked_at = [&](ToolOutcome outcome, bool has_acted = false) {
