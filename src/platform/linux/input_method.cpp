@@ -358,7 +358,11 @@ InputMethod::Aside InputMethod::put_aside(std::uint64_t window, const std::funct
     if (users.empty() || users.starts_with("xkb:")) return {nullptr, "", process, true};
     std::string composed = ibus_->take_composed();
     if (!ibus_->choose("xkb:us::eng")) return {nullptr, "", process, true};
-    return {{ibus_.get(), [users](Ibus* ibus) { ibus->choose(users); }}, std::move(composed), process, true};
+    const auto give_back = [users](Ibus* ibus) {
+        (void)ibus->take_composed(); // told late, and dropped with the rest
+        ibus->choose(users);
+    };
+    return {{ibus_.get(), give_back}, std::move(composed), process, true};
 }
 
 std::shared_ptr<TextWriter> InputMethod::writer() {
