@@ -622,8 +622,12 @@ Result<Elements::Done> Elements::choose(const FoundElement& list, std::string_vi
                 wait_until(list, time_to_show, stop, [&](const AccessibleNode& now) {
                     return is_meant(now) || lower_case(trim(now.value)) == lower_case(trim(text));
                 }).has_value();
-            return Done{list.record, fmt::format("chose \"{}\"", text),
-                        is_chosen ? std::optional(true) : std::nullopt};
+            if (is_chosen) return Done{list.record, fmt::format("chose \"{}\"", text), true};
+            return Done{list.record,
+                        fmt::format("clicked \"{}\" in the list, but the program doesn't tell what is chosen "
+                                    "now - verify from the screenshot",
+                                    text),
+                        std::nullopt};
         }
         if (!system_clock().sleep(50ms, stop)) return stopped();
     }

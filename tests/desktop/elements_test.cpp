@@ -136,6 +136,22 @@ TEST_F(ElementsTest, say_what_they_cannot_do) {
               "again)");
 }
 
+TEST_F(ElementsTest, say_whether_a_list_has_taken_the_choice) {
+    for (const bool takes_it : {true, false}) {
+        controls_.nodes = {control(ControlType::combo_box, "Country")};
+        input_.pressed = [&] {
+            if (controls_.nodes.size() == 1)
+                controls_.nodes.push_back(control(ControlType::list_item, "Belgium", {10, 40, 20, 20}));
+            else if (takes_it)
+                controls_.nodes.front().value = "Belgium";
+        };
+        const auto done = elements_.set_value({"Country", "", {}}, "Belgium");
+        ASSERT_TRUE(done) << done.error().sentence;
+        EXPECT_TRUE(done->message.starts_with(takes_it ? "chose" : "clicked")) << done->message;
+        EXPECT_EQ(done->changed, takes_it ? std::optional(true) : std::nullopt);
+    }
+}
+
 TEST_F(ElementsTest, of_our_own_windows_are_out_of_reach) {
     controls_.nodes = {control(ControlType::button, "Allow")};
     windows_.windows.insert(windows_.windows.begin(), {.id = 1, .title = "Zuze Vuvurar", .ours = true});

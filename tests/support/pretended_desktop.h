@@ -53,13 +53,14 @@ public:
 class NotedInput : public Input {
 public:
     std::vector<std::string> done;
-    std::function<void()> pressed; // called with each press
+    std::function<void()> pressed; // called with each press and click
     bool program_hangs = false;
 
     Result<> move_pointer(Point place) override {
         return note("move " + std::to_string(place.x) + "," + std::to_string(place.y));
     }
     Result<> click(MouseButton button, int times) override {
+        if (pressed) pressed();
         return note((button == MouseButton::left ? "left " : "right ") + std::to_string(times));
     }
     Result<> turn_wheel(std::int64_t notches) override { return note("wheel " + std::to_string(notches)); }
