@@ -1,5 +1,6 @@
 #include "agent/live/live_mode.h"
 #include "agent/live/protocol.h"
+#include "agent/tools/pause.h"
 #include "base/text.h"
 #include "support/agent_at_work.h"
 #include "support/scripted_live_server.h"
@@ -142,6 +143,22 @@ TEST_F(ALiveRun, DoesNothingThatBuildsOnAFailedActionOrThatTheGuardForbids) {
     agent.runs.cancel_run("main:1");
     EXPECT_THAT(end(), StartsWith("failed: Live session stopped. 6 action(s) were taken; the last ones: ✗ "));
     EXPECT_THAT(done, testing::ElementsAre("web_search", "web_search", "web_search", "click"));
+}
+
+TEST_F(ALiveRun, TakesNoOtherWayAfterANo) {
+    Confirmations nobody_answers(agent.events, 0ms);
+    add_pause_tools(agent.tools, nobody_answers);
+    LiveLine line = begun();
+    line.call("request_confirmation", {{"message", "Send it?"}});
+    EXPECT_THAT(line.next_results()[0]["result"], HasSubstr("Do not proceed"));
+    line.call("click", Json::object());
+    EXPECT_TRUE(eventually([&] {
+        const auto asks = [](const std::string& line) { return line.starts_with("confirm "); };
+        return std::ranges::count_if(agent.feed(), asks) == 2;
+    })) << "the user is asked about the click too";
+    agent.runs.cancel_run("main:1");
+    end();
+    EXPECT_TRUE(done.empty());
 }
 
 TEST_F(ALiveRun, HasLimitsForActionsAndForTime) {

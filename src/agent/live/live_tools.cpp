@@ -99,7 +99,11 @@ private:
     }
 
     LiveRun& run_;
-    const ToolCallContext context_{run_.id, run_.stop, run_.desktop, run_.consent};
+    const ToolCallContext context_{.run_id = run_.id,
+                                   .stop = run_.stop,
+                                   .desktop = run_.desktop,
+                                   .consent = run_.consent,
+                                   .needs_a_yes = run_.needs_a_yes};
     bool failed_on_desktop_ = false, is_forbidden_ = false;
 };
 
