@@ -41,6 +41,7 @@ public:
         const TestFolder folder;
         const ChineseInput chinese(method);
         const OpenProgram program(ChineseInput::field(method, gtk, folder / "field"), "Field");
+        eventually([&] { return !chinese.engine().empty(); }); // its window has turned to it
         std::string english, expected;
         while (english.size() < 1000)
             english += "The quick brown fox jumps over the lazy dog and away. ";

@@ -116,7 +116,7 @@ TEST_P(WhileComposing, typing_goes_past_the_input_method) {
     })) << "what the user has begun is lost";
     std::string much;
     while (much.size() < 1000)
-        much += "the quick brown fox ";
+        much += "the quick brown fox, Größe, ψυχή, 你好 🚀 ❤️ ";
     EXPECT_TRUE(input->type_text(much)); // much longer on its way than we need for it
     EXPECT_TRUE(eventually([&] { return typed().ends_with("\n" + much); })) << typed();
     EXPECT_EQ(chinese.engine(), users);

@@ -127,8 +127,9 @@ std::string told_by_ibus(std::string_view name) {
     const auto machine = read_file("/etc/machine-id");
     if (!settings || !display || !machine) return {};
     const std::string number(split(split(display, ":").back(), ".").front());
-    const auto told = read_file(*settings / "ibus/bus" / fmt::format("{}-unix-{}", trim(*machine), number));
-    for (const std::string_view line : split_lines(told.value_or("")))
+    const auto file = *settings / "ibus/bus" / fmt::format("{}-unix-{}", trim(*machine), number);
+    const std::string told = read_file(file).value_or("");
+    for (const std::string_view line : split_lines(told))
         if (line.starts_with(name) && line.substr(name.size()).starts_with('='))
             return std::string(line.substr(name.size() + 1));
     return {};
@@ -217,11 +218,12 @@ public:
         return asked_->exchange(0) >= keys;
     }
 
-    void write(const std::string& text) override {
-        GVariant* attributes = g_variant_new("(sa{sv}av)", "IBusAttrList", nullptr, nullptr);
-        GVariant* object = g_variant_new("(sa{sv}sv)", "IBusText", nullptr, text.c_str(), attributes);
-        g_dbus_connection_emit_signal(bus_.get(), nullptr, path, "org.freedesktop.IBus.Engine", "CommitText",
-                                      g_variant_new("(v)", object), nullptr);
+    void write(std::string_view text) override {
+        while (!text.empty()) {
+            const std::string_view piece = first_characters(text, most_at_once);
+            text.remove_prefix(piece.size());
+            commit(std::string(piece));
+        }
         bus_.engine(); // the answer comes when the text has been passed on
     }
 
@@ -231,6 +233,14 @@ public:
 private:
     static constexpr const char *name = "zizo", *component = "org.freedesktop.IBus.Zizo",
                                 *path = "/org/freedesktop/IBus/Engine/Zizo";
+    static constexpr std::size_t most_at_once = 20; // xterm drops what its buffer can't hold
+
+    void commit(const std::string& text) const {
+        GVariant* attributes = g_variant_new("(sa{sv}av)", "IBusAttrList", nullptr, nullptr);
+        GVariant* object = g_variant_new("(sa{sv}sv)", "IBusText", nullptr, text.c_str(), attributes);
+        g_dbus_connection_emit_signal(bus_.get(), nullptr, path, "org.freedesktop.IBus.Engine", "CommitText",
+                                      g_variant_new("(v)", object), nullptr);
+    }
 
     // With the layout that the user has.
     static GVariant* described() {
