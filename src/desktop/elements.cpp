@@ -16,7 +16,9 @@ namespace zizo {
 namespace {
 
 constexpr std::size_t longest_text = 160;
-constexpr Milliseconds time_to_act = 3s, time_to_show = 1500ms;
+constexpr Milliseconds time_to_act = 3s, time_to_show = 1500ms, time_to_open = 5s;
+// Firefox can crash when its controls are read while one of its lists opens or closes.
+constexpr Milliseconds time_to_settle = 250ms;
 
 struct Role {
     ControlType type;
@@ -613,11 +615,13 @@ Result<Elements::Done> Elements::choose(const FoundElement& list, std::string_vi
 
     std::set<std::string> offered;
     const auto start = system_clock().steady_now();
-    while (system_clock().steady_now() - start < time_to_show) {
+    while (system_clock().steady_now() - start < time_to_open) {
+        if (!system_clock().sleep(time_to_settle, stop)) return stopped();
         for (AccessibleNode& entry : come_into_sight()) {
             offered.insert(fmt::format("\"{}\"", truncate_ellipsis_n(entry.name, 80)));
             if (!is_meant(entry)) continue;
             TRY(click_at(placed(std::move(entry), list.window)));
+            if (!system_clock().sleep(time_to_settle, stop)) return stopped();
             const bool is_chosen =
                 wait_until(list, time_to_show, stop, [&](const AccessibleNode& now) {
                     return is_meant(now) || lower_case(trim(now.value)) == lower_case(trim(text));
@@ -629,7 +633,7 @@ Result<Elements::Done> Elements::choose(const FoundElement& list, std::string_vi
                                     text),
                         std::nullopt};
         }
-        if (!system_clock().sleep(50ms, stop)) return stopped();
+        if (!offered.empty() && system_clock().steady_now() - start > time_to_show) break;
     }
     if (offered.empty()) return fail("a click doesn't open the list"); // so Escape would close its dialog
     TRY(keyboard_.press_key_combo("esc"));

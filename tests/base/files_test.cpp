@@ -103,7 +103,7 @@ TEST(ReplacingAFile, NeverLeavesHalfOfItWhenKilled) {
             }
             ::_exit(1);
         }
-        ::usleep(500 * (round % 20)); // at another moment each time
+        ::usleep(500 * (round % 100)); // at another moment each time
         ::kill(writer, SIGKILL);
         ::waitpid(writer, nullptr, 0);
         const auto found = read_file(file);

@@ -44,6 +44,11 @@ public:
     void choose(const std::string& engine) const {
         ask("SetCurrentIM", g_variant_new("(s)", engine.c_str()));
     }
+    void come_to_use(const std::string& wanted) const {
+        choose(wanted);
+        for (auto waited = 0ms; engine() != wanted && waited < slowest_change; waited += between_looks)
+            system_clock().sleep(between_looks);
+    }
 
     // The one among the user's engines that changes nothing.
     std::optional<std::string> plain_keyboard() const {
@@ -107,16 +112,17 @@ std::optional<InputMethod::Aside> put_fcitx_aside(const std::function<bool()>& i
     const std::string users = *engine;
     const auto plain = fcitx->plain_keyboard();
     if (!plain || Fcitx::is_plain(users)) return InputMethod::Aside();
-    fcitx->choose(*plain);
-    for (auto waited = 0ms; fcitx->engine() != *plain && waited < slowest_change; waited += between_looks)
-        system_clock().sleep(between_looks);
+    fcitx->come_to_use(*plain);
     system_clock().sleep(time_to_write);
     const auto process = fcitx->process();
-    const auto give_back = [users](Fcitx* fcitx) {
+    const std::shared_ptr<Fcitx> held(fcitx.release(), [users](Fcitx* fcitx) {
         fcitx->choose(users);
         delete fcitx;
+    });
+    const auto let_in = [users, plain, fcitx = held.get()](bool in) {
+        fcitx->come_to_use(in ? users : *plain);
     };
-    return InputMethod::Aside{{fcitx.release(), give_back}, "", process};
+    return InputMethod::Aside{held, "", process, false, let_in};
 }
 
 // Its daemon has a bus of its own for each display, and a file tells where: "IBUS_ADDRESS",
@@ -205,7 +211,7 @@ class OwnEngine : public TextWriter {
 public:
     OwnEngine() {
         if (!bus_.works()) return;
-        bus_.filter(&OwnEngine::answer, asked_);
+        bus_.filter(&OwnEngine::answer_ibus, asked_);
         users_ = bus_.engine();
         bus_.ask_bus("RequestName", g_variant_new("(su)", component, 0));
         bus_.ask_ibus("RegisterComponent", described());
@@ -254,8 +260,8 @@ private:
     }
 
     // On a thread of the library's.
-    static GDBusMessage* answer(GDBusConnection* bus, GDBusMessage* message, gboolean incoming,
-                                gpointer asked) {
+    static GDBusMessage* answer_ibus(GDBusConnection* bus, GDBusMessage* message, gboolean incoming,
+                                     gpointer asked) {
         if (!incoming || g_dbus_message_get_message_type(message) != G_DBUS_MESSAGE_TYPE_METHOD_CALL)
             return message;
         const std::string_view method = g_dbus_message_get_member(message);

@@ -33,6 +33,10 @@ public:
         std::string dropped;        // what the user was composing, if the input method hasn't written it
         std::uint32_t process = 0;  // of the input method; of ibus also when nothing was put aside
         bool is_ibus = false;
+        // True: keys go through it for a while, false: no longer. Null where that makes no difference.
+        // fcitx5's plain keyboard hands GTK 3 programs a key with the time of an earlier press, and what they
+        // copy then is lost.
+        std::function<void(bool)> let_in;
     };
     // For the window with the keyboard. It may have just opened, and then its program is busy.
     Aside put_aside(std::uint64_t window, const std::function<bool()>& is_busy);

@@ -150,13 +150,21 @@ public:
         const auto codes = TRY(codes_of(keys));
         if (keys.size() == 1 && keys[0].symbol == XKB_KEY_Escape) activity_.note_own_escape();
         const auto shortcuts_aside = own_shortcuts_ ? own_shortcuts_->step_aside() : nullptr;
+        const bool may_copy =
+            aside && input_method_aside_.let_in && keys.size() == 2 && keys[0].symbol == XKB_KEY_Control_L;
+        if (may_copy) input_method_aside_.let_in(true);
         for (xcb_keycode_t code : codes)
             key_event(code, true);
         const auto pressed = carry_out();
         system_clock().sleep(key_held);
         for (xcb_keycode_t code : codes | std::views::reverse)
             key_event(code, false);
-        TRY(carry_out());
+        const auto let_go = carry_out();
+        if (may_copy) {
+            KeyWatch().wait_until_keys_have_passed(input_method_aside_.process, time_for_one_key);
+            input_method_aside_.let_in(false);
+        }
+        TRY(let_go);
         return pressed;
     }
 

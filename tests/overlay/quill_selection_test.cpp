@@ -1,0 +1,50 @@
+#include "overlay/quill_selection.h"
+#include "support/chinese_input.h"
+#include "support/hands.h"
+
+namespace zizo {
+namespace {
+
+struct Editor {
+    std::string name;
+    ChineseInput::Method method;
+    std::vector<std::string> start;
+};
+
+class QuillInAnEditor : public testing::TestWithParam<Editor> {};
+
+TEST_P(QuillInAnEditor, CorrectsTheTextWhileTheUserWritesChinese) {
+    const AccessibleDesktop desktop;
+    const TestFolder folder;
+    const auto& [name, method, start] = GetParam();
+    const ChineseInput chinese(method);
+    const fs::path file = folder / "letter.txt";
+    ASSERT_TRUE(create_file(file, "Thiss is a letter."));
+    std::vector<std::string> editor{"env", method == ChineseInput::Method::ibus ? "GTK_IM_MODULE=ibus"
+                                                                                : "GTK_IM_MODULE=fcitx"};
+    std::ranges::copy(start, std::back_inserter(editor));
+    editor.push_back(file);
+    const OpenProgram program(editor, "letter.txt");
+
+    Hands hands;
+    QuillSelection quill(*hands.windows, *hands.input, hands.keyboard, *hands.clipboard);
+    const DesktopWindow window = hands.windows->describe(program.window());
+    const auto taken = quill.take(window, {});
+    ASSERT_TRUE(taken) << taken.error().sentence;
+    EXPECT_EQ(taken->text, "Thiss is a letter.");
+    const auto replaced = quill.replace(window, *taken, "This is a letter.", {});
+    EXPECT_TRUE(replaced) << replaced.error().sentence;
+    EXPECT_TRUE(hands.keyboard.press_key_combo("ctrl+s"));
+    const auto saved = [&] { return std::string(trim(read_file(file).value_or(""))); };
+    EXPECT_TRUE(eventually([&] { return saved() == "This is a letter."; })) << saved();
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    , QuillInAnEditor,
+    testing::Values(
+        Editor{"of_GTK_3_past_fcitx5", ChineseInput::Method::fcitx5, {"mousepad", "--disable-server"}},
+        Editor{"of_GTK_4_past_ibus", ChineseInput::Method::ibus, {"gnome-text-editor", "--standalone"}}),
+    [](const auto& info) { return info.param.name; });
+
+} // namespace
+} // namespace zizo
