@@ -1,4 +1,4 @@
-import { Suspense, useEffect, useSyncExternalStore } from "react";
+import { useEffect, useSyncExternalStore } from "react";
 
 import { invoke } from "../../native/shell";
 import { useEvent } from "../../native/use-event";
@@ -47,9 +47,7 @@ function SideBar({ shown }: { shown: View }) {
     return (
         <nav className="side bench" aria-label={Side === chat.Side ? "Chats" : shown.name}>
             <Boundary key={shown.id}>
-                <Suspense>
-                    <Side />
-                </Suspense>
+                <Side />
             </Boundary>
             {Side === chat.Side && (
                 <div className="side-foot">
@@ -136,9 +134,7 @@ export function Frame() {
                             hidden={tab !== shown}
                         >
                             <Boundary>
-                                <Suspense>
-                                    <Page tab={tab} />
-                                </Suspense>
+                                <Page tab={tab} />
                             </Boundary>
                         </section>
                     );

@@ -1,6 +1,7 @@
 import { AudioLines, Bot, Folder, type LucideIcon, MessageSquare, SlidersHorizontal } from "lucide-react";
-import { type ComponentType, lazy } from "react";
+import type { ComponentType } from "react";
 
+import { late } from "../../ui/late";
 import { ChatPage } from "./chat/page";
 import { ChatSide } from "./chat/side";
 import { WorkingCount } from "./run/working-count";
@@ -27,20 +28,20 @@ export const chat: View = {
 };
 
 export const views: readonly View[] = [
-    { id: "projects", name: "Projects", icon: Folder, Page: lazy(() => import("./projects/page")) },
-    { id: "meetings", name: "Meetings", icon: AudioLines, Page: lazy(() => import("./meetings/page")) },
+    { id: "projects", name: "Projects", icon: Folder, Page: late(() => import("./projects/page")) },
+    { id: "meetings", name: "Meetings", icon: AudioLines, Page: late(() => import("./meetings/page")) },
     {
         id: "agents",
         name: "Agents",
         icon: Bot,
-        Page: lazy(() => import("./agents/page")),
+        Page: late(() => import("./agents/page")),
         End: WorkingCount,
     },
     {
         id: "settings",
         name: "Settings",
         icon: SlidersHorizontal,
-        Page: lazy(() => import("./settings/page")),
-        Side: lazy(() => import("./settings/side")),
+        Page: late(() => import("./settings/page")),
+        Side: late(() => import("./settings/side")),
     },
 ];

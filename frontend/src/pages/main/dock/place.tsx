@@ -1,12 +1,13 @@
 import { PanelRight } from "lucide-react";
-import { lazy, Suspense, useRef } from "react";
+import { useRef } from "react";
 
 import { Boundary } from "../../../ui/boundary";
+import { late } from "../../../ui/late";
 import { remembered } from "./remembered";
 import { UnsavedDialog } from "./viewer/unsaved";
 
 // All that the main window knows of the dock. The rest is loaded when it is first shown.
-const Dock = lazy(() => import("./dock"));
+const Dock = late(() => import("./dock"));
 
 export const dockOpen = remembered("open", false);
 
@@ -34,7 +35,7 @@ export function DockPlace() {
     wasOpened.current ||= open;
     return (
         <Boundary>
-            <Suspense>{wasOpened.current && <Dock shown={open} />}</Suspense>
+            {wasOpened.current && <Dock shown={open} />}
             <UnsavedDialog />
         </Boundary>
     );

@@ -1,11 +1,12 @@
 import { Plus, X } from "lucide-react";
-import { lazy, Suspense, useEffect, useState } from "react";
+import { useEffect, useState } from "react";
 
 import type { ShellInfo } from "../../../../native/records";
 import { invoke } from "../../../../native/shell";
 import { usePolled } from "../../../../native/use-polled";
 import { Button, IconButton } from "../../../../ui/button";
 import { Dialog } from "../../../../ui/dialog";
+import { late } from "../../../../ui/late";
 import { Lamp } from "../../../../ui/marks";
 import { MenuButton } from "../../../../ui/menu";
 import { tellFailure } from "../../../../ui/notices";
@@ -22,7 +23,7 @@ import {
     showSession,
 } from "./sessions";
 
-const Screen = lazy(() => import("./screen"));
+const Screen = late(() => import("./screen"));
 
 function Marks({ busy, unread }: { busy?: boolean; unread?: boolean }) {
     return (
@@ -101,13 +102,12 @@ export function Terminals({ folder, shown }: { folder: string; shown: boolean })
     return (
         <Section id="terminals" title="Terminal" tools={tools} grows>
             {all.map((session) => (
-                <Suspense key={session.id}>
-                    <Screen
-                        session={session}
-                        inFront={session.id === front}
-                        inSight={inSight && session.id === front}
-                    />
-                </Suspense>
+                <Screen
+                    key={session.id}
+                    session={session}
+                    inFront={session.id === front}
+                    inSight={inSight && session.id === front}
+                />
             ))}
             {closing && (
                 <Dialog

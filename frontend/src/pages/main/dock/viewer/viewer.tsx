@@ -1,9 +1,9 @@
 import { ExternalLink, X } from "lucide-react";
-import { lazy, Suspense } from "react";
 
 import { invoke } from "../../../../native/shell";
 import { Boundary } from "../../../../ui/boundary";
 import { Button, IconButton } from "../../../../ui/button";
+import { late } from "../../../../ui/late";
 import { plainName } from "../../../../ui/plain-name";
 import { openOutside } from "../files/actions";
 import { useFresh } from "../fresh";
@@ -13,7 +13,7 @@ import { Preview } from "./previews";
 import { unsaved } from "./unsaved";
 import { closeViewer, draft, type Viewed, viewed } from "./viewed";
 
-const Editor = lazy(() => import("./editor"));
+const Editor = late(() => import("./editor"));
 
 function Content({ file, shown }: { file: Viewed; shown: boolean }) {
     const { path } = file;
@@ -48,9 +48,7 @@ export function Viewer({ shown }: { shown: boolean }) {
     return (
         <Section id="viewer" title={plainName(nameOf(file.path))} tip={file.path} tools={tools} grows>
             <Boundary key={file.path}>
-                <Suspense>
-                    <Content file={file} shown={inSight} />
-                </Suspense>
+                <Content file={file} shown={inSight} />
             </Boundary>
         </Section>
     );
