@@ -157,7 +157,8 @@ TEST_F(AWordDocument, OfARunIsOpenedByLibreOfficeAndByOurReader) {
                                      {"word/styles.xml", 1919u}})
         EXPECT_EQ(part(name).size(), size) << name;
 
-    const auto office = run_process({{"soffice", "--headless", "--cat", file}}, {.limit = 180s});
+    const auto office =
+        run_process({{"env", "LC_ALL=C.UTF-8", "soffice", "--headless", "--cat", file}}, {.limit = 180s});
     EXPECT_THAT(office.value().output.text(),
                 HasSubstr("Q&A <1>\nA bold x*y snake_case.\n•\tinner\n12.\ttwelve\nsaid\n"));
     EXPECT_THAT(office->output.text(), HasSubstr("# code"));
