@@ -224,12 +224,11 @@ public:
         return asked_->exchange(0) >= keys;
     }
 
-    void write(std::string_view text) override {
-        while (!text.empty()) {
-            const std::string_view piece = first_characters(text, most_at_once);
-            text.remove_prefix(piece.size());
-            commit(std::string(piece));
-        }
+    void write(const std::string& text) override {
+        GVariant* attributes = g_variant_new("(sa{sv}av)", "IBusAttrList", nullptr, nullptr);
+        GVariant* object = g_variant_new("(sa{sv}sv)", "IBusText", nullptr, text.c_str(), attributes);
+        g_dbus_connection_emit_signal(bus_.get(), nullptr, path, "org.freedesktop.IBus.Engine", "CommitText",
+                                      g_variant_new("(v)", object), nullptr);
         bus_.engine(); // the answer comes when the text has been passed on
     }
 
@@ -239,14 +238,6 @@ public:
 private:
     static constexpr const char *name = "zizo", *component = "org.freedesktop.IBus.Zizo",
                                 *path = "/org/freedesktop/IBus/Engine/Zizo";
-    static constexpr std::size_t most_at_once = 20; // xterm drops what its buffer can't hold
-
-    void commit(const std::string& text) const {
-        GVariant* attributes = g_variant_new("(sa{sv}av)", "IBusAttrList", nullptr, nullptr);
-        GVariant* object = g_variant_new("(sa{sv}sv)", "IBusText", nullptr, text.c_str(), attributes);
-        g_dbus_connection_emit_signal(bus_.get(), nullptr, path, "org.freedesktop.IBus.Engine", "CommitText",
-                                      g_variant_new("(v)", object), nullptr);
-    }
 
     // With the layout that the user has.
     static GVariant* described() {

@@ -7,7 +7,6 @@
 #include <memory>
 #include <stop_token>
 #include <string>
-#include <string_view>
 
 namespace zizo {
 
@@ -19,7 +18,7 @@ public:
     virtual ~TextWriter() = default;
     // So many presses and releases since the last call. False: what has the keyboard takes nothing from ibus.
     virtual bool has_passed(int keys) = 0;
-    virtual void write(std::string_view text) = 0;
+    virtual void write(const std::string& text) = 0;
 };
 
 // An input method, fcitx5 or ibus, makes words of the keys that a program gets, also of ours.

@@ -81,7 +81,7 @@ constexpr NamedKey named_keys[] = {
 };
 
 // Programs read their events in pieces; these pauses keep a long text from piling up in front of a slow one.
-constexpr std::size_t characters_in_a_row = 32, repeats_in_a_row = 256, many_characters = 100;
+constexpr std::size_t characters_in_a_row = 32, repeats_in_a_row = 256;
 constexpr Milliseconds pause_after_row = 3ms, pause_after_line = 12ms;
 constexpr Milliseconds key_held = 20ms;
 // As long as a program may take to come to a key whose character the layout lacks.
@@ -301,13 +301,11 @@ private:
                           UserMay user_may) {
         KeyWatch watch;
         std::size_t typed = 0, typeable = 0;
-        // GTK 4 turns the keys around that come before ibus has answered the last one. Programs without an
-        // own way to ibus get them in order, but slowly.
-        const bool is_ibus = input_method_aside_.is_ibus;
-        const bool turns_keys = is_ibus && watch.program_has_loaded("/gtk-4.0/4.0.0/immodules/libim-ibus.so");
-        const bool is_slow = is_ibus && symbols.size() > many_characters && !watch.program_has_loaded("ibus");
-        auto writer = (turns_keys && symbols.size() > 1) || is_slow ? input_method_.writer() : nullptr;
-        int tries = turns_keys ? 5 : 1; // a window that has just opened turns to ibus a few keys later
+        // GTK 4 turns the keys around that come before ibus has answered the last one.
+        const bool one_by_one =
+            input_method_aside_.is_ibus && watch.program_has_loaded("/gtk-4.0/4.0.0/immodules/libim-ibus.so");
+        auto writer = one_by_one && symbols.size() > 1 ? input_method_.writer() : nullptr;
+        int tries = 5; // a window that has just opened turns to ibus a few keys later
         const auto broken_off = [&](std::string_view why) {
             // It may have been Escape, and then the stop is on its way.
             if (!system_clock().sleep(time_to_stop, stop)) return stopped();
@@ -325,7 +323,6 @@ private:
                     watch.wait_until_keys_are_read(0ms, slowest_program, stop);
                     if (!system_clock().sleep(time_to_read, stop)) return stopped();
                 }
-                const bool one_by_one = turns_keys || writer;
                 const auto row = std::min(typeable - typed, one_by_one ? 1 : characters_in_a_row);
                 const int keys = layout_.stroke_for(symbols[typed])->shift ? 4 : 2;
                 typed += TRY(type_row(symbols.subspan(typed, row), watch));
