@@ -37,6 +37,7 @@ Name=pinyin
         EXPECT_TRUE(started);
         if (started) process_.emplace(std::move(*started));
         EXPECT_TRUE(eventually([&] { return serves_programs(); })) << "or they do without it";
+        if (method == Method::fcitx5) EXPECT_TRUE(eventually([&] { return rests(); }));
         if (method == Method::ibus) {
             EXPECT_TRUE(eventually([&] {
                 (void)run_process({{"ibus", "engine", "libpinyin"}});
@@ -71,6 +72,16 @@ private:
         const Reply<xcb_get_selection_owner_reply_t> server(
             xcb_get_selection_owner_reply(x_, question, nullptr));
         return server && server->owner != XCB_NONE;
+    }
+
+    // As long as it is still starting, it may go back to Chinese by itself.
+    bool rests() const {
+        const auto state = [&] {
+            return read_file(fmt::format("/proc/{}/stat", process_->id())).value_or("");
+        };
+        const auto before = state();
+        system_clock().sleep(500ms);
+        return state() == before;
     }
 
     Method method_;

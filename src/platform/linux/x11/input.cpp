@@ -247,9 +247,8 @@ private:
             if (input_method_holders_ > 1) return void(--input_method_holders_);
         }
         KeyWatch watch;
-        const std::uint32_t method = input_method_aside_.process;
-        watch.wait_until_keys_are_read(method == 0 ? time_to_read : 0ms, slowest_program);
-        watch.wait_until_keys_have_passed(method, time_to_compose);
+        watch.wait_until_keys_are_read(time_to_read, slowest_program);
+        watch.wait_until_keys_have_passed(input_method_aside_.process, time_to_compose);
         std::lock_guard lock(input_method_lock_);
         if (--input_method_holders_ == 0) input_method_aside_.held.reset();
     }
