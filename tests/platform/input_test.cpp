@@ -99,7 +99,9 @@ TEST_P(WhileComposing, typing_goes_past_the_input_method) {
     const auto& [name, method, gtk] = GetParam();
     ChineseInput chinese(method);
     const OpenProgram program(ChineseInput::field(method, gtk, folder / "typed"), "Field");
-    const auto users = chinese.engine();
+    std::string users;
+    ASSERT_TRUE(eventually([&] { return !(users = chinese.engine()).empty(); }))
+        << "the window turns to none";
     auto activity = desktop_user_activity();
     auto input = desktop_input(*activity);
     XConnection x;
