@@ -37,7 +37,7 @@ Name=pinyin
         EXPECT_TRUE(started);
         if (started) process_.emplace(std::move(*started));
         EXPECT_TRUE(eventually([&] { return serves_programs(); })) << "or they do without it";
-        if (method == Method::fcitx5) EXPECT_TRUE(eventually([&] { return rests(); }));
+        EXPECT_TRUE(method == Method::ibus || eventually([&] { return rests(); }));
         if (method == Method::ibus) {
             EXPECT_TRUE(eventually([&] {
                 (void)run_process({{"ibus", "engine", "libpinyin"}});
