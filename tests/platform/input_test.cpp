@@ -142,8 +142,33 @@ TEST(TypingPastFcitx, begins_right_in_a_window_that_has_just_opened) {
     }
 }
 
+TEST(TypingPastFcitx, puts_a_long_text_where_the_caret_is) {
+    using enum ChineseInput::Method;
+    AccessibleDesktop desktop;
+    ChineseInput chinese(fcitx5);
+    auto activity = desktop_user_activity();
+    auto input = desktop_input(*activity);
+    std::string much;
+    while (much.size() < 300)
+        much += "the quick brown fox, Größe, 你好 🚀 ";
+    for (const bool has_lines : {true, false}) {
+        TestFolder folder;
+        auto start = ChineseInput::field(fcitx5, "4.0", folder / "typed");
+        if (!has_lines) start.push_back("a single one");
+        const OpenProgram program(start, "Field");
+        EXPECT_TRUE(input->type_text("ab"));
+        EXPECT_TRUE(input->press({{Key{XKB_KEY_Left}}}));
+        EXPECT_TRUE(input->type_text(has_lines ? much + "\n\n" + much : much));
+        EXPECT_TRUE(input->type_text("!"));
+        const std::string expected = "a" + much + (has_lines ? "\n\n" + much : "") + "!b";
+        const auto typed = [&] { return read_file(folder / "typed").value_or(""); };
+        EXPECT_TRUE(eventually([&] { return typed() == expected; })) << typed();
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(, WhileComposing,
                          testing::Values(Composing{"fcitx5", ChineseInput::Method::fcitx5},
+                                         Composing{"fcitx5_in_gtk_4", ChineseInput::Method::fcitx5, "4.0"},
                                          Composing{"ibus", ChineseInput::Method::ibus},
                                          Composing{"ibus_in_gtk_3", ChineseInput::Method::ibus, "3.0"},
                                          Composing{"ibus_in_gtk_4", ChineseInput::Method::ibus, "4.0"}),

@@ -111,10 +111,10 @@ std::optional<InputMethod::Aside> put_fcitx_aside(const std::function<bool()>& i
     if (!engine || engine->empty()) return std::nullopt;
     const std::string users = *engine;
     const auto plain = fcitx->plain_keyboard();
-    if (!plain || Fcitx::is_plain(users)) return InputMethod::Aside();
+    const auto process = fcitx->process();
+    if (!plain || Fcitx::is_plain(users)) return InputMethod::Aside{nullptr, "", process};
     fcitx->come_to_use(*plain);
     system_clock().sleep(time_to_write);
-    const auto process = fcitx->process();
     const std::shared_ptr<Fcitx> held(fcitx.release(), [users](Fcitx* fcitx) {
         fcitx->choose(users);
         delete fcitx;
@@ -224,12 +224,12 @@ public:
         return asked_->exchange(0) >= keys;
     }
 
-    void write(const std::string& text) override {
+    bool write(const std::string& text) override {
         GVariant* attributes = g_variant_new("(sa{sv}av)", "IBusAttrList", nullptr, nullptr);
         GVariant* object = g_variant_new("(sa{sv}sv)", "IBusText", nullptr, text.c_str(), attributes);
         g_dbus_connection_emit_signal(bus_.get(), nullptr, path, "org.freedesktop.IBus.Engine", "CommitText",
                                       g_variant_new("(v)", object), nullptr);
-        bus_.engine(); // the answer comes when the text has been passed on
+        return !bus_.engine().empty(); // the answer comes when the text has been passed on
     }
 
     // The engine before ours. ibus has none when we leave, so it has to be chosen then.

@@ -12,13 +12,13 @@ namespace zizo {
 
 class Ibus;
 
-// As long as it is held, ibus can hand a text as a whole to the program with the keyboard.
+// As long as it is held, it can hand a text as a whole to the program with the keyboard.
 class TextWriter {
 public:
     virtual ~TextWriter() = default;
-    // So many presses and releases since the last call. False: what has the keyboard takes nothing from ibus.
+    // So many presses and releases since the last call. False: what has the keyboard takes no text from it.
     virtual bool has_passed(int keys) = 0;
-    virtual void write(const std::string& text) = 0;
+    virtual bool write(const std::string& text) = 0; // false: nobody knows what has arrived
 };
 
 // An input method, fcitx5 or ibus, makes words of the keys that a program gets, also of ours.
@@ -30,7 +30,7 @@ public:
     struct Aside {
         std::shared_ptr<void> held; // as long as it is, keys come through as they are; null: none is at work
         std::string dropped;        // what the user was composing, if the input method hasn't written it
-        std::uint32_t process = 0;  // of the input method; of ibus also when nothing was put aside
+        std::uint32_t process = 0;  // of the input method, also when nothing was put aside
         bool is_ibus = false;
         // True: keys go through it for a while, false: no longer. Null where that makes no difference.
         // fcitx5's plain keyboard hands GTK 3 programs a key with the time of an earlier press, and what they
@@ -40,7 +40,7 @@ public:
     // For the window with the keyboard. It may have just opened, and then its program is busy.
     Aside put_aside(std::uint64_t window, const std::function<bool()>& is_busy);
 
-    std::shared_ptr<TextWriter> writer(); // null: there is no ibus
+    std::shared_ptr<TextWriter> writer(); // by ibus; null: it isn't there
 
 private:
     std::unique_ptr<Ibus> ibus_;

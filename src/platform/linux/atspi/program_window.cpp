@@ -18,31 +18,6 @@ namespace {
 
 const ElementReference all_programs{"org.a11y.atspi.Registry", root_path};
 
-struct Programs {
-    std::vector<ElementReference> of_process;
-    std::vector<ElementReference> in_sandboxes; // they speak through a go-between, so it may be any of them
-};
-
-// The bus itself knows which process is behind a name, so a program that hangs is not asked.
-Programs programs_on(BusConversation& bus, std::uint32_t process) {
-    Programs found;
-    bus.ask(all_programs, accessible, "GetChildren", [&](DBusMessage* answer) {
-        for (const ElementReference& program : references_in(BusAnswer(answer))) {
-            const auto sort_in = [&found, process, program](DBusMessage* answer) {
-                const auto its_process = std::uint32_t(BusAnswer(answer).number());
-                if (answer && its_process == process)
-                    found.of_process.push_back(program);
-                else if (program_of_process(its_process) == "xdg-dbus-proxy")
-                    found.in_sandboxes.push_back(program);
-            };
-            bus.ask({DBUS_SERVICE_DBUS, DBUS_PATH_DBUS}, DBUS_INTERFACE_DBUS, "GetConnectionUnixProcessID",
-                    sort_in, program.program);
-        }
-    });
-    bus.finish();
-    return found;
-}
-
 struct Candidate {
     ElementReference reference;
     std::string name, toolkit, toolkit_version;
@@ -117,6 +92,25 @@ std::int64_t distance(Rect one, Rect other) {
 }
 
 } // namespace
+
+Programs programs_on(BusConversation& bus, std::uint32_t process) {
+    Programs found;
+    bus.ask(all_programs, accessible, "GetChildren", [&](DBusMessage* answer) {
+        for (const ElementReference& program : references_in(BusAnswer(answer))) {
+            const auto sort_in = [&found, process, program](DBusMessage* answer) {
+                const auto its_process = std::uint32_t(BusAnswer(answer).number());
+                if (answer && its_process == process)
+                    found.of_process.push_back(program);
+                else if (program_of_process(its_process) == "xdg-dbus-proxy")
+                    found.in_sandboxes.push_back(program);
+            };
+            bus.ask({DBUS_SERVICE_DBUS, DBUS_PATH_DBUS}, DBUS_INTERFACE_DBUS, "GetConnectionUnixProcessID",
+                    sort_in, program.program);
+        }
+    });
+    bus.finish();
+    return found;
+}
 
 // The window among those that its program describes: by its title, else by its place.
 Result<std::optional<ProgramWindow>> find_program_window(BusConversation& bus, XConnection& x,

@@ -5,10 +5,19 @@
 #include "platform/linux/atspi/placement.h"
 #include "platform/linux/x11/x_connection.h"
 
+#include <cstdint>
 #include <optional>
 #include <vector>
 
 namespace zizo {
+
+struct Programs {
+    std::vector<ElementReference> of_process;
+    std::vector<ElementReference> in_sandboxes; // they speak through a go-between, so it may be any of them
+};
+
+// The bus itself knows which process is behind a name, so a program that hangs is not asked.
+Programs programs_on(BusConversation& bus, std::uint32_t process);
 
 // A top-level window as its program describes it.
 struct ProgramWindow {

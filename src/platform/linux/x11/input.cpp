@@ -4,6 +4,7 @@
 #include "base/clock.h"
 #include "base/text.h"
 #include "platform/global_shortcuts.h"
+#include "platform/linux/atspi/field_writer.h"
 #include "platform/linux/input_method.h"
 #include "platform/linux/x11/key_watch.h"
 #include "platform/linux/x11/typing_layout.h"
@@ -81,7 +82,7 @@ constexpr NamedKey named_keys[] = {
 };
 
 // Programs read their events in pieces; these pauses keep a long text from piling up in front of a slow one.
-constexpr std::size_t characters_in_a_row = 32, repeats_in_a_row = 256;
+constexpr std::size_t characters_in_a_row = 32, repeats_in_a_row = 256, many_characters = 100;
 constexpr Milliseconds pause_after_row = 3ms, pause_after_line = 12ms;
 constexpr Milliseconds key_held = 20ms;
 // As long as a program may take to come to a key whose character the layout lacks.
@@ -240,14 +241,15 @@ private:
         return aside;
     }
 
-    // By the last one who holds it. Keys that are still on their way would become words after all.
+    // By the last one who holds it. Keys that are still on their way would become words after all, and ibus may
+    // rest for a moment before it comes to them.
     void give_input_method_back() {
         {
             std::lock_guard lock(input_method_lock_);
             if (input_method_holders_ > 1) return void(--input_method_holders_);
         }
         KeyWatch watch;
-        watch.wait_until_keys_are_read(time_to_read, slowest_program);
+        watch.wait_until_keys_are_read(input_method_aside_.is_ibus ? time_to_read : 0ms, slowest_program);
         watch.wait_until_keys_have_passed(input_method_aside_.process, time_to_compose);
         std::lock_guard lock(input_method_lock_);
         if (--input_method_holders_ == 0) input_method_aside_.held.reset();
@@ -300,11 +302,17 @@ private:
                           UserMay user_may) {
         KeyWatch watch;
         std::size_t typed = 0, typeable = 0;
-        // GTK 4 turns the keys around that come before ibus has answered the last one.
-        const bool one_by_one =
-            input_method_aside_.is_ibus && watch.program_has_loaded("/gtk-4.0/4.0.0/immodules/libim-ibus.so");
-        auto writer = one_by_one && symbols.size() > 1 ? input_method_.writer() : nullptr;
-        int tries = 5; // a window that has just opened turns to ibus a few keys later
+        const auto is_gtk_4_with = [&](std::string_view method) {
+            return watch.program_has_loaded(fmt::format("/gtk-4.0/4.0.0/immodules/libim-{}.so", method));
+        };
+        // GTK 4 turns the keys around that come before ibus has answered the last one, and needs two
+        // milliseconds for each with fcitx5.
+        const bool turns_keys = input_method_aside_.is_ibus && is_gtk_4_with("ibus");
+        std::shared_ptr<TextWriter> writer;
+        if (turns_keys && symbols.size() > 1) writer = input_method_.writer();
+        if (symbols.size() > many_characters && is_gtk_4_with("fcitx5"))
+            writer = field_writer(watch.process());
+        int tries = turns_keys ? 5 : 1; // a window that has just opened turns to ibus a few keys later
         const auto broken_off = [&](std::string_view why) {
             // It may have been Escape, and then the stop is on its way.
             if (!system_clock().sleep(time_to_stop, stop)) return stopped();
@@ -322,17 +330,19 @@ private:
                     watch.wait_until_keys_are_read(0ms, slowest_program, stop);
                     if (!system_clock().sleep(time_to_read, stop)) return stopped();
                 }
+                const bool one_by_one = turns_keys || writer;
                 const auto row = std::min(typeable - typed, one_by_one ? 1 : characters_in_a_row);
                 const int keys = layout_.stroke_for(symbols[typed])->shift ? 4 : 2;
                 typed += TRY(type_row(symbols.subspan(typed, row), watch));
                 if (!one_by_one) continue;
-                const bool by_ibus = writer && writer->has_passed(keys);
-                if (!by_ibus && --tries == 0) writer = nullptr;
+                const bool by_writer = writer && writer->has_passed(keys);
+                if (!by_writer && --tries == 0) writer = nullptr;
                 watch.wait_until_keys_are_read(0ms, slowest_program, stop);
                 watch.wait_until_keys_have_passed(input_method_aside_.process, time_for_one_key, stop);
                 if (const std::u32string words = words_at(symbols.subspan(typed));
-                    by_ibus && !words.empty()) {
-                    writer->write(from_characters(words));
+                    by_writer && !words.empty()) {
+                    if (!writer->write(from_characters(words)))
+                        return broken_off("the program stopped answering");
                     typed += words.size();
                     typeable = std::max(typed, typeable);
                 }

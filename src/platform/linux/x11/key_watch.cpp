@@ -24,8 +24,26 @@ bool is_at_work(std::uint32_t process) {
     std::string status;
     std::getline(std::ifstream(fmt::format("/proc/{}/stat", process)), status);
     const std::size_t name_ends = status.rfind(") ");
-    return name_ends != status.npos && status[name_ends + 2] != 'S';
+    return name_ends != status.npos && std::string_view("RD").contains(status[name_ends + 2]);
 }
+
+// Where the machine or the X server keeps us from looking, it may keep others from their work too, so each
+// look counts for no more than a moment.
+class IdleTime {
+public:
+    std::chrono::steady_clock::duration after_look(bool is_at_work) {
+        const auto now = system_clock().steady_now();
+        idle_ += std::min<std::chrono::steady_clock::duration>(now - last_look_, a_moment);
+        if (is_at_work) idle_ = {};
+        last_look_ = now;
+        return idle_;
+    }
+
+private:
+    static constexpr Milliseconds a_moment = 4ms;
+    std::chrono::steady_clock::duration idle_{};
+    std::chrono::steady_clock::time_point last_look_ = system_clock().steady_now();
+};
 
 // The process and those that it has started for its work.
 std::vector<std::uint32_t> with_helpers(std::uint32_t process) {
@@ -90,6 +108,7 @@ bool KeyWatch::wait_until_keys_are_read(Milliseconds guess, Milliseconds limit, 
          waited += between_looks) {
         take_events();
         if (answered_) return true;
+        if (!answers_pings(window)) return false; // it has closed
     }
     return false;
 }
@@ -100,29 +119,27 @@ void KeyWatch::wait_until_keys_have_passed(std::uint32_t input_method, Milliseco
     if (input_method == 0) return;
     const auto processes = with_helpers(input_method);
     std::string before;
+    IdleTime method, both;
     const auto start = system_clock().steady_now();
-    for (auto now = start, method_idle = start, program_idle = start; now - start < slowest_keys;
-         now = system_clock().steady_now()) {
+    while (system_clock().steady_now() - start < slowest_keys) {
         std::string counts;
         for (const std::uint32_t process : processes)
             counts += read_file(fmt::format("/proc/{}/status", process)).value_or("");
-        if (counts != before || std::ranges::any_of(processes, is_at_work)) method_idle = now;
+        const bool is_passing = counts != before || std::ranges::any_of(processes, is_at_work);
         before = std::move(counts);
-        if (program_is_at_work()) program_idle = now;
-        if (now - std::max(method_idle, program_idle) >= guess || now - method_idle >= long_idle) return;
+        if (both.after_look(is_passing || program_is_at_work()) >= guess) return;
+        if (method.after_look(is_passing) >= long_idle) return;
         if (!system_clock().sleep(1ms, stop)) return;
     }
 }
 
 // Some programs are always at work, so that is no failure.
 bool KeyWatch::wait_until_idle(Milliseconds so_long, Milliseconds limit, const std::stop_token& stop) {
+    IdleTime program;
     const auto start = system_clock().steady_now();
-    for (auto now = start, idle_since = start; now - idle_since < so_long && now - start < limit;
-         now = system_clock().steady_now()) {
-        // To ask the server each time keeps us from counting while the program only waits for the server.
-        if (program_is_at_work()) idle_since = system_clock().steady_now();
+    // To ask the server each time keeps us from counting while the program only waits for the server.
+    while (program.after_look(program_is_at_work()) < so_long && system_clock().steady_now() - start < limit)
         if (!system_clock().sleep(between_looks, stop)) return false;
-    }
     return true;
 }
 

@@ -19,7 +19,8 @@ public:
     void note_own_press() { ++own_; }
     bool user_has_pressed();
     bool keyboard_has_moved();         // to another program than the one that had it at first
-    std::string program();             // that had it
+    std::uint32_t process();           // that had it
+    std::string program();             // the same
     std::uint64_t window_in_process(); // the same: the server gives the numbers of windows again
     bool program_has_loaded(std::string_view library);
     bool program_is_at_work();
@@ -35,7 +36,6 @@ public:
 private:
     bool wait_until_idle(Milliseconds so_long, Milliseconds limit, const std::stop_token& stop);
     xcb_window_t focus();
-    std::uint32_t process();
     bool answers_pings(xcb_window_t window);
     void take_events();
 

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "platform/linux/input_method.h"
+
+#include <cstdint>
+#include <memory>
+
+namespace zizo {
+
+// Writes into the text field with the keyboard in a GTK 4 program. Null: it has none, or tells of none.
+std::unique_ptr<TextWriter> field_writer(std::uint32_t process);
+
+} // namespace zizo
