@@ -24,7 +24,7 @@ bool is_at_work(std::uint32_t process) {
     std::string status;
     std::getline(std::ifstream(fmt::format("/proc/{}/stat", process)), status);
     const std::size_t name_ends = status.rfind(") ");
-    return name_ends != status.npos && std::string_view("RD").contains(status[name_ends + 2]);
+    return name_ends != status.npos && !std::string_view("SZ").contains(status[name_ends + 2]);
 }
 
 // Where the machine or the X server keeps us from looking, it may keep others from their work too, so each
