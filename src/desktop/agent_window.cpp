@@ -125,15 +125,14 @@ Result<std::optional<std::string>> AgentWindow::come_to_front(std::stop_token st
         "focus_window it, then type.");
 }
 
-// One of ours may just be coming up, and is then not yet among those that can be made to let clicks through.
+// One of ours may come to the front in this moment, also one that has just opened and can't be made to let
+// clicks through yet.
 Result<AgentWindow::Way> AgentWindow::way_through_ours(Point place) {
     constexpr Milliseconds longest_wait = 1s, between_looks = 50ms;
-    const auto is_ours = [&] { return windows_.describe(windows_.at(place)).ours; };
-    if (!is_ours()) return Way();
     for (Milliseconds waited = 0ms; waited < longest_wait; waited += between_looks) {
         Way way = windows_.let_clicks_through();
+        if (!windows_.describe(windows_.at(place)).ours) return way;
         if (!way) break;
-        if (!is_ours()) return way;
         way.reset();
         system_clock().sleep(between_looks);
     }

@@ -31,6 +31,7 @@ std::vector<ClickThrough::Shape> ClickThrough::read_shapes(std::span<const xcb_w
         const xcb_rectangle_t* first = xcb_shape_get_rectangles_rectangles(shape.get());
         std::vector<xcb_rectangle_t> parts(first,
                                            first + xcb_shape_get_rectangles_rectangles_length(shape.get()));
+        if (parts.empty()) continue; // it lets them through already
         // A window without a shape of its own tells its whole area, and has to follow its size again later.
         const bool is_whole = parts.size() == 1 && parts[0].width >= place->outer.width - 2 * place->border &&
                               parts[0].height >= place->outer.height - 2 * place->border;
