@@ -164,10 +164,11 @@ void Keyboard::give_back_later(Paste paste) {
         auto last_read = begin;
         std::uint64_t reads = 0;
         const auto may_be_needed = [&] {
+            const bool is_done = is_read(paste, paste.reads_due); // before the last read is looked for
             const auto now = system_clock().steady_now();
             if (std::exchange(reads, clipboard_.times_read_by(paste.window)) != reads) last_read = now;
             if (now > begin + (paste.hangs ? longest_loan : slowest_page)) return false;
-            return !is_read(paste, paste.reads_due) || now < last_read + before_restore;
+            return !is_done || now < last_read + before_restore;
         };
         while (may_be_needed() && system_clock().sleep(between_looks_at_loan, stop)) {
         }
