@@ -241,8 +241,8 @@ private:
         return aside;
     }
 
-    // By the last one who holds it. Keys that are still on their way would become words after all, and ibus may
-    // rest for a moment before it comes to them.
+    // By the last one who holds it. Keys that are still on their way would become words after all, and ibus
+    // may rest for a moment before it comes to them.
     void give_input_method_back() {
         {
             std::lock_guard lock(input_method_lock_);
