@@ -27,6 +27,14 @@ std::uint16_t free_port() {
 
 namespace {
 
+// Each test program has one of this machine's addresses for itself: with a free port alone, two that start
+// their programs at the same time would now and then drive the same one.
+std::string address_for_debugging() {
+    const auto process = std::uint32_t(getpid());
+    return fmt::format("127.{}.{}.{}:{}", (process >> 16) + 1, process >> 8 & 255, process & 255,
+                       free_port());
+}
+
 std::string quoted(std::string_view text) { return write_json(Json(text)); }
 
 // The web engine names a page by its address.
@@ -114,7 +122,7 @@ RunningProgram::RunningProgram() : RunningProgram(Options{}) {}
 
 RunningProgram::RunningProgram(const Options& options) : home_(options.home) {
     if (!home_) home_ = &own_home_.emplace();
-    debugging_port_ = free_port();
+    debugging_address_ = address_for_debugging();
     const auto runtime_folder = home() / "run";
     std::filesystem::create_directories(runtime_folder);
     std::filesystem::permissions(runtime_folder, std::filesystem::perms::owner_all);
@@ -130,7 +138,7 @@ RunningProgram::RunningProgram(const Options& options) : home_(options.home) {
                               {"no_proxy", ""},
                               {"ZIZO_BRIDGE_PORT", "0"},
                               {"ZIZO_AGENT_API_PORT", "0"},
-                              {"QTWEBENGINE_REMOTE_DEBUGGING", std::to_string(debugging_port_)}});
+                              {"QTWEBENGINE_REMOTE_DEBUGGING", debugging_address_}});
     const ChildProcess::Streams streams{ChildProcess::Stream::nothing, ChildProcess::Stream::nothing,
                                         ChildProcess::Stream::file, home() / "program.log"};
     auto started = ChildProcess::start(spec_, streams);
@@ -146,7 +154,7 @@ RunningProgram::RunningProgram(const Options& options) : home_(options.home) {
 DrivenPage& RunningProgram::page(std::string_view window) {
     if (const auto known = pages_.find(window); known != pages_.end()) return *known->second;
     HttpClient http;
-    const HttpRequest list{.url = fmt::format("http://127.0.0.1:{}/json/list", debugging_port_)};
+    const HttpRequest list{.url = fmt::format("http://{}/json/list", debugging_address_)};
     Result<WebSocket> connection = fail("there is none");
     const bool connected = eventually([&] {
         const auto answer = http.send(list);

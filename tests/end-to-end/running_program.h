@@ -71,7 +71,7 @@ private:
     const TestFolder* home_;
     ProcessSpec spec_;
     std::optional<ChildProcess> process_;
-    std::uint16_t debugging_port_ = 0;
+    std::string debugging_address_;
     std::map<std::string, std::unique_ptr<DrivenPage>, std::less<>> pages_;
 };
 
