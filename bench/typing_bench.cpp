@@ -63,11 +63,9 @@ public:
         const double theirs = arrives_after([&] {
             (void)run_process({{"xdotool", "type", "--delay", "0", english}});
         });
-        const bool is_slow_for_all = is_ibus && gtk.empty();
         print_row(fmt::format("1000 characters typed into {} past {}", gtk.empty() ? "xterm" : "GTK " + gtk,
                               is_ibus ? "ibus" : "fcitx5"),
-                  fmt::format("{:.2f} s, {}", ours, whole ? "whole" : "CHANGED"),
-                  is_slow_for_all ? "as xdotool, whole" : "1 s, whole",
+                  fmt::format("{:.2f} s, {}", ours, whole ? "whole" : "CHANGED"), "1 s, whole",
                   fmt::format("xdotool {:.2f} s", theirs));
     }
 

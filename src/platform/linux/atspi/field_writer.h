@@ -7,7 +7,8 @@
 
 namespace zizo {
 
-// Writes into the text field with the keyboard in a GTK 4 program. Null: it has none, or tells of none.
+// Writes into the text field with the keyboard in a GTK 4 program. Where it tells of none, no key counts as
+// passed.
 std::unique_ptr<TextWriter> field_writer(std::uint32_t process);
 
 } // namespace zizo
