@@ -69,14 +69,25 @@ public:
                   fmt::format("xdotool {:.2f} s", theirs));
     }
 
+    void type_into_writer_while_composing(ChineseInput::Method method) {
+        const TestFolder folder;
+        const ChineseInput chinese(method);
+        const bool is_ibus = method == ChineseInput::Method::ibus;
+        std::vector<std::string> start{"env", is_ibus ? "GTK_IM_MODULE=ibus" : "GTK_IM_MODULE=fcitx"};
+        std::ranges::copy(office_with(folder, "--writer"), std::back_inserter(start));
+        const OpenProgram writer(start, "Writer");
+        wait_for_field();
+        type_into(is_ibus ? "Writer past ibus" : "Writer past fcitx5", [this] { return copied(); });
+    }
+
     std::string copied() {
         (void)hands_.keyboard.press_key_combo("ctrl+a");
         (void)hands_.keyboard.press_key_combo("ctrl+c");
         return hands_.clipboard->text().value_or("");
     }
 
-    // The window of a browser comes before the page in it.
-    void wait_for_page() {
+    // The window of a browser comes before the page in it, and LibreOffice's before its document.
+    void wait_for_field() {
         eventually([&] {
             (void)hands_.keyboard.type_unicode_text("x");
             return copied().starts_with("x");
@@ -112,12 +123,14 @@ void measure() {
         const OpenProgram browser(
             browser_with(folder, "data:text/html,<title>Field</title><textarea autofocus rows=30 cols=90>"),
             "Field");
-        bench.wait_for_page();
+        bench.wait_for_field();
         bench.type_into("a Chromium field", [&] { return bench.copied(); });
     }
     for (const auto method : {ChineseInput::Method::fcitx5, ChineseInput::Method::ibus})
         for (const char* gtk : {"", "3.0", "4.0"})
             bench.type_while_composing(method, gtk);
+    for (const auto method : {ChineseInput::Method::fcitx5, ChineseInput::Method::ibus})
+        bench.type_into_writer_while_composing(method);
 }
 
 } // namespace

@@ -391,21 +391,8 @@ TEST(Firefox, TakesAValueOrSaysThatItDoesNot) {
 class Office : public testing::Test {
 protected:
     void open(const std::string& part) {
-        fs::create_directories(folder / "user");
-        std::ofstream(folder / "user/registrymodifications.xcu")
-            << R"(<items xmlns:oor="http://openoffice.org/2001/registry">)"
-            << setting("Office.Common/Misc", "ShowTipOfTheDay", "false")
-            << setting("Setup/Product", "ooSetupLastVersion", "99") << "</items>";
-        office.emplace(std::vector<std::string>{"env", "SAL_USE_VCLPLUGIN=gtk3", "soffice", "--nologo",
-                                                "--" + lower_case(part),
-                                                "-env:UserInstallation=file://" + folder.path().string()},
-                       part);
+        office.emplace(office_with(folder, "--" + lower_case(part)), part);
         ASSERT_TRUE(agent.come_to_find("Untitled", "document"));
-    }
-    static std::string setting(std::string_view path, std::string_view name, std::string_view value) {
-        return fmt::format(
-            R"(<item oor:path="/org.openoffice.{}"><prop oor:name="{}"><value>{}</value></prop></item>)",
-            path, name, value);
     }
     bool comes_to_show(std::string_view text) {
         const auto shows = [&] {

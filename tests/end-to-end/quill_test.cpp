@@ -212,20 +212,13 @@ TEST_F(QuillAtWork, KeepsTheMendedTextWhenAPageTakesNone) {
 }
 
 TEST_F(QuillAtWork, MendsAParagraphInLibreOfficeWriter) {
-    fs::create_directories(folder / "user");
-    file_with("user/registrymodifications.xcu", R"(<items xmlns:oor="http://openoffice.org/2001/registry">
-        <item oor:path="/org.openoffice.Office.Common/Misc"><prop oor:name="ShowTipOfTheDay"><value>false</value></prop></item>
-        <item oor:path="/org.openoffice.Setup/Product"><prop oor:name="ooSetupLastVersion"><value>99</value></prop></item>
-        </items>)");
     const auto file = file_with("letter.fodt", R"(<?xml version="1.0"?>
         <office:document xmlns:office="urn:oasis:names:tc:opendocument:xmlns:office:1.0"
             xmlns:text="urn:oasis:names:tc:opendocument:xmlns:text:1.0"
             office:version="1.3" office:mimetype="application/vnd.oasis.opendocument.text">
         <office:body><office:text><text:p>We recieved it.</text:p><text:p>Teh rest stays.</text:p>
         </office:text></office:body></office:document>)");
-    const OpenProgram writer({"env", "SAL_USE_VCLPLUGIN=gtk3", "soffice", "--nologo", "--norestore",
-                              "-env:UserInstallation=file://" + folder.path().string(), file},
-                             "letter.fodt");
+    const OpenProgram writer(office_with(folder, file), "letter.fodt");
     ASSERT_TRUE(eventually([&] { // it shows its window before it takes keys
         keys.press({XKB_KEY_Control_L, XKB_KEY_Home});
         keys.press({XKB_KEY_Shift_L, XKB_KEY_End});

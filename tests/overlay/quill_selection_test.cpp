@@ -20,8 +20,9 @@ TEST_P(QuillInAnEditor, CorrectsTheTextWhileTheUserWritesChinese) {
     const ChineseInput chinese(method);
     const fs::path file = folder / "letter.txt";
     ASSERT_TRUE(create_file(file, "Thiss is a letter."));
-    std::vector<std::string> editor{"env", method == ChineseInput::Method::ibus ? "GTK_IM_MODULE=ibus"
-                                                                                : "GTK_IM_MODULE=fcitx"};
+    std::vector<std::string> editor{
+        "env", method == ChineseInput::Method::ibus ? "GTK_IM_MODULE=ibus" : "GTK_IM_MODULE=fcitx",
+        "XDG_DATA_HOME=" + folder.path().string()}; // no old session opens
     std::ranges::copy(start, std::back_inserter(editor));
     editor.push_back(file);
     const OpenProgram program(editor, "letter.txt");

@@ -114,6 +114,21 @@ inline std::vector<std::string> firefox_with(const TestFolder& folder,
     return start;
 }
 
+// LibreOffice, likewise. What it opens is "--writer", "--calc" or a file.
+inline std::vector<std::string> office_with(const TestFolder& folder, const std::string& opened) {
+    EXPECT_TRUE(create_file(folder / "user/registrymodifications.xcu", R"(
+        <items xmlns:oor="http://openoffice.org/2001/registry">
+        <item oor:path="/org.openoffice.Office.Common/Misc"><prop oor:name="ShowTipOfTheDay">
+            <value>false</value></prop></item>
+        <item oor:path="/org.openoffice.Setup/Product"><prop oor:name="ooSetupLastVersion">
+            <value>99</value></prop></item>
+        </items>)"));
+    return {"env",         "SAL_USE_VCLPLUGIN=gtk3",
+            "soffice",     "--nologo",
+            "--norestore", "-env:UserInstallation=file://" + folder.path().string(),
+            opened};
+}
+
 // The program of tests/support/programs/form.cpp.
 class OrderForm : public OpenProgram {
 public:

@@ -95,23 +95,28 @@ private:
 };
 
 // None: it isn't there. Where it is, it also answers in the name of ibus.
-std::optional<InputMethod::Aside> put_fcitx_aside(const std::function<bool()>& is_busy) {
+std::optional<InputMethod::Aside> put_fcitx_aside(const InputMethod::Program& program, bool is_new) {
     auto bus = session_bus(nullptr);
     if (!bus) return std::nullopt;
     auto fcitx = std::make_unique<Fcitx>(std::move(bus));
     auto engine = fcitx->engine();
+    if (!engine) return std::nullopt;
+    const auto process = fcitx->process();
+    if (engine->empty() || program.turns_late) {
+        program.press_any_key(process);
+        engine = fcitx->engine();
+    }
     const auto start = system_clock().steady_now();
     for (auto now = start, idle_since = start;
-         engine == "" && is_busy && now - idle_since < time_to_turn && now - start < slowest_window;
+         engine == "" && is_new && now - idle_since < time_to_turn && now - start < slowest_window;
          now = system_clock().steady_now()) {
-        if (is_busy()) idle_since = now;
+        if (program.is_busy()) idle_since = now;
         system_clock().sleep(between_looks);
         engine = fcitx->engine();
     }
     if (!engine || engine->empty()) return std::nullopt;
     const std::string users = *engine;
     const auto plain = fcitx->plain_keyboard();
-    const auto process = fcitx->process();
     if (!plain || Fcitx::is_plain(users)) return InputMethod::Aside{nullptr, "", process};
     fcitx->come_to_use(*plain);
     system_clock().sleep(time_to_write);
@@ -209,7 +214,7 @@ private:
 // An engine that leaves every key alone, and writes what we want written.
 class OwnEngine : public TextWriter {
 public:
-    OwnEngine() {
+    explicit OwnEngine(std::function<void()> wait_for_keys) : wait_for_keys_(std::move(wait_for_keys)) {
         if (!bus_.works()) return;
         bus_.filter(&OwnEngine::answer_ibus, asked_);
         users_ = bus_.engine();
@@ -218,18 +223,26 @@ public:
         bus_.choose(name);
     }
 
-    bool has_passed(int keys) override {
-        for (auto waited = 0ms; *asked_ < keys && waited < slowest_change; waited += 1ms)
+    bool has_passed(int presses) override {
+        for (auto waited = 0ms; *asked_ < presses && waited < slowest_change; waited += 1ms)
             system_clock().sleep(1ms);
-        return asked_->exchange(0) >= keys;
+        if (asked_->exchange(0) < presses) return false;
+        wait_for_keys_();
+        return true;
     }
 
     bool write(const std::string& text) override {
-        GVariant* attributes = g_variant_new("(sa{sv}av)", "IBusAttrList", nullptr, nullptr);
-        GVariant* object = g_variant_new("(sa{sv}sv)", "IBusText", nullptr, text.c_str(), attributes);
-        g_dbus_connection_emit_signal(bus_.get(), nullptr, path, "org.freedesktop.IBus.Engine", "CommitText",
-                                      g_variant_new("(v)", object), nullptr);
-        return !bus_.engine().empty(); // the answer comes when the text has been passed on
+        const std::u32string characters = to_characters(text);
+        for (std::size_t done = 0; done < characters.size(); done += most_at_once) {
+            const std::string piece = from_characters(characters.substr(done, most_at_once));
+            GVariant* attributes = g_variant_new("(sa{sv}av)", "IBusAttrList", nullptr, nullptr);
+            GVariant* object = g_variant_new("(sa{sv}sv)", "IBusText", nullptr, piece.c_str(), attributes);
+            g_dbus_connection_emit_signal(bus_.get(), nullptr, path, "org.freedesktop.IBus.Engine",
+                                          "CommitText", g_variant_new("(v)", object), nullptr);
+        }
+        const bool passed_on = !bus_.engine().empty(); // the answer comes after the text
+        wait_for_keys_();                              // the next one would overtake it on the way to xterm
+        return passed_on;
     }
 
     // The engine before ours. ibus has none when we leave, so it has to be chosen then.
@@ -238,6 +251,7 @@ public:
 private:
     static constexpr const char *name = "zizo", *component = "org.freedesktop.IBus.Zizo",
                                 *path = "/org/freedesktop/IBus/Engine/Zizo";
+    static constexpr std::size_t most_at_once = 20; // characters: xterm has no room for more
 
     // With the layout that the user has.
     static GVariant* described() {
@@ -260,7 +274,10 @@ private:
         if (method == "CreateEngine") g_dbus_message_set_body(reply.get(), g_variant_new("(o)", path));
         if (method == "GetAll") g_dbus_message_set_body(reply.get(), g_variant_new("(a{sv})", nullptr));
         if (method == "ProcessKeyEvent") {
-            **static_cast<std::shared_ptr<std::atomic<int>>*>(asked) += 1;
+            constexpr guint32 released = 1u << 30;
+            guint32 state = 0;
+            g_variant_get(g_dbus_message_get_body(message), "(uuu)", nullptr, nullptr, &state);
+            if ((state & released) == 0) **static_cast<std::shared_ptr<std::atomic<int>>*>(asked) += 1;
             g_dbus_message_set_body(reply.get(), g_variant_new("(b)", false));
         }
         g_dbus_connection_send_message(bus, reply.get(), G_DBUS_SEND_MESSAGE_FLAGS_NONE, nullptr, nullptr);
@@ -271,6 +288,7 @@ private:
     IbusConnection bus_;
     std::string users_;
     std::shared_ptr<std::atomic<int>> asked_ = std::make_shared<std::atomic<int>>(0);
+    std::function<void()> wait_for_keys_;
 };
 
 } // namespace
@@ -354,10 +372,10 @@ private:
 InputMethod::InputMethod() : ibus_(std::make_unique<Ibus>()) {}
 InputMethod::~InputMethod() = default;
 
-InputMethod::Aside InputMethod::put_aside(std::uint64_t window, const std::function<bool()>& is_busy) {
+InputMethod::Aside InputMethod::put_aside(const Program& program) {
     // Some windows never turn to it, and are waited for only once.
-    const bool is_new = std::exchange(asked_for_, window) != window;
-    if (auto fcitx = put_fcitx_aside(is_new ? is_busy : nullptr)) return *fcitx;
+    const bool is_new = std::exchange(asked_for_, program.window) != program.window;
+    if (auto fcitx = put_fcitx_aside(program, is_new)) return *fcitx;
     if (!ibus_->works()) ibus_ = std::make_unique<Ibus>();
     if (!ibus_->works()) return {};
     const auto process = std::uint32_t(std::strtoul(told_by_ibus("IBUS_DAEMON_PID").c_str(), nullptr, 10));
@@ -372,9 +390,9 @@ InputMethod::Aside InputMethod::put_aside(std::uint64_t window, const std::funct
     return {{ibus_.get(), give_back}, std::move(composed), process, true};
 }
 
-std::shared_ptr<TextWriter> InputMethod::writer() {
+std::shared_ptr<TextWriter> InputMethod::writer(std::function<void()> wait_for_keys) {
     if (!ibus_->works()) return nullptr;
-    return {new OwnEngine, [this](OwnEngine* own) {
+    return {new OwnEngine(std::move(wait_for_keys)), [this](OwnEngine* own) {
                 const std::string users = own->users();
                 delete own;
                 if (!users.empty()) ibus_->choose(users);

@@ -16,7 +16,8 @@ class Ibus;
 class TextWriter {
 public:
     virtual ~TextWriter() = default;
-    // So many presses and releases since the last call. False: what has the keyboard takes no text from it.
+    // Returns when the program has dealt with so many presses and releases since the last call. False: what
+    // has the keyboard takes no text from it, and nobody has waited.
     virtual bool has_passed(int keys) = 0;
     virtual bool write(const std::string& text) = 0; // false: nobody knows what has arrived
 };
@@ -37,10 +38,19 @@ public:
         // copy then is lost.
         std::function<void(bool)> let_in;
     };
-    // For the window with the keyboard. It may have just opened, and then its program is busy.
-    Aside put_aside(std::uint64_t window, const std::function<bool()>& is_busy);
+    // The one with the keyboard.
+    struct Program {
+        std::uint64_t window = 0;
+        std::function<bool()> is_busy;
+        // In each field it may turn to fcitx5 only with the first key there. So one that means nothing is
+        // pressed, and has passed through the input method's process when the function returns.
+        bool turns_late = false;
+        std::function<void(std::uint32_t process)> press_any_key;
+    };
+    Aside put_aside(const Program& program);
 
-    std::shared_ptr<TextWriter> writer(); // by ibus; null: it isn't there
+    // By ibus; null: it isn't there. The function returns when all keys pressed so far have had their effect.
+    std::shared_ptr<TextWriter> writer(std::function<void()> wait_for_keys);
 
 private:
     std::unique_ptr<Ibus> ibus_;

@@ -7,6 +7,7 @@
 #include "platform/linux/atspi/program_window.h"
 
 #include <optional>
+#include <utility>
 
 namespace zizo {
 
@@ -14,68 +15,125 @@ using namespace bus_interface;
 
 namespace {
 
-constexpr Milliseconds time_to_find = 500ms, slowest_answer = 5s;
+constexpr Milliseconds time_to_find = 500ms, slowest_answer = 5s, time_to_move = 200ms, between_looks = 5ms;
+constexpr std::int64_t most_children = 1'000;
+
+struct Place {
+    ElementReference field;
+    std::int32_t caret = 0;
+
+    bool operator==(const Place&) const = default;
+};
 
 class FieldWriter : public TextWriter {
 public:
-    explicit FieldWriter(std::uint32_t process) : connection_(bus_.connect()) {
-        if (!connection_) return;
-        BusConversation bus(connection_.get(), time_to_find);
-        for (const ElementReference& program : programs_on(bus, process).of_process)
-            search(bus, program);
-        bus.finish();
-        trace("typing: {}", field_ ? "into " + field_->path : "the program tells of no field");
+    FieldWriter(std::uint32_t process, std::function<void()> wait_for_keys)
+        : connection_(bus_.connect()), process_(process), wait_for_keys_(std::move(wait_for_keys)) {
+        wait_for_keys_();
+        find_caret();
+        trace("typing: {}", caret_at_ ? "into " + caret_at_->field.path : "the program tells of no field");
     }
 
-    bool has_passed(int /*keys*/) override { return field_.has_value(); }
+    // Most keys move the caret, most likely within the field or to the next one, and then nobody has to wait
+    // for what else the program may do.
+    bool has_passed(int /*presses*/) override {
+        const auto last = caret_at_;
+        const auto start = system_clock().steady_now();
+        while (last && system_clock().steady_now() - start < time_to_move) {
+            find_caret_near(last->field);
+            if (caret_at_ && caret_at_ != last) return true;
+            system_clock().sleep(between_looks);
+        }
+        wait_for_keys_();
+        find_caret();
+        return caret_at_.has_value();
+    }
 
     bool write(const std::string& written) override {
         BusConversation bus(connection_.get(), slowest_answer);
-        std::optional<std::int32_t> before, after;
-        ask_caret(bus, before);
-        if (!bus.finish() || !before) return false;
+        auto& [field, caret] = *caret_at_;
+        const std::int32_t before = caret;
         bool done = false;
-        const std::int32_t up_to_its_end = -1;
         const auto hear = [&done](DBusMessage* answer) { done = BusAnswer(answer).flag(); };
-        bus.ask(*field_, editable_text, "InsertText", hear, *before, written, up_to_its_end);
-        ask_caret(bus, after);
+        bus.ask(field, editable_text, "InsertText", hear, before, written, std::int32_t(written.size()));
+        ask_caret(bus, field, [&](std::int32_t place) { caret = place; });
         if (!bus.finish() || !done) return false;
-        if (after == before) // as in a field with a single line
+        if (caret == before) { // as in a field with a single line
+            caret += std::int32_t(count_characters(written));
             bus.ask(
-                *field_, text, "SetCaretOffset", [](DBusMessage*) {},
-                std::int32_t(*before + count_characters(written)));
+                field, text, "SetCaretOffset", [](DBusMessage*) {}, caret);
+        }
         return bus.finish();
     }
 
 private:
+    void find_caret() {
+        caret_at_.reset();
+        if (!connection_) return;
+        BusConversation bus(connection_.get(), time_to_find);
+        for (const ElementReference& program : programs_on(bus, process_).of_process)
+            search(bus, program);
+        bus.finish();
+    }
+
+    void find_caret_near(const ElementReference& field) {
+        caret_at_.reset();
+        BusConversation bus(connection_.get(), time_to_find);
+        bus.ask_property(field, accessible, "Parent", [&](DBusMessage* answer) {
+            if (const auto parent = BusAnswer(answer).inside().reference())
+                ask_children(bus, *parent, [&](const ElementReference& child) { look_at(bus, child); });
+        });
+        bus.finish();
+    }
+
     void search(BusConversation& bus, const ElementReference& element) {
+        look_at(bus, element);
+        ask_children(bus, element, [this, &bus](const ElementReference& child) { search(bus, child); });
+    }
+
+    // LibreOffice still calls a paragraph focused when the caret has left it.
+    void look_at(BusConversation& bus, const ElementReference& element) {
         bus.ask(element, accessible, "GetState", [this, &bus, element](DBusMessage* answer) {
             const std::uint64_t states = states_in(answer);
             if (!has(states, ElementState::focused) || !has(states, ElementState::editable)) return;
-            field_ = element;
-            bus.forget_questions();
-        });
-        bus.ask(element, accessible, "GetChildren", [this, &bus](DBusMessage* answer) {
-            for (const ElementReference& child : references_in(BusAnswer(answer)))
-                search(bus, child);
+            ask_caret(bus, element, [this, &bus, element](std::int32_t caret) {
+                if (caret < 0) return;
+                caret_at_ = {element, caret};
+                bus.forget_questions();
+            });
         });
     }
 
-    void ask_caret(BusConversation& bus, std::optional<std::int32_t>& place) const {
-        bus.ask_property(*field_, text, "CaretOffset", [&place](DBusMessage* answer) {
-            if (answer) place = std::int32_t(BusAnswer(answer).inside().number());
+    // A spreadsheet would list a billion cells.
+    static void ask_children(BusConversation& bus, const ElementReference& element,
+                             const Told<const ElementReference&>& told) {
+        bus.ask_property(element, accessible, "ChildCount", [&bus, element, told](DBusMessage* answer) {
+            const std::int64_t count = BusAnswer(answer).inside().number();
+            if (count <= 0 || count > most_children) return;
+            bus.ask(element, accessible, "GetChildren", [told](DBusMessage* answer) {
+                for (const ElementReference& child : references_in(BusAnswer(answer)))
+                    told(child);
+            });
+        });
+    }
+
+    static void ask_caret(BusConversation& bus, const ElementReference& field, Told<std::int32_t> told) {
+        bus.ask_property(field, text, "CaretOffset", [told = std::move(told)](DBusMessage* answer) {
+            if (answer) told(std::int32_t(BusAnswer(answer).inside().number()));
         });
     }
 
     AccessibilityBus bus_;
     AccessibilityBus::Connection connection_;
-    std::optional<ElementReference> field_;
+    std::uint32_t process_;
+    std::function<void()> wait_for_keys_;
+    std::optional<Place> caret_at_;
 };
 
 } // namespace
 
-std::unique_ptr<TextWriter> field_writer(std::uint32_t process) {
-    return std::make_unique<FieldWriter>(process);
+std::unique_ptr<TextWriter> field_writer(std::uint32_t process, std::function<void()> wait_for_keys) {
+    return std::make_unique<FieldWriter>(process, std::move(wait_for_keys));
 }
 
 } // namespace zizo

@@ -22,6 +22,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <condition_variable>
 #include <mutex>
 #include <ranges>
@@ -99,6 +100,8 @@ bool may_overtake(std::span<const xcb_keysym_t> symbols, std::size_t place) {
     return place > 0 && place < symbols.size() && is_long(symbols[place]) && !is_long(symbols[place - 1]) &&
            symbols[place - 1] != XKB_KEY_space;
 }
+
+bool ends_field(xcb_keysym_t symbol) { return symbol == XKB_KEY_Return || symbol == XKB_KEY_Tab; }
 
 // Up to the next Enter or Tab.
 std::u32string words_at(std::span<const xcb_keysym_t> symbols) {
@@ -229,8 +232,11 @@ private:
             std::lock_guard lock(input_method_lock_);
             if (!input_method_aside_.held) {
                 KeyWatch watch;
-                input_method_aside_ = input_method_.put_aside(watch.window_in_process(),
-                                                              [&] { return watch.program_is_at_work(); });
+                input_method_aside_ = input_method_.put_aside(
+                    {.window = watch.window_in_process(),
+                     .is_busy = [&] { return watch.program_is_at_work(); },
+                     .turns_late = watch.program_has_loaded("/libgtk-4.so"),
+                     .press_any_key = [&](std::uint32_t process) { press_any_key(watch, process); }});
                 dropped = std::exchange(input_method_aside_.dropped, "");
             }
             if (!input_method_aside_.held) return nullptr;
@@ -241,6 +247,20 @@ private:
         return aside;
     }
 
+    void press_any_key(KeyWatch& watch, std::uint32_t input_method) {
+        if (!layout_.refresh()) return;
+        const xcb_keycode_t code = layout_.key_without_meaning();
+        if (code == 0) return;
+        key_event(code, true);
+        key_event(code, false);
+        if (carry_out()) wait_for_keys(watch, input_method);
+    }
+
+    static void wait_for_keys(KeyWatch& watch, std::uint32_t input_method, const std::stop_token& stop = {}) {
+        watch.wait_until_keys_are_read(0ms, slowest_program, stop);
+        watch.wait_until_keys_have_passed(input_method, time_for_one_key, stop);
+    }
+
     // By the last one who holds it. Keys that are still on their way would become words after all, and ibus
     // may rest for a moment before it comes to them.
     void give_input_method_back() {
@@ -248,9 +268,11 @@ private:
             std::lock_guard lock(input_method_lock_);
             if (input_method_holders_ > 1) return void(--input_method_holders_);
         }
-        KeyWatch watch;
-        watch.wait_until_keys_are_read(input_method_aside_.is_ibus ? time_to_read : 0ms, slowest_program);
-        watch.wait_until_keys_have_passed(input_method_aside_.process, time_to_compose);
+        if (keys_under_way_) {
+            KeyWatch watch;
+            watch.wait_until_keys_are_read(input_method_aside_.is_ibus ? time_to_read : 0ms, slowest_program);
+            watch.wait_until_keys_have_passed(input_method_aside_.process, time_to_compose);
+        }
         std::lock_guard lock(input_method_lock_);
         if (--input_method_holders_ == 0) input_method_aside_.held.reset();
     }
@@ -302,16 +324,19 @@ private:
                           UserMay user_may) {
         KeyWatch watch;
         std::size_t typed = 0, typeable = 0;
-        const auto is_gtk_4_with = [&](std::string_view method) {
-            return watch.program_has_loaded(fmt::format("/gtk-4.0/4.0.0/immodules/libim-{}.so", method));
-        };
-        // GTK 4 turns the keys around that come before ibus has answered the last one, and needs two
-        // milliseconds for each with fcitx5.
-        const bool turns_keys = input_method_aside_.is_ibus && is_gtk_4_with("ibus");
+        const auto wait = [&] { wait_for_keys(watch, input_method_aside_.process, stop); };
+        const auto has_loaded = [&](std::string_view library) { return watch.program_has_loaded(library); };
+        const bool has_method = input_method_aside_.process != 0, is_ibus = input_method_aside_.is_ibus;
+        const bool is_gtk_4 = has_method && has_loaded("/libgtk-4.so"),
+                   is_long = symbols.size() > many_characters;
+        // GTK 4 turns the keys around that come before ibus has answered the last one.
+        const bool turns_keys = is_ibus && is_gtk_4;
+        // With an input method, each key takes milliseconds in some programs, whatever the method does.
         std::shared_ptr<TextWriter> writer;
-        if (turns_keys && symbols.size() > 1) writer = input_method_.writer();
-        if (symbols.size() > many_characters && is_gtk_4_with("fcitx5"))
-            writer = field_writer(watch.process());
+        if (is_long && (is_gtk_4 || (has_method && has_loaded("/libvclplug_gtk3lo.so"))))
+            writer = field_writer(watch.process(), wait);
+        else if (is_ibus && (is_gtk_4 || (is_long && watch.program() == "xterm")))
+            writer = input_method_.writer(wait);
         int tries = turns_keys ? 5 : 1; // a window that has just opened turns to ibus a few keys later
         const auto broken_off = [&](std::string_view why) {
             // It may have been Escape, and then the stop is on its way.
@@ -332,13 +357,16 @@ private:
                 }
                 const bool one_by_one = turns_keys || writer;
                 const auto row = std::min(typeable - typed, one_by_one ? 1 : characters_in_a_row);
-                const int keys = layout_.stroke_for(symbols[typed])->shift ? 4 : 2;
+                const int presses = layout_.stroke_for(symbols[typed])->shift ? 2 : 1;
                 typed += TRY(type_row(symbols.subspan(typed, row), watch));
-                if (!one_by_one) continue;
-                const bool by_writer = writer && writer->has_passed(keys);
+                if (!one_by_one) {
+                    system_clock().sleep(ends_field(symbols[typed - 1]) ? pause_after_line : pause_after_row);
+                    continue;
+                }
+                const bool by_writer = writer && writer->has_passed(presses);
+                if (!by_writer) wait();
+                if (by_writer) keys_under_way_ = false;
                 if (!by_writer && --tries == 0) writer = nullptr;
-                watch.wait_until_keys_are_read(0ms, slowest_program, stop);
-                watch.wait_until_keys_have_passed(input_method_aside_.process, time_for_one_key, stop);
                 if (const std::u32string words = words_at(symbols.subspan(typed));
                     by_writer && !words.empty()) {
                     if (!writer->write(from_characters(words)))
@@ -348,7 +376,8 @@ private:
                 }
                 continue;
             }
-            const auto more = make_typeable(symbols.subspan(typed), watch, stop);
+            const auto by_keys = symbols.subspan(typed, writer ? 1 : std::dynamic_extent);
+            const auto more = make_typeable(by_keys, watch, stop);
             if (!more) return broken_off(more.error().sentence);
             typeable += *more;
         }
@@ -397,12 +426,11 @@ private:
             if (symbol == XKB_KEY_Escape) activity_.note_own_escape();
             move_key(stroke->code, true);
             move_key(stroke->code, false);
-            line_ends = symbol == XKB_KEY_Return || symbol == XKB_KEY_Tab;
+            line_ends = ends_field(symbol);
             if (may_overtake(symbols, count)) break;
         }
         if (shifted) move_key(shift, false);
         TRY(carry_out());
-        system_clock().sleep(line_ends ? pause_after_line : pause_after_row);
         return count;
     }
 
@@ -449,6 +477,7 @@ private:
     }
 
     void key_event(xcb_keycode_t code, bool down) {
+        keys_under_way_ = true;
         xcb_test_fake_input(x_, down ? XCB_KEY_PRESS : XCB_KEY_RELEASE, code, XCB_CURRENT_TIME, XCB_NONE, 0,
                             0, 0);
     }
@@ -523,6 +552,7 @@ private:
     InputMethod input_method_;
     InputMethod::Aside input_method_aside_;
     int input_method_holders_ = 0;
+    std::atomic<bool> keys_under_way_ = false; // to their program, as far as we know
     TypingLayout layout_;
     std::optional<Point> aimed_at_; // the hand that has just allowed a click may still be moving the mouse
     std::condition_variable_any typed_;

@@ -109,6 +109,11 @@ xcb_keycode_t TypingLayout::key_with(xcb_keysym_t symbol) const {
     return level > 1 || (ours(code) != added_.end() && (level > 0 || usual != 0)) ? 0 : code;
 }
 
+xcb_keycode_t TypingLayout::key_without_meaning() const {
+    const auto found = std::ranges::find_if(keys_, means_nothing);
+    return found == keys_.end() ? xcb_keycode_t(0) : found->code;
+}
+
 void TypingLayout::find_strokes() {
     strokes_.clear();
     for (const KeySymbols& key : keys_) {
@@ -181,6 +186,11 @@ std::vector<TypingLayout::KeySymbols> TypingLayout::read() const {
     return keys;
 }
 
+bool TypingLayout::means_nothing(const KeySymbols& key) {
+    return !acts_by_its_place(key.code) &&
+           std::ranges::count(key.symbols, XKB_KEY_NoSymbol) == std::ssize(key.symbols);
+}
+
 // All keys in one request: every change makes every program read the layout again.
 bool TypingLayout::write(const std::vector<KeySymbols>& keys) const {
     std::vector<std::byte> bytes;
@@ -216,11 +226,9 @@ std::span<const xcb_keysym_t> TypingLayout::in_use(const KeySymbols& key) const 
 std::vector<std::size_t> TypingLayout::free_keys(std::size_t wanted) const {
     std::vector<std::size_t> free, media;
     for (std::size_t i = 0; i < keys_.size(); ++i) {
-        const auto& symbols = keys_[i].symbols;
-        if (acts_by_its_place(keys_[i].code)) continue;
-        if (std::ranges::all_of(symbols, [](xcb_keysym_t symbol) { return symbol == XKB_KEY_NoSymbol; }))
+        if (means_nothing(keys_[i]))
             free.push_back(i);
-        else if (is_media_key(symbols))
+        else if (is_media_key(keys_[i].symbols) && !acts_by_its_place(keys_[i].code))
             media.push_back(i);
     }
     if (free.size() >= wanted) return free;

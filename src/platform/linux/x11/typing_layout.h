@@ -34,6 +34,7 @@ public:
     // The key that has it, with Shift or without, and that programs take for it in a shortcut; 0: there is
     // none.
     xcb_keycode_t key_with(xcb_keysym_t symbol) const;
+    xcb_keycode_t key_without_meaning() const;   // 0: every key has one
     void add_for_shortcuts(xcb_keysym_t symbol); // this may change a key that is in use
 
     // Gives keys to symbols that have none, as many as find room, and returns how many of them have one then.
@@ -51,6 +52,7 @@ private:
         std::vector<xcb_keysym_t> symbols;
         bool operator==(const KeySymbols&) const = default;
     };
+    static bool means_nothing(const KeySymbols& key);
     std::vector<KeySymbols> read() const;
     bool write(const std::vector<KeySymbols>& keys) const;
     std::span<const xcb_keysym_t> in_use(const KeySymbols& key) const; // of the user's present group
