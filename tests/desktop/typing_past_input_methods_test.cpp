@@ -22,8 +22,11 @@ TEST_P(ALetter, arrives_as_it_is) {
     std::vector<std::string> start{
         "env", method == ChineseInput::Method::ibus ? "GTK_IM_MODULE=ibus" : "GTK_IM_MODULE=fcitx",
         "XDG_DATA_HOME=" + folder.path().string()};
-    std::ranges::copy(title == "Writer" ? office_with(folder, "--writer")
-                                        : std::vector<std::string>{"gnome-text-editor", "--standalone"},
+    const std::string page = folder / "page.html";
+    ASSERT_TRUE(create_file(page, "<title>Firefox</title><textarea autofocus rows=30 cols=90></textarea>"));
+    std::ranges::copy(title == "Writer"    ? office_with(folder, "--writer")
+                      : title == "Firefox" ? firefox_with(folder, {"file://" + page})
+                                           : std::vector<std::string>{"gnome-text-editor", "--standalone"},
                       std::back_inserter(start));
     Hands hands;
     const OpenProgram editor(start, title);
@@ -52,6 +55,7 @@ INSTANTIATE_TEST_SUITE_P(
     , ALetter,
     testing::Values(Editor{"in_Writer_past_fcitx5", ChineseInput::Method::fcitx5, "Writer", ""},
                     Editor{"in_Writer_past_ibus", ChineseInput::Method::ibus, "Writer", ""},
+                    Editor{"in_Firefox_past_ibus", ChineseInput::Method::ibus, "Firefox", ""},
                     Editor{"in_a_second_tab_of_GTK_4_past_fcitx5", ChineseInput::Method::fcitx5,
                            "Text Editor", "ctrl+t"}),
     [](const auto& info) { return info.param.name; });

@@ -53,11 +53,19 @@ public:
         BusConversation bus(connection_.get(), slowest_answer);
         auto& [field, caret] = *caret_at_;
         const std::int32_t before = caret;
-        bool done = false;
-        const auto hear = [&done](DBusMessage* answer) { done = BusAnswer(answer).flag(); };
-        bus.ask(field, editable_text, "InsertText", hear, before, written, std::int32_t(written.size()));
+        std::int64_t length_before = 0, length = 0; // some say that it is done, and nothing has arrived
+        const auto ask_length = [&](std::int64_t& length) {
+            bus.ask_property(field, text, "CharacterCount", [&length](DBusMessage* answer) {
+                length = BusAnswer(answer).inside().number();
+            });
+        };
+        ask_length(length_before);
+        bus.ask(
+            field, editable_text, "InsertText", [](DBusMessage*) {}, before, written,
+            std::int32_t(written.size()));
+        ask_length(length);
         ask_caret(bus, field, [&](std::int32_t place) { caret = place; });
-        if (!bus.finish() || !done) return false;
+        if (!bus.finish() || length <= length_before) return false;
         if (caret == before) { // as in a field with a single line
             caret += std::int32_t(count_characters(written));
             bus.ask(

@@ -329,15 +329,16 @@ private:
         const bool has_method = input_method_aside_.process != 0, is_ibus = input_method_aside_.is_ibus;
         const bool is_gtk_4 = has_method && has_loaded("/libgtk-4.so"),
                    is_long = symbols.size() > many_characters;
-        // GTK 4 turns the keys around that come before ibus has answered the last one.
-        const bool turns_keys = is_ibus && is_gtk_4;
+        // Of the keys that come before ibus has answered the last one, GTK 4 turns some around and Firefox
+        // loses some.
+        const bool mixes_keys = is_ibus && (is_gtk_4 || has_loaded("/libxul.so"));
         // With an input method, each key takes milliseconds in some programs, whatever the method does.
         std::shared_ptr<TextWriter> writer;
         if (is_long && (is_gtk_4 || (has_method && has_loaded("/libvclplug_gtk3lo.so"))))
             writer = field_writer(watch.process(), wait);
-        else if (is_ibus && (is_gtk_4 || (is_long && watch.program() == "xterm")))
+        else if ((mixes_keys && symbols.size() > 1) || (is_ibus && is_long && watch.program() == "xterm"))
             writer = input_method_.writer(wait);
-        int tries = turns_keys ? 5 : 1; // a window that has just opened turns to ibus a few keys later
+        int tries = mixes_keys ? 5 : 1; // a window that has just opened turns to ibus a few keys later
         const auto broken_off = [&](std::string_view why) {
             // It may have been Escape, and then the stop is on its way.
             if (!system_clock().sleep(time_to_stop, stop)) return stopped();
@@ -355,7 +356,7 @@ private:
                     watch.wait_until_keys_are_read(0ms, slowest_program, stop);
                     if (!system_clock().sleep(time_to_read, stop)) return stopped();
                 }
-                const bool one_by_one = turns_keys || writer;
+                const bool one_by_one = mixes_keys || writer;
                 const auto row = std::min(typeable - typed, one_by_one ? 1 : characters_in_a_row);
                 const int presses = layout_.stroke_for(symbols[typed])->shift ? 2 : 1;
                 typed += TRY(type_row(symbols.subspan(typed, row), watch));
