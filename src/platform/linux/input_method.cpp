@@ -22,7 +22,7 @@ using Variant = std::unique_ptr<GVariant, decltype(&g_variant_unref)>;
 
 constexpr int limit = 5'000; // milliseconds: at its first word it reads its dictionaries
 // What was being composed comes by another way than our keys, which would overtake it.
-constexpr Milliseconds time_to_write = 60ms, slowest_change = 300ms, between_looks = 5ms;
+constexpr Milliseconds time_to_write = 60ms, slowest_change = 300ms, time_to_ask = 50ms, between_looks = 5ms;
 // A window that has just opened turns to its input method at last when it has nothing else to do.
 constexpr Milliseconds time_to_turn = 1s, slowest_window = 20s;
 // From the press that takes the keyboard away to our first key.
@@ -224,11 +224,12 @@ public:
     }
 
     bool has_passed(int presses) override {
-        for (auto waited = 0ms; *asked_ < presses && waited < slowest_change; waited += 1ms)
-            system_clock().sleep(1ms);
-        if (asked_->exchange(0) < presses) return false;
         wait_for_keys_();
-        return true;
+        if (*asked_ < presses) { // ours isn't among those that the function looks at
+            system_clock().sleep(time_to_ask);
+            wait_for_keys_();
+        }
+        return asked_->exchange(0) >= presses;
     }
 
     bool write(const std::string& text) override {

@@ -331,14 +331,29 @@ private:
                    is_long = symbols.size() > many_characters;
         // Of the keys that come before ibus has answered the last one, GTK 4 turns some around and Firefox
         // loses some.
-        const bool mixes_keys = is_ibus && (is_gtk_4 || has_loaded("/libxul.so"));
-        // With an input method, each key takes milliseconds in some programs, whatever the method does.
+        bool mixes_keys = symbols.size() > 1 && is_ibus &&
+                          (is_gtk_4 || (has_loaded("/libxul.so") && has_loaded("/im-ibus.so")));
         std::shared_ptr<TextWriter> writer;
+        int tries = 1;
+        bool by_ibus = false;
+        const std::uint64_t window = watch.window_in_process();
+        const auto write_by_ibus = [&] {
+            writer = input_method_.writer(wait);
+            by_ibus = true;
+            // A window that has just opened turns to it a few keys later, others never do.
+            tries = mixes_keys && without_ibus_ != window ? 5 : 1;
+        };
+        const auto do_without_writer = [&] {
+            if (mixes_keys && !by_ibus) return write_by_ibus();
+            writer = nullptr;
+            without_ibus_ = window;
+            mixes_keys = false;
+        };
+        // With an input method, each key takes milliseconds in some programs, whatever the method does.
         if (is_long && (is_gtk_4 || (has_method && has_loaded("/libvclplug_gtk3lo.so"))))
             writer = field_writer(watch.process(), wait);
-        else if ((mixes_keys && symbols.size() > 1) || (is_ibus && is_long && watch.program() == "xterm"))
-            writer = input_method_.writer(wait);
-        int tries = mixes_keys ? 5 : 1; // a window that has just opened turns to ibus a few keys later
+        else if (mixes_keys || (is_ibus && is_long && watch.program() == "xterm"))
+            write_by_ibus();
         const auto broken_off = [&](std::string_view why) {
             // It may have been Escape, and then the stop is on its way.
             if (!system_clock().sleep(time_to_stop, stop)) return stopped();
@@ -365,9 +380,10 @@ private:
                     continue;
                 }
                 const bool by_writer = writer && writer->has_passed(presses);
-                if (!by_writer) wait();
-                if (by_writer) keys_under_way_ = false;
-                if (!by_writer && --tries == 0) writer = nullptr;
+                if (by_writer)
+                    keys_under_way_ = false;
+                else if (--tries == 0)
+                    do_without_writer();
                 if (const std::u32string words = words_at(symbols.subspan(typed));
                     by_writer && !words.empty()) {
                     if (!writer->write(from_characters(words)))
@@ -553,6 +569,7 @@ private:
     InputMethod input_method_;
     InputMethod::Aside input_method_aside_;
     int input_method_holders_ = 0;
+    std::uint64_t without_ibus_ = 0;           // the last window that doesn't use it, though it is there
     std::atomic<bool> keys_under_way_ = false; // to their program, as far as we know
     TypingLayout layout_;
     std::optional<Point> aimed_at_; // the hand that has just allowed a click may still be moving the mouse
