@@ -166,6 +166,22 @@ TEST(TypingPastFcitx, puts_a_long_text_where_the_caret_is) {
     }
 }
 
+// Which sees no Enter then, and is still in use.
+TEST(TypingPastIbus, goes_on_where_a_program_takes_enter_for_itself) {
+    AccessibleDesktop desktop;
+    TestFolder folder;
+    const ChineseInput chinese(ChineseInput::Method::ibus);
+    auto start = ChineseInput::field(ChineseInput::Method::ibus, "4.0", folder / "typed");
+    start.push_back("chat");
+    const OpenProgram program(start, "Field");
+    auto activity = desktop_user_activity();
+    auto input = desktop_input(*activity);
+    const std::string lines = "\n\n\n\n\n\none\n\n\n\n\n\nand the quick brown fox jumps over the lazy dog";
+    EXPECT_TRUE(input->type_text(lines));
+    const auto typed = [&] { return read_file(folder / "typed").value_or(""); };
+    EXPECT_TRUE(eventually([&] { return typed() == lines; })) << typed();
+}
+
 INSTANTIATE_TEST_SUITE_P(, WhileComposing,
                          testing::Values(Composing{"fcitx5", ChineseInput::Method::fcitx5},
                                          Composing{"fcitx5_in_gtk_4", ChineseInput::Method::fcitx5, "4.0"},

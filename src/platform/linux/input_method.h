@@ -16,9 +16,9 @@ class Ibus;
 class TextWriter {
 public:
     virtual ~TextWriter() = default;
-    // Returns when the program has dealt with so many presses and releases since the last call. False: what
-    // has the keyboard takes no text from it, and nobody has waited.
-    virtual bool has_passed(int keys) = 0;
+    // Returns when the program has dealt with so many presses since the last call. False: what has the
+    // keyboard takes no text from it.
+    virtual bool has_passed(int presses) = 0;
     virtual bool write(const std::string& text) = 0; // false: nobody knows what has arrived
 };
 

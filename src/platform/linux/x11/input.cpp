@@ -382,12 +382,11 @@ private:
                 const bool by_writer = writer && writer->has_passed(presses);
                 if (by_writer)
                     keys_under_way_ = false;
-                else if (--tries == 0)
+                else if (!ends_field(symbols[typed - 1]) && --tries == 0) // a chat may keep Enter to itself
                     do_without_writer();
                 if (const std::u32string words = words_at(symbols.subspan(typed));
                     by_writer && !words.empty()) {
-                    if (!writer->write(from_characters(words)))
-                        return broken_off("the program stopped answering");
+                    if (!writer->write(from_characters(words))) return broken_off("the program took no more");
                     typed += words.size();
                     typeable = std::max(typed, typeable);
                 }
