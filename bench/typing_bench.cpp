@@ -1,4 +1,4 @@
-// 1,000 mixed characters typed into other programs.
+// 1,000 mixed characters typed into other programs, or pasted, as the agent does with long texts.
 
 #include "base/text.h"
 #include "measure.h"
@@ -27,12 +27,7 @@ std::string mixed_text() {
 class TypingBench {
 public:
     void type_into(std::string_view name, const std::function<std::string()>& content) {
-        const Stopwatch watch;
-        const auto typed = hands_.input->type_text(text_);
-        const double seconds = watch.milliseconds() / 1000;
-        const bool whole = typed && eventually([&] { return content() == text_; });
-        print_row(fmt::format("{} characters typed into {}", count_characters(text_), name),
-                  fmt::format("{:.2f} s, {}", seconds, whole ? "whole" : "CHANGED"), "1 s, whole");
+        enter("typed into", name, content, [this] { return hands_.input->type_text(text_); });
     }
 
     // While the user writes Chinese. Beside it: xdotool with Chinese switched off, which doesn't wait for
@@ -69,15 +64,27 @@ public:
                   fmt::format("xdotool {:.2f} s", theirs));
     }
 
-    void type_into_writer_while_composing(ChineseInput::Method method) {
-        const TestFolder folder;
+    void fill_documents_while_composing(ChineseInput::Method method) {
         const ChineseInput chinese(method);
         const bool is_ibus = method == ChineseInput::Method::ibus;
-        std::vector<std::string> start{"env", is_ibus ? "GTK_IM_MODULE=ibus" : "GTK_IM_MODULE=fcitx"};
-        std::ranges::copy(office_with(folder, "--writer"), std::back_inserter(start));
-        const OpenProgram writer(start, "Writer");
-        wait_for_field();
-        type_into(is_ibus ? "Writer past ibus" : "Writer past fcitx5", [this] { return copied(); });
+        const auto open = [&](const std::vector<std::string>& program, const char* title) {
+            std::vector<std::string> start{"env", is_ibus ? "GTK_IM_MODULE=ibus" : "GTK_IM_MODULE=fcitx"};
+            std::ranges::copy(program, std::back_inserter(start));
+            auto opened = std::make_unique<OpenProgram>(start, title);
+            wait_for_field();
+            return opened;
+        };
+        const TestFolder folder;
+        {
+            const auto writer = open(office_with(folder, "--writer"), "Writer");
+            type_into(is_ibus ? "Writer past ibus" : "Writer past fcitx5", [this] { return copied(); });
+        }
+        const std::string page = folder / "page.html";
+        EXPECT_TRUE(create_file(page, "<title>Field</title><textarea autofocus rows=30 cols=90></textarea>"));
+        const auto firefox = open(firefox_with(folder, {"file://" + page}), "Field");
+        enter(
+            "pasted into", is_ibus ? "Firefox past ibus" : "Firefox past fcitx5", [this] { return copied(); },
+            [this] { return hands_.keyboard.paste_text(text_); });
     }
 
     std::string copied() {
@@ -96,6 +103,16 @@ public:
     }
 
 private:
+    void enter(std::string_view how, std::string_view name, const std::function<std::string()>& content,
+               const std::function<Result<>()>& enter_text) {
+        const Stopwatch watch;
+        const auto entered = enter_text();
+        const double seconds = watch.milliseconds() / 1000;
+        const bool whole = entered && eventually([&] { return content() == text_; });
+        print_row(fmt::format("{} characters {} {}", count_characters(text_), how, name),
+                  fmt::format("{:.2f} s, {}", seconds, whole ? "whole" : "CHANGED"), "1 s, whole");
+    }
+
     std::string text_ = mixed_text();
     Hands hands_;
 };
@@ -130,7 +147,7 @@ void measure() {
         for (const char* gtk : {"", "3.0", "4.0"})
             bench.type_while_composing(method, gtk);
     for (const auto method : {ChineseInput::Method::fcitx5, ChineseInput::Method::ibus})
-        bench.type_into_writer_while_composing(method);
+        bench.fill_documents_while_composing(method);
 }
 
 } // namespace

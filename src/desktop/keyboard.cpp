@@ -13,6 +13,12 @@ constexpr Milliseconds before_paste = 60ms, before_restore = 450ms, between_look
 constexpr Milliseconds usual_paste = 1s, time_to_ask = 1s, slowest_program = 10s, longest_loan = 30s;
 constexpr Milliseconds slowest_page = 5s, between_looks_at_loan = 25ms;
 
+// Browsers of this kind read the clipboard at once, and the page in them again when it has time. So do the
+// many chats and editors that are built on it.
+bool is_built_on_chromium(const DesktopWindow& window) {
+    return has_loaded(window.process, "/resources.pak");
+}
+
 std::vector<std::string> pieces_of(std::string_view text, std::string_view separator) {
     std::vector<std::string> pieces;
     for (std::string_view piece : split(text, separator)) {
@@ -76,7 +82,7 @@ Result<> Keyboard::paste_text(std::string_view text, std::stop_token stop,
         return stopped();
     }
     pasted_->reads_before = clipboard_.times_read_by(window.id);
-    if (keys.page_reads_later) ++pasted_->reads_due;
+    if (is_built_on_chromium(window)) ++pasted_->reads_due;
     auto read = press_key_combo(keys.paste);
     if (read) read = wait_until_read(*pasted_, stop);
     if (read && has_arrived) read = has_arrived();

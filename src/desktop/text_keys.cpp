@@ -13,7 +13,6 @@ using Meaning = TextKeys::Meaning;
 
 // A page or a form: Enter alone would send a chat's message.
 constexpr TextKeys field;
-constexpr TextKeys chromium{.page_reads_later = true};
 constexpr TextKeys editor{.is_editor = true};
 constexpr TextKeys code_editor{.copies_line = true, .is_editor = true};
 // Nothing is selected for the user there: notes are copied without a sign of their headings and links, and in
@@ -40,9 +39,6 @@ constexpr TextKeys emacs{.meaning = Meaning::editor_commands, .copy = "", .paste
 constexpr std::string_view like_vim[] = {"vim",     "gvim",     "vim.gtk3", "vim.gtk", "vim.gnome",
                                          "vim.exe", "gvim.exe", "nvim-qt",  "neovide"};
 constexpr std::string_view like_emacs[] = {"emacs", "emacs-gtk", "emacs-lucid", "emacs-pgtk", "xemacs"};
-constexpr std::string_view like_chromium[] = {"chromium", "chromium-browser", "chrome", "google-chrome",
-                                              "msedge",   "microsoft-edge",   "brave",  "brave-browser",
-                                              "vivaldi",  "vivaldi-bin",      "opera"};
 constexpr std::string_view old_terminals[] = {"xterm", "uxterm", "urxvt", "rxvt", "st"};
 constexpr std::string_view plain_editors[] = {"mousepad",   "gedit",   "gnome-text-editor", "notepad.exe",
                                               "featherpad", "leafpad", "l3afpad",           "pluma",
@@ -60,7 +56,6 @@ const TextKeys& text_keys_of(const DesktopWindow& window) {
     if (is_one_of(program, like_vim)) return vim;
     if (is_one_of(program, like_emacs)) return emacs;
     if (is_one_of(program, old_terminals)) return old_terminal;
-    if (is_one_of(program, like_chromium)) return chromium;
     // A key would interrupt what runs in a terminal, so one that we don't know by name counts too.
     if (app_kind_for_exe(program) == AppKind::terminal || class_name.contains("term")) return terminal;
     if (is_one_of(program, sheets) || class_name == "libreoffice-calc") return sheet;

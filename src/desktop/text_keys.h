@@ -18,7 +18,6 @@ struct TextKeys {
     bool copies_line = false;
     bool pastes_marked = false;                  // instead of what was copied
     bool asks_about_lines = false;               // a dialog may come before several lines are pasted
-    bool page_reads_later = false;               // what the browser itself has read before it
     std::string_view line_break = "shift+enter"; // one combination after the other
     // All that an editor holds is text, unless it is for documents too. It may close brackets, complete words
     // and indent lines, so what is typed there doesn't arrive as it was meant.

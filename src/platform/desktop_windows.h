@@ -9,6 +9,7 @@
 #include <optional>
 #include <stop_token>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace zizo {
@@ -50,6 +51,7 @@ std::unique_ptr<DesktopWindows> desktop_windows();
 
 // File name of the process's executable, empty when it cannot be read.
 std::string program_of_process(std::uint32_t process);
+bool has_loaded(std::uint32_t process, std::string_view file); // "/libgtk-4.so"
 // As a terminal does for the shell that it shows.
 bool holds_pseudo_terminal(std::uint32_t process);
 

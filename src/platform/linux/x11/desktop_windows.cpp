@@ -2,10 +2,12 @@
 #include "platform/desktop_windows.h"
 
 #include "base/clock.h"
+#include "base/files.h"
 #include "base/text.h"
 #include "platform/linux/x11/click_through.h"
 #include "platform/linux/x11/window_tree.h"
 
+#include <fmt/format.h>
 #include <sys/socket.h>
 #include <xcb/xcb.h>
 
@@ -31,6 +33,10 @@ std::string program_of_process(std::uint32_t process) {
     constexpr std::string_view replaced = " (deleted)";
     if (program.ends_with(replaced)) program.remove_suffix(replaced.size());
     return std::string(program.substr(program.rfind('/') + 1));
+}
+
+bool has_loaded(std::uint32_t process, std::string_view file) {
+    return read_file(fmt::format("/proc/{}/maps", process)).value_or("").contains(file);
 }
 
 bool holds_pseudo_terminal(std::uint32_t process) {

@@ -80,9 +80,7 @@ bool KeyWatch::keyboard_has_moved() {
 
 std::string KeyWatch::program() { return program_of_process(process()); }
 
-bool KeyWatch::program_has_loaded(std::string_view library) {
-    return read_file(fmt::format("/proc/{}/maps", process())).value_or("").contains(library);
-}
+bool KeyWatch::program_has_loaded(std::string_view library) { return has_loaded(process(), library); }
 
 std::uint64_t KeyWatch::window_in_process() { return std::uint64_t(process()) << 32 | first_focus_; }
 
