@@ -118,6 +118,22 @@ TEST_F(Commands, LoseNoFileToAnotherOfTheSameName) {
     EXPECT_TRUE(run_at_home(begin + "--backup=numbered " + rename).at("ok"));
     EXPECT_EQ(read_file(home / "5.png.~1~").value_or(""), "a.jpg");
     EXPECT_TRUE(run_at_home("name=c; mv 5.png $name.png").at("ok")) << "that one can be seen";
+
+    for (const char* file : {"june/1.jpg", "july/1.jpg", "all/2.jpg", "2.jpg"}) {
+        fs::create_directories((home / file).parent_path());
+        ASSERT_TRUE(create_file(home / file, file));
+    }
+    for (const char* line :
+         {"find june july -name '*.jpg' -exec mv {} all/ \\;", "find june july -type f | xargs mv -t all",
+          "for photo in ju*/*.jpg; do mv \"$photo\" all; done", "mv *.jpg all",
+          "mkdir new; for photo in ju*/*.jpg; do mv \"$photo\" new; done",
+          "mkdir new; find june july -name '*.jpg' -exec mv {} new \\;", "cd all && mv ../2.jpg ."})
+        EXPECT_THAT(run_at_home(line).value("error", ""), HasSubstr("mv would overwrite")) << line;
+    for (const char* line : {"mv june/*.jpg all", "mv -f 2.jpg all/",
+                             "draft=$(mktemp -p .) && echo new > $draft && mv $draft all/1.jpg",
+                             "find july -name '*.jpg' -exec mv --backup=numbered {} all/ \\;"})
+        EXPECT_TRUE(run_at_home(line).at("ok")) << line;
+    EXPECT_EQ(read_file(home / "all/1.jpg.~1~").value_or(""), "new\n");
 }
 
 TEST_F(Commands, RunWhereTheyAreTold) {

@@ -1,26 +1,83 @@
 #include "agent/tools/commands/command_request.h"
 
+#include "agent/safety/commands/command_line.h"
 #include "agent/safety/commands/command_safety.h"
-#include "agent/safety/commands/shell_line.h"
 #include "agent/state/paths.h"
 
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <set>
+#include <span>
 
 namespace zizo {
 
 namespace {
 
-// To a name that only shows itself later. Two photos of one day get the same, and the first would be gone.
-bool moves_blindly(const ShellCommand& command) {
-    const auto& words = command.words;
-    const auto says_what_then = [](const ShellWord& word) {
-        if (word.text.starts_with("--")) return word.text != "--" && word.text != "--verbose";
-        return word.text.starts_with('-') && word.text.find_first_of("bfintu") != std::string::npos;
-    };
-    return words.size() > 2 && words.front().text == "mv" && !words.back().known &&
-           std::ranges::none_of(words, says_what_then);
+constexpr int most_names = 20'000;
+
+struct Move {
+    std::vector<std::string> files;
+    std::string target;
+};
+
+// None: it is no mv, or it says what happens to a file of the same name.
+std::optional<Move> silent_move(const PlainCommand& command) {
+    constexpr std::string_view target_option = "--target-directory=";
+    if (command.program != "mv" || command.has_switch("bfinu")) return std::nullopt;
+    Move move;
+    for (auto argument = command.arguments.begin(); argument != command.arguments.end(); ++argument) {
+        const bool is_long = argument->starts_with("--");
+        if (argument->starts_with(target_option))
+            move.target = argument->substr(target_option.size());
+        else if (is_long && *argument != "--" && *argument != "--verbose")
+            return std::nullopt;
+        else if (!argument->starts_with('-'))
+            move.files.push_back(*argument);
+        else if (!is_long && argument->ends_with('t') && argument + 1 != command.arguments.end())
+            move.target = *++argument;
+    }
+    if (move.target.empty() && move.files.size() > 1) {
+        move.target = move.files.back();
+        move.files.pop_back();
+    }
+    return move.target.empty() ? std::nullopt : std::optional(move);
+}
+
+// mv may only overwrite what the command names, since nobody could bring it back. Two photos of one day get
+// the same name, or the folder that takes them has it already.
+std::optional<std::string> lost_by_moving(std::span<const PlainCommand> line) {
+    std::set<fs::path> new_folders;
+    for (const PlainCommand& command : line) {
+        const auto folder_at = [&](const std::string& word) { return path_in(command.folder, word) / ""; };
+        if (command.program == "mkdir")
+            for (const std::string& folder : command.operands())
+                new_folders.insert(folder_at(folder));
+        const auto move = silent_move(command);
+        if (!move) continue;
+
+        std::error_code unreadable;
+        const auto shows_itself_later = [&](const std::string& word) {
+            return (word.find_first_of("$`") != word.npos || word.ends_with(some_of_it)) &&
+                   !fs::exists(path_in(command.folder, word), unreadable);
+        };
+        const fs::path folder = folder_at(move->target);
+        const bool takes_files = fs::is_directory(folder, unreadable) || new_folders.contains(folder);
+        if (shows_itself_later(move->target) ||
+            (takes_files && std::ranges::any_of(move->files, shows_itself_later)))
+            return "where two files get the same name, mv would overwrite one";
+        if (!takes_files || command.folder_is_unseen) continue;
+        int names_left = most_names;
+        std::set<fs::path> arriving;
+        for (const std::string& pattern : move->files)
+            for (const fs::path& file : files_matching(path_in(command.folder, pattern), names_left)) {
+                const fs::path there = folder / file.filename();
+                const bool is_taken = there != file && fs::is_regular_file(there, unreadable);
+                if (is_taken || !arriving.insert(there).second)
+                    return fmt::format("mv would overwrite \"{}\"", there.string());
+            }
+    }
+    return std::nullopt;
 }
 
 } // namespace
@@ -44,10 +101,13 @@ Result<CommandRequest> read_command_request(const ToolArguments& arguments, cons
                         *kind),
             FailureKind::refused);
     const ShellKind shell = parse_shell_kind(arguments.text("shell"));
-    if (shell == ShellKind::bash && std::ranges::any_of(read_shell_line(*command), moves_blindly))
-        return fail("Not run: where two files get the same name, mv would overwrite one, and nobody could "
-                    "bring it back. Say what is meant: mv -n leaves such a file where it is, mv "
-                    "--backup=numbered keeps both, mv -f overwrites.");
+    if (const auto loss = shell == ShellKind::bash
+                              ? lost_by_moving(read_command_line(*command, folder).commands)
+                              : std::nullopt)
+        return fail(
+            fmt::format("Not run: {}, and nobody could bring it back. Say what is meant: mv -n leaves "
+                        "such a file where it is, mv --backup=numbered keeps both, mv -f overwrites.",
+                        *loss));
     std::error_code missing;
     if (!fs::is_directory(folder, missing))
         return fail(fmt::format("cwd \"{}\" doesn't exist or isn't a folder.", folder.string()));
