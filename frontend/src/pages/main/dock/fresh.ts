@@ -27,7 +27,7 @@ export interface Fresh<Value> {
 }
 
 // What a load costs is followed by so many times as long a rest, before a stream has it done again.
-const restAfterStream = 100;
+const restAfterStream = 200;
 
 // What `load` finds on the disk about `subject`, kept up to date while it is `shown`. What JSON holds of it tells
 // whether it is new. One load runs at a time, and a slow one is followed by a rest, so that a huge folder cannot keep
