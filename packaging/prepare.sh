@@ -116,11 +116,12 @@ in_tenths() {
 
 # in_own_session COMMAND...: with a session bus and folders of its own. The accessibility bus lies in one of them: two
 # sessions in the same folders take its socket from each other, or from the desktop of whoever runs the tests.
+# A desktop has a language, which a machine without one may lack.
 in_own_session() {
     local folder status=0
     folder=$(mktemp -d)
     XDG_RUNTIME_DIR=$folder XDG_CACHE_HOME=$folder/cache XDG_CONFIG_HOME=$folder/config XDG_SESSION_TYPE=x11 \
-        env -u WAYLAND_DISPLAY dbus-run-session -- "$@" || status=$?
+        LANG=${LANG:-C.UTF-8} env -u WAYLAND_DISPLAY dbus-run-session -- "$@" || status=$?
     rm -rf "$folder" 2>/dev/null || true # a service that is just leaving may still write there
     return $status
 }
