@@ -47,14 +47,17 @@ const paragraphs = books["the Debian handbook"];
 const dictionary = await loadDictionary();
 
 async function measureSpeed() {
-    const text = paragraphs.join("\n\n").split(" ").slice(50_000, 55_000).join(" ");
-    await check("A first text warms the rules up.", {}, dictionary);
+    const words = paragraphs.join("\n\n").split(" ");
+    const text = words.slice(50_000, 55_000).join(" ");
+    const time = (from: number, to: number) => `${Math.round(to - from)} ms`;
+    const opening = performance.now();
+    await check(words.slice(0, 5_000).join(" "), {}, dictionary);
     const start = performance.now();
+    row("Quill: the first 5,000 words of all, for which the rules are compiled", time(opening, start), "-", "-");
     let first: number | undefined;
     await check(text, {}, dictionary, { soFar: () => (first ??= performance.now()), isWanted: () => true });
     const end = performance.now();
     await check(`${text} More.`, {}, dictionary);
-    const time = (from: number, to: number) => `${Math.round(to - from)} ms`;
     row("Quill: 5,000 words checked after an edit", time(end, performance.now()), "200 ms", "-");
     row("Quill: 5,000 new words, first issues shown", time(start, first ?? end), "200 ms", "-");
     row("Quill: 5,000 new words, the last suggestion", time(start, end), "200 ms", "-");
