@@ -127,7 +127,9 @@ TEST_F(Commands, LoseNoFileToAnotherOfTheSameName) {
          {"find june july -name '*.jpg' -exec mv {} all/ \\;", "find june july -type f | xargs mv -t all",
           "for photo in ju*/*.jpg; do mv \"$photo\" all; done", "mv *.jpg all",
           "mkdir new; for photo in ju*/*.jpg; do mv \"$photo\" new; done",
-          "mkdir new; find june july -name '*.jpg' -exec mv {} new \\;", "cd all && mv ../2.jpg ."})
+          "mkdir new; find june july -name '*.jpg' -exec mv {} new \\;", "cd all && mv ../2.jpg .",
+          "find june july -name '*.jpg' -print0 | xargs -0 -I{} sh -c 'mv \"{}\" all'",
+          "ls ju*/*.jpg | while read -r photo; do mv \"$photo\" all/; done"})
         EXPECT_THAT(run_at_home(line).value("error", ""), HasSubstr("mv would overwrite")) << line;
     for (const char* line : {"mv june/*.jpg all", "mv -f 2.jpg all/",
                              "draft=$(mktemp -p .) && echo new > $draft && mv $draft all/1.jpg",
