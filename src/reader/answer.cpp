@@ -4,7 +4,7 @@
 #include "reader/document_text.h"
 #include "reader/office/slides.h"
 #include "reader/office/word_output.h"
-#include "reader/pdf_text.h"
+#include "reader/pdf/pdf_text.h"
 #include "reader/sheets/spreadsheet.h"
 
 namespace zizo {

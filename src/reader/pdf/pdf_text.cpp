@@ -1,16 +1,19 @@
 // The text of a PDF, by Poppler's core library. Its C++ and GLib interfaces hand a page on as a C string,
 // which ends at the first glyph that is mapped to NUL.
-#include "reader/pdf_text.h"
+#include "reader/pdf/pdf_text.h"
 
 #include "base/text.h"
 #include "reader/document_text.h"
 #include "reader/office/office_package.h"
+#include "reader/pdf/page_lines.h"
+#include "reader/pdf/page_tables.h"
 
 #include <ErrorCodes.h>
 #include <GlobalParams.h>
 #include <PDFDoc.h>
 #include <TextOutputDev.h>
 #include <memory>
+#include <set>
 
 namespace zizo {
 
@@ -43,20 +46,62 @@ bool can_be_unfolded(Page& page) {
     return true;
 }
 
-std::optional<std::string> page_text(PDFDoc& document, int number) {
+void append_line(std::string& text, const TextLine& line, bool goes_on) {
+    for (const TextWord* word = line.getWords(); word; word = word->getNext())
+        text.append(letters_of(*word)).append(word->hasSpaceAfter() ? " " : "");
+    if (line.isHyphenated() && goes_on)
+        text.resize(text.size() - last_characters(text, 1).size());
+    else
+        text += '\n';
+}
+
+// What is no table stands there as the library would write it.
+std::string text_around(const TextPage& page, std::size_t count, const std::vector<PageTable>& tables) {
+    std::vector<const PageTable*> table_of(count);
+    for (const PageTable& table : tables)
+        for (const std::size_t line : table.lines)
+            table_of[line] = &table;
+
+    std::string text;
+    std::set<const PageTable*> written;
+    std::size_t at = 0;
+    for (const TextFlow* flow = page.getFlows(); flow; flow = flow->getNext()) {
+        const std::size_t begin = text.size();
+        for (const TextBlock* block = flow->getBlocks(); block; block = block->getNext())
+            for (const TextLine* line = block->getLines(); line; line = line->getNext())
+                if (const PageTable* table = table_of[at++]; !table)
+                    append_line(text, *line, line->getNext() || block->getNext());
+                else if (written.insert(table).second)
+                    text += table->text;
+        if (text.size() > begin) text += '\n';
+    }
+    return text + '\f';
+}
+
+void append(void* text, const char* piece, int size) { static_cast<std::string*>(text)->append(piece, size); }
+
+std::string text_of(TextPage& page, std::vector<Span>& columns) {
+    const std::vector<PageLine> lines = lines_of(page);
+    const std::vector<PageTable> tables = find_tables(lines, columns);
+    columns = tables.empty() ? std::vector<Span>() : tables.back().columns;
+    if (!tables.empty()) return text_around(page, lines.size(), tables);
+    std::string text;
+    page.dump(&text, append, false, eolUnix, true);
+    std::erase(text, '\0');
+    return text;
+}
+
+std::optional<std::string> page_text(PDFDoc& document, int number, std::vector<Span>& columns) {
     Page* const page = document.getPage(number);
     if (!page || !can_be_unfolded(*page)) return std::nullopt;
-    std::string text;
-    const auto append = [](void* text, const char* piece, int size) {
-        static_cast<std::string*>(text)->append(piece, size);
-    };
     constexpr bool keeps_layout = false, in_order_of_drawing = false, by_media_box = false, crops = true,
                    prints = false;
     constexpr double points_an_inch = 72;
-    TextOutputDev output(append, &text, keeps_layout, 0, in_order_of_drawing);
+    TextOutputDev output(nullptr, keeps_layout, 0, in_order_of_drawing, false);
     document.displayPage(&output, number, points_an_inch, points_an_inch, 0, by_media_box, crops, prints);
-    std::erase(text, '\0');
-    return to_valid_utf8(text);
+    const std::unique_ptr<TextPage, void (*)(TextPage*)> found(output.takeText(),
+                                                               [](TextPage* text) { text->decRefCnt(); });
+    return to_valid_utf8(text_of(*found, columns));
 }
 
 } // namespace
@@ -69,10 +114,11 @@ Result<std::string> pdf_text(const std::string& path) {
     if (document.getErrorCode() == errEncrypted) return could_not_read("it is protected by a password");
     if (!document.isOk()) return could_not_read(first_message);
 
+    std::vector<Span> columns; // of the last table
     std::string text;
     bool has_a_page = false, says_something = false;
     for (int number = 1; number <= document.getNumPages(); ++number) {
-        const auto page = page_text(document, number);
+        const auto page = page_text(document, number, columns);
         if (!page) continue;
         has_a_page = true;
         says_something = says_something || !is_blank(*page);

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
+// Where the letters of a page stand, in points: to the right, and down, however the page is turned.
+namespace zizo {
+
+struct Span {
+    double left = 0, right = 0;
+
+    double width() const { return right - left; }
+    bool meets(const Span& other) const {
+        constexpr double touch = 0.5;
+        return std::min(right, other.right) - std::max(left, other.left) > touch;
+    }
+};
+
+struct PageWord {
+    Span across{};
+    std::string text{};
+    double blank = 0;       // the narrowest in its line: wide where that is stretched to the margin
+    bool is_joined = false; // to the next word, which only has another font
+    // Its place among all that the page draws. A blank takes one too.
+    int drawn_from = 0, drawn_to = 0;
+};
+
+struct PageLine {
+    double baseline = 0, size = 0;
+    int turned = 0; // by so many quarters
+    int block = 0;  // of running text, as far as the library can tell
+    std::vector<PageWord> words{};
+
+    Span across() const { return {words.front().across.left, words.back().across.right}; }
+};
+
+} // namespace zizo

@@ -1,0 +1,90 @@
+#include "reader/pdf/page_lines.h"
+
+#include "base/text.h"
+
+#include <TextOutputDev.h>
+
+namespace zizo {
+
+namespace {
+
+// Where the letters run from left to right and down, however the page is turned.
+struct Upright {
+    Span across;
+    double baseline;
+};
+
+Upright upright(const TextWord& word) {
+    double left = 0, top = 0, right = 0, bottom = 0;
+    word.getBBox(&left, &top, &right, &bottom);
+    switch (word.getRotation()) {
+    case 1:
+        return {{top, bottom}, -word.getBaseline()};
+    case 2:
+        return {{-right, -left}, -word.getBaseline()};
+    case 3:
+        return {{-bottom, -top}, word.getBaseline()};
+    default:
+        return {{left, right}, word.getBaseline()};
+    }
+}
+
+// "2" and "h" in two narrow cells come as one word: alone in their line, they look like letters set apart.
+void part_number_from_unit(std::vector<PageWord>& words, const TextWord& word) {
+    if (word.getLength() != 2 || word.getRotation() != 0) return;
+    constexpr double widest_digit = 0.65;
+    const bool is_number_with_unit =
+        *word.getChar(0) >= '0' && *word.getChar(0) <= '9' && is_letter(*word.getChar(1));
+    if (!is_number_with_unit || word.getEdge(1) - word.getEdge(0) < widest_digit * word.getFontSize()) return;
+    PageWord unit = words.back();
+    PageWord& number = words.back();
+    unit.across.left = word.getEdge(1);
+    unit.drawn_from = number.drawn_to = number.drawn_from + word.getCharLen() / 2;
+    unit.text.erase(0, 1);
+    number.text.resize(1);
+    number.across.right = number.across.left + widest_digit * word.getFontSize();
+    words.push_back(std::move(unit));
+}
+
+PageLine page_line(const TextLine& line, int block) {
+    PageLine found{.turned = line.getWords()->getRotation(), .block = block};
+    double blank = std::numeric_limits<double>::max();
+    for (const TextWord* word = line.getWords(); word; word = word->getNext()) {
+        const auto [across, baseline] = upright(*word);
+        if (found.words.empty())
+            found.baseline = baseline;
+        else
+            blank = std::min(blank, across.left - found.words.back().across.right);
+        found.size = std::max(found.size, word->getFontSize());
+        found.words.push_back({.across = across,
+                               .text = letters_of(*word),
+                               .is_joined = word->getNext() && !word->hasSpaceAfter(),
+                               .drawn_from = word->getCharPos(),
+                               .drawn_to = word->getCharPos() + word->getCharLen()});
+        part_number_from_unit(found.words, *word);
+    }
+    for (PageWord& word : found.words)
+        word.blank = blank;
+    return found;
+}
+
+} // namespace
+
+std::string letters_of(const TextWord& word) {
+    std::string text;
+    for (int at = 0; at < word.getLength(); ++at)
+        if (const Unicode letter = *word.getChar(at); letter != 0) append_character(text, letter);
+    return text;
+}
+
+std::vector<PageLine> lines_of(const TextPage& page) {
+    std::vector<PageLine> lines;
+    int number = 0;
+    for (const TextFlow* flow = page.getFlows(); flow; flow = flow->getNext())
+        for (const TextBlock* block = flow->getBlocks(); block; block = block->getNext(), ++number)
+            for (const TextLine* line = block->getLines(); line; line = line->getNext())
+                lines.push_back(page_line(*line, number));
+    return lines;
+}
+
+} // namespace zizo

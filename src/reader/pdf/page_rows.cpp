@@ -1,0 +1,256 @@
+#include "reader/pdf/page_rows.h"
+
+#include "base/text.h"
+#include "reader/pdf/text_columns.h"
+
+#include <numeric>
+#include <optional>
+#include <set>
+#include <unordered_map>
+
+namespace zizo {
+
+namespace {
+
+bool ends_in_letter(const std::string& text) {
+    return !text.empty() && is_letter(to_characters(last_characters(text, 1)).front());
+}
+
+bool begins_in_lower_case(const std::string& text) {
+    const std::string_view first = first_characters(text, 1);
+    return ends_in_letter(std::string(first)) && lower_case(first) == first;
+}
+
+// ---- In one line
+
+class Cells {
+public:
+    explicit Cells(const std::vector<PageLine>& lines) : lines_(lines), blanks_are_drawn_(are_drawn(lines)) {}
+
+    std::vector<PageCell> of(const PageRow& row) const {
+        std::vector<const PageWord*> words;
+        for (const std::size_t line : row.lines)
+            for (const PageWord& word : lines_[line].words)
+                words.push_back(&word);
+        std::ranges::sort(words, {}, [](const PageWord* word) { return word->across.left; });
+        std::vector<PageCell> cells;
+        for (std::size_t at = 0; at < words.size(); ++at) {
+            if (at == 0 || stand_apart(*words[at - 1], *words[at], row.size)) cells.emplace_back();
+            cells.back().add(*words[at]);
+        }
+        return cells;
+    }
+
+    // In the next line.
+    bool goes_on(const PageCell& above, const PageCell& below) const {
+        const PageWord &last = *above.words.back(), &first = *below.words.front();
+        return blanks_are_drawn_ && above.across.meets(below.across) &&
+               (is_blank_between(last, first) || (follows_directly(last, first) && last.text.ends_with('-')));
+    }
+
+private:
+    // TeX and others leave a gap between words where most programs draw a blank.
+    static bool are_drawn(const std::vector<PageLine>& lines) {
+        std::size_t with = 0, without = 0;
+        for (const PageLine& line : lines)
+            for (std::size_t at = 1; at < line.words.size(); ++at)
+                if (const PageWord& left = line.words[at - 1], &right = line.words[at];
+                    right.across.left - left.across.right < 0.5 * line.size && ends_in_letter(left.text))
+                    ++(is_blank_between(left, right) ? with : without);
+        return with > 0 && 4 * with >= without;
+    }
+
+    // Two full cells of a sheet stand as close to each other as two words, but no blank is drawn between
+    // them.
+    bool stand_apart(const PageWord& left, const PageWord& right, double size) const {
+        const double gap = right.across.left - left.across.right;
+        if (is_blank_between(left, right)) return gap > std::max(0.9 * size, 1.6 * left.blank);
+        return gap > (blanks_are_drawn_ ? 0.1 : 0.9) * size;
+    }
+
+    const std::vector<PageLine>& lines_;
+    const bool blanks_are_drawn_;
+};
+
+std::vector<PageRow> rows_as_drawn(const std::vector<PageLine>& lines, const Cells& cells) {
+    struct Place {
+        std::size_t column;
+        double baseline;
+        std::size_t line;
+        auto operator<=>(const Place&) const = default;
+    };
+    const TextColumns columns(lines);
+    std::vector<Place> places;
+    for (std::size_t at = 0; at < lines.size(); ++at)
+        places.push_back({lines[at].turned == 0 ? columns.column_of(lines[at]) : SIZE_MAX - lines[at].turned,
+                          lines[at].baseline, at});
+    std::ranges::sort(places);
+
+    std::vector<PageRow> rows;
+    for (const auto& [column, baseline, at] : places) {
+        const double size = lines[at].size;
+        if (rows.empty() || rows.back().text_column != column ||
+            baseline - rows.back().top > 0.3 * std::max(size, rows.back().size))
+            rows.push_back({baseline, baseline, size, column});
+        rows.back().size = std::max(rows.back().size, size);
+        rows.back().lines.push_back(at);
+    }
+    for (PageRow& row : rows)
+        row.cells = cells.of(row);
+    return rows;
+}
+
+// ---- In several lines
+
+// A cell of several lines makes one row of them, whatever stands beside it in one line, high or low.
+class WrappedRows {
+public:
+    WrappedRows(const std::vector<PageRow>& rows, const Cells& cells) : rows_(rows), cells_(cells) {
+        for (std::size_t row = 0; row < rows_.size(); ++row)
+            for (const PageCell& cell : rows_[row].cells) {
+                begins_[cell.words.front()->drawn_from] = {row, &cell};
+                ends_[cell.words.back()->drawn_to] = {row, &cell};
+            }
+    }
+
+    std::vector<PageRow> joined() const {
+        std::vector<PageRow> joined;
+        for (std::size_t begin = 0; begin < rows_.size();) {
+            const std::size_t end = end_of_wrapped(begin);
+            if (auto row = one_row(begin, end))
+                joined.push_back(std::move(*row));
+            else
+                joined.insert(joined.end(), rows_.begin() + begin, rows_.begin() + end);
+            begin = end;
+        }
+        return joined;
+    }
+
+private:
+    struct Place {
+        std::size_t row;
+        const PageCell* cell;
+    };
+    using Places = std::unordered_map<int, Place>;
+
+    static const Place* find(const Places& places, int drawn) {
+        const auto found = places.find(drawn);
+        return found == places.end() ? nullptr : &found->second;
+    }
+
+    std::size_t end_of_wrapped(std::size_t begin) const {
+        std::size_t last = begin;
+        for (std::size_t row = begin; row <= last; ++row)
+            for (const PageCell& cell : rows_[row].cells)
+                last = std::max({last, next_line(row, cell), last_line_by_order({row, &cell})});
+        return last + 1;
+    }
+
+    // The row in which the cell goes on after a blank; else its own.
+    std::size_t next_line(std::size_t row, const PageCell& cell) const {
+        constexpr std::size_t most_between = 3;
+        for (std::size_t next = row + 1; next < rows_.size() && next <= row + most_between; ++next) {
+            if (rows_[next].text_column != rows_[row].text_column ||
+                rows_[next].top - rows_[row].top > 2 * rows_[row].size)
+                break;
+            if (std::ranges::any_of(rows_[next].cells,
+                                    [&](const PageCell& below) { return cells_.goes_on(cell, below); }))
+                return next;
+        }
+        return row;
+    }
+
+    // Browsers draw no blank where a line ends. But lines that follow each other belong to one cell if what
+    // is drawn before or after them stands at the height of another one of them.
+    std::size_t last_line_by_order(const Place& first) const {
+        Place last = first;
+        while (const Place* next = find(begins_, last.cell->words.back()->drawn_to)) {
+            const bool is_below = next->row > last.row && next->cell->across.meets(last.cell->across) &&
+                                  rows_[next->row].top - rows_[last.row].top < 1.6 * rows_[last.row].size;
+            if (!is_below) break;
+            last = *next;
+        }
+        if (last.row == first.row) return first.row;
+        const Place *before = find(ends_, first.cell->words.front()->drawn_from),
+                    *after = find(begins_, last.cell->words.back()->drawn_to);
+        const bool is_wrapped = (before && before->row > first.row && before->row <= last.row) ||
+                                (after && after->row >= first.row && after->row < last.row);
+        return is_wrapped ? last.row : first.row;
+    }
+
+    // None if something beside the long cell has rows of its own.
+    std::optional<PageRow> one_row(std::size_t begin, std::size_t end) const {
+        PageRow one = rows_[begin];
+        std::set<const PageWord*> wrapped_by_order; // the first words of those cells
+        for (std::size_t at = begin + 1; at < end; ++at) {
+            const PageRow& row = rows_[at];
+            one.bottom = row.bottom;
+            one.size = std::max(one.size, row.size);
+            one.lines.insert(one.lines.end(), row.lines.begin(), row.lines.end());
+            for (const PageCell& cell : row.cells) {
+                const auto above = std::ranges::find_if(
+                    one.cells, [&](const PageCell& other) { return other.across.meets(cell.across); });
+                if (above == one.cells.end()) {
+                    one.cells.push_back(cell);
+                    continue;
+                }
+                if (!cells_.goes_on(*above, cell)) {
+                    if (!follows_directly(*above->words.back(), *cell.words.front())) return std::nullopt;
+                    wrapped_by_order.insert(above->words.front());
+                }
+                for (const PageWord* word : cell.words)
+                    above->add(*word);
+            }
+        }
+        // Some programs draw a whole column before the next one.
+        if (2 * wrapped_by_order.size() > one.cells.size()) return std::nullopt;
+        std::ranges::sort(one.cells, {}, [](const PageCell& cell) { return cell.across.left; });
+        return one;
+    }
+
+    const std::vector<PageRow>& rows_;
+    const Cells& cells_;
+    Places begins_, ends_; // by what the page draws there
+};
+
+} // namespace
+
+void PageCell::add(const PageWord& word) {
+    across = words.empty()
+                 ? word.across
+                 : Span{std::min(across.left, word.across.left), std::max(across.right, word.across.right)};
+    words.push_back(&word);
+}
+
+std::string PageCell::text() const {
+    std::string text;
+    const PageWord* before = nullptr;
+    for (const PageWord* word : words) {
+        const bool is_hyphenated =
+            before && before->text.ends_with('-') && word->across.left < before->across.left;
+        if (is_hyphenated && begins_in_lower_case(word->text))
+            text.pop_back();
+        else if (before && !is_hyphenated && !before->is_joined)
+            text += ' ';
+        text += word->text;
+        before = word;
+    }
+    return text;
+}
+
+bool is_blank_between(const PageWord& left, const PageWord& right) {
+    constexpr int most_bytes = 4;
+    return right.drawn_from > left.drawn_to && right.drawn_from <= left.drawn_to + most_bytes;
+}
+
+bool follows_directly(const PageWord& left, const PageWord& right) {
+    return right.drawn_from == left.drawn_to;
+}
+
+std::vector<PageRow> rows_of(const std::vector<PageLine>& lines) {
+    const Cells cells(lines);
+    const std::vector<PageRow> drawn = rows_as_drawn(lines, cells);
+    return WrappedRows(drawn, cells).joined();
+}
+
+} // namespace zizo

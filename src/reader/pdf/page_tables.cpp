@@ -1,0 +1,158 @@
+#include "reader/pdf/page_tables.h"
+
+#include "base/text.h"
+#include "reader/pdf/table_columns.h"
+
+namespace zizo {
+
+namespace {
+
+using Rows = std::span<const PageRow>;
+
+bool is_part_of_table(const PageRow& row) { return row.cells.size() > 1; }
+
+// Rows that follow each other closely, most of them with several cells.
+std::vector<Rows> groups_of(const std::vector<PageRow>& rows) {
+    constexpr double most_distance = 4.5; // in letters' heights
+    constexpr std::size_t most_between = 5;
+    std::vector<Rows> groups;
+    for (std::size_t begin = 0; begin < rows.size(); ++begin) {
+        if (!is_part_of_table(rows[begin])) continue;
+        std::size_t last = begin;
+        for (std::size_t at = begin + 1; at < rows.size() && at - last <= most_between; ++at) {
+            const PageRow& row = rows[at];
+            if (row.text_column != rows[last].text_column ||
+                row.top - rows[at - 1].bottom > most_distance * row.size)
+                break;
+            const bool is_text_below = at > last + 1 && count_met(rows[last], row.cells.front().across) > 1 &&
+                                       !is_part_of_table(row);
+            if (is_text_below) break;
+            if (is_part_of_table(row)) last = at;
+        }
+        if (last > begin) groups.push_back(Rows(rows).subspan(begin, last - begin + 1));
+        begin = last;
+    }
+    return groups;
+}
+
+// Two headings with their numbers are no table yet, and neither is a list with its words explained.
+bool has_enough_rows(Rows rows, std::size_t columns) {
+    const std::size_t full = std::ranges::count_if(rows, is_part_of_table);
+    if (columns > 2) return full >= 2 && 3 * full >= rows.size();
+    const bool has_number = std::ranges::any_of(
+        rows, [](const PageRow& row) { return is_part_of_table(row) && has_digit(row.cells.back()); });
+    return columns == 2 && full >= (has_number ? 2 : 3) && 2 * full >= rows.size();
+}
+
+// Texts that merely stand side by side have lines at heights of their own.
+bool is_accidental(Rows rows) {
+    std::size_t between = 0;
+    for (std::size_t at = 1; at < rows.size(); ++at) {
+        const double size = std::min(rows[at].size, rows[at - 1].size);
+        between += rows[at].top - rows[at - 1].bottom < 0.75 * size ? 1 : 0;
+    }
+    return 10 * between > rows.size();
+}
+
+// Whether rows are drawn on from what stands left of this column to the rest; true if none has both.
+bool are_drawn_across(Rows rows, const TableColumns& columns, std::size_t column) {
+    std::size_t on_both_sides = 0, drawn_across = 0;
+    for (const PageRow& row : rows) {
+        const auto right = std::ranges::find_if(
+            row.cells, [&](const PageCell& cell) { return columns.column_of(cell.across) >= column; });
+        if (right == row.cells.begin() || right == row.cells.end()) continue;
+        ++on_both_sides;
+        drawn_across += std::any_of(row.cells.begin(), right, [&](const PageCell& left) {
+            return std::any_of(right, row.cells.end(), [&](const PageCell& cell) {
+                const PageWord &last = *left.words.back(), &first = *cell.words.front();
+                return follows_directly(last, first) || is_blank_between(last, first);
+            });
+        });
+    }
+    return on_both_sides < 2 || 10 * drawn_across >= on_both_sides;
+}
+
+// A table is drawn row by row. Texts side by side, like a letter's address and date or the halves of a list
+// of contents, are drawn one after the other.
+bool stand_side_by_side(Rows rows, const TableColumns& columns) {
+    std::size_t parted = 0;
+    for (std::size_t column = 1; column < columns.count(); ++column) {
+        if (are_drawn_across(rows, columns, column)) continue;
+        const bool has_columns_on_both_sides = column > 1 && column + 1 < columns.count();
+        if (has_columns_on_both_sides) return true;
+        ++parted;
+    }
+    constexpr std::size_t rows_of_a_table = 6; // which some programs draw column by column
+    return parted + 1 == columns.count() && (parted == 1 || rows.size() < rows_of_a_table);
+}
+
+// Where no blanks are drawn, two full cells look like two words. The rows around them tell.
+std::vector<PageCell> parted(const std::vector<PageCell>& cells, const TableColumns& columns) {
+    std::vector<PageCell> parts;
+    for (const PageCell& cell : cells) {
+        const std::size_t begin = parts.size();
+        const PageWord* before = nullptr;
+        for (const PageWord* word : cell.words) {
+            if (!before || (!is_blank_between(*before, *word) &&
+                            columns.column_of(before->across) != columns.column_of(word->across)))
+                parts.emplace_back();
+            parts.back().add(*word);
+            before = word;
+        }
+        const bool all_fit = std::all_of(parts.begin() + begin, parts.end(), [&](const PageCell& part) {
+            return columns.has_edge_of(part.across);
+        });
+        if (all_fit) continue;
+        parts.resize(begin);
+        parts.push_back(cell);
+    }
+    return parts;
+}
+
+std::string text_of(const PageRow& row, const TableColumns& columns) {
+    std::string text;
+    std::size_t column = 0;
+    const std::vector<PageCell> cells = parted(row.cells, columns);
+    for (const PageCell& cell : cells) {
+        const bool is_first = &cell == &cells.front();
+        const std::size_t wanted = std::max(columns.column_of(cell.across), is_first ? 0 : column + 1);
+        text.append(wanted - column, '\t').append(cell.text());
+        column = wanted;
+    }
+    return text + '\n';
+}
+
+bool runs_to_the_left(const PageLine& line) {
+    return std::ranges::any_of(line.words, [](const PageWord& word) {
+        return std::ranges::any_of(to_characters(word.text), [](char32_t letter) {
+            return (letter >= 0x590 && letter < 0x900) || (letter >= 0xFB1D && letter < 0xFE00) ||
+                   (letter >= 0xFE70 && letter < 0xFEFF);
+        });
+    });
+}
+
+} // namespace
+
+std::vector<PageTable> find_tables(const std::vector<PageLine>& lines,
+                                   const std::vector<Span>& columns_before) {
+    constexpr std::size_t most_lines = 5'000; // more than anybody could read, and slow
+    if (lines.size() > most_lines) return {};
+    if (std::ranges::any_of(lines, runs_to_the_left)) return {}; // the library alone knows its order
+    const std::vector<PageRow> rows = rows_of(lines);
+    std::vector<PageTable> tables;
+    for (const Rows group : groups_of(rows)) {
+        const TableColumns columns(group, tables.empty() ? columns_before : tables.back().columns);
+        if (!has_enough_rows(group, columns.count()) || is_accidental(group) ||
+            stand_side_by_side(group, columns))
+            continue;
+        PageTable table{.columns = columns.spans()};
+        for (const PageRow& row : group) {
+            table.lines.insert(table.lines.end(), row.lines.begin(), row.lines.end());
+            table.text += text_of(row, columns);
+        }
+        tables.push_back(std::move(table));
+    }
+    return tables;
+}
+
+} // namespace zizo

@@ -1,0 +1,117 @@
+#include "reader/pdf/table_columns.h"
+
+#include <cmath>
+#include <limits>
+
+namespace zizo {
+
+namespace {
+
+bool stands_in_one(const Span& cell, const std::vector<Span>& columns) {
+    return std::ranges::count_if(columns, [&](const Span& column) { return column.meets(cell); }) == 1;
+}
+
+void widen(Span& span, double place) { span = {std::min(span.left, place), std::max(span.right, place)}; }
+
+} // namespace
+
+bool has_digit(const PageCell& cell) {
+    return std::ranges::any_of(cell.words, [](const PageWord* word) {
+        return word->text.find_first_of("0123456789") != std::string::npos;
+    });
+}
+
+std::size_t count_met(const PageRow& row, const Span& place) {
+    auto cell = std::ranges::partition_point(
+        row.cells, [&](const PageCell& cell) { return cell.across.right <= place.left; });
+    std::size_t met = 0;
+    for (; cell != row.cells.end() && cell->across.left < place.right; ++cell)
+        met += cell->across.meets(place) ? 1 : 0;
+    return met;
+}
+
+TableColumns::TableColumns(std::span<const PageRow> rows, const std::vector<Span>& before) : rows_(rows) {
+    std::vector<Span> cells = go_on_from(before) ? before : std::vector<Span>();
+    for (const PageRow& row : rows)
+        for (const PageCell& cell : row.cells)
+            if (std::ranges::none_of(rows,
+                                     [&](const PageRow& other) { return count_met(other, cell.across) > 1; }))
+                cells.push_back(cell.across);
+    std::ranges::sort(cells, {}, &Span::left);
+    for (const Span& cell : cells)
+        if (!columns_.empty() && columns_.back().meets(cell))
+            columns_.back().right = std::max(columns_.back().right, cell.right);
+        else
+            columns_.push_back(cell);
+    join_headings(true);
+    join_headings(false);
+}
+
+std::size_t TableColumns::column_of(const Span& cell) const {
+    const auto found = std::ranges::find_if(columns_, [&](const Span& column) { return column.meets(cell); });
+    if (found != columns_.end()) return found - columns_.begin();
+    return std::ranges::count_if(columns_, [&](const Span& column) { return column.right < cell.left; });
+}
+
+bool TableColumns::has_edge_of(const Span& cell) const {
+    constexpr double close = 1;
+    return std::ranges::any_of(columns_, [&](const Span& column) {
+        return std::abs(column.left - cell.left) < close || std::abs(column.right - cell.right) < close;
+    });
+}
+
+bool TableColumns::go_on_from(const std::vector<Span>& before) const {
+    std::size_t fit = 0, all = 0;
+    for (const PageRow& row : rows_)
+        for (const PageCell& cell : row.cells) {
+            ++all;
+            fit += stands_in_one(cell.across, before) ? 1 : 0;
+        }
+    return 10 * fit >= 9 * all;
+}
+
+// What stands in a column.
+struct TableColumns::Use {
+    static constexpr double far = std::numeric_limits<double>::max();
+
+    std::size_t first = SIZE_MAX, last = 0, count = 0; // rows
+    Span lefts{far, -far}, rights{far, -far};
+    bool has_number = false;
+
+    void add(std::size_t row, const PageCell& cell) {
+        first = std::min(first, row);
+        last = std::max(last, row);
+        ++count;
+        widen(lefts, cell.across.left);
+        widen(rights, cell.across.right);
+        has_number = has_number || has_digit(cell);
+    }
+    bool can_be_heading_of(const Use& below) const {
+        constexpr std::size_t most_lines = 2;
+        return count > 0 && count <= most_lines && !has_number && below.count > 0 && last < below.first;
+    }
+    bool stands_at_the_left() const { return lefts.width() < rights.width(); }
+};
+
+std::vector<TableColumns::Use> TableColumns::uses() const {
+    std::vector<Use> uses(columns_.size());
+    for (std::size_t row = 0; row < rows_.size(); ++row)
+        for (const PageCell& cell : rows_[row].cells)
+            if (stands_in_one(cell.across, columns_)) uses[column_of(cell.across)].add(row, cell);
+    return uses;
+}
+
+// A sheet has its headings at the left of a column and the numbers at its right, or the other way round, so
+// that they need not stand below each other.
+void TableColumns::join_headings(bool from_the_left) {
+    std::vector<Use> all = uses();
+    for (std::size_t at = 0; at + 1 < columns_.size(); ++at) {
+        const Use &heading = all[from_the_left ? at : at + 1], &below = all[from_the_left ? at + 1 : at];
+        if (!heading.can_be_heading_of(below) || below.stands_at_the_left() == from_the_left) continue;
+        columns_[at].right = columns_[at + 1].right;
+        columns_.erase(columns_.begin() + at + 1);
+        all = uses();
+    }
+}
+
+} // namespace zizo
