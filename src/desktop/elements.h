@@ -61,6 +61,9 @@ public:
     Result<Done> set_value(const ElementTarget& target, std::string_view text, std::stop_token stop = {});
 
 private:
+    static constexpr Milliseconds time_to_act = 3s, time_to_show = 1500ms;
+    static std::unexpected<Failure> stopped() { return fail("Stopped.", FailureKind::stopped); }
+
     enum class Use { any, takes_value };
     Result<std::vector<FoundElement>> collect(const ElementQuery& query, std::size_t enough,
                                               std::stop_token stop);
@@ -90,7 +93,6 @@ private:
     DesktopState& run_;
 };
 
-std::string_view word_for(ControlType type); // "button", "checkbox"
 Json elements_to_json(const std::vector<ElementRecord>& records);
 std::string capitalize_first(std::string_view text);
 

@@ -3,7 +3,7 @@
 #include "base/outside_text.h"
 #include "base/text.h"
 #include "desktop/app_text.h"
-#include "desktop/elements.h"
+#include "desktop/element_kinds.h"
 #include "platform/session.h"
 
 #include <fmt/format.h>

@@ -2,6 +2,7 @@
 #include "base/text.h"
 #include "desktop/cursor_context.h"
 #include "desktop/decimals.h"
+#include "desktop/element_kinds.h"
 
 #include <fmt/format.h>
 

@@ -1,0 +1,214 @@
+// How the controls of a window are clicked, checked, chosen and opened.
+#include "base/text.h"
+#include "desktop/element_kinds.h"
+#include "desktop/elements.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+namespace zizo {
+
+namespace {
+
+struct ActionWords {
+    std::string_view pattern, failed, done;
+};
+
+ActionWords words_for(ElementAction action) {
+    switch (action) {
+    case ElementAction::invoke:
+        return {"Invoke", "invoke failed", "invoked"};
+    case ElementAction::toggle:
+        return {"Toggle", "toggle failed", "toggled"};
+    case ElementAction::check:
+        return {"Toggle", "check failed", "checked"};
+    case ElementAction::uncheck:
+        return {"Toggle", "uncheck failed", "unchecked"};
+    case ElementAction::select:
+        return {"SelectionItem", "select failed", "selected"};
+    case ElementAction::expand:
+        return {"ExpandCollapse", "expand failed", "expanded"};
+    case ElementAction::focus:
+        break;
+    }
+    return {"", "could not focus", "focused"};
+}
+
+bool offers(const AccessibleNode& node, ElementAction action) {
+    switch (action) {
+    case ElementAction::invoke:
+        return node.can_invoke;
+    case ElementAction::toggle:
+    case ElementAction::uncheck:
+        return node.can_toggle;
+    case ElementAction::check:
+        return node.can_toggle || node.type == ControlType::radio_button;
+    case ElementAction::select:
+        return node.can_select;
+    case ElementAction::expand:
+        return node.can_expand;
+    case ElementAction::focus:
+        break;
+    }
+    return true;
+}
+
+// None: an element's state doesn't tell.
+std::optional<bool> is_done(const AccessibleNode& node, ElementAction action) {
+    switch (action) {
+    case ElementAction::check:
+        return node.checked;
+    case ElementAction::uncheck:
+        return !node.checked;
+    case ElementAction::select:
+        if (node.type == ControlType::radio_button) return node.checked;
+        return node.selected ? std::optional(true) : std::nullopt;
+    case ElementAction::expand:
+        return node.expanded ? std::optional(true) : std::nullopt;
+    default:
+        return std::nullopt;
+    }
+}
+
+// People click a check box on its mark: some programs leave the rest of its line without effect.
+Point place_to_click(const FoundElement& element) {
+    const ControlType type = element.node.type;
+    const ElementRecord& record = element.record;
+    const bool has_mark = type == ControlType::check_box || type == ControlType::radio_button;
+    if (!has_mark || record.w <= 2 * record.h) return record.center();
+    return {record.x + record.h / 2, record.y + record.h / 2};
+}
+
+} // namespace
+
+Result<Elements::Done> Elements::click(const ElementTarget& target, std::stop_token stop) {
+    FoundElement element = TRY(find_best(target, Use::any, stop));
+    if (!element.node.enabled) return fail("the element is disabled");
+    const auto shown = bring_into_sight(element, stop);
+    if (!shown) {
+        // To "invoke" a row that nobody sees does nothing in most programs.
+        if (!element.node.opener.path.empty() || !element.node.can_invoke || is_row(element.node.type))
+            return std::unexpected(shown.error());
+        TRY(accessibility_.act(element.node.reference, ElementAction::invoke, time_to_act, std::move(stop)));
+        return Done{std::move(element.record), "invoked"};
+    }
+    TRY(click_at(*shown));
+    Done done{shown->record, "clicked", {}, place_to_click(*shown)};
+    const bool shows_a_mark =
+        shown->node.type == ControlType::check_box || shown->node.type == ControlType::radio_button;
+    if (shows_a_mark)
+        done.changed = wait_until(*shown, time_to_show, stop, [&](const AccessibleNode& node) {
+                           return node.checked != shown->node.checked;
+                       }).has_value();
+    return done;
+}
+
+Result<Elements::Done> Elements::perform_action(const ElementTarget& target, ElementAction action,
+                                                std::stop_token stop) {
+    const FoundElement element = TRY(find_best(target, Use::any, stop));
+    const ActionWords words = words_for(action);
+    if (!offers(element.node, action)) return fail(fmt::format("element has no {} pattern", words.pattern));
+    const auto failed = [&](const Failure& failure) {
+        return fail(fmt::format("{}: {}", words.failed, failure.sentence), failure.kind);
+    };
+    // Most programs would say yes, and do nothing.
+    if (!element.node.enabled) return failed({"the element is disabled"});
+    if (is_done(element.node, action) == true)
+        return Done{element.record, fmt::format("already {}", words.done), false};
+    if (const auto done = act_on(element, action, stop); !done) return failed(done.error());
+
+    const bool is_marked = element.node.can_toggle && element.node.type == ControlType::check_box;
+    const auto holds = [&](const AccessibleNode& node) {
+        return action == ElementAction::toggle ? node.checked != element.node.checked
+                                               : is_done(node, action) == true;
+    };
+    Done done{element.record, std::string(words.done)};
+    if (action == ElementAction::invoke || action == ElementAction::focus) return done;
+    if (wait_until(element, time_to_show, stop, holds))
+        done.changed = true;
+    else if (is_marked)
+        return failed({fmt::format("it is still {}", element.node.checked ? "checked" : "unchecked")});
+    return done;
+}
+
+// A program may run a whole dialog before it answers, and some are stuck for good when a key is pressed
+// meanwhile. So menus and lists are opened, and their items clicked.
+Result<> Elements::act_on(const FoundElement& element, ElementAction action, const std::stop_token& stop) {
+    const ControlType type = element.node.type;
+    const bool is_pressed = action == ElementAction::invoke &&
+                            (type == ControlType::button || type == ControlType::menu_item ||
+                             type == ControlType::hyperlink || type == ControlType::split_button);
+    if (is_pressed || !element.node.opener.path.empty()) {
+        const auto shown = bring_into_sight(element, stop);
+        if (shown) return click_at(*shown);
+        if (!element.node.opener.path.empty()) return std::unexpected(shown.error());
+    }
+    const auto done = accessibility_.act(element.node.reference, action, time_to_act, stop);
+    // The branches of Qt's trees open only as they do for a person.
+    const bool is_branch = action == ElementAction::expand && type == ControlType::tree_item;
+    if (done || done.error().kind != FailureKind::other || !is_branch || !element.record.clickable())
+        return done;
+    TRY(click_at(element));
+    return keyboard_.press_key_combo("right");
+}
+
+Result<> Elements::click_at(const FoundElement& element) {
+    const Point place = place_to_click(element);
+    const auto way = TRY(AgentWindow(windows_, run_).way_to(place, element.window));
+    return mouse_.click_at(place);
+}
+
+Result<FoundElement> Elements::bring_into_sight(FoundElement element, const std::stop_token& stop) {
+    if (element.record.clickable()) return element;
+    if (!element.node.opener.path.empty()) {
+        FoundElement opener = element;
+        opener.node.reference = element.node.opener;
+        auto found = look_again(opener, stop);
+        if (!found) return fail("what opens it has gone");
+        TRY(click_at(TRY(bring_into_sight(std::move(*found), stop))));
+    } else if (!accessibility_.show(element.node.reference, time_to_act, stop)) {
+        return turn_wheel_to(std::move(element), stop);
+    }
+    if (auto shown = wait_until(element, time_to_show, stop, is_in_sight)) return std::move(*shown);
+    if (stop.stop_requested()) return stopped();
+    return turn_wheel_to(std::move(element), stop);
+}
+
+// Where a program can't be asked to scroll. Over another row, which lies in the same list, the wheel does
+// nothing else; over a field it would change its value.
+Result<FoundElement> Elements::turn_wheel_to(FoundElement row, const std::stop_token& stop) {
+    constexpr int most_turns = 60, lines_a_notch = 3, most_notches = 15;
+    const auto out_of_reach = [] {
+        return fail("the element is out of sight, and its program doesn't bring it into view");
+    };
+    if (!is_row(row.node.type)) return out_of_reach();
+    const auto is_beside = [&](const AccessibleNode& other) {
+        return is_in_sight(other) &&
+               common_part({other.box.x, 0, other.box.width, 1}, {row.node.box.x, 0, row.node.box.width, 1})
+                       .width > 0;
+    };
+    for (int turn = 0; turn < most_turns; ++turn) {
+        auto rows =
+            accessibility_.descendants(row.window, {.types = {row.node.type}, .hidden_too = false}, stop)
+                .value_or(std::vector<AccessibleNode>());
+        std::erase_if(rows, [&](const AccessibleNode& other) { return !is_beside(other); });
+        // The first and the last one may be cut off.
+        const auto visible =
+            std::ranges::max_element(rows, {}, [](const AccessibleNode& other) { return other.box.height; });
+        if (visible == rows.end()) break;
+        const int lines = (row.node.box.y - visible->box.y) / std::max(visible->box.height, 1);
+        const int notches = std::clamp(lines / lines_a_notch, -most_notches, most_notches);
+        const Point place = placed(*visible, row.window).record.center();
+        const auto way = TRY(AgentWindow(windows_, run_).way_to(place, row.window));
+        TRY(mouse_.scroll(notches == 0 ? (lines < 0 ? 1 : -1) : -notches, place));
+        auto now = wait_until(row, time_to_show, stop,
+                              [&](const AccessibleNode& moved) { return moved.box.y != row.node.box.y; });
+        if (!now) break;
+        if (is_in_sight(now->node)) return std::move(*now);
+        row = std::move(*now);
+    }
+    return out_of_reach();
+}
+
+} // namespace zizo

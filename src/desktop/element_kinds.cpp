@@ -1,0 +1,121 @@
+#include "desktop/element_kinds.h"
+
+#include "base/text.h"
+
+namespace zizo {
+
+namespace {
+
+struct Role {
+    ControlType type;
+    std::string_view word;
+};
+
+constexpr Role role_words[] = {
+    {ControlType::button, "button"},
+    {ControlType::calendar, "calendar"},
+    {ControlType::check_box, "checkbox"},
+    {ControlType::combo_box, "combobox"},
+    {ControlType::edit, "edit"},
+    {ControlType::hyperlink, "link"},
+    {ControlType::image, "image"},
+    {ControlType::list_item, "listitem"},
+    {ControlType::list, "list"},
+    {ControlType::menu, "menu"},
+    {ControlType::menu_bar, "menubar"},
+    {ControlType::menu_item, "menuitem"},
+    {ControlType::progress_bar, "progressbar"},
+    {ControlType::radio_button, "radio"},
+    {ControlType::scroll_bar, "scrollbar"},
+    {ControlType::slider, "slider"},
+    {ControlType::spinner, "spinner"},
+    {ControlType::status_bar, "statusbar"},
+    {ControlType::tab, "tab"},
+    {ControlType::tab_item, "tabitem"},
+    {ControlType::text, "text"},
+    {ControlType::tool_bar, "toolbar"},
+    {ControlType::tool_tip, "tooltip"},
+    {ControlType::tree, "tree"},
+    {ControlType::tree_item, "treeitem"},
+    {ControlType::custom, "custom"},
+    {ControlType::group, "group"},
+    {ControlType::thumb, "thumb"},
+    {ControlType::data_grid, "datagrid"},
+    {ControlType::data_item, "dataitem"},
+    {ControlType::document, "document"},
+    {ControlType::split_button, "splitbutton"},
+    {ControlType::window, "window"},
+    {ControlType::pane, "pane"},
+    {ControlType::header, "header"},
+    {ControlType::header_item, "headeritem"},
+    {ControlType::table, "table"},
+    {ControlType::title_bar, "titlebar"},
+    {ControlType::separator, "separator"},
+};
+
+// What the model may call them. "tab" means the tabs, not the bar that holds them.
+constexpr Role role_filters[] = {
+    {ControlType::button, "button"},
+    {ControlType::check_box, "check"},
+    {ControlType::check_box, "checkbox"},
+    {ControlType::combo_box, "combo"},
+    {ControlType::combo_box, "combobox"},
+    {ControlType::combo_box, "dropdown"},
+    {ControlType::edit, "edit"},
+    {ControlType::edit, "input"},
+    {ControlType::edit, "field"},
+    {ControlType::edit, "textbox"},
+    {ControlType::hyperlink, "link"},
+    {ControlType::hyperlink, "hyperlink"},
+    {ControlType::image, "image"},
+    {ControlType::list_item, "item"},
+    {ControlType::list_item, "listitem"},
+    {ControlType::list, "list"},
+    {ControlType::menu, "menu"},
+    {ControlType::menu_item, "menuitem"},
+    {ControlType::radio_button, "radio"},
+    {ControlType::radio_button, "radiobutton"},
+    {ControlType::slider, "slider"},
+    {ControlType::tab_item, "tab"},
+    {ControlType::tab_item, "tabitem"},
+    {ControlType::text, "text"},
+    {ControlType::text, "label"},
+    {ControlType::tree_item, "treeitem"},
+    {ControlType::data_item, "cell"},
+    {ControlType::data_item, "dataitem"},
+    {ControlType::document, "editor"},
+    {ControlType::document, "document"},
+    {ControlType::split_button, "splitbutton"},
+    {ControlType::window, "window"},
+};
+
+} // namespace
+
+std::string_view word_for(ControlType type) {
+    const auto* found = std::ranges::find(role_words, type, &Role::type);
+    return found == std::end(role_words) ? "control" : found->word;
+}
+
+std::optional<ControlType> type_for(std::string_view role) {
+    const auto* found = std::ranges::find(role_filters, lower_case(role), &Role::word);
+    if (found == std::end(role_filters)) return std::nullopt;
+    return found->type;
+}
+
+const std::vector<ControlType> interactive_types{
+    ControlType::button,    ControlType::check_box, ControlType::combo_box, ControlType::edit,
+    ControlType::hyperlink, ControlType::list_item, ControlType::menu_item, ControlType::radio_button,
+    ControlType::slider,    ControlType::spinner,   ControlType::tab,       ControlType::tab_item,
+    ControlType::tree_item, ControlType::data_item, ControlType::document,  ControlType::split_button,
+};
+
+const std::vector<ControlType> field_types{ControlType::edit, ControlType::combo_box, ControlType::spinner,
+                                           ControlType::slider};
+
+bool takes_value(const AccessibleNode& node) {
+    if (node.type == ControlType::progress_bar || node.type == ControlType::scroll_bar) return false;
+    return node.has_value || is_field(node.type) || node.type == ControlType::document ||
+           node.type == ControlType::calendar;
+}
+
+} // namespace zizo

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "platform/accessibility.h"
+
+#include <algorithm>
+#include <optional>
+#include <string_view>
+#include <vector>
+
+// What the kinds of controls are called, and what can be done with them.
+namespace zizo {
+
+std::string_view word_for(ControlType type); // "button", "checkbox"
+std::optional<ControlType> type_for(std::string_view role);
+
+extern const std::vector<ControlType> interactive_types, field_types;
+
+inline bool is_field(ControlType type) { return std::ranges::count(field_types, type) > 0; }
+inline bool is_row(ControlType type) {
+    return type == ControlType::list_item || type == ControlType::tree_item || type == ControlType::data_item;
+}
+bool takes_value(const AccessibleNode& node);
+inline bool is_in_sight(const AccessibleNode& node) { return !node.offscreen && !node.box.empty(); }
+
+} // namespace zizo
