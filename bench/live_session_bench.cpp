@@ -34,7 +34,8 @@ public:
 private:
     std::jthread start() {
         return std::jthread([this] {
-            live_mode_run({agent_.services, *audio_}, {.source = "main:1"}, {"talk", true}, {});
+            live_mode_run({agent_.services, *audio_}, {.source = "main:1", .user = agent_.backend.user()},
+                          {"talk", true}, {});
         });
     }
 

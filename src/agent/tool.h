@@ -22,6 +22,7 @@ namespace zizo {
 struct DesktopState; // what the run knows of the desktop (desktop/desktop_state.h)
 
 class ToolSet;
+class UserSession; // backend/user_session.h
 
 struct ToolCall {
     std::string name;
@@ -39,7 +40,8 @@ struct ToolCall {
 // What a call may use of the run that makes it.
 struct ToolCallContext {
     const std::string& run_id;
-    std::stop_token stop; // the user's cancel, among others; obeyed within 100 ms
+    const UserSession& user; // in whose name it asks the backend
+    std::stop_token stop;    // the user's cancel, among others; obeyed within 100 ms
     DesktopState& desktop;
     std::set<std::string>& consent; // programs that the user lets this run control
     ToolSet* gained = nullptr; // a tool added here is the run's from its next step on; null: it can gain none

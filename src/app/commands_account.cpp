@@ -33,8 +33,10 @@ void add_account_commands(CommandTable& table, Services& services) {
                           [&](std::stop_token stop) {
                               return account_picture(backend, services.http, std::move(stop));
                           }),
-                  command("memory_api", Runs::on_workers, {"method", "path", "body"}, backend, &memory_api),
-                  command("writing_api", Runs::on_workers, {"method", "path", "body"}, backend, &writing_api),
+                  command("memory_api", Runs::on_workers, {"method", "path", "body"},
+                          in_the_users_name(backend, &memory_api)),
+                  command("writing_api", Runs::on_workers, {"method", "path", "body"},
+                          in_the_users_name(backend, &writing_api)),
               });
     table.add("backend",
               {

@@ -13,6 +13,7 @@ Later<ChatReply> run_for_page(Services& services, const CallingWindow& caller, c
                               std::optional<bool> live, std::optional<bool> voice,
                               std::optional<bool> resume) {
     AgentRunRequest request{.source = source.value_or("main"),
+                            .user = services.backend.present_user(),
                             .task = task,
                             .image_data_url = image,
                             .target_window = WindowId(window.value_or(0)),
@@ -26,8 +27,8 @@ Later<ChatReply> run_for_page(Services& services, const CallingWindow& caller, c
     if (!live_task && (live == true || voice == true)) live_task = LiveTask{task};
     if (voice == true) live_task->voice = true;
     OpenConversation& open = services.conversation_of(caller.label);
-    return [&, request = std::move(request), x, y, live_task,
-            turn = open.begin_turn()](std::stop_token stop) mutable -> Result<ChatReply> {
+    return [&, turn = open.begin_turn(request.user), request = std::move(request), x, y,
+            live_task](std::stop_token stop) mutable -> Result<ChatReply> {
         if (live_task)
             return agent_run_live(services.live_services, open, turn, std::move(request), *live_task,
                                   std::move(stop));

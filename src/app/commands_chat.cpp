@@ -14,12 +14,12 @@ using OptionalText = const std::optional<std::string>&;
 Later<ChatReply> chat_for_page(Services& services, const std::string& text, OptionalText image,
                                std::optional<bool> web_search, OptionalText turn_id) {
     OpenConversation& open = services.open_conversation;
-    auto ask = [&, turn = open.begin_turn(),
+    auto ask = [&, turn = open.begin_turn(services.backend.present_user()),
                 message = ChatMessage{text, image, web_search.value_or(false)}](std::stop_token stop) {
         if (services.own_model.config().chat_uses_own_model())
-            return send_chat_to_own_model(services.own_model, services.shell, services.backend, open, turn,
-                                          message, std::move(stop));
-        return send_chat(services.backend, open, turn, message, std::move(stop));
+            return send_chat_to_own_model(services.own_model, services.shell, open, turn, message,
+                                          std::move(stop));
+        return send_chat(open, turn, message, std::move(stop));
     };
     return services.chat_turns.begin(turn_id.value_or(""), std::move(ask));
 }
@@ -27,10 +27,10 @@ Later<ChatReply> chat_for_page(Services& services, const std::string& text, Opti
 Later<ChatReply> analyze_for_page(Services& services, OptionalText question,
                                   std::optional<std::uint32_t> radius, OptionalText turn_id) {
     OpenConversation& open = services.open_conversation;
-    auto ask = [&, turn = open.begin_turn(), question, radius](std::stop_token stop) -> Result<ChatReply> {
+    auto ask = [&, turn = open.begin_turn(services.backend.present_user()), question,
+                radius](std::stop_token stop) -> Result<ChatReply> {
         auto pointed = TRY(services.screen_context.pointed_at(radius.value_or(300)));
-        return send_chat(services.backend, open, turn, screen_question(std::move(pointed), question),
-                         std::move(stop));
+        return send_chat(open, turn, screen_question(std::move(pointed), question), std::move(stop));
     };
     return services.chat_turns.begin(turn_id.value_or(""), std::move(ask));
 }
@@ -56,22 +56,27 @@ void add_chat_commands(CommandTable& table, Services& services) {
                           command("cancel_chat", Runs::at_once, {"turnId"}, services.chat_turns,
                                   &CancellableCalls::cancel),
                       });
-    table.add(
-        "conversations",
-        {
-            command("get_conversations", Runs::on_workers, {"limit"}, backend, &backend_conversations),
-            command("get_conversation_messages", Runs::on_workers, {"id", "limit"}, backend,
-                    &backend_conversation_messages),
-            command("get_history_stats", Runs::on_workers, {}, backend, &backend_history_stats),
-            command("get_history_changes", Runs::on_workers, {"since"}, backend, &backend_history_changes),
-            command("delete_conversation", Runs::on_workers, {"id"},
-                    [&](const std::string& id, std::stop_token stop) -> Result<> {
-                        TRY(backend_delete_conversation(backend, id, std::move(stop)));
-                        open.forget(id);
-                        services.lens_conversation.forget(id);
-                        return {};
-                    }),
-        });
+    table.add("conversations",
+              {
+                  command("get_conversations", Runs::on_workers, {"limit"},
+                          in_the_users_name(backend, &backend_conversations)),
+                  command("get_conversation_messages", Runs::on_workers, {"id", "limit"},
+                          in_the_users_name(backend, &backend_conversation_messages)),
+                  command("get_history_stats", Runs::on_workers, {},
+                          in_the_users_name(backend, &backend_history_stats)),
+                  command("get_history_changes", Runs::on_workers, {"since"},
+                          in_the_users_name(backend, &backend_history_changes)),
+                  command("delete_conversation", Runs::on_workers, {"id"},
+                          [&](const std::string& id) -> Later<void> {
+                              return
+                                  [&, id, user = backend.present_user()](std::stop_token stop) -> Result<> {
+                                      TRY(backend_delete_conversation(user, id, std::move(stop)));
+                                      open.forget(id);
+                                      services.lens_conversation.forget(id);
+                                      return {};
+                                  };
+                          }),
+              });
     table.add("project notes",
               {
                   command("project_notes_read", Runs::on_workers, {"project"}, &project_notes_read),

@@ -24,20 +24,22 @@ Later<ChatReply> ask_for_page(Services& services, const CallingWindow& caller, O
                         .image_data_url = image.value_or(""),
                         .window = WindowId(window.value_or(0))};
     OpenConversation& open = services.conversation_of(caller.label);
-    auto ask = [&services, &open, turn = open.begin_turn(), asked = std::move(asked)](std::stop_token stop) {
-        return ask_about_hover(services.backend, services.screen_context, open, turn, asked, std::move(stop));
+    auto ask = [&services, &open, turn = open.begin_turn(services.backend.present_user()),
+                asked = std::move(asked)](std::stop_token stop) {
+        return ask_about_hover(services.screen_context, open, turn, asked, std::move(stop));
     };
     return services.chat_turns.begin(turn_id.value_or(""), std::move(ask));
 }
 
-Result<MentionResult> mention_for_page(Services& services, const std::string& kind,
-                                       std::optional<std::int32_t> x, std::optional<std::int32_t> y,
-                                       OptionalText path, std::optional<std::int64_t> window,
-                                       std::stop_token stop) {
-    return resolve_mention(
-        {services.backend, services.http, *services.clipboard, services.capture, services.screen_context},
-        {kind, path, x && y ? Point{*x, *y} : services.screen->pointer(), WindowId(window.value_or(0))},
-        std::move(stop));
+Later<MentionResult> mention_for_page(Services& services, const std::string& kind,
+                                      std::optional<std::int32_t> x, std::optional<std::int32_t> y,
+                                      OptionalText path, std::optional<std::int64_t> window) {
+    return [&services, user = services.backend.present_user(), kind, x, y, path,
+            window = WindowId(window.value_or(0))](std::stop_token stop) {
+        return resolve_mention(
+            {user, services.http, *services.clipboard, services.capture, services.screen_context},
+            {kind, path, x && y ? Point{*x, *y} : services.screen->pointer(), window}, std::move(stop));
+    };
 }
 
 Result<> copy_text(Services& services, const std::string& text) {

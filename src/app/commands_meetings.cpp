@@ -26,7 +26,8 @@ Point where_the_user_works(Services& services) {
 
 Later<Json> run_for_bar(Services& services, const std::string& task,
                         const std::optional<std::string>& project) {
-    CopilotTask wanted{.task = task,
+    CopilotTask wanted{.user = services.backend.present_user(),
+                       .task = task,
                        .project = project.value_or(""),
                        .registration =
                            std::make_shared<ActiveRun>(services.runs, std::string(copilot_run_id))};
@@ -59,9 +60,7 @@ void add_bar_commands(CommandTable& table, Services& services) {
 
 void add_assist_commands(CommandTable& table, Services& services) {
     auto& profile = services.meeting_profile;
-    const AssistServices assist{services.meetings, profile, services.backend, services.capture,
-                                services.shell};
-    const ResearchServices research{profile, services.backend, services.http, services.shell};
+    const AssistServices assist{services.meetings, profile, services.capture, services.shell};
     table.add(
         "meeting profile",
         {
@@ -77,8 +76,11 @@ void add_assist_commands(CommandTable& table, Services& services) {
                         return meeting_save_notes(assist, notes, with_transcript, stop);
                     }),
             command("meeting_research", Runs::on_workers, {"urls"},
-                    [research](const std::vector<std::string>& urls, std::stop_token stop) {
-                        return meeting_research(research, urls, stop);
+                    [&](const std::vector<std::string>& urls) -> Later<MeetingProfile> {
+                        return
+                            [research = ResearchServices{profile, services.backend.present_user(),
+                                                         services.http, services.shell},
+                             urls](std::stop_token stop) { return meeting_research(research, urls, stop); };
                     }),
             command("meeting_get_profile", Runs::in_order, {}, profile,
                     &MeetingProfileFile::load_meeting_profile),

@@ -31,7 +31,7 @@ Services::Services(Shell& shell, const std::string& backend_url)
     add_command_tool(tools, guard_settings);
     add_job_tools(tools, jobs, guard_settings);
     add_workspace_tool(tools);
-    add_web_tools(tools, backend, guard_settings, shell);
+    add_web_tools(tools, guard_settings, shell);
     add_download_tool(tools, http, guard_settings, file_history);
     add_notify_tool(tools, *notifications);
     add_open_tools(tools, {open_externally, start_application}, *windows);
@@ -51,12 +51,11 @@ Services::Services(Shell& shell, const std::string& backend_url)
 }
 
 void Services::user_changes(const AuthChange& change) {
-    for (OpenConversation* open : {&open_conversation, &lens_conversation}) {
-        if (change.has_left) open->new_conversation();
-        if (change.user) open->belongs_to(change.user->id);
+    if (change.has_left) {
+        open_conversation.new_conversation();
+        lens_conversation.new_conversation();
+        runs.cancel_all_runs(); // with what they have handed to the browser
     }
-    if (change.has_left && change.signed_in)
-        runs.cancel_all_runs(); // they would go on in the next one's name
     shell.emit("auth-changed", change);
 }
 

@@ -23,20 +23,20 @@ bool leads_elsewhere(const std::string& path) {
 
 } // namespace
 
-Result<Json> backend_account_request(BackendClient& client, const std::string& method,
+Result<Json> backend_account_request(const UserSession& user, const std::string& method,
                                      const std::string& path, const std::optional<Json>& body,
                                      std::stop_token stop) {
     static constexpr std::string_view methods[] = {"GET", "POST", "PUT", "DELETE"};
-    if (!client.is_signed_in()) return fail("Not signed in");
+    if (!user.is_signed_in()) return fail("Not signed in");
     if (std::ranges::find(methods, method) == std::end(methods)) return fail("Unsupported method");
     const HttpResponse response =
-        TRY(client.send({.method = method, .path = path, .body = body, .limit = 12s}, stop));
+        TRY(user.send({.method = method, .path = path, .body = body, .limit = 12s}, stop));
     if (!response.succeeded())
         return refusal(response, fmt::format("Account sync failed ({})", response.status));
     return read_reply(response, "Failed to parse account response: ");
 }
 
-Result<Json> memory_api(BackendClient& client, const std::string& method, const std::string& path,
+Result<Json> memory_api(const UserSession& user, const std::string& method, const std::string& path,
                         const std::optional<Json>& body, std::stop_token stop) {
     static constexpr std::string_view endpoints[] = {"/api/memory", "/api/memory-settings", "/api/profile"};
     constexpr std::string_view entries = "/api/memory/";
@@ -44,14 +44,14 @@ Result<Json> memory_api(BackendClient& client, const std::string& method, const 
     const bool belongs = std::ranges::find(endpoints, base) != std::end(endpoints) ||
                          (base.starts_with(entries) && base.size() > entries.size());
     if (!belongs || leads_elsewhere(path)) return fail("Not a memory endpoint");
-    return backend_account_request(client, method, path, body, stop);
+    return backend_account_request(user, method, path, body, stop);
 }
 
-Result<Json> writing_api(BackendClient& client, const std::string& method, const std::string& path,
+Result<Json> writing_api(const UserSession& user, const std::string& method, const std::string& path,
                          const std::optional<Json>& body, std::stop_token stop) {
     if (!path.starts_with("/api/writing/") || path.contains('?') || leads_elsewhere(path))
         return fail("Not a writing endpoint");
-    return backend_account_request(client, method, path, body, stop);
+    return backend_account_request(user, method, path, body, stop);
 }
 
 std::optional<std::string> account_picture(BackendClient& client, HttpClient& http, std::stop_token stop) {
@@ -65,11 +65,11 @@ std::optional<std::string> account_picture(BackendClient& client, HttpClient& ht
     return fmt::format("data:{};base64,{}", type, base64_encode(response->body));
 }
 
-Result<bool> backend_link_verify(BackendClient& client, const std::string& nonce, std::int64_t exp,
+Result<bool> backend_link_verify(const UserSession& user, const std::string& nonce, std::int64_t exp,
                                  const std::string& proof, std::stop_token stop) {
     const Json body = {{"nonce", nonce}, {"exp", exp}, {"proof", proof}};
     const HttpResponse response =
-        TRY(client.send({.path = "/api/auth/link/verify", .body = body, .limit = 8s}, stop));
+        TRY(user.send({.path = "/api/auth/link/verify", .body = body, .limit = 8s}, stop));
     if (!response.succeeded())
         return refusal(response, fmt::format("Couldn't check the browser's account ({})", response.status));
     const Json reply = TRY(read_reply(response, ""));

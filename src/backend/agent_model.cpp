@@ -85,7 +85,7 @@ std::string body_of(const AgentStepRequest& request) {
 
 } // namespace
 
-Result<Json> backend_agent_step(BackendClient& client, const AgentStepRequest& request,
+Result<Json> backend_agent_step(const UserSession& user, const AgentStepRequest& request,
                                 std::stop_token stop) {
     const std::string body = body_of(request);
     const BackendRequest message{.path = "/api/agent/step",
@@ -94,10 +94,10 @@ Result<Json> backend_agent_step(BackendClient& client, const AgentStepRequest& r
                                  .signed_out = signed_out,
                                  .expired = expired};
 
-    auto response = client.send(message, stop);
+    auto response = user.send(message, stop);
     if (!response && response.error().kind == FailureKind::unreachable) {
         system_clock().sleep(800ms, stop);
-        response = client.send(message, stop);
+        response = user.send(message, stop);
     }
     if (!response) return std::unexpected(response.error());
     if (!response->succeeded()) {
@@ -108,7 +108,7 @@ Result<Json> backend_agent_step(BackendClient& client, const AgentStepRequest& r
     return read_reply(*response, "Failed to parse agent step response: ");
 }
 
-Result<std::optional<std::string>> backend_agent_stream(BackendClient& client, const std::string& system,
+Result<std::optional<std::string>> backend_agent_stream(const UserSession& user, const std::string& system,
                                                         const Json& contents,
                                                         std::optional<std::uint32_t> thinking_budget,
                                                         const std::function<void(std::string_view)>& on_piece,
@@ -116,7 +116,7 @@ Result<std::optional<std::string>> backend_agent_stream(BackendClient& client, c
     Json body = {{"system", system}, {"contents", contents}, {"model", chat_model_name()}};
     if (thinking_budget) body["thinkingBudget"] = *thinking_budget;
     AnswerStream answer(on_piece);
-    const HttpResponse response = TRY(client.stream(
+    const HttpResponse response = TRY(user.stream(
         {.path = "/api/agent/stream",
          .body = std::move(body),
          .headers = {{"Accept", "text/event-stream"}},
@@ -128,13 +128,13 @@ Result<std::optional<std::string>> backend_agent_stream(BackendClient& client, c
     return TRY(answer.answer());
 }
 
-std::optional<std::string> backend_memory_context(BackendClient& client, std::string_view text,
+std::optional<std::string> backend_memory_context(const UserSession& user, std::string_view text,
                                                   std::stop_token stop) {
     const auto response =
-        client.send({.method = "GET",
-                     .path = "/api/memory/context?q=" + form_encode(first_characters(text, 600)),
-                     .limit = 1800ms},
-                    stop);
+        user.send({.method = "GET",
+                   .path = "/api/memory/context?q=" + form_encode(first_characters(text, 600)),
+                   .limit = 1800ms},
+                  stop);
     if (!response || !response->succeeded()) return std::nullopt;
     const auto reply = parse_json(response->body);
     const auto context = reply ? text_member(*reply, "context") : std::nullopt;
@@ -142,9 +142,9 @@ std::optional<std::string> backend_memory_context(BackendClient& client, std::st
     return std::string(trim(*context));
 }
 
-Result<std::optional<LiveToken>> backend_live_token(BackendClient& client, const Json& prompt_context,
+Result<std::optional<LiveToken>> backend_live_token(const UserSession& user, const Json& prompt_context,
                                                     std::stop_token stop) {
-    const HttpResponse response = TRY(client.send(
+    const HttpResponse response = TRY(user.send(
         {.path = "/api/agent/live-token", .body = Json{{"promptContext", prompt_context}}, .limit = 15s},
         stop));
     if (response.status == 404 || response.status == 503) return std::nullopt;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "backend/backend_client.h"
+#include "backend/user_session.h"
 
 #include <cstdint>
 #include <functional>
@@ -26,18 +26,19 @@ struct AgentStepRequest {
 
 // One step. The reply's `parts` are the model's turn. A refusal carries its status and the wait that was
 // asked for.
-Result<Json> backend_agent_step(BackendClient& client, const AgentStepRequest& request, std::stop_token stop);
+Result<Json> backend_agent_step(const UserSession& user, const AgentStepRequest& request,
+                                std::stop_token stop);
 
 // An answer that is handed on piece by piece, and then whole. None: this backend cannot stream; ask for a
 // step.
-Result<std::optional<std::string>> backend_agent_stream(BackendClient& client, const std::string& system,
+Result<std::optional<std::string>> backend_agent_stream(const UserSession& user, const std::string& system,
                                                         const Json& contents,
                                                         std::optional<std::uint32_t> thinking_budget,
                                                         const std::function<void(std::string_view)>& on_piece,
                                                         std::stop_token stop);
 
 // What the backend remembers about the user that fits the text. Never takes long and never fails.
-std::optional<std::string> backend_memory_context(BackendClient& client, std::string_view text,
+std::optional<std::string> backend_memory_context(const UserSession& user, std::string_view text,
                                                   std::stop_token stop);
 
 struct LiveToken {
@@ -45,7 +46,7 @@ struct LiveToken {
     std::optional<std::string> model, system;
 };
 // Opens a live voice session. None: this backend has none.
-Result<std::optional<LiveToken>> backend_live_token(BackendClient& client, const Json& prompt_context,
+Result<std::optional<LiveToken>> backend_live_token(const UserSession& user, const Json& prompt_context,
                                                     std::stop_token stop);
 
 } // namespace zizo

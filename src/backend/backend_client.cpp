@@ -44,21 +44,33 @@ bool leads_to_another_user(const std::string& address) {
 
 } // namespace
 
+struct UserSession::Account {
+    std::string id{}; // stays when the token has expired
+    std::optional<std::string> token{};
+    std::optional<AuthUser> user{};
+    std::stop_source leaves{};
+
+    std::optional<std::string> signed_in_as() const {
+        return token && user ? std::optional(user->id) : std::nullopt;
+    }
+};
+
 BackendClient::BackendClient(HttpClient& http, Secrets& secrets, std::string base_url,
                              const std::optional<fs::path>& folder)
     : http_(http), secrets_(secrets), base_url_(std::move(base_url)),
-      config_file_(folder ? *folder / "config.json" : fs::path()) {}
+      config_file_(folder ? *folder / "config.json" : fs::path()), present_(std::make_shared<Account>()) {}
 
 // ---- What is kept
 
 void BackendClient::load() const {
     StateFile<StoredConfig> file(config_file_);
     const StoredConfig stored = file.get();
-    state_.user = stored.user;
+    present_->user = stored.user;
+    present_->id = stored.user.value_or(AuthUser()).id;
     state_.mcp_servers = stored.mcp_servers.value_or(Json::array());
     if (stored.session_token) {
         if (auto token = secrets_.reveal(*stored.session_token))
-            state_.session_token = std::move(*token);
+            present_->token = std::move(*token);
         else
             state_.unrevealed_token = stored.session_token;
     }
@@ -67,47 +79,38 @@ void BackendClient::load() const {
     if (is_known || config_file_.empty()) return;
     (void)file.change([this](StoredConfig& first) {
         first.device_id = state_.device_id;
-        first.session_token = token_to_store(state_);
+        first.session_token = token_to_store(*present_, state_);
     });
 }
 
-std::optional<std::string> BackendClient::token_to_store(const State& state) const {
-    if (!state.session_token) return state.unrevealed_token;
-    auto protected_token = secrets_.protect(*state.session_token);
+std::optional<std::string> BackendClient::token_to_store(const Account& account, const State& state) const {
+    if (!account.token) return state.unrevealed_token;
+    auto protected_token = secrets_.protect(*account.token);
     if (protected_token) return std::move(*protected_token);
     log("backend", "the session will not outlast the program: " + protected_token.error().sentence);
     return std::nullopt;
 }
 
-BackendClient::State BackendClient::state() const {
+// By reference, since present_ may only be read under the lock.
+UserSession::Account BackendClient::look_at(const std::shared_ptr<Account>& account) const {
     std::call_once(loaded_, [this] { load(); });
     const std::lock_guard held(lock_);
-    return state_;
-}
-
-Result<> BackendClient::change(const std::function<void(State&)>& edit) {
-    std::call_once(loaded_, [this] { load(); });
-    {
-        const std::lock_guard held(lock_);
-        edit(state_);
-    }
-    return save();
+    return *account;
 }
 
 Result<> BackendClient::save() const {
     if (config_file_.empty()) return fail("No config directory available");
     const std::lock_guard one_at_a_time(saving_);
-    State state;
-    {
-        const std::lock_guard held(lock_);
-        state = state_;
-    }
-    const std::optional<std::string> token = token_to_store(state);
+    std::unique_lock held(lock_);
+    const Account account = *present_;
+    const State state = state_;
+    held.unlock();
+    const std::optional<std::string> token = token_to_store(account, state);
     // The file is read anew, because the user may have written into it.
     const auto saved = StateFile<StoredConfig>(config_file_).change([&](StoredConfig& stored) {
         stored.backend_url = base_url_;
         stored.session_token = token;
-        stored.user = state.user;
+        stored.user = account.user;
         stored.device_id = state.device_id;
         stored.mcp_servers = state.mcp_servers;
     });
@@ -115,90 +118,111 @@ Result<> BackendClient::save() const {
     return {};
 }
 
-bool BackendClient::is_signed_in() const { return state().session_token.has_value(); }
+bool BackendClient::is_signed_in() const { return look_at(present_).token.has_value(); }
 
 bool BackendClient::has_account() const {
-    const State now = state();
-    return now.session_token && now.user && !now.user->id.starts_with("guest_");
+    const auto id = look_at(present_).signed_in_as();
+    return id && !id->starts_with("guest_");
 }
 
-std::optional<AuthUser> BackendClient::current_user() const { return state().user; }
+std::optional<AuthUser> BackendClient::current_user() const { return look_at(present_).user; }
 
-std::optional<std::string> BackendClient::session_token() const { return state().session_token; }
+std::optional<std::string> BackendClient::session_token() const { return look_at(present_).token; }
 
 bool BackendClient::is_on_this_machine() const {
     const auto url = parse_url(base_url());
     return url && url->is_this_machine();
 }
 
-Json BackendClient::mcp_servers() const { return state().mcp_servers; }
-
-namespace {
-
-void log_unsaved(const Result<>& saved) {
-    if (!saved) log("backend", "the session could not be saved: " + saved.error().sentence);
+Json BackendClient::mcp_servers() const {
+    std::call_once(loaded_, [this] { load(); });
+    const std::lock_guard held(lock_);
+    return state_.mcp_servers;
 }
 
-} // namespace
+Result<> BackendClient::set_mcp_servers(const Json& servers) {
+    std::call_once(loaded_, [this] { load(); });
+    {
+        const std::lock_guard held(lock_);
+        state_.mcp_servers = servers;
+    }
+    return save();
+}
 
-void BackendClient::change_session(const std::function<void(State&)>& edit) {
-    bool is_another = false;
-    log_unsaved(change([&](State& state) {
-        const auto user = [&] {
-            return state.session_token && state.user ? std::optional(state.user->id) : std::nullopt;
-        };
-        const auto before = user();
-        edit(state);
-        is_another = user() != before;
-    }));
+// ---- Who is at the program
+
+UserSession BackendClient::present_user() {
+    const std::lock_guard held(lock_);
+    return {*this, present_};
+}
+
+void BackendClient::change_session(const std::function<void()>& edit) {
+    std::call_once(loaded_, [this] { load(); });
+    std::unique_lock held(lock_);
+    const auto before = present_;
+    const auto id_before = before->signed_in_as();
+    edit();
+    const bool has_left = present_ != before, is_another = present_->signed_in_as() != id_before;
+    held.unlock();
+    if (has_left) before->leaves.request_stop(); // in this thread, and whoever it wakes may ask us
     session_changed_.notify_all();
+    if (const auto saved = save(); !saved)
+        log("backend", "the session could not be saved: " + saved.error().sentence);
     if (is_another) user_changed_();
 }
 
 void BackendClient::set_session(const std::string& token, const AuthUser& user) {
-    change_session([&](State& state) {
-        state.session_token = token;
-        state.user = user;
-        state.unrevealed_token.reset();
+    change_session([&] {
+        if (!present_->id.empty() && present_->id != user.id) present_ = std::make_shared<Account>();
+        present_->id = user.id;
+        present_->token = token;
+        present_->user = user;
+        state_.unrevealed_token.reset();
     });
 }
 
-void BackendClient::clear_session() {
-    change_session([](State& state) {
-        state.session_token.reset();
-        state.user.reset();
-        state.unrevealed_token.reset();
+UserSession BackendClient::clear_session() {
+    UserSession left = present_user();
+    change_session([&] {
+        left.account_ = std::exchange(present_, std::make_shared<Account>());
+        state_.unrevealed_token.reset();
     });
+    return left;
+}
+
+void BackendClient::forget_token(const UserSession& left) {
+    const std::lock_guard held(lock_);
+    left.account_->token.reset();
 }
 
 void BackendClient::clear_session(const std::string& token) {
-    change_session([&](State& state) {
-        if (state.session_token != token) return;
-        state.session_token.reset();
-        state.user.reset();
+    change_session([&] {
+        if (present_->token != token) return;
+        present_->token.reset();
+        present_->user.reset();
     });
 }
 
-bool BackendClient::wait_for_user(const std::string& id, std::stop_token stop) const {
+std::optional<UserSession> BackendClient::wait_for_user(const std::string& id, std::stop_token stop) {
     std::unique_lock held(lock_);
-    return session_changed_.wait(
-        held, std::move(stop), [&] { return state_.session_token && state_.user && state_.user->id == id; });
+    const auto is_here = [&] { return present_->signed_in_as() == id; };
+    if (!session_changed_.wait(held, std::move(stop), is_here)) return std::nullopt;
+    return UserSession(*this, present_);
 }
 
-Result<> BackendClient::set_mcp_servers(const Json& servers) {
-    return change([&](State& state) { state.mcp_servers = servers; });
-}
+std::stop_token UserSession::until_he_leaves() const { return account_->leaves.get_token(); }
+
+std::optional<std::string> UserSession::token() const { return client_->look_at(account_).token; }
+
+bool UserSession::is_signed_in() const { return token().has_value(); }
+
+std::string UserSession::user_id() const { return client_->look_at(account_).id; }
 
 // ---- Requests
 
-Result<HttpResponse> BackendClient::exchange(const BackendRequest& request, const Exchange& exchange) {
-    const State now = state();
-    const bool is_for_another = !request.user.empty() && now.user && now.user->id != request.user;
-    std::optional<std::string> token;
-    if (request.session != BackendRequest::Session::none && !is_for_another) token = now.session_token;
-    if (!token && request.session == BackendRequest::Session::required)
-        return fail(std::string(request.signed_out));
-
+Result<HttpResponse> BackendClient::exchange(const BackendRequest& request,
+                                             const std::optional<std::string>& token,
+                                             const Exchange& exchange) {
     HttpRequest message;
     message.method = request.method;
     message.url = base_url_ + request.path;
@@ -223,12 +247,22 @@ Result<HttpResponse> BackendClient::exchange(const BackendRequest& request, cons
 }
 
 Result<HttpResponse> BackendClient::send(const BackendRequest& request, std::stop_token stop) {
-    return exchange(request, [&](const HttpRequest& message) { return http_.send(message, stop); });
+    return exchange(request, std::nullopt,
+                    [&](const HttpRequest& message) { return http_.send(message, stop); });
 }
 
-Result<HttpResponse> BackendClient::stream(const BackendRequest& request, const HttpClient::OnPiece& on_piece,
-                                           std::stop_token stop) {
-    return exchange(request, [&](const HttpRequest& message) -> Result<HttpResponse> {
+Result<HttpResponse> UserSession::send(const BackendRequest& request, std::stop_token stop) const {
+    const auto his = token();
+    if (!his) return fail(std::string(request.signed_out));
+    return client_->exchange(request, his,
+                             [&](const HttpRequest& message) { return client_->http_.send(message, stop); });
+}
+
+Result<HttpResponse> UserSession::stream(const BackendRequest& request, const HttpClient::OnPiece& on_piece,
+                                         std::stop_token stop) const {
+    const auto his = token();
+    if (!his) return fail(std::string(request.signed_out));
+    return client_->exchange(request, his, [&](const HttpRequest& message) -> Result<HttpResponse> {
         bool succeeded = false;
         std::string refusal;
         const auto on_head = [&](const HttpResponse& head) {
@@ -240,7 +274,7 @@ Result<HttpResponse> BackendClient::stream(const BackendRequest& request, const 
             refusal += piece;
             return true;
         };
-        HttpResponse response = TRY(http_.stream(message, on_head, piece_or_refusal, stop));
+        HttpResponse response = TRY(client_->http_.stream(message, on_head, piece_or_refusal, stop));
         response.body = std::move(refusal);
         return response;
     });

@@ -14,10 +14,10 @@ std::string chat_model_name() {
     return wanted && is_valid_utf8(wanted) && !is_blank(wanted) ? wanted : "gemini-flash-latest";
 }
 
-Result<ChatResponse> backend_chat(BackendClient& client, const ChatRequest& request, std::stop_token stop) {
+Result<ChatResponse> backend_chat(const UserSession& user, const ChatRequest& request, std::stop_token stop) {
     Json body = to_json_value(request);
     body["app"] = "desktop";
-    const HttpResponse response = TRY(client.send(
+    const HttpResponse response = TRY(user.send(
         {.path = "/api/chat",
          .body = std::move(body),
          .signed_out = "Not signed in - open the Zuze Vuvurar window (tray icon) and sign in first.",

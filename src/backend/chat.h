@@ -1,6 +1,6 @@
 #pragma once
 
-#include "backend/backend_client.h"
+#include "backend/user_session.h"
 
 #include <optional>
 #include <stop_token>
@@ -47,6 +47,6 @@ struct ChatResponse {
     }
 };
 
-Result<ChatResponse> backend_chat(BackendClient& client, const ChatRequest& request, std::stop_token stop);
+Result<ChatResponse> backend_chat(const UserSession& user, const ChatRequest& request, std::stop_token stop);
 
 } // namespace zizo

@@ -39,15 +39,15 @@ std::optional<std::string> path_of(const std::string& id) {
 } // namespace
 
 Result<std::vector<HistoryConversation>>
-backend_conversations(BackendClient& client, std::optional<std::uint32_t> limit, std::stop_token stop) {
+backend_conversations(const UserSession& user, std::optional<std::uint32_t> limit, std::stop_token stop) {
     const HttpResponse response =
-        TRY(client.send({.method = "GET", .path = "/api/history/conversations" + limit_query(limit)}, stop));
+        TRY(user.send({.method = "GET", .path = "/api/history/conversations" + limit_query(limit)}, stop));
     if (!response.succeeded())
         return refusal(response, fmt::format("Failed to load conversations ({})", response.status));
     return TRY(read_reply_as<ConversationList>(response, "Failed to parse conversations: ")).conversations;
 }
 
-Result<std::vector<HistoryMessage>> backend_conversation_messages(BackendClient& client,
+Result<std::vector<HistoryMessage>> backend_conversation_messages(const UserSession& user,
                                                                   const std::string& id,
                                                                   std::optional<std::uint32_t> limit,
                                                                   std::stop_token stop) {
@@ -55,26 +55,26 @@ Result<std::vector<HistoryMessage>> backend_conversation_messages(BackendClient&
     const auto path = path_of(id);
     if (!path) return fail(not_found);
     const HttpResponse response =
-        TRY(client.send({.method = "GET", .path = *path + "/messages" + limit_query(limit)}, stop));
+        TRY(user.send({.method = "GET", .path = *path + "/messages" + limit_query(limit)}, stop));
     if (response.status == 404) return refusal(response, not_found);
     if (!response.succeeded())
         return refusal(response, fmt::format("Failed to load conversation ({})", response.status));
     return TRY(read_reply_as<MessageList>(response, "Failed to parse messages: ")).messages;
 }
 
-Result<> backend_delete_conversation(BackendClient& client, const std::string& id, std::stop_token stop) {
+Result<> backend_delete_conversation(const UserSession& user, const std::string& id, std::stop_token stop) {
     constexpr const char* not_found = "That conversation could not be found - it may already be deleted.";
     const auto path = path_of(id);
     if (!path) return fail(not_found);
-    const HttpResponse response = TRY(client.send({.method = "DELETE", .path = *path}, stop));
+    const HttpResponse response = TRY(user.send({.method = "DELETE", .path = *path}, stop));
     if (response.status == 404) return refusal(response, not_found);
     if (!response.succeeded())
         return refusal(response, fmt::format("Failed to delete conversation ({})", response.status));
     return {};
 }
 
-Result<Json> backend_history_stats(BackendClient& client, std::stop_token stop) {
-    const HttpResponse response = TRY(client.send({.method = "GET", .path = "/api/history/stats"}, stop));
+Result<Json> backend_history_stats(const UserSession& user, std::stop_token stop) {
+    const HttpResponse response = TRY(user.send({.method = "GET", .path = "/api/history/stats"}, stop));
     if (!response.succeeded())
         return refusal(response, fmt::format("Failed to load stats ({})", response.status));
     const auto reply = parse_json(response.body);
@@ -83,17 +83,18 @@ Result<Json> backend_history_stats(BackendClient& client, std::stop_token stop) 
     return *stats;
 }
 
-Result<HistoryChanges> backend_history_changes(BackendClient& client, const std::optional<std::string>& since,
+Result<HistoryChanges> backend_history_changes(const UserSession& user,
+                                               const std::optional<std::string>& since,
                                                std::stop_token stop) {
     const std::string query = since ? "?since=" + form_encode(*since) : "";
     const HttpResponse response =
-        TRY(client.send({.method = "GET", .path = "/api/history/changes" + query, .limit = 10s}, stop));
+        TRY(user.send({.method = "GET", .path = "/api/history/changes" + query, .limit = 10s}, stop));
     if (!response.succeeded())
         return refusal(response, fmt::format("Failed to sync history ({})", response.status));
     return read_reply_as<HistoryChanges>(response, "Failed to parse history changes: ");
 }
 
-Result<std::string> backend_log_agent_run(BackendClient& client, const AgentLogRequest& run,
+Result<std::string> backend_log_agent_run(const UserSession& user, const AgentLogRequest& run,
                                           std::stop_token stop) {
     const Json body = {{"conversationId", run.conversation_id ? Json(*run.conversation_id) : Json()},
                        {"task", run.task},
@@ -101,11 +102,9 @@ Result<std::string> backend_log_agent_run(BackendClient& client, const AgentLogR
                        {"app", "desktop"},
                        {"kind", run.kind},
                        {"status", run.status}};
-    const HttpResponse response = TRY(client.send({.path = "/api/agent/log",
-                                                   .body = body,
-                                                   .user = run.user,
-                                                   .expired = "Session expired - please sign in again."},
-                                                  stop));
+    const HttpResponse response = TRY(user.send(
+        {.path = "/api/agent/log", .body = body, .expired = "Session expired - please sign in again."},
+        stop));
     if (!response.succeeded())
         return refusal(response, fmt::format("Failed to log agent run ({})", response.status));
     return TRY(read_reply_as<LogReply>(response, "Failed to parse log response: ")).conversation_id;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "backend/backend_client.h"
+#include "backend/user_session.h"
 
 #include <cstdint>
 #include <optional>
@@ -50,15 +50,15 @@ struct HistoryChanges {
 };
 
 Result<std::vector<HistoryConversation>>
-backend_conversations(BackendClient& client, std::optional<std::uint32_t> limit, std::stop_token stop);
-Result<std::vector<HistoryMessage>> backend_conversation_messages(BackendClient& client,
+backend_conversations(const UserSession& user, std::optional<std::uint32_t> limit, std::stop_token stop);
+Result<std::vector<HistoryMessage>> backend_conversation_messages(const UserSession& user,
                                                                   const std::string& id,
                                                                   std::optional<std::uint32_t> limit,
                                                                   std::stop_token stop);
-Result<> backend_delete_conversation(BackendClient& client, const std::string& id, std::stop_token stop);
-Result<Json> backend_history_stats(BackendClient& client, std::stop_token stop);
-Result<HistoryChanges> backend_history_changes(BackendClient& client, const std::optional<std::string>& since,
-                                               std::stop_token stop);
+Result<> backend_delete_conversation(const UserSession& user, const std::string& id, std::stop_token stop);
+Result<Json> backend_history_stats(const UserSession& user, std::stop_token stop);
+Result<HistoryChanges> backend_history_changes(const UserSession& user,
+                                               const std::optional<std::string>& since, std::stop_token stop);
 
 // A finished piece of work, for the user's history.
 struct AgentLogRequest {
@@ -66,10 +66,9 @@ struct AgentLogRequest {
     std::string task{}, result{};
     std::string kind = "act";    // or "handoff"
     std::string status = "done"; // or "cancelled" or "failed"
-    std::string user{};          // who had it done; empty: whoever is signed in
 };
 // The id of the conversation in which it was filed.
-Result<std::string> backend_log_agent_run(BackendClient& client, const AgentLogRequest& run,
+Result<std::string> backend_log_agent_run(const UserSession& user, const AgentLogRequest& run,
                                           std::stop_token stop);
 
 } // namespace zizo

@@ -37,7 +37,7 @@ AuthState Session::ensure_session(std::stop_token stop) {
 
 AuthState Session::verify_session(std::stop_token stop) {
     const auto token = client_.session_token();
-    const auto response = client_.send(
+    const auto response = client_.present_user().send(
         {.method = "GET", .path = "/api/auth/me", .expired = "Session expired - please sign in again."},
         stop);
     if (response && response->succeeded()) {
@@ -48,10 +48,8 @@ AuthState Session::verify_session(std::stop_token stop) {
 }
 
 Result<AuthState> Session::sign_in_with_token(const std::string& access_token, std::stop_token stop) {
-    const HttpResponse response = TRY(client_.send({.path = "/api/auth/google",
-                                                    .body = Json{{"accessToken", access_token}},
-                                                    .session = BackendRequest::Session::none},
-                                                   stop));
+    const HttpResponse response =
+        TRY(client_.send({.path = "/api/auth/google", .body = Json{{"accessToken", access_token}}}, stop));
     if (!response.succeeded()) {
         return refusal(response, fmt::format("Auth failed ({}): {}", response.status,
                                              backend_error_text(response.status, response.body)));
@@ -61,10 +59,8 @@ Result<AuthState> Session::sign_in_with_token(const std::string& access_token, s
 }
 
 Result<AuthState> Session::sign_in_with_handoff(const std::string& code, std::stop_token stop) {
-    const HttpResponse response = TRY(client_.send({.path = "/api/auth/handoff/redeem",
-                                                    .body = Json{{"code", code}},
-                                                    .session = BackendRequest::Session::none},
-                                                   stop));
+    const HttpResponse response =
+        TRY(client_.send({.path = "/api/auth/handoff/redeem", .body = Json{{"code", code}}}, stop));
     if (!response.succeeded()) {
         return refusal(response, fmt::format("Sign-in sync failed ({}): {}", response.status,
                                              backend_error_text(response.status, response.body)));
@@ -75,14 +71,11 @@ Result<AuthState> Session::sign_in_with_handoff(const std::string& code, std::st
 }
 
 void Session::sign_out(std::stop_token stop) {
-    if (const auto token = client_.session_token()) {
-        // Whatever comes of it: here the session is over.
-        (void)client_.send({.path = "/api/auth/signout", .limit = 5s}, stop);
-        client_.clear_session(*token);
-    } else {
-        client_.clear_session();
-    }
+    const UserSession left = client_.clear_session();
     tell_of_user(true);
+    // Whatever comes of it: here the session is over.
+    (void)left.send({.path = "/api/auth/signout", .limit = 5s}, stop);
+    client_.forget_token(left);
 }
 
 AuthState accept_session(BackendClient& client, const AuthResponse& reply) {
@@ -91,8 +84,8 @@ AuthState accept_session(BackendClient& client, const AuthResponse& reply) {
     return {granted, reply.user};
 }
 
-Result<std::string> backend_create_handoff(BackendClient& client, std::stop_token stop) {
-    const HttpResponse response = TRY(client.send({.path = "/api/auth/handoff"}, stop));
+Result<std::string> backend_create_handoff(const UserSession& user, std::stop_token stop) {
+    const HttpResponse response = TRY(user.send({.path = "/api/auth/handoff"}, stop));
     if (!response.succeeded())
         return refusal(response, fmt::format("Couldn't share the sign-in ({})", response.status));
     const auto code = text_member(TRY(read_reply(response, "")), "code");
@@ -101,8 +94,7 @@ Result<std::string> backend_create_handoff(BackendClient& client, std::stop_toke
 }
 
 Result<std::string> backend_health(BackendClient& client, std::stop_token stop) {
-    const HttpResponse response = TRY(client.send(
-        {.method = "GET", .path = "/api/health", .session = BackendRequest::Session::none}, stop));
+    const HttpResponse response = TRY(client.send({.method = "GET", .path = "/api/health"}, stop));
     if (!response.succeeded()) {
         return refusal(response, fmt::format("Backend responded with HTTP {} - is {} the right URL?",
                                              response.status, client.base_url()));

@@ -72,7 +72,7 @@ private:
 AuthState accept_session(BackendClient& client, const AuthResponse& reply);
 
 // A one-time code with which another program of the user's signs in to his account.
-Result<std::string> backend_create_handoff(BackendClient& client, std::stop_token stop);
+Result<std::string> backend_create_handoff(const UserSession& user, std::stop_token stop);
 
 // The base address, when a backend answers there.
 Result<std::string> backend_health(BackendClient& client, std::stop_token stop);

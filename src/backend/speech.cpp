@@ -8,10 +8,10 @@
 
 namespace zizo {
 
-Result<std::optional<std::string>> backend_transcribe(BackendClient& client, std::string_view wav,
+Result<std::optional<std::string>> backend_transcribe(const UserSession& user, std::string_view wav,
                                                       const std::string& prompt, std::stop_token stop) {
     const Json body = {{"audio", base64_encode(wav)}, {"mimeType", "audio/wav"}, {"prompt", prompt}};
-    const HttpResponse response = TRY(client.send({.path = "/api/meeting/transcribe", .body = body}, stop));
+    const HttpResponse response = TRY(user.send({.path = "/api/meeting/transcribe", .body = body}, stop));
     if (response.status == 404 || response.status == 503) return std::nullopt;
     if (response.status == 501) return refusal(response, backend_error_text(response.status, response.body));
     if (!response.succeeded()) {
@@ -22,9 +22,9 @@ Result<std::optional<std::string>> backend_transcribe(BackendClient& client, std
     return std::string(trim(text_member(reply, "text").value_or("")));
 }
 
-Result<std::optional<SttToken>> backend_stt_token(BackendClient& client, std::stop_token stop) {
+Result<std::optional<SttToken>> backend_stt_token(const UserSession& user, std::stop_token stop) {
     const HttpResponse response =
-        TRY(client.send({.path = "/api/meeting/stt-token", .body = Json::object()}, stop));
+        TRY(user.send({.path = "/api/meeting/stt-token", .body = Json::object()}, stop));
     if (response.status == 404 || response.status == 503) return std::nullopt;
     if (response.status == 501) return refusal(response, backend_error_text(response.status, response.body));
     if (!response.succeeded()) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "backend/backend_client.h"
+#include "backend/user_session.h"
 
 #include <optional>
 #include <stop_token>
@@ -12,13 +12,13 @@
 namespace zizo {
 
 // A WAV clip; `prompt` names words to expect.
-Result<std::optional<std::string>> backend_transcribe(BackendClient& client, std::string_view wav,
+Result<std::optional<std::string>> backend_transcribe(const UserSession& user, std::string_view wav,
                                                       const std::string& prompt, std::stop_token stop);
 
 struct SttToken {
     std::string token;
     std::string provider = "deepgram", model = "nova-3";
 };
-Result<std::optional<SttToken>> backend_stt_token(BackendClient& client, std::stop_token stop);
+Result<std::optional<SttToken>> backend_stt_token(const UserSession& user, std::stop_token stop);
 
 } // namespace zizo

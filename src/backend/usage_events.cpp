@@ -43,10 +43,11 @@ void UsageEvents::analytics_queue_event(const std::string& name, const Json& par
     if (waiting_.size() > most_waiting) waiting_.pop_front();
     if (session_start_ == 0 || now - last_event_ > quiet_between_sessions) session_start_ = now;
     last_event_ = now;
-    if (!std::exchange(flush_is_due_, true)) workers_.run([this](std::stop_token stop) { flush(stop); });
+    if (!std::exchange(flush_is_due_, true))
+        workers_.run([this, user = client_.present_user()](std::stop_token stop) { flush(user, stop); });
 }
 
-void UsageEvents::flush(std::stop_token stop) {
+void UsageEvents::flush(const UserSession& user, std::stop_token stop) {
     const bool in_time = clock_.sleep(4s, stop);
     std::unique_lock held(lock_);
     flush_is_due_ = false;
@@ -62,11 +63,9 @@ void UsageEvents::flush(std::stop_token stop) {
         const Json batch = {{"app", "desktop"},           {"appVersion", version_},
                             {"clientId", client_id()},    {"events", std::move(events)},
                             {"platform", "linux-x86_64"}, {"sessionId", session_id}};
-        (void)client_.send({.path = "/api/analytics/collect",
-                            .body = batch,
-                            .limit = 5s,
-                            .session = BackendRequest::Session::when_held},
-                           stop);
+        const BackendRequest request{.path = "/api/analytics/collect", .body = batch, .limit = 5s};
+        const bool is_his = user.is_signed_in() && !user.has_left();
+        (void)(is_his ? user.send(request, stop) : client_.send(request, stop));
         held.lock();
     }
 }

@@ -34,7 +34,7 @@ public:
     }
 
 private:
-    void flush(std::stop_token stop);
+    void flush(const UserSession& user, std::stop_token stop);
     std::string client_id();
 
     BackendClient& client_;

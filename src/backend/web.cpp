@@ -7,18 +7,18 @@
 
 namespace zizo {
 
-Result<Json> backend_search(BackendClient& client, const std::string& query, std::stop_token stop,
+Result<Json> backend_search(const UserSession& user, const std::string& query, std::stop_token stop,
                             Milliseconds limit) {
     const HttpResponse response =
-        TRY(client.send({.path = "/api/agent/search", .body = Json{{"query", query}}, .limit = limit}, stop));
+        TRY(user.send({.path = "/api/agent/search", .body = Json{{"query", query}}, .limit = limit}, stop));
     if (!response.succeeded()) return refusal(response, fmt::format("Search failed ({})", response.status));
     return read_reply(response, "Failed to parse search: ");
 }
 
-Result<FetchedPage> backend_fetch_page(BackendClient& client, const std::string& url,
+Result<FetchedPage> backend_fetch_page(const UserSession& user, const std::string& url,
                                        std::uint32_t most_characters, std::stop_token stop) {
     const Json body = {{"url", url}, {"maxChars", most_characters}};
-    const HttpResponse response = TRY(client.send({.path = "/api/agent/fetch", .body = body}, stop));
+    const HttpResponse response = TRY(user.send({.path = "/api/agent/fetch", .body = body}, stop));
     if (!response.succeeded()) return refusal(response, fmt::format("Fetch failed ({})", response.status));
     const Json reply = TRY(read_reply(response, "Failed to parse fetch: "));
     const std::string text = text_member(reply, "text").value_or("");
@@ -26,13 +26,13 @@ Result<FetchedPage> backend_fetch_page(BackendClient& client, const std::string&
     return FetchedPage{text_member(reply, "title").value_or(""), text};
 }
 
-Result<std::string> backend_watch_video(BackendClient& client, const VideoQuestion& question,
+Result<std::string> backend_watch_video(const UserSession& user, const VideoQuestion& question,
                                         std::stop_token stop) {
     Json body = {{"url", question.url}, {"mode", question.mode}, {"question", question.question}};
     if (question.start_seconds) body["startSec"] = *question.start_seconds;
     if (question.end_seconds) body["endSec"] = *question.end_seconds;
     const HttpResponse response =
-        TRY(client.send({.path = "/api/agent/video", .body = std::move(body), .limit = 170s}, stop));
+        TRY(user.send({.path = "/api/agent/video", .body = std::move(body), .limit = 170s}, stop));
     const Json reply = TRY(read_reply(response, "Failed to parse video reply: "));
     if (!response.succeeded())
         return refusal(

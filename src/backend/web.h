@@ -1,6 +1,6 @@
 #pragma once
 
-#include "backend/backend_client.h"
+#include "backend/user_session.h"
 
 #include <cstdint>
 #include <optional>
@@ -11,14 +11,14 @@
 namespace zizo {
 
 // An object whose `results` have a title, a url and a snippet.
-Result<Json> backend_search(BackendClient& client, const std::string& query, std::stop_token stop,
+Result<Json> backend_search(const UserSession& user, const std::string& query, std::stop_token stop,
                             Milliseconds limit = 65s);
 
 struct FetchedPage {
     std::string title; // may be empty
     std::string text;
 };
-Result<FetchedPage> backend_fetch_page(BackendClient& client, const std::string& url,
+Result<FetchedPage> backend_fetch_page(const UserSession& user, const std::string& url,
                                        std::uint32_t most_characters, std::stop_token stop);
 
 struct VideoQuestion {
@@ -27,7 +27,7 @@ struct VideoQuestion {
     std::string question{};
     std::optional<double> start_seconds{}, end_seconds{};
 };
-Result<std::string> backend_watch_video(BackendClient& client, const VideoQuestion& question,
+Result<std::string> backend_watch_video(const UserSession& user, const VideoQuestion& question,
                                         std::stop_token stop);
 
 } // namespace zizo

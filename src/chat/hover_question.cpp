@@ -25,7 +25,7 @@ std::string prompt_of(const HoverQuestion& asked, const std::optional<FolderCont
 
 } // namespace
 
-Result<ChatReply> ask_about_hover(BackendClient& client, ScreenContext& screen, OpenConversation& open,
+Result<ChatReply> ask_about_hover(ScreenContext& screen, OpenConversation& open,
                                   const OpenConversation::Turn& turn, const HoverQuestion& asked,
                                   std::stop_token stop) {
     std::optional<std::string> image = asked.image_data_url;
@@ -36,7 +36,7 @@ Result<ChatReply> ask_about_hover(BackendClient& client, ScreenContext& screen, 
         image = std::move(picture).value_or(std::nullopt);
     }
     const auto folder = screen.folder_in_sight(asked.window, asked.point, stop);
-    const ChatResponse reply = TRY(backend_chat(client,
+    const ChatResponse reply = TRY(backend_chat(turn.user,
                                                 {.user_text = prompt_of(asked, folder),
                                                  .model = chat_model_name(),
                                                  .image_data_url = std::move(image),

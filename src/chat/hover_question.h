@@ -20,7 +20,7 @@ struct HoverQuestion {
 };
 
 // One turn with the backend's model. Whoever has gone to another conversation meanwhile stays there.
-Result<ChatReply> ask_about_hover(BackendClient& client, ScreenContext& screen, OpenConversation& open,
+Result<ChatReply> ask_about_hover(ScreenContext& screen, OpenConversation& open,
                                   const OpenConversation::Turn& turn, const HoverQuestion& asked,
                                   std::stop_token stop = {});
 

@@ -24,7 +24,7 @@ std::string truncate_with_note(std::string_view text) {
 }
 
 Result<PageText> read_page(const MentionSources& sources, const std::string& url, std::stop_token stop) {
-    const auto fetched = backend_fetch_page(sources.backend, url, most_characters, stop);
+    const auto fetched = backend_fetch_page(sources.user, url, most_characters, stop);
     if (fetched) return PageText{fetched->title, fetched->text};
     auto page = fetch_page_text(sources.http, url, std::move(stop));
     if (!page) page.error().sentence.insert(0, fetched.error().sentence + " / ");

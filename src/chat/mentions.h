@@ -1,6 +1,6 @@
 #pragma once
 
-#include "backend/backend_client.h"
+#include "backend/user_session.h"
 #include "desktop/screen_context.h"
 #include "net/http_client.h"
 #include "platform/clipboard.h"
@@ -32,7 +32,7 @@ struct MentionResult {
 };
 
 struct MentionSources {
-    BackendClient& backend;
+    UserSession user;
     HttpClient& http;
     Clipboard& clipboard;
     ScreenCapture& capture;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "backend/user_session.h"
+
 #include <mutex>
 #include <optional>
 #include <string>
@@ -25,38 +27,30 @@ public:
         if (id_ == id) id_.reset();
     }
 
-    // Another's begins anew.
-    void belongs_to(const std::string& user) {
-        const std::lock_guard held(lock_);
-        if (!user_.empty() && user_ != user) id_.reset();
-        user_ = user;
-    }
-
     // What a turn continues, and for whom, taken when he sends it: answers may take minutes.
     struct Turn {
+        UserSession user;
         std::optional<std::string> conversation{};
-        std::string user{}; // his id; empty: it is not known
     };
-    Turn begin_turn() const {
+    Turn begin_turn(UserSession user) const {
         const std::lock_guard held(lock_);
-        return {id_, user_};
+        return {std::move(user), id_};
     }
     // It was filed there. The next turn continues it, unless the user has gone to another
     // conversation, or another user has come.
     void end_turn(const Turn& turn, const std::string& filed_in) {
         const std::lock_guard held(lock_);
-        if (id_ == turn.conversation && user_ == turn.user) id_ = filed_in;
+        if (id_ == turn.conversation && !turn.user.has_left()) id_ = filed_in;
     }
     // The user himself goes there with the answer, wherever he has been meanwhile.
     void go_on_in(const Turn& turn, const std::string& filed_in) {
         const std::lock_guard held(lock_);
-        if (user_ == turn.user) id_ = filed_in;
+        if (!turn.user.has_left()) id_ = filed_in;
     }
 
 private:
     mutable std::mutex lock_;
     std::optional<std::string> id_;
-    std::string user_;
 };
 
 } // namespace zizo

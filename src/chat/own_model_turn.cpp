@@ -7,11 +7,10 @@ namespace zizo {
 
 namespace {
 
-std::vector<ChatMsg> said_before(BackendClient& client, const OpenConversation::Turn& turn,
-                                 std::stop_token stop) {
+std::vector<ChatMsg> said_before(const OpenConversation::Turn& turn, std::stop_token stop) {
     std::vector<ChatMsg> said;
     if (!turn.conversation) return said;
-    if (const auto saved = backend_conversation_messages(client, *turn.conversation, 20, std::move(stop)))
+    if (const auto saved = backend_conversation_messages(turn.user, *turn.conversation, 20, std::move(stop)))
         for (const HistoryMessage& message : *saved)
             said.push_back({message.role, without_file_contents(message.content)});
     return said;
@@ -30,10 +29,10 @@ std::string as_text(const ChatMessage& message) {
 
 } // namespace
 
-Result<ChatReply> send_chat_to_own_model(OwnModel& model, Events& events, BackendClient& client,
-                                         OpenConversation& open, const OpenConversation::Turn& turn,
-                                         const ChatMessage& message, std::stop_token stop) {
-    std::vector<ChatMsg> conversation = said_before(client, turn, stop);
+Result<ChatReply> send_chat_to_own_model(OwnModel& model, Events& events, OpenConversation& open,
+                                         const OpenConversation::Turn& turn, const ChatMessage& message,
+                                         std::stop_token stop) {
+    std::vector<ChatMsg> conversation = said_before(turn, stop);
     conversation.push_back({"user", as_text(message)});
 
     const auto tell = [&](std::string line) {
@@ -44,9 +43,7 @@ Result<ChatReply> send_chat_to_own_model(OwnModel& model, Events& events, Backen
     const std::string answer = strip_think_tags(TRY(model.ask(config, std::move(request), stop)).text);
 
     const auto filed_in = backend_log_agent_run(
-        client,
-        {.conversation_id = turn.conversation, .task = message.text, .result = answer, .user = turn.user},
-        stop);
+        turn.user, {.conversation_id = turn.conversation, .task = message.text, .result = answer}, stop);
     if (!filed_in) return ChatReply{answer, turn.conversation};
     open.go_on_in(turn, *filed_in);
     return ChatReply{answer, *filed_in};

@@ -4,9 +4,9 @@
 
 namespace zizo {
 
-Result<ChatReply> send_chat(BackendClient& client, OpenConversation& open, const OpenConversation::Turn& turn,
+Result<ChatReply> send_chat(OpenConversation& open, const OpenConversation::Turn& turn,
                             const ChatMessage& message, std::stop_token stop) {
-    const ChatResponse reply = TRY(backend_chat(client,
+    const ChatResponse reply = TRY(backend_chat(turn.user,
                                                 {.user_text = message.text,
                                                  .model = chat_model_name(),
                                                  .image_data_url = message.image_data_url,
@@ -17,22 +17,19 @@ Result<ChatReply> send_chat(BackendClient& client, OpenConversation& open, const
     return ChatReply{reply.text.value_or(""), reply.conversation_id};
 }
 
-void file_agent_run(BackendClient& client, const AgentLogRequest& run, const TellPlace& tell,
-                    std::stop_token stop) {
-    auto conversation = backend_log_agent_run(client, run, stop);
+void file_agent_run(BackendClient& client, const UserSession& user, const AgentLogRequest& run,
+                    const TellPlace& tell, std::stop_token stop) {
+    const auto conversation = backend_log_agent_run(user, run, stop);
     if (tell) tell(conversation ? std::optional(*conversation) : std::nullopt);
-    while (!conversation) {
-        const auto user = client.current_user();
-        const bool has_left = !run.user.empty() && (!user || user->id != run.user);
-        if (!has_left || !client.wait_for_user(run.user, stop)) return;
-        conversation = backend_log_agent_run(client, run, stop);
-    }
+    if (conversation || user.is_signed_in()) return;
+    if (const auto back = client.wait_for_user(user.user_id(), stop))
+        (void)backend_log_agent_run(*back, run, stop);
 }
 
-void log_act_run_task(BackendClient& client, Workers& workers, AgentLogRequest run, TellPlace tell) {
-    workers.run([&client, run = std::move(run), tell = std::move(tell)](std::stop_token stop) {
-        file_agent_run(client, run, tell, std::move(stop));
-    });
+void log_act_run_task(BackendClient& client, Workers& workers, UserSession user, AgentLogRequest run,
+                      TellPlace tell) {
+    workers.run([&client, user = std::move(user), run = std::move(run), tell = std::move(tell)](
+                    std::stop_token stop) { file_agent_run(client, user, run, tell, std::move(stop)); });
 }
 
 } // namespace zizo

@@ -11,7 +11,7 @@ void AuthSync::auth_sync_spawn_offer(ConnectionId browser) {
 
 void AuthSync::auth_sync_offer(ConnectionId browser, std::stop_token stop) {
     if (!connections_.bridge_conn_linked(browser) || !services_.backend.has_account()) return;
-    const auto code = backend_create_handoff(services_.backend, std::move(stop));
+    const auto code = backend_create_handoff(services_.backend.present_user(), std::move(stop));
     if (!code) return log("auth-sync", "couldn't create handoff: " + code.error().sentence);
     const std::string email = services_.backend.current_user().value_or(AuthUser()).email.value_or("");
     connections_.bridge_send(browser, "auth_offer", {{"code", *code}, {"email", email}});

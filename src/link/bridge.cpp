@@ -114,7 +114,8 @@ void Bridge::bridge_link_verify(ConnectionId from, std::int64_t exp, const std::
     const std::string challenge = connections.challenge(from);
     if (challenge.empty()) return; // it has left
     const Result<bool> verified =
-        proof.empty() ? fail("no proof") : backend_link_verify(services.backend, challenge, exp, proof, stop);
+        proof.empty() ? fail("no proof")
+                      : backend_link_verify(services.backend.present_user(), challenge, exp, proof, stop);
     const std::string_view reason = verified                         ? (*verified ? "" : "different_account")
                                     : services.backend.has_account() ? "unverified"
                                                                      : "desktop_signed_out";

@@ -68,7 +68,8 @@ void Handoffs::link_desktop_task(ConnectionId from, const Json& frame) {
     if (handoff) { // it is asked for once more
         handoff->giver = from;
     } else {
-        handoff = &handoffs_.emplace_back(Handoff{free_id(*id), *id, *task, std::move(prompt), from});
+        handoff = &handoffs_.emplace_back(
+            Handoff{free_id(*id), *id, *task, std::move(prompt), services_.backend.present_user(), from});
         tasks_.link_task_create(handoff->id, LinkDirection::from_browser, *task);
     }
     tell_browser(*handoff, "desktop_accepted");
@@ -148,9 +149,11 @@ void Handoffs::give_up(const Wanted& wanted) {
 
 void Handoffs::run(const Handoff& handoff, std::shared_ptr<ActiveRun> registration, std::stop_token stop) {
     const auto outcome =
-        judged(handoff.id, services_.run_task({run_of(handoff.id), handoff.prompt, std::move(registration)},
-                                              std::move(stop)));
-    log_act_run_task(services_.backend, services_.workers, history_entry(handoff.task, outcome));
+        judged(handoff.id,
+               services_.run_task({run_of(handoff.id), handoff.user, handoff.prompt, std::move(registration)},
+                                  std::move(stop)));
+    log_act_run_task(services_.backend, services_.workers, handoff.user,
+                     history_entry(handoff.task, outcome));
     const std::lock_guard held(lock_);
     link_desktop_result(handoff.id, outcome);
     move_up();

@@ -36,6 +36,7 @@ private:
         std::string id;       // as we call it: two browsers may number their tasks alike
         std::string their_id; // as the browser that gave it does
         std::string task, prompt;
+        UserSession user; // who was at the program when it came
         ConnectionId giver = 0;
         bool runs = false;
         bool fell_short = false; // by the run's own verdict

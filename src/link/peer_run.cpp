@@ -25,6 +25,7 @@ Result<std::string> run_peer_task(const RunServices& services, PeerTask task, Po
                                   std::stop_token stop) {
     RunEnd end = run_to_an_end(services,
                                {.source = task.source,
+                                .user = std::move(task.user),
                                 .task = std::move(task.prompt),
                                 .point = pointer,
                                 .registration = std::move(task.registration)},

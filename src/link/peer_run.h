@@ -1,6 +1,7 @@
 #pragma once
 
 #include "agent/state/registries.h"
+#include "backend/user_session.h"
 #include "base/result.h"
 #include "platform/geometry.h"
 
@@ -17,6 +18,7 @@ struct RunServices; // agent/run/run_services.h
 // What the browser or another agent asks of the desktop's agent.
 struct PeerTask {
     std::string source; // the run's id
+    UserSession user;   // who was at the program when it was asked for
     std::string prompt;
     std::shared_ptr<ActiveRun> registration{}; // made beforehand, so that no stop comes too early
 };

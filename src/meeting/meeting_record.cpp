@@ -17,9 +17,10 @@ bool is_meeting_mode(std::string_view mode) {
     return mode == "meeting" || mode == "interview" || mode == "practice";
 }
 
-MeetingRecord::MeetingRecord(Surroundings& around, std::string id, const Json& saved)
-    : around_(around), id_(std::move(id)), mode_(text_member(saved, "mode").value_or("")),
-      started_ms_(integer_member(saved, "started_ms")), cards_(list_member(saved, "cards")) {
+MeetingRecord::MeetingRecord(Surroundings& around, UserSession user, std::string id, const Json& saved)
+    : user(std::move(user)), around_(around), id_(std::move(id)),
+      mode_(text_member(saved, "mode").value_or("")), started_ms_(integer_member(saved, "started_ms")),
+      cards_(list_member(saved, "cards")) {
     if (!is_meeting_mode(mode_)) mode_ = "meeting";
     if (auto lines = from_json_value<std::vector<TranscriptEntry>>(list_member(saved, "transcript")))
         entries_ = std::move(*lines);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "backend/user_session.h"
 #include "base/workers.h"
 #include "meeting/saved_sessions.h"
 #include "meeting/transcript.h"
@@ -25,8 +26,10 @@ public:
         std::function<void(std::string warning)> warn;
         std::atomic<std::uint64_t> next_entry_id = 1;
     };
-    explicit MeetingRecord(Surroundings& around) : around_(around) {}
-    MeetingRecord(Surroundings& around, std::string id, const Json& saved);
+    MeetingRecord(Surroundings& around, UserSession user) : user(std::move(user)), around_(around) {}
+    MeetingRecord(Surroundings& around, UserSession user, std::string id, const Json& saved);
+
+    const UserSession user; // whose call it is
 
     void begin(std::string mode);
     void end();

@@ -34,10 +34,10 @@ struct Meetings::Opened {
 
 Meetings::Meetings(MeetingServices services)
     : services_(std::move(services)), files_(services_.data_folder),
-      speech_(services_.http, services_.backend, services_.groq_url, services_.clock),
+      speech_(services_.http, services_.groq_url, services_.clock),
       around_records_{services_.events, services_.workers, files_, services_.clock,
                       [this](std::string warning) { emit_status_warning(std::move(warning)); }},
-      record_(std::make_shared<MeetingRecord>(around_records_)) {}
+      record_(std::make_shared<MeetingRecord>(around_records_, services_.backend.present_user())) {}
 
 Meetings::~Meetings() = default;
 
@@ -63,7 +63,7 @@ Result<MeetingStatus> Meetings::meeting_start_session(MeetingStart start, std::s
 
     if (!resumes) {
         record->save();
-        record = std::make_shared<MeetingRecord>(around_records_);
+        record = std::make_shared<MeetingRecord>(around_records_, services_.backend.present_user());
         show(record, Json::array());
     }
     record->begin(start.mode);
@@ -145,7 +145,9 @@ Result<Json> Meetings::meeting_restore(const std::string& id) {
 
     last->save(); // first: it may be the one that is asked for
     Json saved = TRY(files_.read_session_file(id));
-    show(last->is_saved_as(id) ? last : std::make_shared<MeetingRecord>(around_records_, id, saved),
+    show(last->is_saved_as(id)
+             ? last
+             : std::make_shared<MeetingRecord>(around_records_, services_.backend.present_user(), id, saved),
          list_member(saved, "cards"));
     return Json{{"status", to_json_value(emit_status_warning(std::nullopt))}, {"session", std::move(saved)}};
 }

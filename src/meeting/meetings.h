@@ -48,7 +48,9 @@ public:
     Result<Json> meeting_restore(const std::string& id);
     void flush(std::stop_token stop); // what was said until now gets some seconds to reach the transcript
 
-    std::optional<std::string> what_is_missing(std::stop_token stop) { return speech_.what_is_missing(stop); }
+    std::optional<std::string> what_is_missing(std::stop_token stop) {
+        return speech_.what_is_missing(services_.backend.present_user(), stop);
+    }
 
     SavedSessions& saved() { return files_; }
     Result<> session_delete(const std::string& id);

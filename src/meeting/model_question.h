@@ -1,6 +1,6 @@
 #pragma once
 
-#include "backend/backend_client.h"
+#include "backend/user_session.h"
 
 namespace zizo {
 
@@ -15,7 +15,7 @@ struct ModelQuestion {
 };
 
 // The answer without the model's thoughts, trimmed.
-Result<std::string> ask_in_one_step(BackendClient& backend, const ModelQuestion& question,
+Result<std::string> ask_in_one_step(const UserSession& user, const ModelQuestion& question,
                                     std::stop_token stop);
 
 } // namespace zizo

@@ -108,8 +108,7 @@ std::optional<ClipQueue::Cut> RunningSession::cut_after(Milliseconds elapsed) {
 }
 
 void RunningSession::stream_live(const std::stop_token& call_ends) {
-    if (speech_.needs_backend() && !services_.backend.is_signed_in())
-        tell_status_(std::string(needs_sign_in));
+    if (speech_.needs_backend() && !record_->user.is_signed_in()) tell_status_(std::string(needs_sign_in));
     const auto set_streaming = [this](bool streaming) {
         live_stream_active_ = streaming;
         tell_status_(std::nullopt);
@@ -118,8 +117,7 @@ void RunningSession::stream_live(const std::stop_token& call_ends) {
         if (!lacks_service(failure) || speech_.needs_backend()) tell_status_(failure.sentence);
     };
     const auto glossary = [this] { return build_glossary(services_.profile.load_meeting_profile()); };
-    live_stream_task({services_.backend, services_.live_transcription_url, channels_, *record_, glossary,
-                      set_streaming, warn},
+    live_stream_task({services_.live_transcription_url, channels_, *record_, glossary, set_streaming, warn},
                      call_ends, give_up_.get_token());
     const std::lock_guard held(lock_);
     stream_is_over_ = true;

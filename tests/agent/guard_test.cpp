@@ -6,6 +6,7 @@
 #include "support/eventually.h"
 #include "support/pretended_desktop.h"
 #include "support/recorded_shell.h"
+#include "support/scripted_backend.h"
 #include "support/test_home.h"
 
 #include <gmock/gmock.h>
@@ -38,6 +39,7 @@ protected:
     }
     std::string refusal(const std::function<GuardVerdict(const ToolCallContext&)>& judge) {
         const ToolCallContext context{.run_id = run_id,
+                                      .user = user,
                                       .stop = stop.get_token(),
                                       .desktop = desktop,
                                       .consent = consent,
@@ -66,6 +68,7 @@ protected:
         return ids;
     }
 
+    const UserSession user = nobody();
     TestHome home;
     RecordedEvents events;
     std::unique_ptr<GuardSettings> settings = std::make_unique<GuardSettings>(home / ".config" / "vedid-av");
@@ -387,7 +390,7 @@ TEST_F(AgentGuard, JudgesWhatIsTypedIntoAJob) {
 }
 
 TEST_F(AgentGuard, JudgesWhatIsTypedIntoATerminal) {
-    const ToolCallContext context{run_id, stop.get_token(), desktop, consent};
+    const ToolCallContext context{run_id, user, stop.get_token(), desktop, consent};
     set({.deny = {"~/secrets/*", "type_text:*git push*"}});
     for (const char* text :
          {"cat secrets/key.env\n", "git  push", "rm -rf .", "rm .config/vedid-av/guard.json"})
@@ -499,7 +502,7 @@ TEST_F(AgentGuard, ShowsWhatBecomesOfAFile) {
 
 TEST_F(AgentGuard, StopsWithTheRun) {
     set({.mode = "approve", .pre_tool = {{.tool = "wait", .command = "sleep 60"}}});
-    const ToolCallContext context{run_id, stop.get_token(), desktop, consent};
+    const ToolCallContext context{run_id, user, stop.get_token(), desktop, consent};
     std::vector<std::future<GuardVerdict>> waiting;
     for (const char* tool : {"write_file", "delete_file", "wait"})
         waiting.push_back(std::async(std::launch::async, [&, tool] {

@@ -40,8 +40,9 @@ protected:
 
     void start(std::string task = "/live tidy up") {
         reply = std::async(std::launch::async, [this, task] {
-            return agent_run_live(services, open, {}, {.source = "main:1", .task = task}, *live_task_in(task),
-                                  {});
+            return agent_run_live(services, open, {agent.backend.user()},
+                                  {.source = "main:1", .user = agent.backend.user(), .task = task},
+                                  *live_task_in(task), {});
         });
     }
     LiveLine begun(std::string task = "/live tidy up") {

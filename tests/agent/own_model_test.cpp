@@ -129,8 +129,8 @@ TEST_F(OnTheOwnModel, AChatKnowsWhatWasSaidAndIsFiled) {
     agent.backend.on("GET /api/history/conversations/c1/messages",
                      R"({"messages":[{"id":"1","role":"user","content":"I like blue.","created_at":""}]})");
     OpenConversation open;
-    const ChatReply reply = send_chat_to_own_model(own.model, agent.events, agent.backend.client, open,
-                                                   {"c1"}, {"Which?", "data:"}, {})
+    const ChatReply reply = send_chat_to_own_model(own.model, agent.events, open,
+                                                   {agent.backend.user(), "c1"}, {"Which?", "data:"}, {})
                                 .value();
     EXPECT_EQ(reply.text, "Blue.");
     EXPECT_EQ(reply.conversation_id, "c1") << "also when the backend does not take it";

@@ -220,6 +220,7 @@ TEST_F(AnAgentsRun, TellsTheModelWhatIsKnownBeforeItsTask) {
     model.says("It is about shops.");
     run_agent_task(agent.services,
                    {.source = "main:1",
+                    .user = agent.backend.user(),
                     .task = task,
                     .conversation_id = "c7",
                     .image_data_url = "data:image/png;base64,AAAA"},
@@ -253,7 +254,10 @@ TEST_F(AnAgentsRun, KnowsTheQuestionsOfTheChatBeforeAndTheirFiles) {
         write_json(
             {{"messages", {{{"id", "1"}, {"role", "user"}, {"content", asked}, {"created_at", ""}}}}}));
     model.says("It says so in the book.");
-    run_agent_task(agent.services, {.source = "main:1", .task = "Look it up", .conversation_id = "c7"}, {});
+    run_agent_task(
+        agent.services,
+        {.source = "main:1", .user = agent.backend.user(), .task = "Look it up", .conversation_id = "c7"},
+        {});
     EXPECT_THAT(first_turn(), HasSubstr("\nuser: Who wrote it? [attached: /home/ann/book.pdf]\n"));
 }
 
@@ -476,8 +480,8 @@ TEST_F(AnAgentsRun, AnswersBeforeASlowHistoryHasNamedItsConversation) {
     });
     model.says("Hello.");
     OpenConversation open;
-    const auto reply =
-        agent_run(agent.services, open, open.begin_turn(), {.source = "main:1", .task = "Hello"}, {});
+    const auto reply = agent_run(agent.services, open, open.begin_turn(agent.backend.user()),
+                                 {.source = "main:1", .user = agent.backend.user(), .task = "Hello"}, {});
     EXPECT_EQ(reply->text, "Hello.");
     ASSERT_TRUE(reply->filing);
     goes_on = true;
@@ -666,8 +670,9 @@ TEST_F(AnAgentsRun, IsFiledInTheUsersHistory) {
     agent.backend.on("POST /api/agent/log", R"({"conversationId":"c7"})");
     model.says("It is sunny.").fails(400, R"({"error":"no"})");
     OpenConversation open;
-    const AgentRunRequest request{.source = "main:1", .task = " /goal  Know the weather "};
-    const auto reply = agent_run(agent.services, open, open.begin_turn(), request, {});
+    const AgentRunRequest request{
+        .source = "main:1", .user = agent.backend.user(), .task = " /goal  Know the weather "};
+    const auto reply = agent_run(agent.services, open, open.begin_turn(agent.backend.user()), request, {});
     ASSERT_TRUE(reply);
     EXPECT_EQ(reply->text, "It is sunny.");
     EXPECT_EQ(reply->conversation_id, "c7");
@@ -675,16 +680,19 @@ TEST_F(AnAgentsRun, IsFiledInTheUsersHistory) {
     EXPECT_THAT(write_json(model.requests()[0]),
                 HasSubstr("[GOAL MODE] Know the weather\\n\\nGOAL MODE: this is"));
 
-    const auto refusal = agent_run(agent.services, open, open.begin_turn(), request, {});
+    const auto refusal = agent_run(agent.services, open, open.begin_turn(agent.backend.user()), request, {});
     EXPECT_EQ(refusal.error().sentence, "Agent step failed (400): no");
     EXPECT_THAT(agent.feed(), Contains("error Agent step failed (400): no"));
     EXPECT_TRUE(
         eventually([&] { return agent.backend.last_request().body.contains(R"("status":"failed")"); }));
     model.calls("run_command", {{"command", "true"}}).fails(400);
-    ASSERT_TRUE(agent_run(agent.services, open, open.begin_turn(), request, {}));
+    ASSERT_TRUE(agent_run(agent.services, open, open.begin_turn(agent.backend.user()), request, {}));
     EXPECT_THAT(agent.backend.last_request().body,
                 AllOf(HasSubstr("I stopped before finishing"), Not(HasSubstr(R"("status":"done")"))));
-    EXPECT_EQ(agent_run(agent.services, open, {}, {.source = "main:1", .task = " "}, {}).error().sentence,
+    EXPECT_EQ(agent_run(agent.services, open, {agent.backend.user()},
+                        {.source = "main:1", .user = agent.backend.user(), .task = " "}, {})
+                  .error()
+                  .sentence,
               "Empty task.");
 }
 
@@ -730,7 +738,11 @@ TEST_F(AnAgentsRun, WorksInTheWindowThatItsUserCameFrom) {
         return tool_ok("typed");
     });
     model.calls("type_text", {{"text", "a"}}).says("It stands there.");
-    run_agent_task(agent.services, {.source = "main:1", .task = "Go on with this letter", .target_window = 7},
+    run_agent_task(agent.services,
+                   {.source = "main:1",
+                    .user = agent.backend.user(),
+                    .task = "Go on with this letter",
+                    .target_window = 7},
                    {});
     EXPECT_EQ(agent.windows.foreground(), 7u);
     EXPECT_THAT(first_turn(), AllOf(HasSubstr("Dear Ann"), Not(HasSubstr("Film"))));
@@ -750,7 +762,11 @@ TEST_F(AnAgentsRun, LeavesAloneWhatAnotherHasOpenedWhileItLooked) {
         return tool_ok("typed");
     });
     model.calls("list_windows", {}).calls("type_text", {{"text", "a"}}).says("It stands there.");
-    run_agent_task(agent.services, {.source = "main:1", .task = "Go on with this letter", .target_window = 7},
+    run_agent_task(agent.services,
+                   {.source = "main:1",
+                    .user = agent.backend.user(),
+                    .task = "Go on with this letter",
+                    .target_window = 7},
                    {});
     EXPECT_EQ(agent.windows.foreground(), letter.id);
 }
@@ -899,7 +915,7 @@ TEST_F(AStoppedRun, DoesNotTakeTheModelsOpenQuestionForDeclined) {
 }
 
 TEST_F(AStoppedRun, DoesNothingWhenTheStopCameBeforeItsThreadBegan) {
-    AgentRunRequest request{.source = "main:1", .task = "Work"};
+    AgentRunRequest request{.source = "main:1", .user = agent.backend.user(), .task = "Work"};
     request.registration = std::make_shared<ActiveRun>(agent.runs, request.source);
     agent.runs.cancel_run("main:1");
     EXPECT_EQ(run_agent_task(agent.services, std::move(request), {}).kind, RunEnd::Kind::cancelled);

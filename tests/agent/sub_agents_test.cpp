@@ -28,7 +28,8 @@ protected:
     ToolOutcome spawn(Json arguments, std::string run_id = "main:1") {
         std::set<std::string> consent;
         DesktopState desktop;
-        const ToolCallContext context{run_id, stop.get_token(), desktop, consent};
+        const UserSession user = agent.backend.user();
+        const ToolCallContext context{run_id, user, stop.get_token(), desktop, consent};
         return agent.tools.find("spawn_agents")->execute_tool(context, arguments);
     }
     static Json researchers(int count) {

@@ -23,9 +23,10 @@ using testing::StartsWith;
 class WebTools : public testing::Test, protected ToolCalls {
 protected:
     WebTools() {
-        add_web_tools(tools, backend.client, settings, events, clock);
+        add_web_tools(tools, settings, events, clock);
         add_download_tool(tools, backend.http, settings, history);
         backend.sign_in();
+        user = backend.user();
     }
 
     // Answers a query with these addresses; any other query fails.

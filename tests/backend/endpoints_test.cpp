@@ -55,7 +55,7 @@ protected:
 
 TEST_F(TheBackend, AnswersAChatTurnInItsConversation) {
     backend.on("POST /api/chat", R"({"success":true,"text":"Hi","conversationId":"c1","model":"m"})");
-    const auto first = backend_chat(client, {.user_text = "Hello", .model = "m"}, {});
+    const auto first = backend_chat(client.present_user(), {.user_text = "Hello", .model = "m"}, {});
     ASSERT_TRUE(first) << first.error().sentence;
     EXPECT_EQ(first->text, "Hi");
     EXPECT_EQ(backend.last_request().body,
@@ -63,14 +63,15 @@ TEST_F(TheBackend, AnswersAChatTurnInItsConversation) {
     EXPECT_EQ(backend.last_request().header("authorization"), "Bearer session-token");
     EXPECT_EQ(backend.last_request().header("content-type"), "application/json");
 
-    ASSERT_TRUE(backend_chat(client, {.user_text = "And?", .conversation_id = first->conversation_id}, {}));
+    ASSERT_TRUE(backend_chat(client.present_user(),
+                             {.user_text = "And?", .conversation_id = first->conversation_id}, {}));
     EXPECT_THAT(backend.last_request().body, testing::HasSubstr(R"("conversationId":"c1")"));
 }
 
 // Every endpoint, what it says when something goes wrong, and what its caller's code sees.
 struct Endpoint {
     const char* request;
-    std::function<Failure(BackendClient&)> call; // an empty sentence when it did not fail
+    std::function<Failure(const UserSession&)> call; // an empty sentence when it did not fail
     const char* signed_out;
     const char* refused;    // with 429 and {"error":"Slow down"}
     const char* unreadable; // with "oops"; null: the body is not read
@@ -82,57 +83,56 @@ Failure failure_of(const Result<T>& result) {
 }
 
 const Endpoint endpoints[] = {
-    {"POST /api/chat", [](auto& client) { return failure_of(backend_chat(client, {.user_text = "x"}, {})); },
+    {"POST /api/chat", [](auto& user) { return failure_of(backend_chat(user, {.user_text = "x"}, {})); },
      "Not signed in - open the Zuze Vuvurar window (tray icon) and sign in first.",
      "Chat failed (429): Slow down", "Failed to parse chat response: error decoding response body"},
     {"GET /api/history/conversations/c/messages",
-     [](auto& client) { return failure_of(backend_conversation_messages(client, "c", 3, {})); },
-     "Not signed in", "Failed to load conversation (429)",
-     "Failed to parse messages: error decoding response body"},
-    {"POST /api/agent/log", [](auto& client) { return failure_of(backend_log_agent_run(client, {}, {})); },
+     [](auto& user) { return failure_of(backend_conversation_messages(user, "c", 3, {})); }, "Not signed in",
+     "Failed to load conversation (429)", "Failed to parse messages: error decoding response body"},
+    {"POST /api/agent/log", [](auto& user) { return failure_of(backend_log_agent_run(user, {}, {})); },
      "Not signed in", "Failed to log agent run (429)",
      "Failed to parse log response: error decoding response body"},
     {"GET /api/history/conversations",
-     [](auto& client) { return failure_of(backend_conversations(client, {}, {})); }, "Not signed in",
+     [](auto& user) { return failure_of(backend_conversations(user, {}, {})); }, "Not signed in",
      "Failed to load conversations (429)", "Failed to parse conversations: error decoding response body"},
     {"DELETE /api/history/conversations/c",
-     [](auto& client) { return failure_of(backend_delete_conversation(client, "c", {})); }, "Not signed in",
+     [](auto& user) { return failure_of(backend_delete_conversation(user, "c", {})); }, "Not signed in",
      "Failed to delete conversation (429)", nullptr},
-    {"GET /api/history/stats", [](auto& client) { return failure_of(backend_history_stats(client, {})); },
+    {"GET /api/history/stats", [](auto& user) { return failure_of(backend_history_stats(user, {})); },
      "Not signed in", "Failed to load stats (429)", "Failed to parse stats: error decoding response body"},
-    {"GET /api/history/changes",
-     [](auto& client) { return failure_of(backend_history_changes(client, "", {})); }, "Not signed in",
-     "Failed to sync history (429)", "Failed to parse history changes: error decoding response body"},
-    {"POST /api/agent/step", [](auto& client) { return failure_of(backend_agent_step(client, {}, {})); },
+    {"GET /api/history/changes", [](auto& user) { return failure_of(backend_history_changes(user, "", {})); },
+     "Not signed in", "Failed to sync history (429)",
+     "Failed to parse history changes: error decoding response body"},
+    {"POST /api/agent/step", [](auto& user) { return failure_of(backend_agent_step(user, {}, {})); },
      "Not signed in - open the Zuze Vuvurar window and try again.",
      "Agent step failed (429) [retry-after=30]: Slow down",
      "Failed to parse agent step response: invalid JSON at byte 0"},
     {"POST /api/agent/stream",
-     [](auto& client) { return failure_of(backend_agent_stream(client, "", {}, {}, [](auto) {}, {})); },
+     [](auto& user) { return failure_of(backend_agent_stream(user, "", {}, {}, [](auto) {}, {})); },
      "Not signed in - open the Zuze Vuvurar window and try again.", "Agent step failed (429): Slow down",
      "The AI stream ended without an answer - try again."},
-    {"POST /api/agent/search", [](auto& client) { return failure_of(backend_search(client, "x", {})); },
+    {"POST /api/agent/search", [](auto& user) { return failure_of(backend_search(user, "x", {})); },
      "Not signed in", "Search failed (429)", "Failed to parse search: invalid JSON at byte 0"},
-    {"POST /api/agent/fetch", [](auto& client) { return failure_of(backend_fetch_page(client, "x", 1, {})); },
+    {"POST /api/agent/fetch", [](auto& user) { return failure_of(backend_fetch_page(user, "x", 1, {})); },
      "Not signed in", "Fetch failed (429)", "Failed to parse fetch: invalid JSON at byte 0"},
-    {"POST /api/agent/live-token",
-     [](auto& client) { return failure_of(backend_live_token(client, {}, {})); }, "Not signed in",
-     "Live session token failed (429): Slow down", "Failed to parse live token: invalid JSON at byte 0"},
+    {"POST /api/agent/live-token", [](auto& user) { return failure_of(backend_live_token(user, {}, {})); },
+     "Not signed in", "Live session token failed (429): Slow down",
+     "Failed to parse live token: invalid JSON at byte 0"},
     {"POST /api/agent/video",
-     [](auto& client) { return failure_of(backend_watch_video(client, {.url = "x"}, {})); }, "Not signed in",
+     [](auto& user) { return failure_of(backend_watch_video(user, {.url = "x"}, {})); }, "Not signed in",
      "Slow down", "Failed to parse video reply: invalid JSON at byte 0"},
     {"PUT /api/profile",
-     [](auto& client) { return failure_of(memory_api(client, "PUT", "/api/profile", Json::object(), {})); },
+     [](auto& user) { return failure_of(memory_api(user, "PUT", "/api/profile", Json::object(), {})); },
      "Not signed in", "Account sync failed (429)",
      "Failed to parse account response: invalid JSON at byte 0"},
     {"POST /api/meeting/transcribe",
-     [](auto& client) { return failure_of(backend_transcribe(client, "", "", {})); }, "Not signed in",
+     [](auto& user) { return failure_of(backend_transcribe(user, "", "", {})); }, "Not signed in",
      "Transcription failed (429): Slow down", "Failed to parse transcription: invalid JSON at byte 0"},
-    {"POST /api/meeting/stt-token", [](auto& client) { return failure_of(backend_stt_token(client, {})); },
+    {"POST /api/meeting/stt-token", [](auto& user) { return failure_of(backend_stt_token(user, {})); },
      "Not signed in", "Live transcription token failed (429): Slow down",
      "Failed to parse token: invalid JSON at byte 0"},
     {"POST /api/auth/link/verify",
-     [](auto& client) { return failure_of(backend_link_verify(client, "", 1, "", {})); }, "Not signed in",
+     [](auto& user) { return failure_of(backend_link_verify(user, "", 1, "", {})); }, "Not signed in",
      "Couldn't check the browser's account (429)", "invalid JSON at byte 0"},
 };
 
@@ -144,18 +144,18 @@ TEST_F(TheBackend, FailsInPlainSentencesAndByKind) {
             slow_down.headers = {{"Retry-After", "30"}};
             return slow_down;
         });
-        const Failure refused = the.call(client);
+        const Failure refused = the.call(client.present_user());
         EXPECT_EQ(refused.sentence, the.refused);
         EXPECT_EQ(refused.kind, FailureKind::http_status);
         EXPECT_EQ(refused.status, 429);
         EXPECT_EQ(refused.retry_after, 30s);
 
         backend.on(the.request, "oops");
-        EXPECT_EQ(the.call(client).sentence, the.unreadable ? the.unreadable : "");
+        EXPECT_EQ(the.call(client.present_user()).sentence, the.unreadable ? the.unreadable : "");
 
         const auto asked = backend.requests().size();
         client.clear_session();
-        EXPECT_EQ(the.call(client).sentence, the.signed_out);
+        EXPECT_EQ(the.call(client.present_user()).sentence, the.signed_out);
         EXPECT_EQ(backend.requests().size(), asked);
         backend.sign_in();
     }
@@ -166,13 +166,13 @@ TEST(ABackendThatIsNotThere, IsCalledUnreachable) {
     ReadableSecrets secrets;
     BackendClient client(http, secrets, "http://127.0.0.1:1", std::nullopt);
     client.set_session("token", {.id = "ana"});
-    const Failure failure = failure_of(backend_chat(client, {.user_text = "Hello"}, {}));
+    const Failure failure = failure_of(backend_chat(client.present_user(), {.user_text = "Hello"}, {}));
     EXPECT_THAT(failure.sentence, testing::HasSubstr("the backend on this computer isn't running"));
     EXPECT_EQ(backend_network_error_text(failure, false),
               "Can't reach Rudi Ruru. Check your internet connection and try again.");
     EXPECT_EQ(failure.kind, FailureKind::unreachable);
     client.set_session("a\r\nX-Evil: 1", {.id = "ana"});
-    EXPECT_THAT(failure_of(backend_chat(client, {.user_text = "Hello"}, {})).sentence,
+    EXPECT_THAT(failure_of(backend_chat(client.present_user(), {.user_text = "Hello"}, {})).sentence,
                 StartsWith("Network error: "));
 }
 
@@ -180,35 +180,35 @@ TEST_F(TheBackend, KeepsConversationsUnderTheirIds) {
     backend.on("GET /api/history/conversations", R"({"conversations":[
         {"id":"a","created_at":"1","updated_at":"2","message_count":3,"extra":null}]})");
     EXPECT_EQ(
-        write_record(backend_conversations(client, 0, {}).value()),
+        write_record(backend_conversations(client.present_user(), 0, {}).value()),
         R"([{"id":"a","title":null,"created_at":"1","updated_at":"2","message_count":3,"app":null,"kind":null}])");
     EXPECT_EQ(backend.last_request().target, "/api/history/conversations?limit=0");
     for (const auto* unreadable :
          {"{}", "[]", R"({"conversations":null})",
           R"({"conversations":[{"id":"a","created_at":"1","updated_at":"2","message_count":3.0}]})"}) {
         backend.on("GET /api/history/conversations", unreadable);
-        EXPECT_FALSE(backend_conversations(client, {}, {})) << unreadable;
+        EXPECT_FALSE(backend_conversations(client.present_user(), {}, {})) << unreadable;
     }
 
     backend.on("DELETE /api/history/conversations/a%2F..%3F%23", "", 204);
-    EXPECT_TRUE(backend_delete_conversation(client, "a/..?#", {}));
+    EXPECT_TRUE(backend_delete_conversation(client.present_user(), "a/..?#", {}));
     const auto asked = backend.requests().size();
     for (const auto* id : {"", ".", ".."}) {
-        EXPECT_EQ(backend_delete_conversation(client, id, {}).error().sentence,
+        EXPECT_EQ(backend_delete_conversation(client.present_user(), id, {}).error().sentence,
                   "That conversation could not be found - it may already be deleted.");
-        EXPECT_EQ(backend_conversation_messages(client, id, {}, {}).error().sentence,
+        EXPECT_EQ(backend_conversation_messages(client.present_user(), id, {}, {}).error().sentence,
                   "That conversation could not be found - it may have been deleted.");
     }
     EXPECT_EQ(backend.requests().size(), asked);
 
     backend.on("GET /api/history/changes", R"({"now":"n"})");
-    EXPECT_EQ(write_record(backend_history_changes(client, "2026-01-31T08:15 x", {}).value()),
+    EXPECT_EQ(write_record(backend_history_changes(client.present_user(), "2026-01-31T08:15 x", {}).value()),
               R"({"now":"n","conversations":[],"deleted":[]})");
     EXPECT_EQ(backend.last_request().target, "/api/history/changes?since=2026-01-31T08%3A15+x");
     backend.on("GET /api/history/stats", R"({"stats":null})");
-    EXPECT_EQ(backend_history_stats(client, {}).value(), Json());
+    EXPECT_EQ(backend_history_stats(client.present_user(), {}).value(), Json());
     backend.on("POST /api/agent/log", R"({"conversationId":"c9"})");
-    EXPECT_EQ(backend_log_agent_run(client, {.task = "t", .result = "r"}, {}).value(), "c9");
+    EXPECT_EQ(backend_log_agent_run(client.present_user(), {.task = "t", .result = "r"}, {}).value(), "c9");
     EXPECT_EQ(
         backend.last_request().body,
         R"({"app":"desktop","conversationId":null,"kind":"act","result":"r","status":"done","task":"t"})");
@@ -219,12 +219,14 @@ TEST_F(TheBackend, TakesAnAgentStepAsTheCallerHoldsIt) {
     AgentStepRequest step;
     step.system = "s";
     step.contents = {"[", R"({"role":"user"})", "]"};
-    EXPECT_EQ(write_json(backend_agent_step(client, step, {}).value()), R"({"parts":[{"text":"ok"}]})");
+    EXPECT_EQ(write_json(backend_agent_step(client.present_user(), step, {}).value()),
+              R"({"parts":[{"text":"ok"}]})");
     EXPECT_EQ(backend.last_request().body,
               R"({"contents":[{"role":"user"}],"model":"gemini-flash-latest","system":"s","tools":[]})");
 
     backend.on("POST /api/agent/step", "", 401);
-    EXPECT_EQ(backend_agent_step(client, step, {}).error().sentence, "Session expired - please try again.");
+    EXPECT_EQ(backend_agent_step(client.present_user(), step, {}).error().sentence,
+              "Session expired - please try again.");
     EXPECT_FALSE(client.is_signed_in());
 }
 
@@ -258,7 +260,7 @@ TEST_F(TheBackend, StreamsAnAnswerPieceByPiece) {
         });
         std::vector<std::string> pieces;
         const auto on_piece = [&](std::string_view piece) { pieces.emplace_back(piece); };
-        const auto answer = backend_agent_stream(client, "s", Json::array(), {}, on_piece, {});
+        const auto answer = backend_agent_stream(client.present_user(), "s", Json::array(), {}, on_piece, {});
         EXPECT_EQ(answer ? answer->value() : answer.error().sentence, the.answer);
         EXPECT_EQ(pieces, the.pieces);
     }
@@ -270,38 +272,41 @@ TEST_F(TheBackend, SaysWhatItDoesNotHave) {
         backend.on("POST /api/agent/live-token", "", status);
         backend.on("POST /api/meeting/transcribe", "", status);
         backend.on("POST /api/meeting/stt-token", "", status);
-        EXPECT_EQ(backend_live_token(client, {}, {}).value().has_value(), false);
-        EXPECT_EQ(backend_transcribe(client, "wav", "", {}).value(), std::nullopt);
-        EXPECT_EQ(backend_stt_token(client, {}).value().has_value(), false);
+        EXPECT_EQ(backend_live_token(client.present_user(), {}, {}).value().has_value(), false);
+        EXPECT_EQ(backend_transcribe(client.present_user(), "wav", "", {}).value(), std::nullopt);
+        EXPECT_EQ(backend_stt_token(client.present_user(), {}).value().has_value(), false);
     }
-    EXPECT_EQ(backend_agent_stream(client, "", Json::array(), {}, [](auto) {}, {}).value(), std::nullopt);
+    EXPECT_EQ(backend_agent_stream(client.present_user(), "", Json::array(), {}, [](auto) {}, {}).value(),
+              std::nullopt);
     backend.on("POST /api/agent/live-token", R"({"token":"t"})");
-    EXPECT_EQ(backend_live_token(client, {}, {}).value().has_value(), false);
+    EXPECT_EQ(backend_live_token(client.present_user(), {}, {}).value().has_value(), false);
     backend.on("POST /api/meeting/stt-token", R"({"token":"t","model":""})");
-    const auto token = backend_stt_token(client, {}).value();
+    const auto token = backend_stt_token(client.present_user(), {}).value();
     EXPECT_EQ(token->provider, "deepgram");
     EXPECT_EQ(token->model, "");
     backend.on("POST /api/meeting/transcribe", R"({"text":" \n"})");
-    EXPECT_EQ(backend_transcribe(client, "wav", "Ana", {}).value(), "");
+    EXPECT_EQ(backend_transcribe(client.present_user(), "wav", "Ana", {}).value(), "");
     EXPECT_EQ(backend.last_request().body, R"({"audio":"d2F2","mimeType":"audio/wav","prompt":"Ana"})");
 }
 
 TEST_F(TheBackend, ReadsTheWeb) {
     backend.on("POST /api/agent/fetch", R"({"text":" page ","title":5})");
-    const auto page = backend_fetch_page(client, "https://example.com", 12000, {}).value();
+    const auto page = backend_fetch_page(client.present_user(), "https://example.com", 12000, {}).value();
     EXPECT_EQ(page.title + "|" + page.text, "| page ");
     EXPECT_EQ(backend.last_request().body, R"({"maxChars":12000,"url":"https://example.com"})");
     backend.on("POST /api/agent/fetch", R"({"text":"  ","error":"Paywall"})");
-    EXPECT_EQ(backend_fetch_page(client, "x", 1, {}).error().sentence, "Paywall");
+    EXPECT_EQ(backend_fetch_page(client.present_user(), "x", 1, {}).error().sentence, "Paywall");
     backend.on("POST /api/agent/fetch", "{}");
-    EXPECT_EQ(backend_fetch_page(client, "x", 1, {}).error().sentence, "Nothing readable on that page");
+    EXPECT_EQ(backend_fetch_page(client.present_user(), "x", 1, {}).error().sentence,
+              "Nothing readable on that page");
 
     backend.on("POST /api/agent/video", R"({"text":"notes"})");
-    EXPECT_EQ(backend_watch_video(client, {.url = "v", .start_seconds = 1.5}, {}).value(), "notes");
+    EXPECT_EQ(backend_watch_video(client.present_user(), {.url = "v", .start_seconds = 1.5}, {}).value(),
+              "notes");
     EXPECT_EQ(backend.last_request().body, R"({"mode":"notes","question":"","startSec":1.5,"url":"v"})");
 
     backend.on("GET /api/memory/context", R"({"context":" likes tea "})");
-    EXPECT_EQ(backend_memory_context(client, std::string(1000, ' '), {}), "likes tea");
+    EXPECT_EQ(backend_memory_context(client.present_user(), std::string(1000, ' '), {}), "likes tea");
     EXPECT_EQ(backend.last_request().target, "/api/memory/context?q=" + std::string(600, '+'));
 }
 
@@ -332,7 +337,8 @@ TEST_F(TheBackend, GivesPagesTheAccountsDataAndNothingElse) {
     };
     for (const Case& the : cases) {
         backend.on("GET " + std::string(the.path).substr(0, std::string(the.path).find('?')), R"({"n":2.0})");
-        const auto reply = (the.memory ? memory_api : writing_api)(client, "GET", the.path, std::nullopt, {});
+        const auto reply =
+            (the.memory ? memory_api : writing_api)(client.present_user(), "GET", the.path, std::nullopt, {});
         EXPECT_EQ(reply.has_value(), the.accepted) << the.path;
         if (reply) {
             EXPECT_EQ(backend.last_request().target, the.path);
@@ -342,7 +348,7 @@ TEST_F(TheBackend, GivesPagesTheAccountsDataAndNothingElse) {
                       the.memory ? "Not a memory endpoint" : "Not a writing endpoint");
         }
     }
-    EXPECT_EQ(memory_api(client, "get", "/api/memory", std::nullopt, {}).error().sentence,
+    EXPECT_EQ(memory_api(client.present_user(), "get", "/api/memory", std::nullopt, {}).error().sentence,
               "Unsupported method");
 }
 
@@ -360,7 +366,7 @@ TEST_F(TheBackend, TellsHowLongAStepShouldWait) {
             refusal.headers = {{"Retry-After", header}};
             return refusal;
         });
-        EXPECT_EQ(backend_agent_step(client, {}, {}).error().sentence,
+        EXPECT_EQ(backend_agent_step(client.present_user(), {}, {}).error().sentence,
                   "Agent step failed (429)" + told + ": Later");
     }
 }

@@ -92,7 +92,7 @@ TEST_F(ASession, SurvivesALateRefusalOfTheOneBefore) {
         backend.sign_in("new");
         return ScriptedBackend::reply("", 401);
     });
-    const auto answer = backend_chat(backend.client, {.user_text = "Hello"}, {});
+    const auto answer = backend_chat(backend.user(), {.user_text = "Hello"}, {});
     EXPECT_EQ(answer.error().sentence, "Session expired - please sign in again.");
     EXPECT_EQ(answer.error().status, 401);
     EXPECT_EQ(backend.client.session_token(), "new");
@@ -108,7 +108,7 @@ TEST_F(ASession, SurvivesALateRefusalOfTheOneBefore) {
 TEST_F(ASession, IsNotGivenAwayByARefusalThatQuotesIt) {
     backend.sign_in("long-secret");
     backend.on("POST /api/chat", R"({"error":"Bearer long-secret may not chat"})", 403);
-    EXPECT_EQ(backend_chat(backend.client, {.user_text = "Hello"}, {}).error().sentence,
+    EXPECT_EQ(backend_chat(backend.user(), {.user_text = "Hello"}, {}).error().sentence,
               "Chat failed (403): Bearer … may not chat");
 }
 

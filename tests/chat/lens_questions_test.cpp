@@ -46,7 +46,7 @@ protected:
     }
 
     Result<MentionResult> resolve(const Mention& mention) {
-        return resolve_mention({backend.client, backend.http, clipboard, capture, context}, mention);
+        return resolve_mention({backend.user(), backend.http, clipboard, capture, context}, mention);
     }
     // What the model gets for it, or the user.
     std::string said_of(const Mention& mention) {
@@ -59,7 +59,7 @@ protected:
         return folder / name;
     }
     Result<ChatReply> ask(const HoverQuestion& question) {
-        return ask_about_hover(backend.client, context, open, open.begin_turn(), question);
+        return ask_about_hover(context, open, open.begin_turn(backend.user()), question);
     }
     std::string sent(const char* key) {
         return text_member(parse_json(backend.last_request().body).value(), key).value_or("none");
@@ -149,9 +149,9 @@ TEST_F(InTheLens, NoOtherWindowIsPicturedInPlaceOfOneThatHasClosed) {
 }
 
 TEST_F(InTheLens, ALateAnswerLeavesTheUserInTheChatThatHeHasGoneTo) {
-    const auto turn = open.begin_turn();
+    const auto turn = open.begin_turn(backend.user());
     open.set_conversation_id("other");
-    EXPECT_EQ(ask_about_hover(backend.client, context, open, turn, {}).value().conversation_id, "c1");
+    EXPECT_EQ(ask_about_hover(context, open, turn, {}).value().conversation_id, "c1");
     EXPECT_EQ(open.current_conversation(), "other");
 }
 

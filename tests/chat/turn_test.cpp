@@ -12,7 +12,7 @@ class AConversation : public testing::Test {
 protected:
     AConversation() { backend.sign_in(); }
     Result<ChatReply> say(const std::string& text) {
-        return send_chat(backend.client, open, open.begin_turn(), {.text = text}, {});
+        return send_chat(open, open.begin_turn(backend.user()), {.text = text}, {});
     }
     std::string sent_conversation() {
         return text_member(parse_json(backend.last_request().body).value(), "conversationId")
@@ -51,13 +51,13 @@ TEST_F(AConversation, IsTheOneThatWasAnsweredLast) {
 
 // An answer may take longer than its user stays.
 TEST_F(AConversation, IsNeverTheNextUsers) {
-    open.belongs_to("ana");
-    open.set_conversation_id("hers");
-    const auto turn = open.begin_turn();
-    open.belongs_to("ana"); // her session had ended by itself
+    const auto turn = open.begin_turn(backend.user());
+    backend.client.clear_session("session-token"); // it has expired
+    backend.sign_in("new");
+    open.end_turn(turn, "hers");
     EXPECT_EQ(open.current_conversation(), "hers");
-    open.belongs_to("ben");
-    EXPECT_EQ(open.current_conversation(), std::nullopt);
+    open.new_conversation();
+    backend.client.set_session("his", {.id = "ben"});
     open.end_turn(turn, "hers");
     open.go_on_in(turn, "hers");
     EXPECT_EQ(open.current_conversation(), std::nullopt);
@@ -65,10 +65,13 @@ TEST_F(AConversation, IsNeverTheNextUsers) {
 
 TEST_F(AConversation, KeepsWhatARunHasDoneForWhomItWasDone) {
     backend.on("POST /api/agent/log", R"({"success":true,"conversationId":"c1"})");
+    backend.client.set_session("old", {.id = "ana"});
+    const UserSession ana = backend.client.clear_session();
+    backend.client.forget_token(ana);
     backend.client.set_session("his", {.id = "ben"});
     Workers workers;
-    log_act_run_task(backend.client, workers, {.task = "Sort", .result = "Sorted", .user = "ana"});
-    log_act_run_task(backend.client, workers, {.task = "Print", .result = "Printed", .user = "ben"});
+    log_act_run_task(backend.client, workers, ana, {.task = "Sort", .result = "Sorted"});
+    log_act_run_task(backend.client, workers, backend.user(), {.task = "Print", .result = "Printed"});
     ASSERT_TRUE(eventually([&] { return backend.requests().size() == 1; }));
     EXPECT_THAT(backend.last_request().body, testing::HasSubstr("Printed"));
     backend.client.set_session("hers", {.id = "ana"});
@@ -93,7 +96,7 @@ TEST_F(AConversation, IsNotLeftForARunThatEndsLateInAnother) {
     };
     for (const Case& each : cases) {
         open.set_conversation_id("first");
-        const auto turn = open.begin_turn();
+        const auto turn = open.begin_turn(backend.user());
         each.meanwhile();
         open.end_turn(turn, "late");
         EXPECT_EQ(open.current_conversation(), each.afterwards) << each.what;

@@ -79,14 +79,15 @@ protected:
         return &*session_;
     }
     ChatResponse chat(const std::string& text, std::optional<std::string> conversation = std::nullopt) {
-        auto answer =
-            backend_chat(*client, {.user_text = text, .conversation_id = std::move(conversation)}, {});
+        auto answer = backend_chat(client->present_user(),
+                                   {.user_text = text, .conversation_id = std::move(conversation)}, {});
         EXPECT_TRUE(answer) << answer.error().sentence;
         return answer.value_or(ChatResponse());
     }
     std::vector<std::string> said_in(const std::string& conversation) {
         std::vector<std::string> said;
-        const auto messages = backend_conversation_messages(*client, conversation, {}, {}).value();
+        const auto messages =
+            backend_conversation_messages(client->present_user(), conversation, {}, {}).value();
         for (const auto& message : messages)
             said.push_back(message.role + ": " + message.content);
         return said;
@@ -120,7 +121,7 @@ TEST_F(OutOfTheBox, SignsInAndKeepsConversationsOverARestart) {
     EXPECT_THAT(said_in(*first.conversation_id),
                 ElementsAre("user: 2 + 3 * 4", "assistant: 2 + 3 * 4 = 14", "user: (1 + 1) / 4",
                             "assistant: (1 + 1) / 4 = 0.5"));
-    const auto list = backend_conversations(*client, 10, {}).value();
+    const auto list = backend_conversations(client->present_user(), 10, {}).value();
     ASSERT_EQ(list.size(), 1u);
     EXPECT_EQ(list[0].title, "2 + 3 * 4");
     EXPECT_EQ(list[0].message_count, 4);
@@ -138,20 +139,23 @@ TEST_F(OutOfTheBox, TellsWhatChangedSinceTheLastLook) {
     start();
     ASSERT_TRUE(sign_in("Ann"));
     const std::string kept = *chat("1 + 1").conversation_id, deleted = *chat("2 + 2").conversation_id;
-    const auto before = backend_history_changes(*client, std::nullopt, {}).value();
+    const auto before = backend_history_changes(client->present_user(), std::nullopt, {}).value();
     EXPECT_EQ(before.conversations.size(), 2u);
 
     const std::string filed =
-        backend_log_agent_run(*client, {.task = "Tidy up", .result = "Done", .kind = "handoff"}, {}).value();
-    ASSERT_TRUE(backend_delete_conversation(*client, deleted, {}));
-    const auto changes = backend_history_changes(*client, before.now, {}).value();
+        backend_log_agent_run(client->present_user(),
+                              {.task = "Tidy up", .result = "Done", .kind = "handoff"}, {})
+            .value();
+    ASSERT_TRUE(backend_delete_conversation(client->present_user(), deleted, {}));
+    const auto changes = backend_history_changes(client->present_user(), before.now, {}).value();
     ASSERT_EQ(changes.conversations.size(), 1u);
     EXPECT_EQ(changes.conversations[0].id, filed);
     EXPECT_EQ(changes.conversations[0].kind, "handoff");
     EXPECT_THAT(changes.deleted, ElementsAre(deleted));
-    EXPECT_THAT(backend_history_changes(*client, changes.now, {}).value().conversations, IsEmpty());
+    EXPECT_THAT(backend_history_changes(client->present_user(), changes.now, {}).value().conversations,
+                IsEmpty());
 
-    EXPECT_EQ(backend_delete_conversation(*client, deleted, {}).error().sentence,
+    EXPECT_EQ(backend_delete_conversation(client->present_user(), deleted, {}).error().sentence,
               "That conversation could not be found - it may already be deleted.");
     EXPECT_NE(chat("3 + 3", deleted).conversation_id, deleted);
     EXPECT_EQ(chat("4 + 4", kept).conversation_id, kept);
@@ -178,7 +182,7 @@ TEST_F(OutOfTheBox, CallsAConversationAfterWhatTheUserWrote) {
     };
     for (const auto& [written, title] : cases) {
         chat(written);
-        EXPECT_EQ(backend_conversations(*client, 1, {}).value()[0].title, title);
+        EXPECT_EQ(backend_conversations(client->present_user(), 1, {}).value()[0].title, title);
     }
 }
 
@@ -192,7 +196,7 @@ TEST_F(OutOfTheBox, LeavesNothingOnTheDiskOfWhatIsDeleted) {
     };
     const std::string id = *chat("The key lies under the mat").conversation_id;
     ASSERT_TRUE(is_on_the_disk("under the mat"));
-    ASSERT_TRUE(backend_delete_conversation(*client, id, {}));
+    ASSERT_TRUE(backend_delete_conversation(client->present_user(), id, {}));
     EXPECT_FALSE(is_on_the_disk("under the mat"));
 }
 
@@ -201,13 +205,13 @@ TEST_F(OutOfTheBox, KeepsAccountsApart) {
     ASSERT_TRUE(sign_in("Ann"));
     const std::string of_ann = *chat("1 + 1").conversation_id;
     session()->sign_out({});
-    EXPECT_EQ(backend_chat(*client, {.user_text = "x"}, {}).error().sentence,
+    EXPECT_EQ(backend_chat(client->present_user(), {.user_text = "x"}, {}).error().sentence,
               "Not signed in - open the Zuze Vuvurar window (tray icon) and sign in first.");
 
     ASSERT_TRUE(sign_in("Ben"));
-    EXPECT_THAT(backend_conversations(*client, {}, {}).value(), IsEmpty());
-    EXPECT_FALSE(backend_conversation_messages(*client, of_ann, {}, {}));
-    EXPECT_FALSE(backend_delete_conversation(*client, of_ann, {}));
+    EXPECT_THAT(backend_conversations(client->present_user(), {}, {}).value(), IsEmpty());
+    EXPECT_FALSE(backend_conversation_messages(client->present_user(), of_ann, {}, {}));
+    EXPECT_FALSE(backend_delete_conversation(client->present_user(), of_ann, {}));
     EXPECT_NE(chat("2 + 2", of_ann).conversation_id, of_ann);
 
     ASSERT_TRUE(sign_in("ann"));
@@ -217,7 +221,7 @@ TEST_F(OutOfTheBox, KeepsAccountsApart) {
 TEST_F(OutOfTheBox, EndsASessionThatItDoesNotKnow) {
     start();
     client->set_session("guessed", {.id = "ann"});
-    EXPECT_EQ(backend_chat(*client, {.user_text = "x"}, {}).error().sentence,
+    EXPECT_EQ(backend_chat(client->present_user(), {.user_text = "x"}, {}).error().sentence,
               "Session expired - please sign in again.");
     EXPECT_FALSE(client->is_signed_in());
 }
@@ -293,10 +297,10 @@ TEST_F(OutOfTheBox, KeepsWhatBelongsToTheUser) {
     start();
     ASSERT_TRUE(sign_in("Ann"));
     const auto memory = [&](const char* method, const std::string& path, std::optional<Json> body = {}) {
-        return memory_api(*client, method, path, body, {}).value();
+        return memory_api(client->present_user(), method, path, body, {}).value();
     };
     const auto writing = [&](const char* method, const std::string& path, std::optional<Json> body = {}) {
-        return writing_api(*client, method, path, body, {}).value();
+        return writing_api(client->present_user(), method, path, body, {}).value();
     };
     EXPECT_EQ(memory("GET", "/api/profile"), Json({{"profile", nullptr}}));
     const Json profile = {{"profile", {{"about", "Makes boats"}}}};
@@ -306,10 +310,10 @@ TEST_F(OutOfTheBox, KeepsWhatBelongsToTheUser) {
     chat("Remember that the boat is called Wanda.");
     chat("Remember when we bought it?");
     memory("POST", "/api/memory", Json{{"text", "Tea without sugar"}});
-    EXPECT_THAT(backend_memory_context(*client, "Where is the boat?", {}).value_or(""),
+    EXPECT_THAT(backend_memory_context(client->present_user(), "Where is the boat?", {}).value_or(""),
                 testing::StartsWith("- the boat is called Wanda."));
     memory("PUT", "/api/memory-settings", Json{{"enabled", false}});
-    EXPECT_EQ(backend_memory_context(*client, "Where is the boat?", {}), std::nullopt);
+    EXPECT_EQ(backend_memory_context(client->present_user(), "Where is the boat?", {}), std::nullopt);
     const Json all = memory("GET", "/api/memory")["memories"];
     ASSERT_EQ(all.size(), 2u);
     memory("DELETE", "/api/memory/" + all[0]["id"].get<std::string>());
@@ -343,9 +347,9 @@ TEST_F(OutOfTheBox, HandsASessionToTheBrowserOnce) {
     const std::int64_t soon = system_clock().unix_milliseconds() / 1000 + 60;
     const std::string key = hex_encode(sha256(*session.session_token));
     const std::string proof = hex_encode(sha256(key + ":nonce:" + std::to_string(soon)));
-    EXPECT_TRUE(backend_link_verify(*client, "nonce", soon, proof, {}).value());
-    EXPECT_FALSE(backend_link_verify(*client, "other", soon, proof, {}).value());
-    EXPECT_FALSE(backend_link_verify(*client, "nonce", soon - 3600, proof, {}).value());
+    EXPECT_TRUE(backend_link_verify(client->present_user(), "nonce", soon, proof, {}).value());
+    EXPECT_FALSE(backend_link_verify(client->present_user(), "other", soon, proof, {}).value());
+    EXPECT_FALSE(backend_link_verify(client->present_user(), "nonce", soon - 3600, proof, {}).value());
 }
 
 TEST_F(OutOfTheBox, ReadsWebPagesAndSaysWhatIsNotConnected) {
@@ -353,20 +357,23 @@ TEST_F(OutOfTheBox, ReadsWebPagesAndSaysWhatIsNotConnected) {
     ASSERT_TRUE(sign_in("Ann"));
     ScriptedBackend site;
     site.on("GET /page", "<title>Boats</title><script>x</script><p>Wanda &amp; others</p>");
-    const auto page = backend_fetch_page(*client, site.url() + "/page", 14, {});
+    const auto page = backend_fetch_page(client->present_user(), site.url() + "/page", 14, {});
     ASSERT_TRUE(page) << page.error().sentence;
     EXPECT_EQ(page->title, "Boats");
     EXPECT_EQ(page->text, "Boats \nWanda &");
-    EXPECT_EQ(backend_fetch_page(*client, site.url() + "/none", 7, {}).error().sentence, "HTTP 404");
+    EXPECT_EQ(backend_fetch_page(client->present_user(), site.url() + "/none", 7, {}).error().sentence,
+              "HTTP 404");
 
-    const Json found = backend_search(*client, "boats", {}).value();
+    const Json found = backend_search(client->present_user(), "boats", {}).value();
     EXPECT_THAT(found["results"][0]["snippet"].get<std::string>(), HasSubstr("ZIZO_SEARCH_URL"));
-    EXPECT_THAT(backend_watch_video(*client, {"https://video.example"}, {}).error().sentence,
+    EXPECT_THAT(backend_watch_video(client->present_user(), {"https://video.example"}, {}).error().sentence,
                 HasSubstr("ZIZO_VIDEO_URL"));
-    EXPECT_THAT(backend_transcribe(*client, "RIFF", "", {}).error().sentence,
+    EXPECT_THAT(backend_transcribe(client->present_user(), "RIFF", "", {}).error().sentence,
                 HasSubstr("ZIZO_TRANSCRIPTION_URL"));
-    EXPECT_THAT(backend_live_token(*client, Json::object(), {}).error().sentence, HasSubstr("ZIZO_LIVE_URL"));
-    EXPECT_THAT(backend_stt_token(*client, {}).error().sentence, HasSubstr("ZIZO_TRANSCRIPTION_URL"));
+    EXPECT_THAT(backend_live_token(client->present_user(), Json::object(), {}).error().sentence,
+                HasSubstr("ZIZO_LIVE_URL"));
+    EXPECT_THAT(backend_stt_token(client->present_user(), {}).error().sentence,
+                HasSubstr("ZIZO_TRANSCRIPTION_URL"));
 
     site.on("GET /search",
             R"({"results":[{"title":"Boats","url":"https://boats.example","content":"All of them"}]})");
@@ -374,17 +381,20 @@ TEST_F(OutOfTheBox, ReadsWebPagesAndSaysWhatIsNotConnected) {
     start({}, {.search = {site.url() + "/search"},
                .transcription = {site.url() + "/v1/", "key"},
                .live = {"wss://live.example", "key"}});
-    EXPECT_THAT(
-        backend_live_token(*client, {{"environment", "It is noon."}}, {}).value().value().system.value_or(""),
-        testing::ContainsRegex("You are Zizo.*It is noon"));
-    EXPECT_EQ(backend_search(*client, "big boats", {}).value()["results"],
+    EXPECT_THAT(backend_live_token(client->present_user(), {{"environment", "It is noon."}}, {})
+                    .value()
+                    .value()
+                    .system.value_or(""),
+                testing::ContainsRegex("You are Zizo.*It is noon"));
+    EXPECT_EQ(backend_search(client->present_user(), "big boats", {}).value()["results"],
               Json::parse(R"([{"title":"Boats","url":"https://boats.example","snippet":"All of them"}])"));
     EXPECT_EQ(site.last_request().query("q"), "big boats");
     const std::string with_a_file = "[Attached file: a]\nPrivate\n[End of a]\n\nAny news?";
-    ASSERT_TRUE(backend_chat(*client, {.user_text = with_a_file, .web_search_needed = true}, {}));
+    ASSERT_TRUE(
+        backend_chat(client->present_user(), {.user_text = with_a_file, .web_search_needed = true}, {}));
     EXPECT_EQ(site.last_request().query("q"), "Any news?");
-    EXPECT_EQ(backend_stt_token(*client, {}).value(), std::nullopt);
-    EXPECT_EQ(backend_transcribe(*client, "RIFF", "", {}).value(), "hello");
+    EXPECT_EQ(backend_stt_token(client->present_user(), {}).value(), std::nullopt);
+    EXPECT_EQ(backend_transcribe(client->present_user(), "RIFF", "", {}).value(), "hello");
     EXPECT_EQ(site.last_request().header("authorization"), "Bearer key");
 }
 
@@ -416,12 +426,12 @@ protected:
     }
     static bool has_picture(const std::string& request) { return request.contains("image_url"); }
     std::string answer_or_failure(const ChatRequest& request) {
-        const auto answer = backend_chat(*client, request, {});
+        const auto answer = backend_chat(client->present_user(), request, {});
         return answer ? answer->text.value_or("") : answer.error().sentence;
     }
     Result<Json> step(const Json& contents, std::optional<Json> prompt_context = {}) {
         const std::string said = write_json(contents), declarations = write_json(tools);
-        return backend_agent_step(*client,
+        return backend_agent_step(client->present_user(),
                                   {.system = "Be good",
                                    .contents = {said},
                                    .tools = declarations,
@@ -458,7 +468,7 @@ TEST_F(ConnectedToAModel, ChatsWithWhatWasSaidBefore) {
     connect();
     answers({{{"content", "<think>hm</think>Hello"}}, {{"content", " Ann"}}});
     ChatRequest request{.user_text = "My picture", .image_data_url = "data:image/png;base64,AAAA"};
-    const auto first = backend_chat(*client, request, {});
+    const auto first = backend_chat(client->present_user(), request, {});
     ASSERT_TRUE(first) << first.error().sentence;
     EXPECT_EQ(first->text, "Hello Ann");
     chat("And now?", first->conversation_id);
@@ -630,8 +640,8 @@ TEST_F(ConnectedToAModel, MendsTheCallsOfSmallModels) {
 TEST_F(ConnectedToAModel, KnowsItsUserInChatsAndRunsAlike) {
     connect();
     answers({{{"content", "Yes"}}});
-    ASSERT_TRUE(
-        memory_api(*client, "PUT", "/api/profile", Json{{"profile", {{"about", "Makes boats"}}}}, {}));
+    ASSERT_TRUE(memory_api(client->present_user(), "PUT", "/api/profile",
+                           Json{{"profile", {{"about", "Makes boats"}}}}, {}));
     chat("Remember that the boat is called Wanda.");
     const auto told = testing::AllOf(HasSubstr("Makes boats"), HasSubstr("Wanda"));
     chat("Where is it?");
@@ -646,7 +656,7 @@ TEST_F(ConnectedToAModel, StreamsAnAnswerAsItComes) {
     connect();
     answers({{{"content", "<think>It is"}}, {{"content", "</think> One "}}, {{"content", "two"}}});
     std::vector<std::string> pieces;
-    const auto answer = backend_agent_stream(*client, "", task, std::nullopt,
+    const auto answer = backend_agent_stream(client->present_user(), "", task, std::nullopt,
                                              [&](std::string_view piece) { pieces.emplace_back(piece); }, {});
     ASSERT_TRUE(answer) << answer.error().sentence;
     EXPECT_EQ(**answer, "One two");
@@ -666,7 +676,8 @@ TEST_F(ConnectedToAModel, StopsTheModelWhenTheUserStopsTheProgram) {
         return response;
     });
     std::stop_source user;
-    std::jthread asking([&] { EXPECT_FALSE(backend_chat(*client, {.user_text = "x"}, user.get_token())); });
+    std::jthread asking(
+        [&] { EXPECT_FALSE(backend_chat(client->present_user(), {.user_text = "x"}, user.get_token())); });
     EXPECT_TRUE(eventually([&] { return is_asked.load(); }));
     user.request_stop();
     EXPECT_TRUE(eventually([&] { return was_left.load(); }));
@@ -704,7 +715,7 @@ TEST_F(ConnectedToAModel, SaysWhyTheModelDoesNotAnswer) {
         EXPECT_EQ(answer_or_failure({.user_text = "Hello"}), "Chat failed " + each.sentence);
     }
     EXPECT_TRUE(client->is_signed_in());
-    EXPECT_THAT(backend_conversations(*client, {}, {}).value(), IsEmpty());
+    EXPECT_THAT(backend_conversations(client->present_user(), {}, {}).value(), IsEmpty());
 }
 
 TEST_F(ConnectedToAModel, TakesTheAddressAsPeopleWriteIt) {

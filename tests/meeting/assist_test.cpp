@@ -19,7 +19,7 @@ protected:
         return meeting_assist_run(services, request, {});
     }
     Result<MeetingProfile> research(const std::vector<std::string>& urls) {
-        return meeting_research({profile, backend.client, backend.http, events}, urls, {});
+        return meeting_research({profile, backend.user(), backend.http, events}, urls, {});
     }
     Json asked(std::string_view path = "/api/agent/step") {
         return Json::parse(requests_to(path).back().body);
@@ -29,7 +29,7 @@ protected:
     PretendedScreen screen{{0xffffff, std::nullopt}};
     PretendedWindows windows;
     ScreenCapture capture{screen, windows};
-    const AssistServices services{meetings, profile, backend.client, capture, events};
+    const AssistServices services{meetings, profile, capture, events};
 };
 
 TEST_F(TheAssist, StreamsAnAnswerFromTheLastWordsAndTheProfile) {

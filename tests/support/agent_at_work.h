@@ -179,7 +179,8 @@ struct AgentAtWork {
                          .clock = clock};
 
     RunEnd run(std::string task, std::string id = "main:1") {
-        return run_agent_task(services, {.source = std::move(id), .task = std::move(task)}, {});
+        return run_agent_task(services,
+                              {.source = std::move(id), .user = backend.user(), .task = std::move(task)}, {});
     }
 
     // "tool Reading a.txt", as the feed of the run shows it.

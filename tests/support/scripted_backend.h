@@ -88,6 +88,15 @@ private:
 public:
     BackendClient client{http, secrets, url(), folder_.path()};
     void sign_in(const std::string& token = "session-token") { client.set_session(token, {.id = "user-1"}); }
+    UserSession user() { return client.present_user(); }
 };
+
+// Who isn't signed in, for what never asks the backend.
+inline UserSession nobody() {
+    static HttpClient http;
+    static ReadableSecrets secrets;
+    static BackendClient client(http, secrets, "http://127.0.0.1:9", std::nullopt);
+    return client.present_user();
+}
 
 } // namespace zizo

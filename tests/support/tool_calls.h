@@ -2,6 +2,7 @@
 
 #include "agent/tool.h"
 #include "desktop/desktop_state.h"
+#include "support/scripted_backend.h"
 
 namespace zizo {
 
@@ -10,12 +11,13 @@ class ToolCalls {
 public:
     ToolSet tools;
     std::string run_id = "main";
+    UserSession user = nobody();
     std::stop_source stop;
     std::set<std::string> consent;
     DesktopState desktop;
 
     ToolOutcome call(std::string name, Json arguments = Json::object()) {
-        const ToolCallContext context{run_id, stop.get_token(), desktop, consent};
+        const ToolCallContext context{run_id, user, stop.get_token(), desktop, consent};
         const Tool* tool = tools.find(name);
         return tool ? tool->execute_tool(context, arguments) : tool_error("Unknown tool: " + name);
     }

@@ -51,7 +51,7 @@ Result<LiveToken> fetch_token(const LiveRun& run, bool browser_linked) {
     const Json context = {{"voice", run.with_voice},
                           {"toolNames", names},
                           {"environment", environment_block(services.guard_settings, services.clock)}};
-    if (auto token = TRY(backend_live_token(services.backend, context, run.stop))) return std::move(*token);
+    if (auto token = TRY(backend_live_token(run.user, context, run.stop))) return std::move(*token);
     return fail("Live mode is not available on Rudi Ruru yet (it needs the /api/agent/live-token update, and "
                 "GEMINI_LIVE_ENABLED must not be 0). Run the task without Live mode.");
 }
@@ -108,9 +108,10 @@ RunEnd live_mode_run(const LiveServices& services, AgentRunRequest request, cons
                      std::stop_token stop) {
     const std::string& id = request.source;
     const Presence presence(services.run, id, task.text, std::move(request.registration));
-    const AnyStop any_stop(presence.stop(), std::move(stop));
+    const AnyStop by_user(presence.stop(), request.user.until_he_leaves());
+    const AnyStop any_stop(by_user.token(), std::move(stop));
 
-    LiveRun run{services.run, id, task.text, task.voice, any_stop.token()};
+    LiveRun run{services.run, request.user, id, task.text, task.voice, any_stop.token()};
     AgentWindow(services.run.windows, run.desktop)
         .set_agent_target_window(request.target_window, "the window you asked about");
     emit_agent_progress(services.run.events, {id, "plan", run.status()});

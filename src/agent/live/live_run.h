@@ -13,6 +13,7 @@ namespace zizo {
 // A live run at work: what outlasts its connections.
 struct LiveRun {
     const RunServices& services;
+    const UserSession user;
     const std::string id, task;
     const bool with_voice;
     const std::stop_token stop;

@@ -100,6 +100,7 @@ private:
 
     LiveRun& run_;
     const ToolCallContext context_{.run_id = run_.id,
+                                   .user = run_.user,
                                    .stop = run_.stop,
                                    .desktop = run_.desktop,
                                    .consent = run_.consent,

@@ -33,7 +33,7 @@ ChatReply filed_reply(const RunServices& services, OpenConversation& open, const
             if (place) open.end_turn(turn, *place);
             if (!answer.send(place)) events.emit("run-filed", FiledRun{filing, place});
         };
-        file_agent_run(backend, log, tell, std::move(stop));
+        file_agent_run(backend, turn.user, log, tell, std::move(stop));
     });
     const auto place = filed.wait(patience);
     if (place)
@@ -56,8 +56,7 @@ ChatReply answer_of_run(const RunServices& services, OpenConversation& open,
                        {.conversation_id = turn.conversation,
                         .task = task,
                         .result = std::move(end.text),
-                        .status = status_in_history(end.kind),
-                        .user = turn.user});
+                        .status = status_in_history(end.kind)});
 }
 
 std::unexpected<Failure> failure_of_run(const RunServices& services, const OpenConversation::Turn& turn,
@@ -67,12 +66,11 @@ std::unexpected<Failure> failure_of_run(const RunServices& services, const OpenC
                          .kind = "error",
                          .message = end.text,
                          .end = end.kind == RunEnd::Kind::cancelled ? Ending::stopped : Ending::failed});
-    log_act_run_task(services.backend, services.workers,
+    log_act_run_task(services.backend, services.workers, turn.user,
                      {.conversation_id = turn.conversation,
                       .task = task,
                       .result = "⚠️ " + std::string(first_characters(end.text, 600)),
-                      .status = status_in_history(end.kind),
-                      .user = turn.user},
+                      .status = status_in_history(end.kind)},
                      [&events = services.events, source](const std::optional<std::string>& place) {
                          events.emit("run-filed", FiledRun{source, place});
                      });

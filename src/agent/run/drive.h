@@ -24,6 +24,7 @@ struct RunPromptContext {
 
 struct DriveRunInput {
     std::string run_id;
+    UserSession user; // whose run it is
     std::string task;
     Conversation history;
     RunPromptContext prompt;

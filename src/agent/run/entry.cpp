@@ -62,10 +62,11 @@ RunEnd run_agent_task(const RunServices& services, AgentRunRequest request, std:
     }
 
     const Presence presence(services, id, task, std::move(request.registration));
-    const AnyStop any_stop(presence.stop(), std::move(stop));
+    const AnyStop by_user(presence.stop(), request.user.until_he_leaves());
+    const AnyStop any_stop(by_user.token(), std::move(stop));
     emit_agent_progress(services.events, {id, "plan", "Understanding your request…"});
 
-    DriveRunInput run{.run_id = id, .task = task, .stop = any_stop.token()};
+    DriveRunInput run{.run_id = id, .user = request.user, .task = task, .stop = any_stop.token()};
     AgentWindow(services.windows, run.desktop)
         .set_agent_target_window(request.target_window, "the window you asked about");
     std::set<std::string> consent = services.runs.take_consent(id);

@@ -11,6 +11,7 @@ namespace zizo {
 
 struct AgentRunRequest {
     std::string source; // the run's id
+    UserSession user;   // who asks; it ends when he leaves
     std::string task;
     std::optional<std::string> conversation_id{}; // whose latest messages the model is shown
     std::optional<std::string> image_data_url{};  // what the user attached

@@ -19,8 +19,9 @@ bool OfferedTools::has(std::string_view tool) const { return std::ranges::find(n
 
 Run::Run(const RunServices& services, DriveRunInput input)
     : services(services), id(std::move(input.run_id)), task(std::move(input.task)),
-      stop(std::move(input.stop)), project_folder(project_folder_from_task(task)),
-      own_tools(std::move(input.own_tools)), prompt(std::move(input.prompt)),
+      user(std::move(input.user)), stop(std::move(input.stop)),
+      project_folder(project_folder_from_task(task)), own_tools(std::move(input.own_tools)),
+      prompt(std::move(input.prompt)),
       offered(focused_tools(task, prompt.tools, services.browser_link().paired)),
       history(std::move(input.history)), ledger(std::move(input.ledger)),
       watch(task.contains("[GOAL MODE]"), services.clock), desktop(std::move(input.desktop)),

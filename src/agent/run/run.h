@@ -46,6 +46,7 @@ struct Run {
 
     const RunServices& services;
     const std::string id, task;
+    const UserSession user;
     const std::stop_token stop;
     const std::optional<std::string> project_folder;
 

@@ -83,6 +83,7 @@ RunEnd subagent_run(const RunServices& services, const std::string& id, const Su
     try {
         end = drive_run(services,
                         {.run_id = id,
+                         .user = caller.user,
                          .task = task.task,
                          .history = Conversation(prompt_for(task)),
                          .prompt = {.system_instruction = base_system_instruction(true),

@@ -139,8 +139,9 @@ Result<std::string> AgentApiTools::desktop_task(const ToolArguments& arguments, 
         timed_out = services.clock.sleep(longest_task, std::move(ended));
         if (timed_out) cancel();
     });
-    auto answer = services.run_task(
-        {source, preamble + working_folder_note(folder) + *task, std::move(registration)}, stop);
+    auto answer = services.run_task({source, services.backend.present_user(),
+                                     preamble + working_folder_note(folder) + *task, std::move(registration)},
+                                    stop);
     if (!answer && timed_out)
         return fail(fmt::format("The desktop task was stopped after {}s.", longest_task.count()));
     return answer ? Result<std::string>(mark_browser_files(std::move(*answer))) : answer;

@@ -87,14 +87,13 @@ std::string system_text(std::string_view mode, const MeetingProfile& profile) {
 }
 
 // Side by side, and each for a moment only: the user is waiting in the middle of a conversation.
-std::string looked_up(const AssistServices& services, const std::optional<std::string>& memory_query,
+std::string looked_up(const UserSession& user, Events& events, const std::optional<std::string>& memory_query,
                       const std::optional<std::string>& web_query, const std::stop_token& stop) {
-    if (web_query) services.events.emit("meeting-research-progress", std::string("Checking the web"));
+    if (web_query) events.emit("meeting-research-progress", std::string("Checking the web"));
     auto web = std::async(web_query ? std::launch::async : std::launch::deferred,
-                          [&] { return web_query ? web_results(services.backend, *web_query, stop) : ""; });
+                          [&] { return web_query ? web_results(user, *web_query, stop) : ""; });
     std::string text;
-    if (const auto memory =
-            memory_query ? backend_memory_context(services.backend, *memory_query, stop) : std::nullopt)
+    if (const auto memory = memory_query ? backend_memory_context(user, *memory_query, stop) : std::nullopt)
         text += fmt::format("\n{}\n", truncate_ellipsis_n(*memory, 3200));
     if (const std::string results = web.get(); !results.empty())
         text += fmt::format("\n[WEB RESULTS for \"{}\"{}\n{}\n", on_one_line(*web_query),
@@ -112,17 +111,17 @@ Result<std::string> add_screen(ModelQuestion& question, ScreenCapture& capture) 
     return preview.data_url();
 }
 
-Result<std::string> ask(const AssistServices& services, const ModelQuestion& question,
+Result<std::string> ask(const UserSession& user, Events& events, const ModelQuestion& question,
                         const std::optional<std::string>& request_id, const std::stop_token& stop) {
     if (request_id) {
         const auto hand_on = [&](std::string_view piece) {
-            services.events.emit("meeting-answer-delta", Json{{"id", *request_id}, {"delta", piece}});
+            events.emit("meeting-answer-delta", Json{{"id", *request_id}, {"delta", piece}});
         };
-        const auto streamed = TRY(backend_agent_stream(services.backend, question.system, question.contents(),
+        const auto streamed = TRY(backend_agent_stream(user, question.system, question.contents(),
                                                        question.thinking_budget, hand_on, stop));
         if (streamed) return std::string(trim(*streamed));
     }
-    return ask_in_one_step(services.backend, question, stop);
+    return ask_in_one_step(user, question, stop);
 }
 
 // The backend hands on a provider's trouble in that provider's words.
@@ -175,10 +174,10 @@ Result<AssistAnswer> meeting_assist_run(const AssistServices& services, const As
     }
     const std::string recent = fmt::format("{} {}", last_characters(transcript, 500), wanted);
     question.system +=
-        looked_up(services, profile.skip_context ? std::nullopt : std::optional(recent),
+        looked_up(record->user, services.events, profile.skip_context ? std::nullopt : std::optional(recent),
                   action->checks_web ? web_query_for(request.question, transcript) : std::nullopt, stop);
 
-    auto text = ask(services, question, request.request_id, stop);
+    auto text = ask(record->user, services.events, question, request.request_id, stop);
     if (!text) return fail(friendly_ai_error(text.error()), text.error().kind);
     if (text->empty()) return fail("The assistant returned an empty answer - try again.");
     answer.text = std::move(*text);
@@ -198,7 +197,7 @@ Result<std::string> meeting_save_notes(const AssistServices& services, const std
                                              : "Meeting notes";
     task += " - " + local_time_text(services.clock.now(), "%Y-%m-%d %H:%M");
     if (include_transcript) task += "\n\nTranscript:\n" + record->transcript_tail_text(7000);
-    return backend_log_agent_run(services.backend, {.task = task, .result = std::string(trim(notes))},
+    return backend_log_agent_run(record->user, {.task = task, .result = std::string(trim(notes))},
                                  std::move(stop));
 }
 

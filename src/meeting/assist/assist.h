@@ -24,7 +24,6 @@ struct AssistAnswer {
 struct AssistServices {
     Meetings& meetings;
     MeetingProfileFile& profile;
-    BackendClient& backend;
     ScreenCapture& capture;
     Events& events;
     Clock& clock = system_clock();

@@ -27,9 +27,11 @@ std::string task_text(std::string_view task, std::string_view project, std::stri
 Result<std::string> copilot_agent_run(const RunServices& services, const MeetingRecord& call,
                                       CopilotTask task, std::stop_token stop) {
     const std::string source(copilot_run_id), asked(trim(task.task));
+    const UserSession user = task.user;
     RunEnd end =
         run_agent_task(services,
                        {.source = source,
+                        .user = user,
                         .task = task_text(asked, trim(task.project), call.transcript_tail_text(3000)),
                         .point = task.point,
                         .registration = std::move(task.registration)},
@@ -39,7 +41,7 @@ Result<std::string> copilot_agent_run(const RunServices& services, const Meeting
                             {.source = source, .kind = "error", .message = end.text, .end = Ending::failed});
         return fail(std::move(end.text));
     }
-    log_act_run_task(services.backend, services.workers,
+    log_act_run_task(services.backend, services.workers, user,
                      {.task = asked.empty() ? "Zizo Pilot: fix my demo" : asked,
                       .result = end.text,
                       .status = status_in_history(end.kind)});

@@ -8,6 +8,7 @@ namespace zizo {
 constexpr std::string_view copilot_run_id = "copilot";
 
 struct CopilotTask {
+    UserSession user;
     std::string task; // blank: find and fix what just broke in the demo
     std::string project{};
     Point point{}; // where the user works

@@ -28,7 +28,7 @@ std::vector<std::string> accepted_links(const std::vector<std::string>& urls) {
 
 Result<PageText> read_page(const ResearchServices& services, const std::string& link,
                            const std::stop_token& stop) {
-    auto fetched = backend_fetch_page(services.backend, link, page_characters, stop);
+    auto fetched = backend_fetch_page(services.user, link, page_characters, stop);
     auto page =
         fetched ? PageText{fetched->title, fetched->text} : fetch_page_text(services.http, link, stop);
     if (!page) return fail(fetched.error().sentence + " / direct: " + page.error().sentence);
@@ -98,7 +98,7 @@ Result<MeetingProfile> meeting_research(const ResearchServices& services,
     const MeetingProfile asked_with = services.profile.load_meeting_profile();
     ModelQuestion question{std::string(meeting_prompts::researcher)};
     question.add_text(user_text(asked_with, pages));
-    const std::string reply = TRY(ask_in_one_step(services.backend, question, stop));
+    const std::string reply = TRY(ask_in_one_step(services.user, question, stop));
     if (reply.empty()) return fail("The model returned an empty brief - try again in a moment.");
     return services.profile.change([&](MeetingProfile& profile) {
         merge(profile, asked_with, reply);

@@ -6,7 +6,7 @@ namespace zizo {
 
 struct ResearchServices {
     MeetingProfileFile& profile;
-    BackendClient& backend;
+    UserSession user;
     HttpClient& http;
     Events& events;
     Clock& clock = system_clock();

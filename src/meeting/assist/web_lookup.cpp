@@ -82,8 +82,8 @@ std::optional<std::string> web_query_for(std::string_view question, std::string_
     return truncate_ellipsis_n(candidate, 200);
 }
 
-std::string web_results(BackendClient& backend, const std::string& query, std::stop_token stop) {
-    const Json found = backend_search(backend, query, std::move(stop), 3500ms).value_or(Json());
+std::string web_results(const UserSession& user, const std::string& query, std::stop_token stop) {
+    const Json found = backend_search(user, query, std::move(stop), 3500ms).value_or(Json());
     const Json& hits = list_member(found, "results");
     std::vector<std::string> lines;
     for (std::size_t place = 0; place < std::min<std::size_t>(hits.size(), 5); ++place)

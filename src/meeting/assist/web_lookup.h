@@ -1,6 +1,6 @@
 #pragma once
 
-#include "backend/backend_client.h"
+#include "backend/user_session.h"
 
 namespace zizo {
 
@@ -8,6 +8,6 @@ namespace zizo {
 std::optional<std::string> web_query_for(std::string_view question, std::string_view transcript);
 
 // A line for each of the first hits. Empty when there are none within a few seconds.
-std::string web_results(BackendClient& backend, const std::string& query, std::stop_token stop);
+std::string web_results(const UserSession& user, const std::string& query, std::stop_token stop);
 
 } // namespace zizo

@@ -29,7 +29,7 @@ std::vector<SpokenLine> ClipQueue::transcribe(const ClipPair& clips) {
     const auto glossary = build_glossary(around_.profile.load_meeting_profile());
     for (const Milliseconds pause : {0s, 2s, 6s}) {
         if (pause > 0s && !around_.clock.sleep(pause, given_up_)) break;
-        auto lines = around_.speech.transcribe(clips, glossary, given_up_);
+        auto lines = around_.speech.transcribe(record_.user, clips, glossary, given_up_);
         if (lines) {
             consecutive_failures_ = 0;
             return std::move(*lines);

@@ -204,7 +204,7 @@ private:
 void live_stream_task(const LiveTranscription& live, std::stop_token call_ends, std::stop_token given_up) {
     for (int attempt = 0; attempt <= most_reconnects; ++attempt) {
         if (attempt > 0 && !system_clock().sleep(before_reconnect, call_ends)) return;
-        const auto token = backend_stt_token(live.backend, call_ends);
+        const auto token = backend_stt_token(live.record.user, call_ends);
         if (call_ends.stop_requested()) return;
         if (!token) log("meeting", "live transcription token failed: " + token.error().sentence);
         if (!token && lacks_service(token.error())) live.warn(token.error());

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "backend/backend_client.h"
 #include "meeting/meeting_record.h"
 #include "meeting/speech/capture_buffer.h"
 
@@ -8,7 +7,6 @@
 namespace zizo {
 
 struct LiveTranscription {
-    BackendClient& backend;
     const std::string& url;
     const CallChannels& channels;
     MeetingRecord& record;

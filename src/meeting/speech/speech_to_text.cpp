@@ -44,19 +44,19 @@ bool may_pass(const Failure& failure) {
            failure.status == 429 || (failure.status >= 500 && !lacks_service(failure));
 }
 
-Result<std::vector<SpokenLine>> SpeechToText::transcribe(const ClipPair& clips,
+Result<std::vector<SpokenLine>> SpeechToText::transcribe(const UserSession& user, const ClipPair& clips,
                                                          const std::vector<std::string>& glossary,
                                                          const std::stop_token& stop) {
     const std::string prompt =
         glossary.empty() ? "" : truncate_ellipsis_n("Glossary: " + join(glossary, ", ") + ".", 600);
     auto mine = std::async(clips.me && clips.them ? std::launch::async : std::launch::deferred,
-                           [&] { return whisper_transcribe(clips.me, prompt, stop); });
-    const auto them = whisper_transcribe(clips.them, prompt, stop), me = mine.get();
+                           [&] { return whisper_transcribe(user, clips.me, prompt, stop); });
+    const auto them = whisper_transcribe(user, clips.them, prompt, stop), me = mine.get();
     if (them && *them && me && *me) return believable_lines(**them, **me);
 
     for (const auto* side : {&them, &me})
         if (!*side) log("meeting", "whisper failed, falling back to Gemini: " + side->error().sentence);
-    auto lines = ask_model(clips, stop);
+    auto lines = ask_model(user, clips, stop);
     // Few models hear. Then it is the service's failure that tells what can be done.
     if (!lines && (!them || !me)) {
         const Failure& first = them ? me.error() : them.error();
@@ -65,13 +65,14 @@ Result<std::vector<SpokenLine>> SpeechToText::transcribe(const ClipPair& clips,
     return lines;
 }
 
-Result<std::optional<std::string>> SpeechToText::whisper_transcribe(const std::optional<std::string>& clip,
+Result<std::optional<std::string>> SpeechToText::whisper_transcribe(const UserSession& user,
+                                                                    const std::optional<std::string>& clip,
                                                                     const std::string& prompt,
                                                                     const std::stop_token& stop) {
     if (!clip) return "";
     if (const std::string key = groq_key(); !key.empty()) return TRY(ask_groq(key, *clip, prompt, stop));
     if (backend_stt_unavailable_) return std::nullopt;
-    auto text = backend_transcribe(backend_, *clip, prompt, stop);
+    auto text = backend_transcribe(user, *clip, prompt, stop);
     if (!text && tells_of_rate_limit(text.error())) back_off();
     if (text && !*text) backend_stt_unavailable_ = true;
     return text;
@@ -102,7 +103,8 @@ Result<std::string> SpeechToText::ask_groq(const std::string& key, const std::st
     return std::string(trim(text_member(*reply, "text").value_or("")));
 }
 
-Result<std::vector<SpokenLine>> SpeechToText::ask_model(const ClipPair& clips, const std::stop_token& stop) {
+Result<std::vector<SpokenLine>> SpeechToText::ask_model(const UserSession& user, const ClipPair& clips,
+                                                        const std::stop_token& stop) {
     ModelQuestion question{std::string(meeting_prompts::transcriber)};
     question.add_text("Transcribe these clips.");
     const auto add = [&](const std::optional<std::string>& clip, std::string_view label) {
@@ -113,15 +115,16 @@ Result<std::vector<SpokenLine>> SpeechToText::ask_model(const ClipPair& clips, c
     };
     add(clips.them, "THEM clip (the other participants, captured from the computer's speakers):");
     add(clips.me, "ME clip (the user's own microphone):");
-    return labelled_lines(TRY(ask_in_one_step(backend_, question, stop)));
+    return labelled_lines(TRY(ask_in_one_step(user, question, stop)));
 }
 
 bool SpeechToText::needs_backend() const { return groq_key().empty(); }
 
-std::optional<std::string> SpeechToText::what_is_missing(const std::stop_token& stop) {
+std::optional<std::string> SpeechToText::what_is_missing(const UserSession& user,
+                                                         const std::stop_token& stop) {
     if (!needs_backend()) return std::nullopt;
-    if (!backend_.is_signed_in()) return std::string(needs_sign_in);
-    const auto live = backend_stt_token(backend_, stop); // a backend without any service refuses this as well
+    if (!user.is_signed_in()) return std::string(needs_sign_in);
+    const auto live = backend_stt_token(user, stop); // a backend without any service refuses this as well
     return live || !lacks_service(live.error()) ? std::nullopt : std::optional(live.error().sentence);
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "backend/backend_client.h"
+#include "backend/user_session.h"
 #include "meeting/speech/words.h"
 
 #include <atomic>
@@ -16,30 +16,32 @@ struct ClipPair {
 // when that fails by the model. From any thread.
 class SpeechToText {
 public:
-    SpeechToText(HttpClient& http, BackendClient& backend, std::string groq_url, Clock& clock)
-        : http_(http), backend_(backend), groq_url_(std::move(groq_url)), clock_(clock) {}
+    SpeechToText(HttpClient& http, std::string groq_url, Clock& clock)
+        : http_(http), groq_url_(std::move(groq_url)), clock_(clock) {}
 
-    Result<std::vector<SpokenLine>>
-    transcribe(const ClipPair& clips, const std::vector<std::string>& glossary, const std::stop_token& stop);
+    Result<std::vector<SpokenLine>> transcribe(const UserSession& user, const ClipPair& clips,
+                                               const std::vector<std::string>& glossary,
+                                               const std::stop_token& stop);
 
     bool is_backing_off() const; // the service has asked for fewer requests in the last minute
     bool needs_backend() const;
     // Why no word of a call would be transcribed, as far as that is known beforehand.
-    std::optional<std::string> what_is_missing(const std::stop_token& stop);
+    std::optional<std::string> what_is_missing(const UserSession& user, const std::stop_token& stop);
     void ask_backend_again() { backend_stt_unavailable_ = false; }
 
 private:
     // Empty without a clip. None: the backend has no such service.
-    Result<std::optional<std::string>> whisper_transcribe(const std::optional<std::string>& clip,
+    Result<std::optional<std::string>> whisper_transcribe(const UserSession& user,
+                                                          const std::optional<std::string>& clip,
                                                           const std::string& prompt,
                                                           const std::stop_token& stop);
     Result<std::string> ask_groq(const std::string& key, const std::string& clip, const std::string& prompt,
                                  const std::stop_token& stop);
-    Result<std::vector<SpokenLine>> ask_model(const ClipPair& clips, const std::stop_token& stop);
+    Result<std::vector<SpokenLine>> ask_model(const UserSession& user, const ClipPair& clips,
+                                              const std::stop_token& stop);
     void back_off();
 
     HttpClient& http_;
-    BackendClient& backend_;
     const std::string groq_url_;
     Clock& clock_;
     std::atomic<std::int64_t> backoff_until_ms_ = 0;

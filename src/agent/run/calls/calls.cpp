@@ -273,6 +273,7 @@ private:
     const RunServices& services_;
     const std::vector<ToolCall>& calls_;
     ToolCallContext context_{.run_id = run_.id,
+                             .user = run_.user,
                              .stop = run_.stop,
                              .desktop = run_.desktop,
                              .consent = run_.consent,

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "backend/user_session.h"
 #include "base/json.h"
 #include "base/result.h"
 
@@ -15,6 +16,7 @@ enum class Thinking { usual, deeper };
 
 // What a run asks its model, whichever that is. It points into the run, and holds for one step.
 struct ModelStep {
+    const UserSession& user; // who asks
     std::string_view run_id, system_instruction, environment;
     bool autonomous = true;
     std::vector<std::string_view> contents; // the conversation: a JSON array as text, in pieces

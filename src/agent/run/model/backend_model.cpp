@@ -48,7 +48,7 @@ Result<Json> BackendModel::take_step(const ModelStep& step, std::stop_token stop
     const auto start = clock_.steady_now();
     AgentStepRequest request = request_for(step, version_);
     if (backend_.is_on_this_machine()) request.limit = patience_with_this_machine;
-    auto reply = backend_agent_step(backend_, request, std::move(stop));
+    auto reply = backend_agent_step(step.user, request, std::move(stop));
     if (reply) {
         const auto taken = std::chrono::duration_cast<Milliseconds>(clock_.steady_now() - start);
         connection_.record_success(backend_.base_url(), taken, text_member(*reply, "promptVersion"));

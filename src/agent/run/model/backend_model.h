@@ -14,8 +14,8 @@ public:
         : backend_(backend), connection_(connection), version_(version), clock_(clock) {}
 
     Result<Json> take_step(const ModelStep& step, std::stop_token stop) override;
-    bool is_worth_asking_again(const ModelStep&, const Failure&) const override {
-        return backend_.is_signed_in();
+    bool is_worth_asking_again(const ModelStep& step, const Failure&) const override {
+        return step.user.is_signed_in();
     }
     bool has_room_for_all_tools(std::string_view) const override { return true; }
 

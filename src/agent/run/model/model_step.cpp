@@ -52,7 +52,8 @@ std::string_view reason_to_wait(const Failure& failure) {
 }
 
 ModelStep step_of(const Run& run, Thinking thinking) {
-    return {.run_id = run.id,
+    return {.user = run.user,
+            .run_id = run.id,
             .system_instruction = run.prompt.system_instruction,
             .environment = run.prompt.environment,
             .autonomous = run.prompt.autonomous,

@@ -28,16 +28,16 @@ const Json& results_of(const Json& reply) {
 
 // ---- One search, one page
 
-Result<ToolOutcome> web_search(BackendClient& backend, const GuardConfig& config, const std::string& query,
-                               std::stop_token stop) {
-    const Json reply = TRY(backend_search(backend, query, stop));
+Result<ToolOutcome> web_search(const GuardConfig& config, const ToolCallContext& context,
+                               const std::string& query) {
+    const Json reply = TRY(backend_search(context.user, query, context.stop));
     const Json& results = results_of(reply);
     Json data = {{"results", results}};
     const std::size_t count = results.is_array() ? results.size() : 0;
     // The model reads the first one next anyway.
     const auto url = count > 0 ? text_member(results[0], "url") : std::nullopt;
     if (url && !is_address_denied(config, "web_fetch", *url))
-        if (const auto page = backend_fetch_page(backend, *url, longest_page, stop)) {
+        if (const auto page = backend_fetch_page(context.user, *url, longest_page, context.stop)) {
             data["top_result_url"] = *url;
             data["top_result_excerpt"] = truncate_chars_note(page->text, excerpt_characters);
         }
@@ -51,8 +51,8 @@ void note_if_longer(Json& data, std::size_t characters) {
         data["goes_on"] = fmt::format("Only the first {} characters of this page were read.", characters);
 }
 
-Result<ToolOutcome> web_fetch(BackendClient& backend, const std::string& url, std::stop_token stop) {
-    const std::string page = TRY(backend_fetch_page(backend, url, longest_page, stop)).text;
+Result<ToolOutcome> web_fetch(const ToolCallContext& context, const std::string& url) {
+    const std::string page = TRY(backend_fetch_page(context.user, url, longest_page, context.stop)).text;
     const std::size_t characters = count_characters(page);
     Json data = {{"text", spill_large_output("fetch", page, kept_inline)}};
     note_if_longer(data, characters);
@@ -88,7 +88,7 @@ bool may_pass_by_itself(const Failure& failure) {
     return std::ranges::none_of(lasting, is_said) && std::ranges::any_of(transient, is_said);
 }
 
-using Request = std::function<Result<ToolOutcome>(const std::string& what, std::stop_token)>;
+using Request = std::function<Result<ToolOutcome>(const ToolCallContext&, const std::string& what)>;
 
 // Once more, a moment later, when that may help.
 ToolExecutor tried_twice(Request request, std::string argument, Clock& clock) {
@@ -96,9 +96,9 @@ ToolExecutor tried_twice(Request request, std::string argument, Clock& clock) {
     return [=, &clock](const ToolCallContext& context, const ToolArguments& arguments) {
         const std::string what = arguments.text(argument);
         if (what.empty()) return tool_error(fmt::format("no {} provided", argument));
-        auto outcome = request(what, context.stop);
+        auto outcome = request(context, what);
         if (!outcome && may_pass_by_itself(outcome.error()) && clock.sleep(pause, context.stop))
-            outcome = request(what, context.stop);
+            outcome = request(context, what);
         return outcome ? std::move(*outcome) : tool_error(outcome.error().sentence);
     };
 }
@@ -192,13 +192,13 @@ Json ranked(std::vector<MergedResult> merged) {
     return results;
 }
 
-ToolOutcome web_search_many(BackendClient& backend, const ToolArguments& arguments, std::stop_token stop) {
+ToolOutcome web_search_many(const ToolCallContext& context, const ToolArguments& arguments) {
     const auto queries = some_texts(arguments, "queries");
     if (queries.empty())
         return tool_error("queries is required: 2-6 different phrasings or sub-questions, e.g. [\"X pricing "
                           "2026\", \"X vs Y comparison\"].");
-    auto replies =
-        ask_all(queries, [&](const std::string& query) { return backend_search(backend, query, stop); });
+    auto replies = ask_all(
+        queries, [&](const std::string& query) { return backend_search(context.user, query, context.stop); });
 
     std::vector<MergedResult> merged;
     Json failed = Json::array();
@@ -236,11 +236,12 @@ Json page_entry(const std::string& url, const FetchedPage& page) {
     return entry;
 }
 
-ToolOutcome web_fetch_many(BackendClient& backend, const ToolArguments& arguments, std::stop_token stop) {
+ToolOutcome web_fetch_many(const ToolCallContext& context, const ToolArguments& arguments) {
     const auto urls = some_texts(arguments, "urls");
     if (urls.empty()) return tool_error("urls is required: 1-6 page URLs (take them from web_search_many).");
-    auto replies = ask_all(
-        urls, [&](const std::string& url) { return backend_fetch_page(backend, url, longest_page, stop); });
+    auto replies = ask_all(urls, [&](const std::string& url) {
+        return backend_fetch_page(context.user, url, longest_page, context.stop);
+    });
 
     Json pages = Json::array(), failed = Json::array();
     for (std::size_t at = 0; at < urls.size(); ++at) {
@@ -264,8 +265,7 @@ ToolOutcome web_fetch_many(BackendClient& backend, const ToolArguments& argument
 
 // ---- watch_video
 
-ToolOutcome watch_video(BackendClient& backend, Events& events, const ToolCallContext& context,
-                        const ToolArguments& arguments) {
+ToolOutcome watch_video(Events& events, const ToolCallContext& context, const ToolArguments& arguments) {
     const auto url = arguments.trimmed("url");
     if (!url) return tool_error("watch_video needs the video's URL.");
     const Json* mode = arguments.value("mode");
@@ -276,7 +276,7 @@ ToolOutcome watch_video(BackendClient& backend, Events& events, const ToolCallCo
                                  .end_seconds = arguments.number("end_sec")};
     emit_remark(events, context.run_id,
                 fmt::format("Watching the video ({}) - this takes a little while…", question.mode));
-    const auto text = backend_watch_video(backend, question, context.stop);
+    const auto text = backend_watch_video(context.user, question, context.stop);
     if (!text) return tool_error(text.error().sentence);
     return {.text = fmt::format("watched {} ({} chars of {})", *url, count_characters(*text), question.mode),
             .data = {{"url", *url},
@@ -286,21 +286,16 @@ ToolOutcome watch_video(BackendClient& backend, Events& events, const ToolCallCo
 
 } // namespace
 
-void add_web_tools(ToolSet& tools, BackendClient& backend, const GuardSettings& settings, Events& events,
-                   Clock& clock) {
-    const auto search = [&](const std::string& query, std::stop_token stop) {
-        return web_search(backend, settings.load_guard_config(), query, stop);
+void add_web_tools(ToolSet& tools, const GuardSettings& settings, Events& events, Clock& clock) {
+    const auto search = [&](const ToolCallContext& context, const std::string& query) {
+        return web_search(settings.load_guard_config(), context, query);
     };
     tools.add("web_search", tried_twice(search, "query", clock));
-    tools.add("web_fetch", tried_twice(std::bind_front(web_fetch, std::ref(backend)), "url", clock));
-    tools.add("web_search_many", [&](const ToolCallContext& context, const ToolArguments& arguments) {
-        return web_search_many(backend, arguments, context.stop);
-    });
-    tools.add("web_fetch_many", [&](const ToolCallContext& context, const ToolArguments& arguments) {
-        return web_fetch_many(backend, arguments, context.stop);
-    });
+    tools.add("web_fetch", tried_twice(web_fetch, "url", clock));
+    tools.add("web_search_many", web_search_many);
+    tools.add("web_fetch_many", web_fetch_many);
     tools.add("watch_video", [&](const ToolCallContext& context, const ToolArguments& arguments) {
-        return watch_video(backend, events, context, arguments);
+        return watch_video(events, context, arguments);
     });
 }
 
