@@ -104,11 +104,14 @@ test("what was typed waits for the user who typed it", async () => {
             accept({ signed_in: true, user: { id, name: null, email: null, picture: null, plan: null } }),
         );
 
+    const { ask, exchanges } = await import("../src/pages/main/own-model/direct-chat");
+    await act(() => ask("Am I ill?"));
     conversationOf(openTab("chat", "Trip", "c1")).draft.set("Dear Bob");
     await act(signOut);
     expect(typed()).toEqual([""]);
     signInAs("ben");
     expect(typed()).toEqual([""]);
+    expect(exchanges.get()).toEqual([]);
     signInAs("ana");
     expect(typed()).toContain("Dear Bob");
     expect(openTabs().at(-1)).toMatchObject({ subject: "c1", title: "Trip" });

@@ -204,7 +204,30 @@ test("another user doesn't see what was open", async () => {
         fail("Too late.");
     });
     expect(list()).toEqual([]);
+    // But for the question that nobody has answered, which waits for whoever asked it.
+    expect(localStorage.getItem("vedid-av-unsent-ana")).toContain("Secret too?");
+    localStorage.removeItem("vedid-av-unsent-ana");
     expect(JSON.stringify({ ...localStorage })).not.toContain("Secret");
+    expect(program.called("cancel_chat")).toHaveLength(1);
+});
+
+test("a question that fails when its tab is closed is in its chat again", async () => {
+    let fail!: (sentence: string) => void;
+    program.answers.send_chat = () => new Promise((_, reject) => (fail = reject));
+    await start();
+    await say("How many?");
+    await user.keyboard(
+        "{Control>}n{/Control}{Control>}{Shift>}{Tab}{/Shift}{/Control}{Control>}w{/Control}",
+    );
+    expect(tabs()).toEqual([["tab-2", "New chat"]]);
+    await act(async () => fail("Away."));
+    expect(tabs()).toEqual([
+        ["tab-2", "New chat"],
+        ["tab-3", "How many?"],
+    ]);
+    expect(field().value).toBe("");
+    await user.click(screen.getByRole("tab", { name: /How many/ }));
+    expect(field().value).toBe("How many?");
 });
 
 test("the list comes when the backend does, after a start without it", async () => {

@@ -269,6 +269,29 @@ test("an answer is shown before the history has a place for it, and what is said
     expect(await screen.findByText(/^Done in [^,]*, 1 action$/)).toBeTruthy();
 });
 
+test.each(["stop", "close", "sign out"])(
+    "what waits until the last answer is filed isn't sent after all: %s",
+    async (way) => {
+        await say("Write letters");
+        tell("main:1", line.ends("done"));
+        await act(async () => ends["main:1"]!({ text: "Written", conversation_id: null, filing: "f1" }));
+        await say("Print them");
+        if (way === "stop") await user.click(screen.getByRole("button", { name: "Stop" }));
+        if (way === "close") {
+            await user.keyboard("{Control>}w{/Control}");
+            await user.click(screen.getByRole("button", { name: "Stop and close" }));
+        }
+        if (way === "sign out")
+            program.emit("auth-changed", { signed_in: false, user: null, has_left: true });
+        program.emit("run-filed", { filing: "f1", conversation_id: "c9" });
+        await act(async () => {});
+        expect(program.called("agent_run")).toHaveLength(1);
+        if (way === "stop") await waitFor(() => expect(field().value).toBe("Print them"));
+        if (way === "sign out")
+            expect(localStorage.getItem("vedid-av-unsent-ana")).toContain('"text":"Print them"');
+    },
+);
+
 test("a stopped run cannot be continued before its answer has come", async () => {
     await say("Write letters");
     tell("main:1", line.ends("stopped"));

@@ -1,6 +1,7 @@
 // Keeps the user's words and preferences the same on all their devices. The user goes on meanwhile, so each answer
 // is merged into the settings as they are when it comes. What fails stays to be done, and nobody is told.
 import { invoke, listen } from "../native/shell";
+import { askingAsNow, nextUser } from "../native/user";
 import {
     belongTo,
     readSettings,
@@ -13,14 +14,20 @@ import {
 const dictionaryPath = "/api/writing/dictionary";
 const prefsPath = "/api/writing/prefs";
 
-const ask = (method: string, path: string, body?: unknown) => invoke("writing_api", { method, path, body });
+type Ask = (method: string, path: string, body?: unknown) => Promise<unknown>;
+
+function asNow(): Ask {
+    const invoke = askingAsNow();
+    return (method, path, body) => invoke("writing_api", { method, path, body });
+}
+
 const succeeds = (request: Promise<unknown>) =>
     request.then(
         () => true,
         () => false,
     );
 
-async function syncDictionary() {
+async function syncDictionary(ask: Ask) {
     const { words } = (await ask("GET", dictionaryPath)) as { words: { word?: unknown }[] };
     const theirs = new Set(textsIn(words.map(({ word }) => word)).map((word) => word.toLowerCase()));
 
@@ -48,13 +55,13 @@ async function syncDictionary() {
 
 const prefsOf = ({ picky, disabledRules }: WritingSettings) => ({ picky, disabledRules });
 
-async function sendPrefs() {
+async function sendPrefs(ask: Ask) {
     const sent = prefsOf(readSettings());
     await ask("PUT", prefsPath, sent);
     updateSettings((now) => ({ prefsDirty: JSON.stringify(prefsOf(now)) !== JSON.stringify(sent) }));
 }
 
-async function fetchPrefs() {
+async function fetchPrefs(ask: Ask) {
     const { prefs } = (await ask("GET", prefsPath)) as {
         prefs: { picky?: unknown; disabledRules?: unknown };
     };
@@ -74,11 +81,12 @@ let queue: Promise<unknown> = Promise.resolve();
 // One at a time.
 export function syncSettings(): Promise<unknown> {
     return (queue = queue.then(async () => {
+        const ask = asNow();
         const { user } = await invoke("get_auth_state").catch(() => ({ user: null }));
         if (!user) return;
         belongTo(user.id);
-        await succeeds(syncDictionary());
-        await succeeds(readSettings().prefsDirty ? sendPrefs() : fetchPrefs());
+        await succeeds(syncDictionary(ask));
+        await succeeds(readSettings().prefsDirty ? sendPrefs(ask) : fetchPrefs(ask));
     }));
 }
 
@@ -91,7 +99,10 @@ export function keepSettingsInSync() {
         soon = window.setTimeout(syncSettings, 2000);
     });
     addEventListener("online", syncSettings);
-    void listen("auth-changed", syncSettings);
+    void listen("auth-changed", ({ has_left }) => {
+        if (has_left) nextUser();
+        void syncSettings();
+    });
     setInterval(syncSettings, 300_000);
     void syncSettings();
 }

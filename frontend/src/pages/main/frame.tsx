@@ -2,6 +2,7 @@ import { useEffect, useSyncExternalStore } from "react";
 
 import { invoke } from "../../native/shell";
 import { useEvent } from "../../native/use-event";
+import { usePresentUser } from "../../native/user";
 import { Boundary } from "../../ui/boundary";
 import { Mark } from "../../ui/character";
 import { Item } from "../../ui/list";
@@ -93,6 +94,7 @@ function useKeys(shown: Tab | undefined) {
 export function Frame() {
     const { open, shown } = useTabs();
     const maximized = useMaximized();
+    const user = usePresentUser(); // each finds the pages as if they had just been opened
     useKeys(shown);
     useEffect(() => followTheme((dark) => void invoke("window_frame", { dark }).catch(() => {})), []);
     useEffect(() => {
@@ -133,7 +135,7 @@ export function Frame() {
                             aria-labelledby={`tab-${tab.id}`}
                             hidden={tab !== shown}
                         >
-                            <Boundary>
+                            <Boundary key={user}>
                                 <Page tab={tab} />
                             </Boundary>
                         </section>

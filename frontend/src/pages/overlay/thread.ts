@@ -2,6 +2,7 @@ import { asked, mentionsBegin } from "../../content/asked";
 import { friendlyError } from "../../content/friendly-error";
 import type { AuthChange, ChatReply, HoverPayload } from "../../native/records";
 import { invoke, sentence } from "../../native/shell";
+import { askingAsNow, nextUser, presentUser } from "../../native/user";
 import { Filing } from "../../run/filing";
 import { ended, type Run } from "../../run/run";
 import { closeQuestion, startRun, steer, stop, unread } from "../../run/runs";
@@ -43,11 +44,9 @@ export const busy = new Store<Turn | null>(null); // the turn that is under way
 
 let tasks = 0;
 
-let users = 0; // counts them: what comes late for one is not for the next
-
 export function userChanges({ has_left }: AuthChange) {
     if (!has_left) return;
-    ++users;
+    nextUser();
     stopTask();
     busy.set(null);
     draft.set("");
@@ -62,9 +61,9 @@ export function beginAnew() {
 }
 
 export async function continueChat(id: string) {
-    const user = users;
+    const user = presentUser();
     const messages = await invoke("get_conversation_messages", { id, limit: 40 });
-    if (busy.get() || user !== users) return; // the user has not waited for it
+    if (busy.get() || user !== presentUser()) return; // the user has not waited for it
     const saved: Turn[] = [];
     for (const { id, role, content } of messages) {
         const turn = { id, request: "", mentions: [], from: "", saved: true };
@@ -103,6 +102,9 @@ export function submit() {
 
 const filing = new Filing();
 
+const stopped = (run?: Store<Run>) =>
+    new Promise<void>((resolve) => run?.watch(() => run.get().stopping && resolve()));
+
 type Become = (change: Partial<Turn>) => void;
 
 // False: it has failed, and says why.
@@ -110,20 +112,20 @@ async function takeTurn(begun: Omit<Turn, "id" | "from">, answer: (become: Becom
     const turn = { ...begun, id: crypto.randomUUID(), from: applicationSummary(hover.get()) };
     const become: Become = (change) =>
         turns.set(turns.get().map((other) => (other.id === turn.id ? { ...other, ...change } : other)));
-    const user = users;
+    const user = presentUser();
     turns.set([...turns.get().filter(({ failure }) => failure === undefined), turn]);
     busy.set(turn);
     try {
-        await filing.ended();
+        await Promise.race([filing.ended(), stopped(turn.run)]);
         const reply = await answer(become);
-        const goOnIn = (id: string) => user === users && conversation.set(id);
+        const goOnIn = (id: string) => user === presentUser() && conversation.set(id);
         if (reply.conversation_id) goOnIn(reply.conversation_id);
         filing.follow(reply, goOnIn);
         become({ answer: reply.text.trim() || (turn.run ? "(done)" : "(no answer)") });
         return true;
     } catch (failure) {
         become({ failure: failure === tooLate ? tooLate : friendlyError(sentence(failure)) });
-        return user !== users; // nothing is typed again for another
+        return user !== presentUser(); // nothing is typed again for another
     } finally {
         if (busy.get() === turn) busy.set(null);
     }
@@ -141,6 +143,7 @@ function within<Value>(milliseconds: number, answer: Promise<Value>): Promise<Va
 // Without a question: to explain what is there.
 export function ask(question: string, mentions: readonly Mention[], request = question || "What is this?") {
     const webSearch = mentions.some(({ kind }) => kind === "web") || wantsTheWeb(question);
+    const invokeAsNow = askingAsNow();
     const looking = mentions.length > 0 ? "Reading what you attached…" : "Looking at your screen…";
     return takeTurn(
         { request, mentions, doing: webSearch ? "Searching the web…" : looking },
@@ -149,7 +152,7 @@ export function ask(question: string, mentions: readonly Mention[], request = qu
             const { text, picture, failures } = await resolve(mentions, pointed);
             become({ missing: failures });
             const turnId = crypto.randomUUID();
-            const answer = invoke("ask_about_hover", {
+            const answer = invokeAsNow("ask_about_hover", {
                 question,
                 x: pointed.x,
                 y: pointed.y,
@@ -173,13 +176,14 @@ export function ask(question: string, mentions: readonly Mention[], request = qu
 async function giveTask(task: string, mentions: readonly Mention[]): Promise<boolean> {
     const source = `overlay:${++tasks}`;
     const run = startRun(source);
-    const user = users;
+    const invokeAsNow = askingAsNow();
+    const user = presentUser();
     const answered = await takeTurn({ request: task, mentions, run }, async (become) => {
         const pointed = hover.get();
         const { text, picture, failures } = await resolve(mentions, pointed);
         become({ missing: failures });
         if (run.get().stopping) throw "Stopped before it began.";
-        return invoke("agent_run", {
+        return invokeAsNow("agent_run", {
             task: text ? task + mentionsBegin + text : task,
             x: pointed.x,
             y: pointed.y,
@@ -192,7 +196,7 @@ async function giveTask(task: string, mentions: readonly Mention[]): Promise<boo
     const { stopping } = run.get();
     run.set(ended(run.get(), stopping ? "stopped" : answered ? "done" : "failed", Date.now()));
     closeQuestion(({ owner }) => owner === source);
-    if (user !== users) return true;
+    if (user !== presentUser()) return true;
 
     // What it was told too late is the next task, unless the user has had enough.
     const left = unread(run.get());

@@ -1,9 +1,11 @@
 import type { AuthChange, AuthState, AuthUser } from "../../../native/records";
 import { invoke, sentence } from "../../../native/shell";
+import { nextUser } from "../../../native/user";
 import { tellFailure } from "../../../ui/notices";
 import { Store } from "../../../ui/store";
 import { bringBackUnsent, keepUnsent } from "../chat/unsent";
 import { newChat } from "../open";
+import { forgetDirectChat } from "../own-model/direct-chat";
 import { closeTabs } from "../tabs";
 
 const key = "vedid-av-account";
@@ -18,6 +20,8 @@ export const useSigningIn = (): SigningIn => signingIn.use();
 // What one user had open is not for the next one. What he has not sent waits for him.
 function closeChats(of: string) {
     keepUnsent(of);
+    forgetDirectChat();
+    nextUser();
     closeTabs((tab) => tab.view === "chat");
     newChat();
 }
@@ -96,6 +100,7 @@ export async function signInWithToken(accessToken: string) {
 }
 
 export async function signOut() {
-    await invoke("sign_out");
+    const signedOut = invoke("sign_out"); // waits for the last words of a call, and another may come meanwhile
     acceptChange({ signed_in: false, user: null, has_left: true });
+    await signedOut;
 }

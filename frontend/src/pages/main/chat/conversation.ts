@@ -2,6 +2,7 @@ import { asked } from "../../../content/asked";
 import { withoutCode } from "../../../content/friendly-error";
 import type { ChatReply, HistoryMessage } from "../../../native/records";
 import { invoke, sentence } from "../../../native/shell";
+import { presentUser } from "../../../native/user";
 import { Filing, whenFailureIsFiled } from "../../../run/filing";
 import type { Run } from "../../../run/run";
 import { tell, tellFailure } from "../../../ui/notices";
@@ -12,6 +13,7 @@ import { keptLines } from "../run/kept-lines";
 import { changeTab, newChatTitle, openTabs, watchTabs } from "../tabs";
 import { type Attachment, messageWith, type Reading } from "./attachments";
 import { refreshConversations } from "./saved";
+import { bringBack } from "./unsent";
 
 // A request and what came of it. While it has neither answer nor failure, Zizo is at it.
 export interface Turn {
@@ -84,7 +86,8 @@ export class Conversation {
     // Of the saved messages: null when there is nothing to load any more.
     readonly loading = new Store<"not yet" | "loading" | { failure: string } | null>(null);
     private underWay = ""; // what was sent and has no answer yet
-    giveUp = () => {}; // the wait for that answer
+    private waits: "for its turn" | "for an answer" | "for the agent" | null = null;
+    giveUp = () => {}; // that wait
     private readonly filing = new Filing();
 
     constructor(private readonly tab: number) {
@@ -112,6 +115,22 @@ export class Conversation {
         } catch {
             // More was pasted than the storage holds. It can be sent all the same.
         }
+    }
+
+    get hasUnsent(): boolean {
+        return Boolean(this.draft.get().trim() || (this.waits === "for its turn" && this.underWay));
+    }
+
+    // For later. A task that the agent has is in the history in any case.
+    takeUnsent(): string {
+        const waiting = this.waits === "for the agent" ? "" : this.underWay;
+        if (waiting) this.giveUp();
+        return together(waiting, this.draft.get());
+    }
+
+    // An answer still reaches the history. What nobody has begun to answer isn't asked any more.
+    close() {
+        if (this.waits === "for its turn") this.giveUp();
     }
 
     detach(which: (attachment: Attachment) => boolean) {
@@ -193,16 +212,19 @@ export class Conversation {
         }
         this.turns.set([...before, turn]);
         const title = typed.slice(0, 200) || attachments[0]?.name;
-        const isFirst = before.length === 0 && this.subject === null;
+        const user = presentUser();
+        const { subject } = this; // of the tab, which may be closed meanwhile
+        const isFirst = before.length === 0 && subject === null;
         changeTab(this.tab, { lamp: "works", ...(isFirst && title && { title }) });
+        const gaveUp = new Promise<never>((_, reject) => (this.giveUp = () => reject(givenUp)));
+        const stopWatching = road.run?.watch(() => road.run!.get().stopping && this.close());
         try {
-            await this.filing.ended();
+            this.waits = "for its turn";
+            await Promise.race([this.filing.ended(), gaveUp]);
+            this.waits = road.run ? "for the agent" : "for an answer";
             // Both calls at once, so that no other tab's conversation comes between them.
             const opened = invoke("set_conversation_id", { id: this.subject });
-            const reply = await Promise.race([
-                road.ask(message, this.tab),
-                new Promise<never>((_, reject) => (this.giveUp = () => reject(givenUp))),
-            ]);
+            const reply = await Promise.race([road.ask(message, this.tab), gaveUp]);
             await opened;
             this.underWay = "";
             this.keepTyped();
@@ -225,6 +247,12 @@ export class Conversation {
                 this.turns.set(this.turns.get().filter(({ id }) => id !== turn.id));
                 return changeTab(this.tab, { lamp: null, ...(isFirst && { title: newChatTitle }) });
             }
+            if (!conversations.has(this.tab)) {
+                const isLost = toKeep && !road.run && user === presentUser();
+                return isLost
+                    ? bringBack({ subject, title: title ?? newChatTitle, text: toKeep })
+                    : undefined;
+            }
             become({ failure: withoutCode(sentence(failure)) });
             changeTab(this.tab, { lamp: "failed" });
             if (road.run && this.subject === null)
@@ -233,6 +261,9 @@ export class Conversation {
                     (subject) => this.subject ?? changeTab(this.tab, { subject }),
                 );
             await lookAtSession();
+        } finally {
+            this.waits = null;
+            stopWatching?.();
         }
     }
 
@@ -247,7 +278,7 @@ export class Conversation {
 
 const conversations = new Map<number, Conversation>();
 
-export const hasUnsentText = (tab: number): boolean => Boolean(conversations.get(tab)?.draft.get().trim());
+export const hasUnsentText = (tab: number): boolean => Boolean(conversations.get(tab)?.hasUnsent);
 
 export function conversationOf(tab: number): Conversation {
     let found = conversations.get(tab);
@@ -259,6 +290,7 @@ watchTabs(() => {
     const open = new Set(openTabs().map(({ id }) => id));
     for (const tab of conversations.keys()) {
         if (open.has(tab)) continue;
+        conversations.get(tab)!.close();
         conversations.delete(tab);
         localStorage.removeItem(draftKey(tab));
     }

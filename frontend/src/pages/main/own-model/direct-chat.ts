@@ -11,7 +11,7 @@ export interface Exchange extends Record<ResearchDelta["kind"], string> {
     failure?: string;
 }
 
-// Kept as long as the page lives, and nowhere else.
+// Kept until the user leaves or the page does, and nowhere else.
 export const exchanges = new Store<readonly Exchange[]>([]);
 export const draft = new Store("");
 
@@ -49,4 +49,10 @@ export async function ask(question: string) {
 
 export function cancel({ id }: Exchange) {
     invoke("research_cancel", { id }).catch(tellFailure);
+}
+
+export function forgetDirectChat() {
+    exchanges.get().filter(isUnderWay).forEach(cancel);
+    exchanges.set([]);
+    draft.set("");
 }

@@ -75,8 +75,9 @@ export async function giveTask(
     await conversation.send({ run, ask: carryOut, files }, text);
     stopsWorking(tab);
 
+    const { request, answer } = conversation.turns.get().at(-1) ?? {};
+    if (!run.get().end) finish("stopped"); // before it had begun
     const { end, log } = run.get();
-    const { request, answer } = conversation.turns.get().at(-1)!;
     if (answer && log.some(isAction)) keepLine(asked(request!).text, answer, summary(run.get()));
     if (end === "unfinished") changeTab(tab, { lamp: "failed" });
     const left = unread(run.get());

@@ -1,6 +1,7 @@
 import { useEffect } from "react";
 
-import { invoke, sentence } from "../../../native/shell";
+import { sentence } from "../../../native/shell";
+import { askingAsNow, presentUser } from "../../../native/user";
 import { tellFailure } from "../../../ui/notices";
 import { Store } from "../../../ui/store";
 
@@ -27,10 +28,14 @@ const personal = new Store<Personal | null>(null);
 const missing = new Store<string | null>(null); // why it could not be had
 let saving = Promise.resolve();
 
-const ask = (method: string, path: string, body?: object) =>
-    invoke("memory_api", { method, path, body }) as Promise<any>;
+type Ask = (method: string, path: string, body?: object) => Promise<any>;
 
-async function load() {
+function asNow(): Ask {
+    const invoke = askingAsNow();
+    return (method, path, body) => invoke("memory_api", { method, path, body });
+}
+
+async function load(ask: Ask) {
     const [{ profile }, { enabled }, { memories }] = await Promise.all([
         ask("GET", "/api/profile"),
         ask("GET", "/api/memory-settings"),
@@ -46,36 +51,42 @@ async function load() {
 // After what is still being saved, or that would seem lost.
 export function loadPersonal() {
     missing.set(null);
-    saving = saving.then(load).catch((failure) => missing.set(sentence(failure)));
+    const ask = asNow();
+    saving = saving.then(() => load(ask)).catch((failure) => missing.set(sentence(failure)));
 }
 
 export const useWhyNotPersonal = (): string | null => missing.use();
 
 // Shown at once, saved in order. What could not be saved shows again as it was.
-function change(shown: Partial<Personal>, save: () => Promise<unknown>) {
+function change(shown: Partial<Personal>, save: (ask: Ask) => Promise<unknown>) {
+    const ask = asNow();
+    const user = presentUser();
     personal.set({ ...personal.get()!, ...shown });
-    saving = saving.then(save).then(
-        () => {},
-        (failure) => {
-            tellFailure(failure);
-            return load().catch(tellFailure);
-        },
-    );
+    saving = saving
+        .then(() => save(ask))
+        .then(
+            () => {},
+            (failure) => {
+                if (user !== presentUser()) return;
+                tellFailure(failure);
+                return load(ask).catch(tellFailure);
+            },
+        );
 }
 
 export function changeProfile(edit: Profile) {
     const profile = { ...personal.get()!.profile, ...edit };
-    change({ profile }, () => ask("PUT", "/api/profile", { profile }));
+    change({ profile }, (ask) => ask("PUT", "/api/profile", { profile }));
 }
 
 export function setRemembers(remembers: boolean) {
-    change({ remembers }, () => ask("PUT", "/api/memory-settings", { enabled: remembers }));
+    change({ remembers }, (ask) => ask("PUT", "/api/memory-settings", { enabled: remembers }));
 }
 
 export function addMemory(text: string) {
-    change({}, async () => {
+    change({}, async (ask) => {
         await ask("POST", "/api/memory", { text });
-        await load();
+        await load(ask);
     });
 }
 
@@ -84,11 +95,11 @@ export function changeMemory({ id }: Memory, text: string | null) {
     const memories = personal
         .get()!
         .memories.flatMap((memory) => (memory.id !== id ? [memory] : text === null ? [] : [{ id, text }]));
-    change({ memories }, () => (text === null ? ask("DELETE", path) : ask("PUT", path, { text })));
+    change({ memories }, (ask) => (text === null ? ask("DELETE", path) : ask("PUT", path, { text })));
 }
 
 export function forgetAll() {
-    change({ memories: [] }, () => ask("DELETE", "/api/memory"));
+    change({ memories: [] }, (ask) => ask("DELETE", "/api/memory"));
 }
 
 // Null until the backend has answered, and for nobody.
