@@ -17,8 +17,8 @@ Later<ChatReply> chat_for_page(Services& services, const std::string& text, Opti
     auto ask = [&, turn = open.begin_turn(services.backend.present_user()),
                 message = ChatMessage{text, image, web_search.value_or(false)}](std::stop_token stop) {
         if (services.own_model.config().chat_uses_own_model())
-            return send_chat_to_own_model(services.own_model, services.shell, open, turn, message,
-                                          std::move(stop));
+            return send_chat_to_own_model(services.own_model, services.shell, services.history, open, turn,
+                                          message, std::move(stop));
         return send_chat(open, turn, message, std::move(stop));
     };
     return services.chat_turns.begin(turn_id.value_or(""), std::move(ask));

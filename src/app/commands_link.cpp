@@ -17,6 +17,7 @@ LinkServices services_for_the_link(Services& services) {
             .events = services.shell,
             .secrets = *services.secrets,
             .backend = services.backend,
+            .history = services.history,
             .session = services.session,
             .usage_events = services.usage_events,
             .runs = services.runs,

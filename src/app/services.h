@@ -19,6 +19,7 @@
 #include "base/cancellable_calls.h"
 #include "base/text.h"
 #include "base/workers.h"
+#include "chat/history_writer.h"
 #include "chat/open_conversation.h"
 #include "desktop/keyboard.h"
 #include "desktop/mouse.h"
@@ -99,6 +100,7 @@ struct Services {
     OpenConversation& conversation_of(std::string_view window) {
         return window == "overlay" ? lens_conversation : open_conversation;
     }
+    HistoryWriter history{backend, shell, workers, app_data_dir()};
     CancellableCalls chat_turns; // by the ids that the pages give them
     Session session{backend, [this](const AuthChange& change) { user_changes(change); }};
     GoogleSignIn google_sign_in{session,
@@ -175,6 +177,7 @@ struct Services {
 
     const RunServices run_services{.workers = workers,
                                    .backend = backend,
+                                   .history = history,
                                    .model = agent_model,
                                    .usage_events = usage_events,
                                    .events = shell,

@@ -177,6 +177,7 @@ Result<> set_up(Services& services) {
     });
     serve_peers(services);
     services.workers.run([](std::stop_token) { end_abandoned_commands(); });
+    services.workers.run([&](std::stop_token) { services.history.go_on(); });
     services.workers.run([&](std::stop_token stop) { tell_of_wayland(*services.notifications, stop); });
     services.workers.run([&](std::stop_token stop) { services.application_window.keep_remembering(stop); });
     services.workers.run([&](std::stop_token stop) { services.window_order.keep(stop); });

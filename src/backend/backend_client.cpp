@@ -204,8 +204,12 @@ void BackendClient::clear_session(const std::string& token) {
 }
 
 std::optional<UserSession> BackendClient::wait_for_user(const std::string& id, std::stop_token stop) {
+    std::call_once(loaded_, [this] { load(); });
     std::unique_lock held(lock_);
-    const auto is_here = [&] { return present_->signed_in_as() == id; };
+    const auto is_here = [&] {
+        const auto now = present_->signed_in_as();
+        return now && (id.empty() || now == id);
+    };
     if (!session_changed_.wait(held, std::move(stop), is_here)) return std::nullopt;
     return UserSession(*this, present_);
 }

@@ -52,7 +52,7 @@ public:
     void clear_session(const std::string& token);
     // Called after each of them that changed who is signed in. Given before there is a second thread.
     void when_user_changes(std::function<void()> tell) { user_changed_ = std::move(tell); }
-    // Until he is signed in. None: somebody asked for the end.
+    // Until he is signed in, or anybody where there is no id. None: somebody asked for the end.
     std::optional<UserSession> wait_for_user(const std::string& id, std::stop_token stop);
 
     Json mcp_servers() const; // a list

@@ -66,6 +66,12 @@ struct AgentLogRequest {
     std::string task{}, result{};
     std::string kind = "act";    // or "handoff"
     std::string status = "done"; // or "cancelled" or "failed"
+
+    static constexpr auto fields() {
+        using A = AgentLogRequest;
+        return record(field("conversation_id", &A::conversation_id), field("task", &A::task),
+                      field("result", &A::result), field("kind", &A::kind), field("status", &A::status));
+    }
 };
 // The id of the conversation in which it was filed.
 Result<std::string> backend_log_agent_run(const UserSession& user, const AgentLogRequest& run,

@@ -29,9 +29,9 @@ std::string as_text(const ChatMessage& message) {
 
 } // namespace
 
-Result<ChatReply> send_chat_to_own_model(OwnModel& model, Events& events, OpenConversation& open,
-                                         const OpenConversation::Turn& turn, const ChatMessage& message,
-                                         std::stop_token stop) {
+Result<ChatReply> send_chat_to_own_model(OwnModel& model, Events& events, HistoryWriter& history,
+                                         OpenConversation& open, const OpenConversation::Turn& turn,
+                                         const ChatMessage& message, std::stop_token stop) {
     std::vector<ChatMsg> conversation = said_before(turn, stop);
     conversation.push_back({"user", as_text(message)});
 
@@ -42,11 +42,13 @@ Result<ChatReply> send_chat_to_own_model(OwnModel& model, Events& events, OpenCo
     MyAiRequest request{research_chat_messages(conversation, config.system_prompt), config.thinking};
     const std::string answer = strip_think_tags(TRY(model.ask(config, std::move(request), stop)).text);
 
-    const auto filed_in = backend_log_agent_run(
-        turn.user, {.conversation_id = turn.conversation, .task = message.text, .result = answer}, stop);
-    if (!filed_in) return ChatReply{answer, turn.conversation};
-    open.go_on_in(turn, *filed_in);
-    return ChatReply{answer, *filed_in};
+    ChatReply reply = history.reply_with(
+        open, turn, {.conversation_id = turn.conversation, .task = message.text, .result = answer});
+    if (reply.conversation_id)
+        open.go_on_in(turn, *reply.conversation_id);
+    else
+        reply.conversation_id = turn.conversation;
+    return reply;
 }
 
 } // namespace zizo

@@ -17,19 +17,4 @@ Result<ChatReply> send_chat(OpenConversation& open, const OpenConversation::Turn
     return ChatReply{reply.text.value_or(""), reply.conversation_id};
 }
 
-void file_agent_run(BackendClient& client, const UserSession& user, const AgentLogRequest& run,
-                    const TellPlace& tell, std::stop_token stop) {
-    const auto conversation = backend_log_agent_run(user, run, stop);
-    if (tell) tell(conversation ? std::optional(*conversation) : std::nullopt);
-    if (conversation || user.is_signed_in()) return;
-    if (const auto back = client.wait_for_user(user.user_id(), stop))
-        (void)backend_log_agent_run(*back, run, stop);
-}
-
-void log_act_run_task(BackendClient& client, Workers& workers, UserSession user, AgentLogRequest run,
-                      TellPlace tell) {
-    workers.run([&client, user = std::move(user), run = std::move(run), tell = std::move(tell)](
-                    std::stop_token stop) { file_agent_run(client, user, run, tell, std::move(stop)); });
-}
-
 } // namespace zizo

@@ -1,11 +1,8 @@
 #pragma once
 
-#include "backend/backend_client.h"
-#include "backend/history.h"
-#include "base/workers.h"
+#include "base/result.h"
 #include "chat/open_conversation.h"
 
-#include <functional>
 #include <optional>
 #include <stop_token>
 #include <string>
@@ -34,14 +31,5 @@ struct ChatMessage {
 // open conversation afterwards.
 Result<ChatReply> send_chat(OpenConversation& open, const OpenConversation::Turn& turn,
                             const ChatMessage& message, std::stop_token stop);
-
-// Files an agent's run in the history of the user who had it done, and tells in which conversation; none: not
-// now. If he is not signed in any more, it is filed when he is.
-using TellPlace = std::function<void(const std::optional<std::string>& conversation)>;
-void file_agent_run(BackendClient& client, const UserSession& user, const AgentLogRequest& run,
-                    const TellPlace& tell, std::stop_token stop);
-// Nobody waits for it.
-void log_act_run_task(BackendClient& client, Workers& workers, UserSession user, AgentLogRequest run,
-                      TellPlace tell = {});
 
 } // namespace zizo

@@ -4,7 +4,6 @@
 #include "agent/tool.h"
 #include "base/outside_text.h"
 #include "base/text.h"
-#include "chat/turn.h"
 
 #include <fmt/format.h>
 
@@ -152,8 +151,7 @@ void Handoffs::run(const Handoff& handoff, std::shared_ptr<ActiveRun> registrati
         judged(handoff.id,
                services_.run_task({run_of(handoff.id), handoff.user, handoff.prompt, std::move(registration)},
                                   std::move(stop)));
-    log_act_run_task(services_.backend, services_.workers, handoff.user,
-                     history_entry(handoff.task, outcome));
+    services_.history.file(handoff.user, history_entry(handoff.task, outcome));
     const std::lock_guard held(lock_);
     link_desktop_result(handoff.id, outcome);
     move_up();

@@ -5,6 +5,7 @@
 #include "backend/session.h"
 #include "backend/usage_events.h"
 #include "base/workers.h"
+#include "chat/history_writer.h"
 #include "link/peer_run.h"
 #include "platform/events.h"
 #include "platform/secrets.h"
@@ -22,6 +23,7 @@ struct LinkServices {
     Events& events;
     Secrets& secrets;
     BackendClient& backend;
+    HistoryWriter& history;
     Session& session;
     UsageEvents& usage_events;
     RunRegistries& runs;

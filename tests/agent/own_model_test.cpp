@@ -129,7 +129,7 @@ TEST_F(OnTheOwnModel, AChatKnowsWhatWasSaidAndIsFiled) {
     agent.backend.on("GET /api/history/conversations/c1/messages",
                      R"({"messages":[{"id":"1","role":"user","content":"I like blue.","created_at":""}]})");
     OpenConversation open;
-    const ChatReply reply = send_chat_to_own_model(own.model, agent.events, open,
+    const ChatReply reply = send_chat_to_own_model(own.model, agent.events, agent.history, open,
                                                    {agent.backend.user(), "c1"}, {"Which?", "data:"}, {})
                                 .value();
     EXPECT_EQ(reply.text, "Blue.");

@@ -1,5 +1,4 @@
 #include "chat/turn.h"
-#include "support/eventually.h"
 #include "support/scripted_backend.h"
 
 #include <gmock/gmock.h>
@@ -61,23 +60,6 @@ TEST_F(AConversation, IsNeverTheNextUsers) {
     open.end_turn(turn, "hers");
     open.go_on_in(turn, "hers");
     EXPECT_EQ(open.current_conversation(), std::nullopt);
-}
-
-TEST_F(AConversation, KeepsWhatARunHasDoneForWhomItWasDone) {
-    backend.on("POST /api/agent/log", R"({"success":true,"conversationId":"c1"})");
-    backend.client.set_session("old", {.id = "ana"});
-    const UserSession ana = backend.client.clear_session();
-    backend.client.forget_token(ana);
-    backend.client.set_session("his", {.id = "ben"});
-    Workers workers;
-    log_act_run_task(backend.client, workers, ana, {.task = "Sort", .result = "Sorted"});
-    log_act_run_task(backend.client, workers, backend.user(), {.task = "Print", .result = "Printed"});
-    ASSERT_TRUE(eventually([&] { return backend.requests().size() == 1; }));
-    EXPECT_THAT(backend.last_request().body, testing::HasSubstr("Printed"));
-    backend.client.set_session("hers", {.id = "ana"});
-    ASSERT_TRUE(eventually([&] { return backend.requests().size() == 2; }));
-    EXPECT_THAT(backend.last_request().body, testing::HasSubstr("Sorted"));
-    EXPECT_EQ(backend.last_request().header("authorization"), "Bearer hers");
 }
 
 TEST_F(AConversation, IsNotLeftForARunThatEndsLateInAnother) {

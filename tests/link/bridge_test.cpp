@@ -231,7 +231,7 @@ TEST_F(BrowserBridge, KeepsAnsweringAmongIdleConnections) {
 
 TEST_F(BrowserBridge, TakesTheNextFreePortOrStaysOff) {
     RunRegistries other_runs;
-    const LinkServices others{workers, events,       backend.secrets, backend.client,
+    const LinkServices others{workers, events,       backend.secrets, backend.client, history,
                               session, usage_events, other_runs,      files};
     Bridge second(others);
     AgentApi second_api(second);

@@ -62,6 +62,7 @@ struct DesktopWithPeers {
     RecordedEvents events;
     RecordedWindows windows;
     Workers workers;
+    HistoryWriter history{backend.client, events, workers, backend.folder(), clock};
     WindowPreferences preferences{backend.folder(), events, windows};
     UsageEvents usage_events{backend.client, preferences, workers, "0.2.26", backend.folder()};
     Session session{backend.client,
@@ -73,6 +74,7 @@ struct DesktopWithPeers {
         .events = events,
         .secrets = backend.secrets,
         .backend = backend.client,
+        .history = history,
         .session = session,
         .usage_events = usage_events,
         .runs = runs,

@@ -133,6 +133,7 @@ struct AgentAtWork {
     ScreenCapture capture{screen, windows};
     ScreenContext screen_context{screen, windows, controls, file_managers, capture};
 
+    HistoryWriter history{backend.client, events, workers, backend.folder(), clock};
     WindowPreferences preferences{backend.folder(), events, own_windows};
     UsageEvents usage_events{backend.client, preferences, workers, "0.2.26", backend.folder()};
     GuardSettings guard_settings{backend.folder()};
@@ -155,6 +156,7 @@ struct AgentAtWork {
 
     RunServices services{.workers = workers,
                          .backend = backend.client,
+                         .history = history,
                          .model = other_model ? *other_model : backend_model,
                          .usage_events = usage_events,
                          .events = events,

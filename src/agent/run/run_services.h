@@ -10,6 +10,7 @@
 #include "agent/tools/browser_link_status.h"
 #include "agent/tools/commands/background_job.h"
 #include "backend/usage_events.h"
+#include "chat/history_writer.h"
 #include "desktop/screen_context.h"
 #include "platform/own_windows.h"
 
@@ -46,6 +47,7 @@ public:
 struct RunServices {
     Workers& workers;
     BackendClient& backend;
+    HistoryWriter& history;
     AgentModel& model;
     UsageEvents& usage_events;
     Events& events;

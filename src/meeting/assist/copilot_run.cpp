@@ -3,7 +3,6 @@
 #include "agent/progress.h"
 #include "agent/run/agent_run.h"
 #include "base/text.h"
-#include "chat/turn.h"
 #include "meeting/prompts.h"
 
 #include <fmt/format.h>
@@ -41,10 +40,9 @@ Result<std::string> copilot_agent_run(const RunServices& services, const Meeting
                             {.source = source, .kind = "error", .message = end.text, .end = Ending::failed});
         return fail(std::move(end.text));
     }
-    log_act_run_task(services.backend, services.workers, user,
-                     {.task = asked.empty() ? "Zizo Pilot: fix my demo" : asked,
-                      .result = end.text,
-                      .status = status_in_history(end.kind)});
+    services.history.file(user, {.task = asked.empty() ? "Zizo Pilot: fix my demo" : asked,
+                                 .result = end.text,
+                                 .status = status_in_history(end.kind)});
     return std::move(end.text);
 }
 
