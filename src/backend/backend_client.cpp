@@ -8,6 +8,9 @@
 #include "net/url.h"
 #include "net/whose_socket.h"
 
+#include <algorithm>
+#include <fstream>
+
 namespace zizo {
 
 namespace {
@@ -34,6 +37,21 @@ struct StoredConfig {
 std::string without_token(std::string refusal, const std::string& token) {
     constexpr std::size_t shortest_secret = 8; // less would also be found in ordinary words
     return token.size() < shortest_secret ? refusal : replace_all(std::move(refusal), token, "…");
+}
+
+// Where a full disk has no room for a new file, the old one would sign in at the next start whoever has left.
+// It stays as long as it is: JSON may hold blanks.
+void overwrite_token(const fs::path& file, const std::optional<std::string>& present_user) {
+    const std::string text = read_file(file).value_or("");
+    const auto stored = read_json<StoredConfig>(text);
+    if (!stored || !stored->session_token) return;
+    if (present_user && stored->user && stored->user->id == present_user) return;
+    const std::string token = write_json(*stored->session_token);
+    const std::string nothing = "null" + std::string(std::max<std::size_t>(token.size(), 4) - 4, ' ');
+    std::fstream in_place(file, std::ios::in | std::ios::out | std::ios::binary);
+    in_place.seekp(std::streamoff(text.find(token)));
+    if (!in_place.write(nothing.data(), std::streamsize(nothing.size())).flush())
+        log("backend", "the session is still in " + file.string());
 }
 
 // On this machine others can listen too, and would get the session, chats and screenshots.
@@ -114,8 +132,9 @@ Result<> BackendClient::save() const {
         stored.device_id = state.device_id;
         stored.mcp_servers = state.mcp_servers;
     });
-    if (!saved) return std::unexpected(saved.error());
-    return {};
+    if (saved) return {};
+    overwrite_token(config_file_, account.signed_in_as());
+    return std::unexpected(saved.error());
 }
 
 bool BackendClient::is_signed_in() const { return look_at(present_).token.has_value(); }

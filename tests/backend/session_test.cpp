@@ -9,7 +9,9 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
+#include <csignal>
 #include <thread>
 
 namespace zizo {
@@ -159,6 +161,25 @@ TEST_F(ASession, AndTheServerListAreBothKeptWhenTheyAreSavedAtOnce) {
         const BackendClient restarted = after_a_restart();
         EXPECT_FALSE(restarted.is_signed_in());
         EXPECT_EQ(restarted.mcp_servers(), Json::array({round}));
+    }
+}
+
+TEST_F(ASession, IsNotTakenUpAgainAfterAFullDiskHasKeptItsFile) {
+    for (const bool another_comes : {false, true}) {
+        backend.sign_in("a long secret");
+        ASSERT_TRUE(backend.client.set_mcp_servers(Json::array({std::string(4000, 'x')})));
+        rlimit before;
+        ::getrlimit(RLIMIT_FSIZE, &before);
+        const rlimit small{1000, before.rlim_max};
+        const auto signal_before = ::signal(SIGXFSZ, SIG_IGN);
+        ::setrlimit(RLIMIT_FSIZE, &small);
+        session.sign_out({});
+        if (another_comes) backend.client.set_session("his", {.id = "ben"});
+        ::setrlimit(RLIMIT_FSIZE, &before);
+        ::signal(SIGXFSZ, signal_before);
+        const BackendClient restarted = after_a_restart();
+        EXPECT_FALSE(restarted.is_signed_in());
+        EXPECT_EQ(restarted.mcp_servers().size(), 1u);
     }
 }
 
