@@ -96,13 +96,24 @@ void add_agent_commands(CommandTable& table, Services& services) {
                             command("skill_delete", Runs::in_order, {"name"}, skills, &Skills::skill_delete),
                         });
     auto& memory = services.memory;
-    table.add(
-        "memory",
-        {
-            command("agent_memory_list", Runs::in_order, {}, memory, &AgentMemory::agent_memory_list),
-            command("agent_memory_forget", Runs::in_order, {"id"}, memory, &AgentMemory::agent_memory_forget),
-            command("agent_memory_clear", Runs::in_order, {}, memory, &AgentMemory::agent_memory_clear),
-        });
+    auto& backend = services.backend;
+    table.add("memory",
+              {
+                  command("agent_memory_list", Runs::in_order, {},
+                          [&] { return memory.agent_memory_list(backend.present_user().user_id()); }),
+                  command("agent_memory_forget", Runs::in_order, {"id"},
+                          [&](const std::string& id) -> Later<bool> {
+                              return [&, user = backend.present_user(), id](std::stop_token) {
+                                  return memory.agent_memory_forget(user.user_id(), id);
+                              };
+                          }),
+                  command("agent_memory_clear", Runs::in_order, {},
+                          [&]() -> Later<std::size_t> {
+                              return [&, user = backend.present_user()](std::stop_token) {
+                                  return memory.agent_memory_clear(user.user_id());
+                              };
+                          }),
+              });
 }
 
 } // namespace zizo

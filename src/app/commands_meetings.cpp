@@ -112,8 +112,12 @@ void add_meeting_commands(CommandTable& table, Services& services) {
             command("meeting_restore", Runs::in_order, {"id"}, meetings, &Meetings::meeting_restore),
             command("session_save", Runs::in_order, {"id", "session"}, saved,
                     &SavedSessions::write_session_file),
-            command("session_list", Runs::on_workers, {}, saved, &SavedSessions::session_list),
-            command("session_get", Runs::in_order, {"id"}, saved, &SavedSessions::read_session_file),
+            command("session_list", Runs::on_workers, {},
+                    [&] { return saved.session_list(services.backend.present_user().user_id()); }),
+            command("session_get", Runs::in_order, {"id"},
+                    [&](const std::string& id) {
+                        return saved.read_session_file(services.backend.present_user().user_id(), id);
+                    }),
             command("session_delete", Runs::in_order, {"id"}, meetings, &Meetings::session_delete),
         });
     add_assist_commands(table, services);

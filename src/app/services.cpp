@@ -54,9 +54,18 @@ void Services::user_changes(const AuthChange& change) {
     if (change.has_left) {
         open_conversation.new_conversation();
         lens_conversation.new_conversation();
+        bridge.handoffs.user_leaves();
         runs.cancel_all_runs(); // with what they have handed to the browser
+        bridge.tasks.link_clear_finished();
     }
     shell.emit("auth-changed", change);
+    if (!change.has_left) return;
+    const auto end_call = [this](std::stop_token stop) { meetings.user_leaves(std::move(stop)); };
+    // Signing out waits for the call's last words, which need the session. Nobody who comes waits for them.
+    if (change.signed_in)
+        workers.run(end_call);
+    else
+        end_call({});
 }
 
 void Services::show_sign_in_page(const std::string& address) {

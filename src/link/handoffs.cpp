@@ -132,6 +132,12 @@ void Handoffs::give_up_all() {
     give_up([](const Handoff&) { return true; });
 }
 
+void Handoffs::user_leaves() {
+    const std::lock_guard held(lock_);
+    withdraw([](const Handoff& handoff) { return handoff.user.has_left(); },
+             "The user has signed out of Zuze Vuvurar.");
+}
+
 void Handoffs::give_up(const Wanted& wanted) {
     std::vector<std::string> running;
     {

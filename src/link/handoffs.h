@@ -30,6 +30,7 @@ public:
     bool cancel(const std::string& id); // true: it was running, and ends in a moment
     void give_up_tasks_of(ConnectionId browser);
     void give_up_all();
+    void user_leaves(); // what still waits was asked of him
 
 private:
     struct Handoff {

@@ -142,6 +142,7 @@ void MeetingRecord::save() {
 }
 
 std::optional<std::pair<std::string, Json>> MeetingRecord::take_snapshot() {
+    const std::string his_id = user.user_id();
     const std::lock_guard held(lock_);
     save_is_coming_ = false;
     if (!std::exchange(is_unsaved_, false) || (entries_.empty() && cards_.empty())) return std::nullopt;
@@ -151,14 +152,16 @@ std::optional<std::pair<std::string, Json>> MeetingRecord::take_snapshot() {
     Json transcript = Json::array();
     for (const TranscriptEntry& entry : entries_)
         transcript.push_back(to_json_value(entry));
-    return std::pair(id_, Json{{"id", id_},
-                               {"title", session_title(entries_, started)},
-                               {"mode", mode_},
-                               {"started_ms", started},
-                               {"updated_ms", now},
-                               {"ended", !is_live_},
-                               {"transcript", std::move(transcript)},
-                               {"cards", cards_}});
+    Json saved = {{"id", id_},
+                  {"title", session_title(entries_, started)},
+                  {"mode", mode_},
+                  {"started_ms", started},
+                  {"updated_ms", now},
+                  {"ended", !is_live_},
+                  {"transcript", std::move(transcript)},
+                  {"cards", cards_}};
+    if (!his_id.empty()) saved["user"] = his_id;
+    return std::pair(id_, std::move(saved));
 }
 
 void MeetingRecord::clear() {
@@ -172,7 +175,7 @@ void MeetingRecord::clear() {
         started_ms_ = is_live_ ? std::optional(around_.clock.unix_milliseconds()) : std::nullopt;
     }
     if (id.empty()) return;
-    if (const auto deleted = around_.files.session_delete_file(id); !deleted)
+    if (const auto deleted = around_.files.session_delete_file(user.user_id(), id); !deleted)
         around_.warn(deleted.error().sentence);
 }
 
@@ -185,7 +188,7 @@ Result<> MeetingRecord::delete_file() {
         is_deleted_ = true;
         is_unsaved_ = false;
     }
-    return around_.files.session_delete_file(id);
+    return around_.files.session_delete_file(user.user_id(), id);
 }
 
 } // namespace zizo

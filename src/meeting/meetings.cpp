@@ -42,7 +42,9 @@ Meetings::Meetings(MeetingServices services)
 Meetings::~Meetings() = default;
 
 Result<MeetingStatus> Meetings::meeting_start_session(MeetingStart start, std::stop_token stop) {
-    const AnyStop called_off(std::move(stop), until_next_stop());
+    const UserSession user = services_.backend.present_user();
+    const AnyStop stopped(until_next_stop(), user.until_he_leaves());
+    const AnyStop called_off(std::move(stop), stopped.token());
     std::unique_lock held(lock_);
     const bool is_free =
         changed_.wait_for(held, called_off.token(), longest_start, [this] { return !is_starting_; });
@@ -63,7 +65,7 @@ Result<MeetingStatus> Meetings::meeting_start_session(MeetingStart start, std::s
 
     if (!resumes) {
         record->save();
-        record = std::make_shared<MeetingRecord>(around_records_, services_.backend.present_user());
+        record = std::make_shared<MeetingRecord>(around_records_, user);
         show(record, Json::array());
     }
     record->begin(start.mode);
@@ -124,6 +126,22 @@ MeetingStatus Meetings::meeting_stop(std::stop_token stop) {
     return emit_status_warning(std::nullopt);
 }
 
+void Meetings::user_leaves(std::stop_token stop) {
+    std::unique_lock held(lock_);
+    changed_.wait_for(held, stop, longest_start, [this] { return !is_starting_; });
+    if (!record_->user.has_left()) return; // the next one is here already
+    const auto session = std::exchange(session_, nullptr);
+    const auto record = record_;
+    held.unlock();
+
+    if (session) session->stop();
+    show(std::make_shared<MeetingRecord>(around_records_, services_.backend.present_user()), Json::array());
+    emit_status_warning(std::nullopt);
+    if (session) session->wait_until_done(longest_stop, stop);
+    record->end();
+    record->save();
+}
+
 Result<TranscriptEntry> Meetings::meeting_add_entry(const std::string& speaker, const std::string& text) {
     if (is_blank(text)) return fail("Nothing to add.");
     return current()->add_transcript_entry(speaker == "me" || speaker == "them" ? speaker : "note",
@@ -144,10 +162,9 @@ Result<Json> Meetings::meeting_restore(const std::string& id) {
     held.unlock();
 
     last->save(); // first: it may be the one that is asked for
-    Json saved = TRY(files_.read_session_file(id));
-    show(last->is_saved_as(id)
-             ? last
-             : std::make_shared<MeetingRecord>(around_records_, services_.backend.present_user(), id, saved),
+    const UserSession user = services_.backend.present_user();
+    Json saved = TRY(files_.read_session_file(user.user_id(), id));
+    show(last->is_saved_as(id) ? last : std::make_shared<MeetingRecord>(around_records_, user, id, saved),
          list_member(saved, "cards"));
     return Json{{"status", to_json_value(emit_status_warning(std::nullopt))}, {"session", std::move(saved)}};
 }
@@ -171,7 +188,8 @@ void Meetings::flush(std::stop_token stop) {
 
 Result<> Meetings::session_delete(const std::string& id) {
     const auto record = current();
-    return record->is_saved_as(id) ? record->delete_file() : files_.session_delete_file(id);
+    return record->is_saved_as(id) ? record->delete_file()
+                                   : files_.session_delete_file(record->user.user_id(), id);
 }
 
 std::stop_token Meetings::until_next_stop() const {

@@ -43,6 +43,8 @@ public:
     Result<MeetingStatus> meeting_start_session(MeetingStart start, std::stop_token stop);
     // The devices are closed at once; the last lines get twenty seconds.
     MeetingStatus meeting_stop(std::stop_token stop);
+    // The same when its user leaves, and nobody sees it any more. His last words still become lines.
+    void user_leaves(std::stop_token stop);
     Result<TranscriptEntry> meeting_add_entry(const std::string& speaker, const std::string& text);
     void meeting_clear();
     Result<Json> meeting_restore(const std::string& id);

@@ -28,20 +28,14 @@ Result<std::vector<fs::path>> session_files(const fs::path& folder) {
     return files;
 }
 
-void prune(const fs::path& folder) {
-    const auto files = session_files(folder);
-    if (!files || files->size() <= most_sessions) return;
-    std::error_code ignored;
-    std::vector<std::pair<fs::file_time_type, fs::path>> by_age;
-    for (const fs::path& file : *files)
-        by_age.emplace_back(fs::last_write_time(file, ignored), file);
-    std::ranges::sort(by_age);
-    by_age.resize(by_age.size() - most_sessions);
-    for (const auto& [written, file] : by_age)
-        fs::remove(file, ignored);
-}
-
 Result<Json> read_session(const fs::path& file) { return read_json<Json>(TRY(read_file(file))); }
+
+std::string owner_of(const Json& session) { return text_member(session, "user").value_or(""); }
+
+bool is_for(const Json& session, std::string_view user) {
+    const std::string owner = owner_of(session);
+    return owner.empty() || owner == user;
+}
 
 Json summary_of(const Json& session) {
     const Json& transcript = list_member(session, "transcript");
@@ -69,31 +63,51 @@ Result<> SavedSessions::write_session_file(const std::string& id, const Json& se
     const std::lock_guard held(writing_);
     if (const auto written = replace_file(file, text, Access::only_the_owner); !written)
         return fail("Failed to save the session: " + written.error().sentence);
-    prune(file.parent_path());
+    prune(file.parent_path(), owners_[file] = owner_of(session));
     return {};
 }
 
-Result<Json> SavedSessions::read_session_file(const std::string& id) const {
+void SavedSessions::prune(const fs::path& folder, const std::string& user) {
+    const auto files = session_files(folder);
+    if (!files || files->size() <= most_sessions) return;
+    std::error_code ignored;
+    std::vector<std::pair<fs::file_time_type, fs::path>> by_age;
+    for (const fs::path& file : *files) {
+        auto owner = owners_.find(file);
+        if (owner == owners_.end())
+            owner = owners_.emplace(file, owner_of(read_session(file).value_or(Json()))).first;
+        if (owner->second == user) by_age.emplace_back(fs::last_write_time(file, ignored), file);
+    }
+    if (by_age.size() <= most_sessions) return;
+    std::ranges::sort(by_age);
+    by_age.resize(by_age.size() - most_sessions);
+    for (const auto& [written, file] : by_age)
+        fs::remove(file, ignored);
+}
+
+Result<Json> SavedSessions::read_session_file(std::string_view user, const std::string& id) const {
     auto session = read_session(TRY(session_file_path(id)));
-    if (!session) return fail("That session could not be found.");
+    if (!session || !is_for(*session, user)) return fail("That session could not be found.");
     return session;
 }
 
-Result<> SavedSessions::session_delete_file(const std::string& id) {
+Result<> SavedSessions::session_delete_file(std::string_view user, const std::string& id) {
     const fs::path file = TRY(session_file_path(id));
     const std::lock_guard held(writing_);
+    if (const auto session = read_session(file); session && !is_for(*session, user)) return {};
     std::error_code error;
     fs::remove(file, error);
     if (error) return fail("Failed to delete the session: " + system_error_text(error.value()));
     return {};
 }
 
-Result<Json> SavedSessions::session_list() const {
+Result<Json> SavedSessions::session_list(std::string_view user) const {
     const fs::path folder = TRY(sessions_dir());
     const auto files = TRY(session_files(folder));
     std::vector<Json> summaries;
     for (const fs::path& file : files)
-        if (const auto session = read_session(file)) summaries.push_back(summary_of(*session));
+        if (const auto session = read_session(file); session && is_for(*session, user))
+            summaries.push_back(summary_of(*session));
     std::ranges::stable_sort(summaries, std::greater(), [](const Json& summary) {
         return integer_member(summary, "updated_ms").value_or(0);
     });

@@ -35,8 +35,9 @@ TEST(TheAgent, CanFindOutWhyNothingWorks) {
 
     backend.on("GET /api/health", "{}");
     backend.sign_in();
+    agent.user = backend.user();
     for (const char* scope : {"global", "/shop", "/Shop"})
-        ASSERT_TRUE(memory.remember_fact(scope, "fact", "a fact"));
+        ASSERT_TRUE(memory.remember_fact("", scope, "fact", "a fact"));
     outcome = ask();
     EXPECT_EQ(outcome.text, "backend reachable (0 ms)");
     EXPECT_EQ(outcome.data["tips"], Json::array());

@@ -209,7 +209,8 @@ TEST_F(AnAgentsRun, WaitsAsLongAsItIsToldWithinReason) {
 TEST_F(AnAgentsRun, TellsTheModelWhatIsKnownBeforeItsTask) {
     const std::string project = file("shop");
     ASSERT_TRUE(replace_file(project + "/.vedid-av/notes.md", std::string(6001, 'n')));
-    ASSERT_TRUE(agent.memory.remember_fact(path_compare_key(project), "port", "The shop listens on 3000"));
+    ASSERT_TRUE(
+        agent.memory.remember_fact("", path_compare_key(project), "port", "The shop listens on 3000"));
     agent.connection.record_failure("http://backend", "no route");
     agent.backend.on(
         "GET /api/history/conversations/c7/messages",

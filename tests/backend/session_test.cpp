@@ -141,6 +141,33 @@ TEST_F(ASession, TellsWhetherTheUserIsStillTheSame) {
     EXPECT_THAT(told, ElementsAre("nobody", "nobody!", "ben"));
 }
 
+TEST_F(ASession, SendsAsItsUserOrNotAtAll) {
+    backend.on("POST /api/chat", R"({"success":true})");
+    const auto sent_as = [&](const UserSession& user) -> std::string {
+        if (!backend_chat(user, {.user_text = "I have diabetes"}, {})) return "";
+        const ServedRequest sent = backend.last_request();
+        return std::string(sent.header("authorization").value_or("nobody"));
+    };
+    const UserSession before = backend.user(); // he has not signed in yet
+    backend.client.set_session("hers", {.id = "ana"});
+    const UserSession ana = backend.user();
+    EXPECT_EQ(sent_as(before), "Bearer hers");
+
+    backend.client.clear_session("hers"); // it has expired
+    EXPECT_EQ(sent_as(ana), "");
+    backend.client.set_session("hers anew", {.id = "ana"});
+    EXPECT_EQ(sent_as(ana), "Bearer hers anew");
+    EXPECT_FALSE(ana.has_left());
+
+    session.sign_out({});
+    backend.client.set_session("his", {.id = "ben"});
+    EXPECT_TRUE(ana.has_left());
+    EXPECT_EQ(sent_as(ana), "");
+    EXPECT_EQ(sent_as(backend.user()), "Bearer his");
+    backend.client.set_session("hers again", {.id = "ana"});
+    EXPECT_EQ(sent_as(ana), "") << "that session is over";
+}
+
 TEST_F(ASession, StaysInItsFileWhileTheKeyRingIsLocked) {
     backend.sign_in("secret");
     backend.secrets.can_reveal = false;

@@ -51,6 +51,20 @@ TEST_F(TasksFromTheBrowser, RunTwoAtATimeAndWaitInTheirOrder) {
     }));
 }
 
+TEST_F(TasksFromTheBrowser, StartForNobodyButWhomTheyWereGivenTo) {
+    backend.client.set_session("hers", {.id = "ana"});
+    give({"a", "b", "c"});
+    browser.heard();
+    backend.client.set_session("his", {.id = "ben"});
+    bridge.handoffs.user_leaves();
+    EXPECT_EQ(next(), "desktop_result c The user has signed out of Zuze Vuvurar.");
+    give({"d"});
+    EXPECT_EQ(next(), "desktop_accepted d");
+    end_run("browser:a");
+    ASSERT_TRUE(eventually([&] { return prompts().contains("browser:d"); }));
+    EXPECT_THAT(prompts(), ElementsAre(Key("browser:a"), Key("browser:b"), Key("browser:d")));
+}
+
 TEST_F(TasksFromTheBrowser, BringTheirFolderAndContextOrAreRefused) {
     browser.ask("desktop_task", {{"id", "a"},
                                  {"task", " Tidy up "},

@@ -72,9 +72,11 @@ protected:
         return requests;
     }
 
-    Json saved_calls() { return meetings.saved().session_list().value(); }
+    Json saved_calls() { return meetings.saved().session_list(backend.user().user_id()).value(); }
     Json saved_call(std::size_t place = 0) {
-        return meetings.saved().read_session_file(saved_calls().at(place)["id"]).value();
+        return meetings.saved()
+            .read_session_file(backend.user().user_id(), saved_calls().at(place)["id"])
+            .value();
     }
 
     TestHome home;

@@ -199,6 +199,32 @@ TEST_F(ACall, SaysWhatIsMissingWhenTheProgramEndsBeforeItsLastWordsAreWritten) {
     EXPECT_EQ(saved_call()["transcript"].size(), 1u);
 }
 
+TEST_F(ACall, EndsWithItsLastWordsWhenItsUserLeavesAndIsNotThereForTheNextOne) {
+    backend.client.set_session("hers", {.id = "ann"});
+    const Gate signs_out;
+    hold_back("tone400", signs_out);
+    start();
+    audio.say(me, 400);
+    ASSERT_TRUE(has_sent_clips(1));
+    std::jthread leaving([&] {
+        backend.client.clear_session();
+        meetings.user_leaves({});
+    });
+    ASSERT_TRUE(eventually([&] { return audio.open_devices() == 0 && !meetings.meeting_status().live; }));
+    backend.client.set_session("his", {.id = "ben"});
+    signs_out.open();
+    leaving.join();
+    EXPECT_THAT(lines(), IsEmpty());
+    EXPECT_THAT(saved_calls(), IsEmpty());
+    EXPECT_FALSE(meetings.meeting_status().resumable);
+
+    backend.client.set_session("hers", {.id = "ann"});
+    ASSERT_EQ(saved_calls().size(), 1u);
+    EXPECT_EQ(saved_call()["transcript"][0]["text"], "tone400");
+    EXPECT_EQ(saved_call()["ended"], true);
+    EXPECT_EQ(requests_to("/api/meeting/transcribe").back().header("authorization"), "Bearer hers");
+}
+
 TEST_F(ACall, SaysBeforehandWhenNothingCanTranscribeIt) {
     EXPECT_EQ(meetings.what_is_missing({}), std::nullopt);
     backend.on("POST /api/meeting/stt-token", R"({"error":"Connect a service."})", 501);

@@ -18,10 +18,10 @@ TEST_F(SavedCalls, HaveIdsThatLeadNowhereElse) {
     for (const std::string& id :
          {std::string(), std::string(65, 'a'), std::string("../x"), std::string("é")}) {
         EXPECT_EQ(saved.write_session_file(id, 1).error().sentence, "Invalid session id.");
-        EXPECT_EQ(saved.read_session_file(id).error().sentence, "Invalid session id.");
-        EXPECT_EQ(saved.session_delete_file(id).error().sentence, "Invalid session id.");
+        EXPECT_EQ(saved.read_session_file("", id).error().sentence, "Invalid session id.");
+        EXPECT_EQ(saved.session_delete_file("", id).error().sentence, "Invalid session id.");
     }
-    EXPECT_TRUE(saved.session_delete_file(std::string(64, '-')));
+    EXPECT_TRUE(saved.session_delete_file("", std::string(64, '-')));
 }
 
 TEST_F(SavedCalls, ArePrivateAndNeverReplacedByOneThatIsTooLarge) {
@@ -38,7 +38,7 @@ TEST_F(SavedCalls, AreListedNewestFirstWhateverTheyHold) {
     ASSERT_TRUE(saved.write_session_file("late", Json::parse(R"({"id":"late","updated_ms":9,"ended":false,
         "transcript":[{"speaker":"me","text":"Hi"},{"speaker":"them","text":"Hello"}]})")));
     ASSERT_TRUE(create_file(folder / "sessions/broken.json", "{"));
-    const Json list = saved.session_list().value();
+    const Json list = saved.session_list("").value();
     ASSERT_EQ(list.size(), 3u);
     EXPECT_EQ(write_json(list[0]), R"({"answers":0,"ended":false,"id":"late","lines":2,"mode":"",)"
                                    R"("preview":"Hello","started_ms":null,"title":"","updated_ms":9})");
@@ -54,9 +54,24 @@ TEST_F(SavedCalls, AreTheNewestThreeHundred) {
         fs::last_write_time(file(age), fs::file_time_type::clock::now() - std::chrono::hours(age));
     }
     ASSERT_TRUE(saved.write_session_file("new", Json::object()));
-    EXPECT_EQ(saved.session_list()->size(), 300u);
+    EXPECT_EQ(saved.session_list("")->size(), 300u);
     EXPECT_FALSE(is_there(file(300)));
     EXPECT_TRUE(is_there(folder / "sessions/other.JSON"));
+}
+
+TEST_F(SavedCalls, AreThereForWhoMadeThem) {
+    ASSERT_TRUE(saved.write_session_file("old", {{"id", "old"}}));
+    ASSERT_TRUE(saved.write_session_file("hers", {{"id", "hers"}, {"user", "ann"}}));
+    EXPECT_EQ(saved.session_list("ann")->size(), 2u);
+    EXPECT_EQ(saved.session_list("ben")->size(), 1u);
+    EXPECT_FALSE(saved.read_session_file("ben", "hers"));
+    ASSERT_TRUE(saved.session_delete_file("ben", "hers"));
+    for (int call = 0; call < 301; ++call) {
+        const std::string id = "his-" + std::to_string(call);
+        ASSERT_TRUE(saved.write_session_file(id, {{"id", id}, {"user", "ben"}}));
+    }
+    EXPECT_EQ(saved.session_list("ben")->size(), 301u);
+    EXPECT_TRUE(saved.read_session_file("ann", "hers"));
 }
 
 TEST(ATranscript, GivesItsNewestLinesAndATitle) {

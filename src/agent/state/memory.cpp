@@ -26,6 +26,13 @@ std::string collapse(std::string_view text) {
 // What makes two facts the same.
 std::string memory_text_key(std::string_view text) { return lower_case(collapse(text)); }
 
+bool is_for(const Entry& entry, std::string_view user) { return !entry.user || *entry.user == user; }
+
+std::optional<std::string> owner_of(std::string_view kind, std::string_view user) {
+    const bool tells_of_a_person = kind == "preference" || kind == "fact";
+    return tells_of_a_person && !user.empty() ? std::optional<std::string>(user) : std::nullopt;
+}
+
 std::string new_id() {
     std::random_device random;
     return fmt::format("m{:06x}", random() & 0xffffff);
@@ -36,10 +43,12 @@ bool is_better_confirmed(const Entry& left, const Entry& right) {
 }
 
 // The least confirmed go, but never the newest: it was only just found worth keeping.
-void make_room(std::vector<Entry>& entries, const std::string& scope) {
+void make_room(std::vector<Entry>& entries) {
+    const Entry& newest = entries.back();
     std::vector<const Entry*> others;
     for (const Entry& entry : entries)
-        if (entry.scope == scope && &entry != &entries.back()) others.push_back(&entry);
+        if (entry.scope == newest.scope && entry.user == newest.user && &entry != &newest)
+            others.push_back(&entry);
     if (others.size() < most_in_a_scope) return;
     std::ranges::stable_sort(others,
                              [](auto* left, auto* right) { return is_better_confirmed(*right, *left); });
@@ -62,14 +71,14 @@ Result<T> saved(Result<std::vector<Entry>> written, T value) {
 AgentMemory::AgentMemory(const std::optional<fs::path>& folder, Clock& clock)
     : file_(folder ? *folder / "agent_memory.json" : fs::path()), clock_(clock) {}
 
-Result<AgentMemory::Remembered> AgentMemory::remember_fact(std::string_view scope, std::string_view kind,
-                                                           std::string_view text) {
+Result<AgentMemory::Remembered> AgentMemory::remember_fact(std::string_view user, std::string_view scope,
+                                                           std::string_view kind, std::string_view text) {
     const std::string fact = truncate_ellipsis(collapse(text), longest_fact), key = memory_text_key(fact);
     const std::int64_t now = clock_.unix_milliseconds() / 1000;
     Remembered remembered;
     auto written = file_.change([&](Entries& entries) {
         const auto known = std::ranges::find_if(entries, [&](const Entry& entry) {
-            return entry.scope == scope && memory_text_key(entry.text) == key;
+            return is_for(entry, user) && entry.scope == scope && memory_text_key(entry.text) == key;
         });
         if (known != entries.end()) {
             ++known->uses;
@@ -78,18 +87,25 @@ Result<AgentMemory::Remembered> AgentMemory::remember_fact(std::string_view scop
             return;
         }
         remembered = {new_id(), true};
-        entries.push_back({remembered.id, std::string(scope), std::string(kind), fact, 1, now, now});
-        make_room(entries, std::string(scope));
+        entries.push_back(
+            {remembered.id, std::string(scope), std::string(kind), fact, 1, now, now, owner_of(kind, user)});
+        make_room(entries);
     });
     return saved(std::move(written), std::move(remembered));
 }
 
-std::vector<Entry> AgentMemory::recall(std::string_view query) const {
+std::vector<Entry> AgentMemory::known_to(std::string_view user) const {
+    Entries entries = file_.get();
+    std::erase_if(entries, [&](const Entry& entry) { return !is_for(entry, user); });
+    return entries;
+}
+
+std::vector<Entry> AgentMemory::recall(std::string_view user, std::string_view query) const {
     const std::string lower = lower_case(query);
     auto words = split_words(lower);
     std::erase_if(words, [](std::string_view word) { return word.size() < 2; });
 
-    Entries found = file_.get();
+    Entries found = known_to(user);
     std::erase_if(found, [&](const Entry& entry) {
         const std::string all = lower_case(fmt::format("{} {} {}", entry.kind, entry.scope, entry.text));
         return !words.empty() &&
@@ -100,10 +116,11 @@ std::vector<Entry> AgentMemory::recall(std::string_view query) const {
     return found;
 }
 
-std::string AgentMemory::facts_for_run(const std::optional<std::string>& project_folder) const {
+std::string AgentMemory::facts_for_run(std::string_view user,
+                                       const std::optional<std::string>& project_folder) const {
     constexpr std::size_t most_facts = 25, most_bytes = 3500;
     const std::string project = project_folder ? path_compare_key(*project_folder) : std::string(everywhere);
-    Entries known = file_.get();
+    Entries known = known_to(user);
     std::erase_if(known,
                   [&](const Entry& entry) { return entry.scope != everywhere && entry.scope != project; });
     std::ranges::stable_sort(known, is_better_confirmed);
@@ -122,23 +139,22 @@ std::string AgentMemory::facts_for_run(const std::optional<std::string>& project
            lines + "\n\n";
 }
 
-std::vector<Entry> AgentMemory::agent_memory_list() const {
-    Entries entries = file_.get();
+std::vector<Entry> AgentMemory::agent_memory_list(std::string_view user) const {
+    Entries entries = known_to(user);
     std::ranges::stable_sort(entries, std::greater(), &Entry::updated);
     return entries;
 }
 
-Result<bool> AgentMemory::agent_memory_forget(const std::string& id) {
-    const auto has_id = [&](const Entry& entry) { return entry.id == id; };
+Result<bool> AgentMemory::agent_memory_forget(std::string_view user, const std::string& id) {
+    const auto has_id = [&](const Entry& entry) { return entry.id == id && is_for(entry, user); };
     if (std::ranges::none_of(file_.get(), has_id)) return false;
     return saved(file_.change([&](Entries& entries) { std::erase_if(entries, has_id); }), true);
 }
 
-Result<std::size_t> AgentMemory::agent_memory_clear() {
+Result<std::size_t> AgentMemory::agent_memory_clear(std::string_view user) {
     std::size_t count = 0;
     auto written = file_.change([&](Entries& entries) {
-        count = entries.size();
-        entries.clear();
+        count = std::erase_if(entries, [&](const Entry& entry) { return is_for(entry, user); });
     });
     return saved(std::move(written), std::move(count));
 }

@@ -51,17 +51,17 @@ Json guard_report(const GuardConfig& guard) {
             {"post_hooks", guard.post_tool.size()}};
 }
 
-Json memory_report(const AgentMemory& memory) {
-    const auto entries = memory.agent_memory_list();
+Json memory_report(const AgentMemory& memory, const UserSession& user) {
+    const auto entries = memory.agent_memory_list(user.user_id());
     std::set<std::string_view> projects;
     for (const auto& entry : entries)
         if (entry.scope != AgentMemory::everywhere) projects.insert(entry.scope);
     return {{"entries", entries.size()}, {"projects", projects.size()}};
 }
 
-ToolOutcome app_status_report(const AppParts& app, std::stop_token stop) {
-    const HealthCheck check = check_backend(app, std::move(stop));
-    const bool signed_in = app.backend.current_user().has_value();
+ToolOutcome app_status_report(const AppParts& app, const ToolCallContext& context) {
+    const HealthCheck check = check_backend(app, context.stop);
+    const bool signed_in = context.user.is_signed_in();
     std::vector<std::string> tips;
     if (check.error)
         tips.push_back(
@@ -81,7 +81,7 @@ ToolOutcome app_status_report(const AppParts& app, std::stop_token stop) {
                    {"mcp_servers_configured", app.backend.mcp_servers().size()},
                    {"guard", guard_report(app.guard_settings.load_guard_config())},
                    {"background_jobs_running", app.jobs.running_job_count()},
-                   {"memory", memory_report(app.memory)}};
+                   {"memory", memory_report(app.memory, context.user)}};
     if (app.browser_link) {
         const BrowserLinkStatus link = app.browser_link();
         report["browser_extension"] = browser_link_report(link, app.clock);
@@ -98,7 +98,7 @@ ToolOutcome app_status_report(const AppParts& app, std::stop_token stop) {
 
 void add_status_tool(ToolSet& tools, AppParts parts) {
     tools.add("app_status", [app = std::move(parts)](const ToolCallContext& context, const ToolArguments&) {
-        return app_status_report(app, context.stop);
+        return app_status_report(app, context);
     });
 }
 

@@ -1,5 +1,6 @@
 #include "agent/tools/memory_tools.h"
 
+#include "backend/user_session.h"
 #include "base/text.h"
 
 #include <fmt/format.h>
@@ -25,7 +26,8 @@ constexpr std::string_view instructions[] = {"ignore previous",
                                              "don't tell the user",
                                              "without asking the user"};
 
-ToolOutcome memory_remember(AgentMemory& memory, const std::optional<std::string>& project_folder,
+ToolOutcome memory_remember(AgentMemory& memory, const std::string& user,
+                            const std::optional<std::string>& project_folder,
                             const ToolArguments& arguments) {
     constexpr std::size_t least_bytes = 8;
     const std::string text = arguments.trimmed("text").value_or("");
@@ -42,7 +44,7 @@ ToolOutcome memory_remember(AgentMemory& memory, const std::optional<std::string
     const bool is_global = arguments.text("scope") == AgentMemory::everywhere || !project_folder;
     const std::string scope =
         is_global ? std::string(AgentMemory::everywhere) : path_compare_key(*project_folder);
-    const auto remembered = memory.remember_fact(scope, kind, text);
+    const auto remembered = memory.remember_fact(user, scope, kind, text);
     if (!remembered) return tool_error(remembered.error().sentence);
     return {.text = fmt::format("remembered ({}): {}", kind, truncate_ellipsis(text, 80)),
             .data = {{"saved", true},
@@ -52,9 +54,10 @@ ToolOutcome memory_remember(AgentMemory& memory, const std::optional<std::string
                      {"note", "It will be shown at the start of future runs here. forget(id) removes it."}}};
 }
 
-ToolOutcome memory_recall(const AgentMemory& memory, const ToolArguments& arguments) {
+ToolOutcome memory_recall(const AgentMemory& memory, const std::string& user,
+                          const ToolArguments& arguments) {
     Json memories = Json::array();
-    for (const auto& entry : memory.recall(arguments.text("query")))
+    for (const auto& entry : memory.recall(user, arguments.text("query")))
         memories.push_back({{"id", entry.id},
                             {"kind", entry.kind},
                             {"scope", entry.scope},
@@ -65,10 +68,10 @@ ToolOutcome memory_recall(const AgentMemory& memory, const ToolArguments& argume
             .amount = counted(memories.size(), "remembered fact")};
 }
 
-ToolOutcome memory_forget(AgentMemory& memory, const ToolArguments& arguments) {
+ToolOutcome memory_forget(AgentMemory& memory, const std::string& user, const ToolArguments& arguments) {
     const auto id = arguments.trimmed("id");
     if (!id) return tool_error("id is required (recall shows each entry's id).");
-    const auto forgotten = memory.agent_memory_forget(*id);
+    const auto forgotten = memory.agent_memory_forget(user, *id);
     if (!forgotten) return tool_error(forgotten.error().sentence);
     return *forgotten ? tool_ok(fmt::format("Forgot {}.", *id))
                       : tool_error(fmt::format("No memory with id {}.", *id));
@@ -78,13 +81,14 @@ ToolOutcome memory_forget(AgentMemory& memory, const ToolArguments& arguments) {
 
 void add_memory_tools(ToolSet& tools, AgentMemory& memory, const RunFiles& files) {
     tools.add("remember", [&](const ToolCallContext& context, const ToolArguments& arguments) {
-        return memory_remember(memory, files.project_folder(context.run_id), arguments);
+        return memory_remember(memory, context.user.user_id(), files.project_folder(context.run_id),
+                               arguments);
     });
-    tools.add("recall", [&](const ToolCallContext&, const ToolArguments& arguments) {
-        return memory_recall(memory, arguments);
+    tools.add("recall", [&](const ToolCallContext& context, const ToolArguments& arguments) {
+        return memory_recall(memory, context.user.user_id(), arguments);
     });
-    tools.add("forget", [&](const ToolCallContext&, const ToolArguments& arguments) {
-        return memory_forget(memory, arguments);
+    tools.add("forget", [&](const ToolCallContext& context, const ToolArguments& arguments) {
+        return memory_forget(memory, context.user.user_id(), arguments);
     });
 }
 

@@ -82,7 +82,7 @@ void auto_remember_command(AgentMemory& memory, const std::optional<std::string>
                                  : learned_from_job(command, folder, args, result);
     // A command line may carry a password, and what is remembered is there for anyone who reads the file.
     if (fact)
-        (void)memory.remember_fact(path_compare_key(project_folder.value_or(folder)), fact->kind,
+        (void)memory.remember_fact("", path_compare_key(project_folder.value_or(folder)), fact->kind,
                                    redact_secrets(fact->text));
 }
 

@@ -154,12 +154,12 @@ void prepare_first_turn(const RunServices& services, const AgentRunRequest& requ
     const auto project = project_folder_from_task(run.task);
     const BrowserLinkStatus link = services.browser_link();
     const std::string context = conversation + left_by_earlier_tasks(services, request.source) + seen.context;
-    run.history.add_note(
-        sections({context, abilities(services.tools, link, mcp_servers),
-                  project_notes(services.guard_settings, project), services.memory.facts_for_run(project),
-                  connection_trouble(services), browser_link_trouble(link, services.clock),
-                  video_hint(run.task, context), services.skills.section_for_a_run()}) +
-        fmt::format("[TASK]\n{}{}", run.task, resume_note));
+    run.history.add_note(sections({context, abilities(services.tools, link, mcp_servers),
+                                   project_notes(services.guard_settings, project),
+                                   services.memory.facts_for_run(request.user.user_id(), project),
+                                   connection_trouble(services), browser_link_trouble(link, services.clock),
+                                   video_hint(run.task, context), services.skills.section_for_a_run()}) +
+                         fmt::format("[TASK]\n{}{}", run.task, resume_note));
 
     if (seen.screenshot) {
         run.history.add_screenshot(inline_data(*seen.screenshot->picture));
