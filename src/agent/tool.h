@@ -1,17 +1,16 @@
 #pragma once
 
 #include "agent/catalogue.h"
+#include "agent/mandate.h"
 #include "agent/outcome.h"
 #include "base/json.h"
 
-#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <list>
 #include <map>
 #include <memory>
 #include <optional>
-#include <set>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -43,12 +42,13 @@ struct ToolCallContext {
     const UserSession& user; // in whose name it asks the backend
     std::stop_token stop;    // the user's cancel, among others; obeyed within 100 ms
     DesktopState& desktop;
-    std::set<std::string>& consent; // programs that the user lets this run control
+    // What the user has said of it, for all who work at the same; never null.
+    std::shared_ptr<Mandate> mandate = std::make_shared<Mandate>();
     ToolSet* gained = nullptr; // a tool added here is the run's from its next step on; null: it can gain none
     bool changed_again = false; // the file, by a later call of the same reply: it is checked after that
-    // True after the user's no, until he allows something: whatever changes anything is asked about. One for
-    // a run and its helpers; null: nobody keeps it.
-    std::shared_ptr<std::atomic<bool>> needs_a_yes{};
+    // True after the user's no, until he allows this run something: whatever changes anything is asked about.
+    // Null: nobody keeps it.
+    bool* needs_a_yes = nullptr;
 };
 
 // Arguments as the model sent them. A value of the wrong type counts as absent: "30" is no number, 2.0 no

@@ -11,6 +11,7 @@
 #include "agent/state/connection_health.h"
 #include "agent/state/file_history.h"
 #include "agent/state/memory.h"
+#include "agent/state/past_tasks.h"
 #include "agent/tools/commands/background_jobs.h"
 #include "backend/backend_client.h"
 #include "backend/google_sign_in.h"
@@ -138,6 +139,7 @@ struct Services {
     BackgroundJobs jobs;
     Guard guard{guard_settings, confirmations, shell,
                 [this](std::string_view job) { return jobs.folder_of(job); }};
+    PastTasks past_tasks{app_data_dir().value_or(temporary_folder() / "vedid-av") / "tasks"};
     FileHistory file_history{app_data_dir().value_or(temporary_folder() / "vedid-av") / "undo"};
     Checkpoints checkpoints{app_data_dir().value_or(temporary_folder() / "vedid-av") / "runs"};
     AgentMemory memory{app_data_dir()};
@@ -192,6 +194,7 @@ struct Services {
                                    .skills = skills,
                                    .mcp_servers = mcp_servers,
                                    .checkpoints = checkpoints,
+                                   .past_tasks = past_tasks,
                                    .file_history = file_history,
                                    .memory = memory,
                                    .connection = connection,

@@ -124,14 +124,16 @@ void HistoryWriter::write(const Unfiled& unfiled, UserSession user, bool may_be_
 }
 
 ChatReply HistoryWriter::reply_with(OpenConversation& open, const OpenConversation::Turn& turn,
-                                    AgentLogRequest answer) {
+                                    AgentLogRequest answer,
+                                    std::function<void(const std::string& conversation)> was_filed) {
     constexpr Milliseconds patience = 1s;
     ChatReply reply{answer.result};
     OneAnswer<std::optional<std::string>> filed;
     const std::string filing = random_uuid(); // the next run in this tab may end before the event comes
     // It is called once, but std::function would copy it.
     const auto answered = std::make_shared<decltype(filed)::Sender>(filed.sender());
-    file(turn.user, std::move(answer), [this, &open, turn, filing, answered](const auto& place) {
+    file(turn.user, std::move(answer), [this, &open, turn, filing, answered, was_filed](const auto& place) {
+        if (place && was_filed) was_filed(*place);
         if (place) open.end_turn(turn, *place);
         if (!answered->send(place)) tell_page(filing, place);
     });

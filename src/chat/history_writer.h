@@ -32,7 +32,8 @@ public:
 
     // The same for a page that waits for the answer. A new tab learns its conversation from the reply. Where
     // the history takes its time the answer doesn't wait for it, and the place follows as an event.
-    ChatReply reply_with(OpenConversation& open, const OpenConversation::Turn& turn, AgentLogRequest answer);
+    ChatReply reply_with(OpenConversation& open, const OpenConversation::Turn& turn, AgentLogRequest answer,
+                         std::function<void(const std::string& conversation)> was_filed = {});
     void tell_page(const std::string& filing, const std::optional<std::string>& conversation);
 
 private:

@@ -42,8 +42,8 @@ protected:
                                       .user = user,
                                       .stop = stop.get_token(),
                                       .desktop = desktop,
-                                      .consent = consent,
-                                      .needs_a_yes = needs_a_yes};
+                                      .mandate = mandate,
+                                      .needs_a_yes = needs_a_yes ? &*needs_a_yes : nullptr};
         auto verdict = std::async(std::launch::async, [&] { return judge(context); });
         while (verdict.wait_for(1ms) != std::future_status::ready)
             for (const std::string& id : waiting_questions())
@@ -79,8 +79,8 @@ protected:
     std::string run_id = "main";
     std::stop_source stop;
     DesktopState desktop;
-    std::set<std::string> consent;
-    std::shared_ptr<std::atomic<bool>> needs_a_yes; // null: each question stands alone
+    std::shared_ptr<Mandate> mandate = std::make_shared<Mandate>();
+    std::optional<bool> needs_a_yes; // none: each question stands alone
     bool user_agrees = false;
 };
 
@@ -94,14 +94,16 @@ struct Attempt {
 };
 
 TEST_F(AgentGuard, LetsNothingElseDoWhatTheUserSaidNoTo) {
-    needs_a_yes = std::make_shared<std::atomic<bool>>(false);
+    needs_a_yes = false;
     const std::string photo = home / "photos/old/a.jpg";
     ASSERT_TRUE(create_file(photo, "a"));
-    const std::pair<const char*, Json> ways[] = {
+    const std::pair<const char*, Json> there[] = {
         {"delete_file", {{"path", photo}}},
         {"write_file", {{"path", photo}, {"content", ""}}},
         {"run_command", {{"command", "mv ~/photos/old /tmp/gone"}}},
         {"run_command", {{"command", "gio trash ~/photos/old"}}},
+    };
+    const std::pair<const char*, Json> elsewhere[] = {
         {"run_command", {{"command", "bash clean.sh"}}},
         {"job_start", {{"command", "python3 clean.py"}}},
         {"click", {{"x", 1}, {"y", 1}}},
@@ -118,14 +120,24 @@ TEST_F(AgentGuard, LetsNothingElseDoWhatTheUserSaidNoTo) {
             EXPECT_THAT(check(tool, args), outcome) << tool << args;
     };
     user_agrees = false;
-    expect(ways, "");
+    expect(there, "");
+    expect(elsewhere, "");
     EXPECT_THAT(command("rm -rf ~/photos"), HasSubstr("declined"));
-    expect(ways, HasSubstr("The user declined this action."));
+    expect(there, HasSubstr("The user declined this action."));
+    expect(elsewhere, HasSubstr("The user declined this action."));
     expect(harmless, "");
+
+    user_agrees = true;
+    EXPECT_EQ(command("touch ~/list.txt"), "");
+    user_agrees = false;
+    expect(elsewhere, "");
+    needs_a_yes.reset(); // as for a helper that was never refused anything
+    expect(there, HasSubstr("The user declined this action."));
     user_agrees = true;
     EXPECT_EQ(check("delete_file", {{"path", photo}}), "");
     user_agrees = false;
-    expect(ways, "");
+    EXPECT_EQ(check("delete_file", {{"path", photo}}), "") << "his last word counts";
+    EXPECT_THAT(command("mv ~/photos/old /tmp/gone"), HasSubstr("declined"));
 }
 
 // What the rule denies does not happen by another road.
@@ -390,7 +402,7 @@ TEST_F(AgentGuard, JudgesWhatIsTypedIntoAJob) {
 }
 
 TEST_F(AgentGuard, JudgesWhatIsTypedIntoATerminal) {
-    const ToolCallContext context{run_id, user, stop.get_token(), desktop, consent};
+    const ToolCallContext context{run_id, user, stop.get_token(), desktop, mandate};
     set({.deny = {"~/secrets/*", "type_text:*git push*"}});
     for (const char* text :
          {"cat secrets/key.env\n", "git  push", "rm -rf .", "rm .config/vedid-av/guard.json"})
@@ -502,7 +514,7 @@ TEST_F(AgentGuard, ShowsWhatBecomesOfAFile) {
 
 TEST_F(AgentGuard, StopsWithTheRun) {
     set({.mode = "approve", .pre_tool = {{.tool = "wait", .command = "sleep 60"}}});
-    const ToolCallContext context{run_id, user, stop.get_token(), desktop, consent};
+    const ToolCallContext context{run_id, user, stop.get_token(), desktop, mandate};
     std::vector<std::future<GuardVerdict>> waiting;
     for (const char* tool : {"write_file", "delete_file", "wait"})
         waiting.push_back(std::async(std::launch::async, [&, tool] {

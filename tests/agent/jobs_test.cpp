@@ -135,7 +135,8 @@ TEST_F(AJob, KnowsWhatTheOneBeforeHasLeft) {
 
 TEST_F(AJob, KeepsItsConsentUntilItIsDone) {
     agent.tools.add("scroll", [&](const ToolCallContext& context, const ToolArguments&) {
-        deeds += context.consent.insert("gedit").second;
+        deeds += !context.mandate->may_control("gedit");
+        context.mandate->let_control("gedit");
         return tool_ok("done");
     });
     const auto scrolls = [&](std::string_view task, std::string_view end) {

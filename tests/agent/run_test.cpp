@@ -506,7 +506,7 @@ TEST_F(AnAgentsRun, GoesOnWhereItWasInterrupted) {
     // What a program leaves behind that ended during the command.
     ASSERT_TRUE(in_the_middle);
     RunLedger ledger = in_the_middle->ledger.resumed();
-    agent.checkpoints.write_run_ledger("main:1", in_the_middle->task, "running", ledger);
+    agent.checkpoints.write_run_ledger("main:1", in_the_middle->task, "running", ledger, {});
 
     agent.backend.sign_in();
     model.fails(400);
@@ -548,7 +548,7 @@ TEST_F(AnAgentsRun, GoesOnOnlyWhenThatIsMeant) {
         {"continuers", "running", 0min, ""},
     };
     for (const auto& [said, status, later, task] : cases) {
-        agent.checkpoints.write_run_ledger("main:1", "Build the shop", status, {});
+        agent.checkpoints.write_run_ledger("main:1", "Build the shop", status, {}, {});
         clock.advance(later);
         model.fails(400).says("Here I am.");
         agent.run(said); // and once more, since that fails
@@ -558,7 +558,7 @@ TEST_F(AnAgentsRun, GoesOnOnlyWhenThatIsMeant) {
 }
 
 TEST_F(AnAgentsRun, CouldBeContinuedFromEveryMoment) {
-    agent.checkpoints.write_run_ledger("main:1", "An older job", "cancelled", {});
+    agent.checkpoints.write_run_ledger("main:1", "An older job", "cancelled", {}, {});
     std::vector<std::string> left_behind;
     const auto look = [&] {
         const RunCheckpoint checkpoint = agent.checkpoints.read_run_ledger("main:1").value();

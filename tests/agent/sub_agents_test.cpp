@@ -26,10 +26,9 @@ protected:
     }
 
     ToolOutcome spawn(Json arguments, std::string run_id = "main:1") {
-        std::set<std::string> consent;
         DesktopState desktop;
         const UserSession user = agent.backend.user();
-        const ToolCallContext context{run_id, user, stop.get_token(), desktop, consent};
+        const ToolCallContext context{run_id, user, stop.get_token(), desktop};
         return agent.tools.find("spawn_agents")->execute_tool(context, arguments);
     }
     static Json researchers(int count) {

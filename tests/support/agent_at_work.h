@@ -7,6 +7,7 @@
 #include "agent/state/checkpoint.h"
 #include "agent/state/connection_health.h"
 #include "agent/state/memory.h"
+#include "agent/state/past_tasks.h"
 #include "settings/window_preferences.h"
 #include "support/pretended_desktop.h"
 #include "support/pretended_screen.h"
@@ -149,6 +150,7 @@ struct AgentAtWork {
     InputLease input{runs, clock};
     NotedDriving notice;
     Checkpoints checkpoints{backend.folder() / "runs", clock};
+    PastTasks past_tasks{backend.folder() / "tasks", clock};
     FileHistory file_history{backend.folder() / "undo", clock};
     AgentMemory memory{backend.folder(), clock};
     ConnectionHealth connection{backend.folder(), clock};
@@ -171,6 +173,7 @@ struct AgentAtWork {
                          .skills = skills,
                          .mcp_servers = mcp_servers,
                          .checkpoints = checkpoints,
+                         .past_tasks = past_tasks,
                          .file_history = file_history,
                          .memory = memory,
                          .connection = connection,

@@ -13,11 +13,11 @@ public:
     std::string run_id = "main";
     UserSession user = nobody();
     std::stop_source stop;
-    std::set<std::string> consent;
+    std::shared_ptr<Mandate> mandate = std::make_shared<Mandate>();
     DesktopState desktop;
 
     ToolOutcome call(std::string name, Json arguments = Json::object()) {
-        const ToolCallContext context{run_id, user, stop.get_token(), desktop, consent};
+        const ToolCallContext context{run_id, user, stop.get_token(), desktop, mandate};
         const Tool* tool = tools.find(name);
         return tool ? tool->execute_tool(context, arguments) : tool_error("Unknown tool: " + name);
     }

@@ -1,12 +1,9 @@
 #pragma once
 
 #include "agent/live/voice.h"
+#include "agent/mandate.h"
 #include "agent/run/run_services.h"
 #include "desktop/desktop_state.h"
-
-#include <atomic>
-#include <memory>
-#include <set>
 
 namespace zizo {
 
@@ -32,8 +29,8 @@ struct LiveRun {
     std::optional<Done> done{}; // the model has called task_done
 
     DesktopState desktop{};
-    std::set<std::string> consent{}; // programs that the user lets this run control
-    std::shared_ptr<std::atomic<bool>> needs_a_yes = std::make_shared<std::atomic<bool>>(false); // see tool.h
+    const std::shared_ptr<Mandate> mandate = std::make_shared<Mandate>();
+    bool needs_a_yes = false;           // see tool.h
     std::vector<std::string> actions{}; // "✓ Opening mousepad"
     std::uint32_t action_count = 0;     // also those beyond the limit
     std::string failed_call{};          // the last one, if it failed

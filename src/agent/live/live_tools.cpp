@@ -103,8 +103,8 @@ private:
                                    .user = run_.user,
                                    .stop = run_.stop,
                                    .desktop = run_.desktop,
-                                   .consent = run_.consent,
-                                   .needs_a_yes = run_.needs_a_yes};
+                                   .mandate = run_.mandate,
+                                   .needs_a_yes = &run_.needs_a_yes};
     bool failed_on_desktop_ = false, is_forbidden_ = false;
 };
 

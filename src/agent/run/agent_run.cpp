@@ -1,6 +1,7 @@
 #include "agent/run/agent_run.h"
 
 #include "agent/progress.h"
+#include "agent/state/past_tasks.h"
 #include "base/text.h"
 
 namespace zizo {
@@ -12,11 +13,15 @@ std::string status_in_history(RunEnd::Kind kind) {
 
 ChatReply answer_of_run(const RunServices& services, OpenConversation& open,
                         const OpenConversation::Turn& turn, const std::string& task, RunEnd end) {
-    return services.history.reply_with(open, turn,
-                                       {.conversation_id = turn.conversation,
-                                        .task = task,
-                                        .result = std::move(end.text),
-                                        .status = status_in_history(end.kind)});
+    return services.history.reply_with(
+        open, turn,
+        {.conversation_id = turn.conversation,
+         .task = task,
+         .result = std::move(end.text),
+         .status = status_in_history(end.kind)},
+        [&past_tasks = services.past_tasks, mandate = end.mandate](const std::string& conversation) {
+            past_tasks.was_filed(mandate, conversation);
+        });
 }
 
 std::unexpected<Failure> failure_of_run(const RunServices& services, const OpenConversation::Turn& turn,

@@ -123,9 +123,11 @@ RunEnd drive_run(const RunServices& services, DriveRunInput input) {
     tell_plan(run); // that of an earlier run, which this one resumes
     RunEnd end = work(run);
     const bool can_go_on = end.kind == RunEnd::Kind::cancelled || end.kind == RunEnd::Kind::incomplete;
-    if (can_go_on) services.runs.keep_consent(run.id, std::move(run.consent));
+    if (can_go_on) services.runs.keep_mandate(run.mandate);
     const auto file_lines = services.files.end(run.id);
     if (end.kind != RunEnd::Kind::failed) add_file_lines(end.text, file_lines);
+    end.mandate = run.mandate->id;
+    end.ledger = std::move(run.ledger);
     return end;
 }
 

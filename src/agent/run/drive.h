@@ -1,13 +1,12 @@
 #pragma once
 
+#include "agent/mandate.h"
 #include "agent/run/prompt/conversation.h"
 #include "agent/run/run_services.h"
 #include "agent/state/ledger.h"
 #include "desktop/desktop_state.h"
 
-#include <atomic>
 #include <memory>
-#include <set>
 #include <stop_token>
 #include <string>
 #include <vector>
@@ -30,8 +29,8 @@ struct DriveRunInput {
     RunPromptContext prompt;
     ToolSet own_tools{}; // beside those that all runs have; they are offered without being in `prompt`
     RunLedger ledger{};
-    std::set<std::string> consent{}; // programs that the user lets this run control
-    std::shared_ptr<std::atomic<bool>> needs_a_yes = std::make_shared<std::atomic<bool>>(false); // see tool.h
+    std::shared_ptr<Mandate> mandate = std::make_shared<Mandate>();
+    bool needs_a_yes = false; // see tool.h
     DesktopState desktop{};
     std::stop_token stop; // ends the run: what register_active_run() gave, and whatever else ends it
 };
@@ -44,7 +43,9 @@ struct RunEnd {
         failed,     // before anything was done
     };
     Kind kind;
-    std::string text; // for the user
+    std::string text;      // for the user
+    std::string mandate{}; // its id
+    RunLedger ledger{};    // what was done
 };
 
 // Carries a prepared run from its first step to its end, in the calling thread. Sub-agents come here

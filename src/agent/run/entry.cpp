@@ -5,6 +5,7 @@
 #include "agent/run/prompt/first_turn.h"
 #include "agent/run/resume.h"
 #include "agent/state/checkpoint.h"
+#include "agent/state/past_tasks.h"
 #include "agent/state/paths.h"
 #include "agent/tools/mcp_tools.h"
 #include "base/text.h"
@@ -40,11 +41,14 @@ std::string with_goal(const std::string& task) {
            std::string(goal_instructions);
 }
 
+std::string_view name_of(RunEnd::Kind kind) {
+    constexpr std::array<std::string_view, 4> names = {"done", "cancelled", "incomplete", "error"};
+    return names[static_cast<std::size_t>(kind)];
+}
+
 void count_end(const RunServices& services, std::string_view run_id, RunEnd::Kind kind) {
-    constexpr std::array names = {"done", "cancelled", "incomplete", "error"};
     services.usage_events.analytics_queue_event(
-        "agent_task_end",
-        {{"surface", run_id.substr(0, run_id.find(':'))}, {"status", names[static_cast<std::size_t>(kind)]}});
+        "agent_task_end", {{"surface", run_id.substr(0, run_id.find(':'))}, {"status", name_of(kind)}});
 }
 
 } // namespace
@@ -53,8 +57,9 @@ RunEnd run_agent_task(const RunServices& services, AgentRunRequest request, std:
     const std::string& id = request.source;
     std::string task = with_goal(request.task);
     services.checkpoints.remove_old();
+    services.past_tasks.remove_old();
     remove_old_scratch_files(services.clock);
-    auto resumed = resume_run(services.checkpoints, id, task,
+    auto resumed = resume_run(services.checkpoints, services.runs, id, task,
                               request.resumes ? AskedBy::button : AskedBy::words, services.clock);
     if (resumed) {
         task = std::move(resumed->task);
@@ -69,13 +74,15 @@ RunEnd run_agent_task(const RunServices& services, AgentRunRequest request, std:
     DriveRunInput run{.run_id = id, .user = request.user, .task = task, .stop = any_stop.token()};
     AgentWindow(services.windows, run.desktop)
         .set_agent_target_window(request.target_window, "the window you asked about");
-    std::set<std::string> consent = services.runs.take_consent(id);
     if (resumed) {
         run.ledger = std::move(resumed->ledger);
-        run.consent = std::move(consent);
+        run.mandate = std::move(resumed->mandate);
     }
     // From now on "continue" means this task, and not one that was stopped here before.
-    services.checkpoints.write_run_ledger(id, task, "running", run.ledger);
+    services.checkpoints.write_run_ledger(id, task, "running", run.ledger, *run.mandate);
+    const TaskPlace place{id, request.conversation_id.value_or("")};
+    const std::shared_ptr<const Mandate> mandate = run.mandate;
+    services.past_tasks.keep(*mandate, place, task, "running", run.ledger);
     McpRunState mcp(services.mcp_servers, mcp_server_configs_from_json(services.backend.mcp_servers()));
     add_mcp_search_tool(run.own_tools, mcp, services.events);
     prepare_first_turn(services, request, resumed ? resumed->note : "", mcp.server_names(), run);
@@ -83,6 +90,7 @@ RunEnd run_agent_task(const RunServices& services, AgentRunRequest request, std:
 
     // An interrupted job outlives a failed attempt to go on with it.
     if (end.kind == RunEnd::Kind::failed && !resumed) services.checkpoints.delete_run_ledger(id);
+    services.past_tasks.keep(*mandate, place, task, name_of(end.kind), end.ledger);
     count_end(services, id, end.kind);
     return end;
 }

@@ -47,6 +47,13 @@ std::optional<std::string_view> addition(std::string_view words) {
     return std::nullopt;
 }
 
+// The program may have been started anew since, and older checkpoints don't name it.
+std::shared_ptr<Mandate> mandate_of(const RunCheckpoint& checkpoint, RunRegistries& runs) {
+    if (checkpoint.mandate.empty()) return std::make_shared<Mandate>();
+    if (auto mandate = runs.take_mandate(checkpoint.mandate)) return mandate;
+    return std::make_shared<Mandate>(checkpoint.mandate, checkpoint.answers);
+}
+
 } // namespace
 
 bool can_resume(const Checkpoints& checkpoints, std::string_view run_id) {
@@ -54,8 +61,9 @@ bool can_resume(const Checkpoints& checkpoints, std::string_view run_id) {
     return checkpoint && is_unfinished(*checkpoint);
 }
 
-std::optional<ResumedRun> resume_run(const Checkpoints& checkpoints, std::string_view run_id,
-                                     std::string_view task, AskedBy asked_by, const Clock& clock) {
+std::optional<ResumedRun> resume_run(const Checkpoints& checkpoints, RunRegistries& runs,
+                                     std::string_view run_id, std::string_view task, AskedBy asked_by,
+                                     const Clock& clock) {
     const auto checkpoint = checkpoints.read_run_ledger(run_id);
     if (!checkpoint || !is_unfinished(*checkpoint)) return std::nullopt;
     if (asked_by == AskedBy::words && !is_fresh(*checkpoint, clock)) return std::nullopt;
@@ -64,7 +72,7 @@ std::optional<ResumedRun> resume_run(const Checkpoints& checkpoints, std::string
     const auto added = asks_for_the_same ? "" : addition(trim(strip_project_folder_tag(task)));
     if (!added) return std::nullopt;
 
-    ResumedRun resumed{checkpoint->task, checkpoint->ledger.resumed(), {}};
+    ResumedRun resumed{checkpoint->task, checkpoint->ledger.resumed(), mandate_of(*checkpoint, runs), {}};
     const std::string more = added->empty() ? "" : fmt::format("\n\n[Added when resuming] {}", *added);
     if (!resumed.task.ends_with(more)) resumed.task += more; // it may have been tried before
     resumed.note =

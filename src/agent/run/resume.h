@@ -2,6 +2,7 @@
 
 #include "agent/state/checkpoint.h"
 #include "agent/state/ledger.h"
+#include "agent/state/registries.h"
 
 #include <optional>
 #include <string>
@@ -13,14 +14,16 @@ namespace zizo {
 struct ResumedRun {
     std::string task; // of the interrupted run, with what the user has added
     RunLedger ledger;
+    std::shared_ptr<Mandate> mandate;
     std::string note; // for the model
 };
 
 // When the user asks for the same again soon after, or says something like "continue". A button means it for
 // as long as there is a record. None: the task is a new one.
 enum class AskedBy { words, button };
-std::optional<ResumedRun> resume_run(const Checkpoints& checkpoints, std::string_view run_id,
-                                     std::string_view task, AskedBy asked_by, const Clock& clock);
+std::optional<ResumedRun> resume_run(const Checkpoints& checkpoints, RunRegistries& runs,
+                                     std::string_view run_id, std::string_view task, AskedBy asked_by,
+                                     const Clock& clock);
 bool can_resume(const Checkpoints& checkpoints, std::string_view run_id);
 
 } // namespace zizo

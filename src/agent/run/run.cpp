@@ -25,7 +25,7 @@ Run::Run(const RunServices& services, DriveRunInput input)
       offered(focused_tools(task, prompt.tools, services.browser_link().paired)),
       history(std::move(input.history)), ledger(std::move(input.ledger)),
       watch(task.contains("[GOAL MODE]"), services.clock), desktop(std::move(input.desktop)),
-      consent(std::move(input.consent)), needs_a_yes(std::move(input.needs_a_yes)) {
+      mandate(std::move(input.mandate)), needs_a_yes(input.needs_a_yes) {
     offer_gained_tools();
 }
 
@@ -99,7 +99,7 @@ bool Run::has_tool(std::string_view tool) const {
 }
 
 void Run::write_checkpoint(std::string_view status) const {
-    services.checkpoints.write_run_ledger(id, task, status, ledger);
+    services.checkpoints.write_run_ledger(id, task, status, ledger, *mandate);
 }
 
 } // namespace zizo

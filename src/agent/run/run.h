@@ -8,7 +8,6 @@
 #include "agent/run/drive.h"
 
 #include <optional>
-#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -59,8 +58,8 @@ struct Run {
     PhaseCounters phase;
 
     DesktopState desktop;
-    std::set<std::string> consent; // programs that the user lets this run control
-    const std::shared_ptr<std::atomic<bool>> needs_a_yes;
+    const std::shared_ptr<Mandate> mandate;
+    bool needs_a_yes; // see tool.h
 
     std::uint64_t steps_without_screen = 0; // in a row
     bool think_next = false;                // the next step needs more thought

@@ -23,6 +23,7 @@ namespace zizo {
 class AgentMemory;      // agent/state/memory.h
 class Checkpoints;      // agent/state/checkpoint.h
 class ConnectionHealth; // agent/state/connection_health.h
+class PastTasks;        // agent/state/past_tasks.h
 class McpRegistry;      // agent/mcp/registry.h
 class Skills;           // agent/skills/skills.h
 
@@ -65,6 +66,7 @@ struct RunServices {
     McpRegistry& mcp_servers;
 
     Checkpoints& checkpoints;
+    PastTasks& past_tasks;
     FileHistory& file_history;
     AgentMemory& memory;
     ConnectionHealth& connection;

@@ -89,7 +89,8 @@ RunEnd subagent_run(const RunServices& services, const std::string& id, const Su
                          .prompt = {.system_instruction = base_system_instruction(true),
                                     .environment = environment_block(services.guard_settings, services.clock),
                                     .tools = tools_of(task, services.tools)},
-                         .needs_a_yes = caller.needs_a_yes,
+                         .mandate = caller.mandate,
+                         .needs_a_yes = caller.needs_a_yes && *caller.needs_a_yes,
                          .stop = stop.token()});
     } catch (const std::exception& failure) {
         end.text = failure.what();

@@ -2,6 +2,7 @@
 
 #include "agent/safety/commands/command_line.h"
 #include "agent/safety/commands/data_in_line.h"
+#include "agent/safety/commands/read_only_command.h"
 #include "agent/state/paths.h"
 #include "base/encoding.h"
 #include "base/files.h"
@@ -62,6 +63,13 @@ public:
         if (const fs::path real = real_path(path); real != path) add_file(real);
     }
 
+    void add_changed(const fs::path& path, bool takes_all) {
+        std::error_code unknown;
+        if (!is_there(path)) return;
+        const fs::path real = real_path(path);
+        found.changed.push_back(takes_all && fs::is_directory(real, unknown) ? real / "" : real);
+    }
+
     void add_address(std::string_view address) {
         // As a browser reads it: "http:\\ｅvil.com" and "http://%65vil.com" are one address.
         std::string read = replace_all(fold_look_alikes(percent_decode(address)), "\\", "/");
@@ -110,6 +118,21 @@ private:
             for (const std::string& word : *words)
                 add_word(word, command.folder);
         add_trees(command);
+        add_changed(command);
+    }
+
+    void add_changed(const PlainCommand& command) {
+        if (is_read_only_command("run_command", {{"command", command.text()}}) && command.writes.empty())
+            return;
+        auto words = command.operands();
+        words.insert(words.end(), command.writes.begin(), command.writes.end());
+        const bool takes_all =
+            works_on_trees(command) || command.program == "rm" || command.program == "find";
+        for (std::string_view word : words) {
+            if (word.ends_with(some_of_it)) word.remove_suffix(some_of_it.size());
+            for (const fs::path& path : meanings_of(word, command.folder))
+                add_changed(path, takes_all);
+        }
     }
 
     void add_trees(const PlainCommand& command) {
@@ -221,8 +244,11 @@ OtherNames other_names(const ToolCall& call) {
         collector.add_values(call.args);
         return std::move(collector.found);
     }
-    for (const std::string& path : call.paths())
-        collector.add_path(resolve_agent_path(path));
+    for (const std::string& written : call.paths()) {
+        const fs::path path = resolve_agent_path(written);
+        collector.add_path(path);
+        if (call.tool->effect >= Effect::files) collector.add_changed(path, true);
+    }
     if (const std::string url = text_argument(call, "url"); !url.empty()) collector.add_address(url);
     if (const Json* urls = member(call.args, "urls")) collector.add_values(*urls);
     if (runs_commands(call)) {

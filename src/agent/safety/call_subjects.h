@@ -24,6 +24,8 @@ struct OtherNames {
     std::vector<std::filesystem::path> paths{};   // absolute
     std::vector<std::filesystem::path> removed{}; // files and folders that a command deletes or moves away
     std::vector<std::filesystem::path> trees{};   // folders of which a command takes all that lies in them
+    // What is there already and may be different after the call; a folder of which it takes all ends in "/".
+    std::vector<std::filesystem::path> changed{};
     // Of a command line whose programs only read and print: the files that it is redirected to.
     std::optional<std::vector<std::filesystem::path>> all_that_is_written{};
     bool are_of_a_command = false;

@@ -50,7 +50,11 @@ Result<> Confirmations::request_user_confirmation(std::string_view run_id, const
 
 Result<> Confirmations::ask(const ToolCallContext& context, const Question& question, std::string if_no) {
     Result<> answer = request_user_confirmation(context.run_id, question, std::move(if_no), context.stop);
+    if (context.stop.stop_requested()) return answer; // it has ended with the run
     if (context.needs_a_yes) *context.needs_a_yes = !answer;
+    context.mandate->was_answered(
+        {fmt::format("{}: {}", question.tool, truncate_ellipsis(question.subject, 160)), answer.has_value(),
+         question.paths});
     return answer;
 }
 
@@ -73,7 +77,7 @@ Result<> Confirmations::ensure_app_control_consent(const ToolCallContext& contex
     // A yes to one program without a name is none to the next: all that tells them apart is the title.
     const bool is_unknown = is_blank(process_name);
     const std::string program = is_unknown ? fmt::format("/{}", label) : lower_case(trim(process_name));
-    if (context.consent.contains(program)) return {};
+    if (context.mandate->may_control(program)) return {};
     if (is_unknown) process_name = "an unknown program";
     const std::string shown =
         is_blank(label) ? std::string(process_name) : fmt::format("{} ({})", label, process_name);
@@ -82,7 +86,7 @@ Result<> Confirmations::ensure_app_control_consent(const ToolCallContext& contex
     TRY(ask(context, question,
             fmt::format("Denied: the user has not approved Zizo controlling \"{}\" for this task.",
                         process_name)));
-    context.consent.insert(program);
+    context.mandate->let_control(program);
     return {};
 }
 

@@ -10,6 +10,7 @@
 #include <stop_token>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace zizo {
 
@@ -21,6 +22,7 @@ struct Question {
     std::string tool;
     std::string subject; // all of what would be done, however long
     std::optional<std::string> folder{}, risk{}, risky_part{}, change{}; // as in AgentProgress
+    std::vector<std::string> paths{}; // that would change: the answer holds for them
 };
 
 // Questions of running tasks that only the user can answer. Any number may wait at once.

@@ -108,6 +108,15 @@ bool asks_after_a_no(const ToolCallContext& context, const ToolCall& call) {
     return !is_own && changes_something(call);
 }
 
+// Of the home folder and what lies above it nobody has said no to all.
+std::vector<std::string> paths_at_stake(const OtherNames& others) {
+    const fs::path home = real_path(user_folder(UserFolder::home).value_or("/"));
+    std::vector<std::string> paths;
+    for (const fs::path& path : others.changed)
+        if (!path_within_dir(home, path)) paths.push_back(path.string());
+    return paths;
+}
+
 // "npm test > log" is still npm test, and "npm test > ~/.bashrc" is something else.
 bool writes_elsewhere(const ShellCommand& command, const fs::path& folder) {
     return std::ranges::any_of(command.writes, [&](const ShellWord& file) {
@@ -226,6 +235,7 @@ GuardVerdict Guard::check(const GuardConfig& config, const ToolCallContext& cont
                           const std::vector<Reading>& readings) {
     const Reading* to_ask = nullptr;
     std::string reason;
+    std::vector<std::string> paths;
     for (const Reading& reading : readings) {
         const auto& [tool, call] = reading;
         const std::string subject = call.subject();
@@ -241,13 +251,17 @@ GuardVerdict Guard::check(const GuardConfig& config, const ToolCallContext& cont
         const bool needs_approval =
             tool == call.name &&
             ((config.mode == "approve" && asks_in_approve_mode(call)) || asks_after_a_no(context, call));
-        if (reason.empty() && (!risk.empty() || needs_approval) && !is_allowed(config, tool, call)) {
+        const auto at_stake = changes_something(call) ? paths_at_stake(others) : std::vector<std::string>();
+        const bool is_refused = context.mandate->refuses(at_stake);
+        if (reason.empty() &&
+            (is_refused || ((!risk.empty() || needs_approval) && !is_allowed(config, tool, call)))) {
             to_ask = &reading;
             reason = risk;
+            paths = at_stake;
         }
     }
     if (!to_ask) return {};
-    return ask_the_user(context, *to_ask, reason);
+    return ask_the_user(context, *to_ask, reason, std::move(paths));
 }
 
 std::vector<Guard::Reading> Guard::readings_of_typed(const std::string& tool, const std::string& text,
@@ -312,11 +326,19 @@ void Guard::tell_of_lost_settings(const ToolCallContext& context) {
 }
 
 GuardVerdict Guard::ask_the_user(const ToolCallContext& context, const Reading& reading,
-                                 std::string_view risk) {
-    return confirmations_.ask(
-        context, question_about(reading.tool, reading.call, risk),
-        fmt::format("The user declined this {}. Do not retry it - ask what they would like instead, or stop.",
-                    risk.empty() ? "action" : "risky command"));
+                                 std::string_view risk, std::vector<std::string> paths) {
+    Question question = question_about(reading.tool, reading.call, risk);
+    question.paths = std::move(paths);
+    while (true) {
+        TRY(confirmations_.ask(context, question,
+                               fmt::format("The user declined this {}. Do not retry it - ask what they would "
+                                           "like instead, or stop.",
+                                           risk.empty() ? "action" : "risky command")));
+        // He may have gone on with the file while he thought about it.
+        auto change = question_about(reading.tool, reading.call, risk).change;
+        if (change == question.change) return {};
+        question.change = std::move(change);
+    }
 }
 
 } // namespace zizo

@@ -52,7 +52,8 @@ private:
     GuardVerdict check_job_input(const GuardConfig& config, const ToolCallContext& context,
                                  const ToolCall& call);
     void tell_of_lost_settings(const ToolCallContext& context);
-    GuardVerdict ask_the_user(const ToolCallContext& context, const Reading& reading, std::string_view risk);
+    GuardVerdict ask_the_user(const ToolCallContext& context, const Reading& reading, std::string_view risk,
+                              std::vector<std::string> paths);
 
     const GuardSettings& settings_;
     Confirmations& confirmations_;

@@ -20,6 +20,8 @@ LogEntry unfinished(std::uint64_t step, const std::string& what) {
             "was under way when the run was interrupted: look what came of it before doing it again"};
 }
 
+} // namespace
+
 LedgerSnapshot snapshot_of(const RunLedger& ledger) {
     LedgerSnapshot snapshot{.plan = ledger.plan,
                             .done_when = ledger.done_when,
@@ -36,8 +38,6 @@ LedgerSnapshot snapshot_of(const RunLedger& ledger) {
     if (ledger.under_way) snapshot.log.push_back(unfinished(ledger.steps, *ledger.under_way));
     return snapshot;
 }
-
-} // namespace
 
 RunLedger LedgerSnapshot::resumed() const {
     RunLedger ledger;
@@ -59,12 +59,14 @@ fs::path Checkpoints::sanitize_run_id(std::string_view run_id) const {
 }
 
 void Checkpoints::write_run_ledger(std::string_view run_id, std::string_view task, std::string_view status,
-                                   const RunLedger& ledger) {
+                                   const RunLedger& ledger, const Mandate& mandate) {
     const RunCheckpoint checkpoint{.source = std::string(run_id),
                                    .task = std::string(task),
                                    .status = std::string(status),
                                    .updated_at_ms = std::uint64_t(clock_.unix_milliseconds()),
-                                   .ledger = snapshot_of(ledger)};
+                                   .ledger = snapshot_of(ledger),
+                                   .mandate = mandate.id,
+                                   .answers = mandate.answers()};
     const auto written = replace_file(sanitize_run_id(run_id), write_record(checkpoint),
                                       Access::only_the_owner, SafeFrom::crashes);
     if (written) return;
@@ -85,15 +87,6 @@ void Checkpoints::delete_run_ledger(std::string_view run_id) const {
     fs::remove(sanitize_run_id(run_id), was_not_there);
 }
 
-void Checkpoints::remove_old() const {
-    std::error_code ignored;
-    for (fs::directory_iterator entry(folder_, ignored), end; !ignored && entry != end;
-         entry.increment(ignored)) {
-        std::error_code unknown;
-        const auto written = fs::file_time_type::clock::to_sys(entry->last_write_time(unknown));
-        if (!unknown && clock_.now() - written > kept_for && !entry->is_directory(unknown))
-            fs::remove(entry->path(), unknown);
-    }
-}
+void Checkpoints::remove_old() const { remove_old_files(folder_, kept_for, clock_); }
 
 } // namespace zizo

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "agent/mandate.h"
 #include "agent/state/ledger.h"
 #include "base/clock.h"
 #include "base/files.h"
@@ -36,6 +37,7 @@ struct LedgerSnapshot {
 
     RunLedger resumed() const; // for the run that goes on from here; it counts its own steps anew
 };
+LedgerSnapshot snapshot_of(const RunLedger& ledger);
 
 struct RunCheckpoint {
     std::uint32_t version = 1;
@@ -44,12 +46,16 @@ struct RunCheckpoint {
     std::string status; // "running", "cancelled" or "incomplete"
     std::uint64_t updated_at_ms = 0;
     LedgerSnapshot ledger;
+    std::string mandate; // its id
+    std::vector<UserAnswer> answers;
 
     static constexpr auto fields() {
         return record(field("version", &RunCheckpoint::version), field("source", &RunCheckpoint::source),
                       field("task", &RunCheckpoint::task), field("status", &RunCheckpoint::status),
                       field("updated_at_ms", &RunCheckpoint::updated_at_ms),
-                      field("ledger", &RunCheckpoint::ledger));
+                      field("ledger", &RunCheckpoint::ledger),
+                      field("mandate", &RunCheckpoint::mandate).or_default(),
+                      field("answers", &RunCheckpoint::answers).or_default());
     }
 };
 
@@ -62,7 +68,7 @@ public:
     // Before each call and after it, so it does not wait for the disk. A run goes on without its
     // checkpoint when the disk is full; the first failure is logged.
     void write_run_ledger(std::string_view run_id, std::string_view task, std::string_view status,
-                          const RunLedger& ledger);
+                          const RunLedger& ledger, const Mandate& mandate);
     // None when there is none that can be read. Of any age.
     std::optional<RunCheckpoint> read_run_ledger(std::string_view run_id) const;
     void delete_run_ledger(std::string_view run_id) const;

@@ -193,6 +193,17 @@ void remove_old_scratch_files(const Clock& clock) {
         }
 }
 
+void remove_old_files(const fs::path& folder, std::chrono::hours kept_for, const Clock& clock) {
+    std::error_code ignored;
+    for (fs::directory_iterator entry(folder, ignored), end; !ignored && entry != end;
+         entry.increment(ignored)) {
+        std::error_code unknown;
+        const auto written = fs::file_time_type::clock::to_sys(entry->last_write_time(unknown));
+        if (!unknown && clock.now() - written > kept_for && !entry->is_directory(unknown))
+            fs::remove(entry->path(), unknown);
+    }
+}
+
 fs::path real_path(const fs::path& path) {
     std::error_code unknown;
     int links_left = 40; // as the system has it

@@ -17,6 +17,7 @@ std::filesystem::path resolve_agent_path(std::string_view written);
 // by mistake, so it stays for three days.
 std::filesystem::path agent_scratch_dir();
 void remove_old_scratch_files(const Clock& clock);
+void remove_old_files(const std::filesystem::path& folder, std::chrono::hours kept_for, const Clock& clock);
 
 // Where a path leads, with ".." and links followed as the system does it. Also where nothing lies yet: a file
 // that is written through a loose link, or through folders that are made on the way, ends up there.

@@ -80,18 +80,19 @@ std::vector<std::string> RunRegistries::take_last_updates(std::string_view run_i
     return std::exchange(run->second.updates, {});
 }
 
-void RunRegistries::keep_consent(std::string_view run_id, std::set<std::string> programs) {
+void RunRegistries::keep_mandate(std::shared_ptr<Mandate> mandate) {
     const std::lock_guard held(lock_);
-    if (!programs.empty()) consent_.insert_or_assign(std::string(run_id), std::move(programs));
+    const std::string& id = mandate->id;
+    mandates_.insert_or_assign(id, std::move(mandate));
 }
 
-std::set<std::string> RunRegistries::take_consent(std::string_view run_id) {
+std::shared_ptr<Mandate> RunRegistries::take_mandate(std::string_view id) {
     const std::lock_guard held(lock_);
-    const auto kept = consent_.find(run_id);
-    if (kept == consent_.end()) return {};
-    std::set<std::string> programs = std::move(kept->second);
-    consent_.erase(kept);
-    return programs;
+    const auto kept = mandates_.find(id);
+    if (kept == mandates_.end()) return nullptr;
+    std::shared_ptr<Mandate> mandate = std::move(kept->second);
+    mandates_.erase(kept);
+    return mandate;
 }
 
 } // namespace zizo

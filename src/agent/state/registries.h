@@ -1,10 +1,12 @@
 #pragma once
 
+#include "agent/mandate.h"
+
 #include <cstddef>
 #include <functional>
 #include <map>
+#include <memory>
 #include <mutex>
-#include <set>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -39,10 +41,9 @@ public:
     // Before the run ends. When there are none, agent_steer() takes no more for it.
     std::vector<std::string> take_last_updates(std::string_view run_id);
 
-    // The programs that the user has let a task control. They hold until it is done, also when it is
-    // interrupted and goes on; never beyond the end of the program.
-    void keep_consent(std::string_view run_id, std::set<std::string> programs);
-    std::set<std::string> take_consent(std::string_view run_id);
+    // Of runs that were interrupted, for those that go on with them. Null: not since the program has started.
+    void keep_mandate(std::shared_ptr<Mandate> mandate);
+    std::shared_ptr<Mandate> take_mandate(std::string_view id);
 
 private:
     struct Run {
@@ -53,7 +54,7 @@ private:
     };
     mutable std::mutex lock_;
     std::map<std::string, Run, std::less<>> runs_;
-    std::map<std::string, std::set<std::string>, std::less<>> consent_;
+    std::map<std::string, std::shared_ptr<Mandate>, std::less<>> mandates_;
     BrowserTasks browser_tasks_;
 };
 

@@ -276,9 +276,9 @@ private:
                              .user = run_.user,
                              .stop = run_.stop,
                              .desktop = run_.desktop,
-                             .consent = run_.consent,
+                             .mandate = run_.mandate,
                              .gained = &run_.own_tools,
-                             .needs_a_yes = run_.needs_a_yes};
+                             .needs_a_yes = &run_.needs_a_yes};
 
     std::shared_ptr<const Picture> before_; // the present call
     std::vector<Json> answers_;

@@ -1,0 +1,75 @@
+#include "agent/state/past_tasks.h"
+
+#include "agent/state/paths.h"
+#include "base/encoding.h"
+#include "base/json.h"
+#include "base/log.h"
+
+#include <algorithm>
+
+namespace zizo {
+
+namespace {
+
+constexpr auto kept_for = 72h;
+
+std::optional<PastTask> read(const fs::path& file) {
+    const auto text = read_file(file);
+    auto task = text ? read_json<PastTask>(*text) : std::unexpected(text.error());
+    return task ? std::optional(std::move(*task)) : std::nullopt;
+}
+
+void write(const fs::path& file, const PastTask& task) {
+    const auto written = replace_file(file, write_record(task), Access::only_the_owner, SafeFrom::crashes);
+    if (!written) log("agent", "the next task won't know of this one: " + written.error().sentence);
+}
+
+} // namespace
+
+PastTasks::PastTasks(fs::path folder, Clock& clock)
+    : folder_(std::move(folder)), clock_(clock), start_(random_uuid()) {}
+
+void PastTasks::keep(const Mandate& mandate, const TaskPlace& place, std::string_view task,
+                     std::string_view status, const RunLedger& ledger) {
+    const std::lock_guard held(lock_);
+    write(folder_ / (file_name_of_run(mandate.id) + ".json"),
+          {.id = mandate.id,
+           .source = place.source,
+           .start = start_,
+           .conversation = place.conversation,
+           .task = std::string(task),
+           .status = std::string(status),
+           .updated_at_ms = std::uint64_t(clock_.unix_milliseconds()),
+           .ledger = snapshot_of(ledger),
+           .answers = mandate.answers()});
+}
+
+void PastTasks::was_filed(std::string_view id, const std::string& conversation) {
+    const std::lock_guard held(lock_);
+    const fs::path file = folder_ / (file_name_of_run(id) + ".json");
+    auto task = read(file);
+    if (!task || task->conversation == conversation) return;
+    task->conversation = conversation;
+    write(file, *task);
+}
+
+std::vector<PastTask> PastTasks::at(const TaskPlace& place) const {
+    std::vector<PastTask> tasks;
+    const std::lock_guard held(lock_);
+    std::error_code ignored;
+    for (fs::directory_iterator entry(folder_, ignored), end; !ignored && entry != end;
+         entry.increment(ignored)) {
+        auto task = read(entry->path());
+        if (!task) continue;
+        const bool belongs = task->conversation.empty()
+                                 ? task->source == place.source && task->start == start_
+                                 : task->conversation == place.conversation;
+        if (belongs) tasks.push_back(std::move(*task));
+    }
+    std::ranges::stable_sort(tasks, std::greater(), &PastTask::updated_at_ms);
+    return tasks;
+}
+
+void PastTasks::remove_old() const { remove_old_files(folder_, kept_for, clock_); }
+
+} // namespace zizo

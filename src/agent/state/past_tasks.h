@@ -1,0 +1,57 @@
+#pragma once
+
+#include "agent/state/checkpoint.h"
+
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace zizo {
+
+// A task as it was left, for those that follow it in the same conversation.
+struct PastTask {
+    std::string id;           // of its mandate
+    std::string source;       // the run's id
+    std::string start;        // of the program: beyond it the run's id means another place
+    std::string conversation; // in the user's history; empty until it has been filed there
+    std::string task;
+    std::string status; // as in a checkpoint, or "done"
+    std::uint64_t updated_at_ms = 0;
+    LedgerSnapshot ledger;
+    std::vector<UserAnswer> answers;
+
+    static constexpr auto fields() {
+        using P = PastTask;
+        return record(field("id", &P::id), field("source", &P::source), field("start", &P::start),
+                      field("conversation", &P::conversation), field("task", &P::task),
+                      field("status", &P::status), field("updated_at_ms", &P::updated_at_ms),
+                      field("ledger", &P::ledger), field("answers", &P::answers));
+    }
+};
+
+// Where a task belongs: to a conversation, and before that is filed to the run's place in this start.
+struct TaskPlace {
+    std::string source, conversation;
+};
+
+// One file for each task, for three days, like the copies of the files that it has changed. From any thread.
+class PastTasks {
+public:
+    explicit PastTasks(fs::path folder, Clock& clock = system_clock());
+
+    void keep(const Mandate& mandate, const TaskPlace& place, std::string_view task, std::string_view status,
+              const RunLedger& ledger);
+    void was_filed(std::string_view id, const std::string& conversation);
+
+    std::vector<PastTask> at(const TaskPlace& place) const; // the newest first
+    void remove_old() const;
+
+private:
+    const fs::path folder_;
+    Clock& clock_;
+    const std::string start_;
+    mutable std::mutex lock_; // of the files
+};
+
+} // namespace zizo
