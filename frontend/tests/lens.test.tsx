@@ -295,6 +295,9 @@ describe("the Lens", () => {
         await act(async () => tellLate({ text: "Late", conversation_id: "c1" }));
         expect(document.body.textContent).not.toMatch(/Hers|Late|Whose|half/);
         expect(screen.getByRole<HTMLTextAreaElement>("textbox").value).toBe("");
+        const { takeUnsent } = await import("../src/ui/unsent");
+        expect(takeUnsent("ben")).toEqual([]);
+        expect(takeUnsent("ana")).toMatchObject([{ subject: "c1", text: "And this?" }]);
     });
 
     test("follows what the settings store, and stays solid where nothing can show through", () => {

@@ -7,6 +7,7 @@ import { Filing } from "../../run/filing";
 import { ended, type Run } from "../../run/run";
 import { closeQuestion, startRun, steer, stop, unread } from "../../run/runs";
 import { Store } from "../../ui/store";
+import { keepUnsent } from "../../ui/unsent";
 import { attached, including, linksIn, type Mention, resolve } from "./mentions";
 import { isTask, wantsTheWeb } from "./routing";
 import { applicationSummary, elementText, learnName } from "./summaries";
@@ -44,8 +45,15 @@ export const busy = new Store<Turn | null>(null); // the turn that is under way
 
 let tasks = 0;
 
-export function userChanges({ has_left }: AuthChange) {
+let unanswered = ""; // what was typed and sent, and nobody has answered or carries out
+let userId = localStorage.getItem("vedid-av-account");
+
+export function userChanges({ has_left, user }: AuthChange) {
+    const leaving = userId;
+    userId = user?.id ?? userId;
     if (!has_left) return;
+    const text = [unanswered, draft.get()].filter(Boolean).join("\n");
+    if (leaving) keepUnsent(leaving, "lens", [{ subject: conversation.get(), title: "Zizo Lens", text }]);
     nextUser();
     stopTask();
     busy.set(null);
@@ -92,8 +100,10 @@ export function submit() {
     attached.set([]);
     const mentions = linksIn(text).reduce(including, picked);
     const webChip = mentions.some(({ kind }) => kind === "web");
+    unanswered = text;
     const take = isTask(text, { agentMode: agentMode.get(), webChip }) ? giveTask : ask;
     void take(text, mentions).then((answered) => {
+        unanswered = "";
         if (answered) return;
         typeAgain(text);
         attached.set(attached.get().reduce(including, picked));
@@ -117,6 +127,7 @@ async function takeTurn(begun: Omit<Turn, "id" | "from">, answer: (become: Becom
     busy.set(turn);
     try {
         await Promise.race([filing.ended(), stopped(turn.run)]);
+        if (turn.run) unanswered = "";
         const reply = await answer(become);
         const goOnIn = (id: string) => user === presentUser() && conversation.set(id);
         if (reply.conversation_id) goOnIn(reply.conversation_id);

@@ -3,7 +3,7 @@ import { invoke, sentence } from "../../../native/shell";
 import { nextUser } from "../../../native/user";
 import { tellFailure } from "../../../ui/notices";
 import { Store } from "../../../ui/store";
-import { bringBackUnsent, keepUnsent } from "../chat/unsent";
+import { bringBackUnsent, keepUnsentChats } from "../chat/unsent";
 import { newChat } from "../open";
 import { forgetDirectChat } from "../own-model/direct-chat";
 import { closeTabs } from "../tabs";
@@ -19,7 +19,7 @@ export const useSigningIn = (): SigningIn => signingIn.use();
 
 // What one user had open is not for the next one. What he has not sent waits for him.
 function closeChats(of: string) {
-    keepUnsent(of);
+    keepUnsentChats(of);
     forgetDirectChat();
     nextUser();
     closeTabs((tab) => tab.view === "chat");

@@ -1,34 +1,27 @@
+import { keepUnsent, takeUnsent, type Unsent } from "../../../ui/unsent";
 import { openTab, openTabs, shownTab, showTab } from "../tabs";
 import { conversationOf } from "./conversation";
 
-// What a user had typed when he was signed out, and nobody has answered. Nobody else gets to see it.
-interface Unsent {
-    subject: string | null;
-    title: string;
-    text: string;
+export function keepUnsentChats(user: string) {
+    const chats = openTabs().filter(({ view }) => view === "chat");
+    const unsentOf = (id: number) => conversationOf(id).takeUnsent();
+    keepUnsent(
+        user,
+        "main",
+        chats.map(({ id, subject, title }) => ({ subject, title, text: unsentOf(id) })),
+    );
 }
 
-const keyOf = (user: string) => `vedid-av-unsent-${user}`;
-
-export function keepUnsent(user: string) {
-    const unsent = openTabs()
-        .filter(({ view }) => view === "chat")
-        .map(({ id, subject, title }): Unsent => ({ subject, title, text: conversationOf(id).takeUnsent() }))
-        .filter(({ text }) => text.trim());
-    if (unsent.length > 0) localStorage.setItem(keyOf(user), JSON.stringify(unsent));
-}
-
-// In a tab of its own again, beside the one that is shown.
-export function bringBack({ subject, title, text }: Unsent) {
-    const shown = shownTab();
+function typeAgain({ subject, title, text }: Unsent) {
     const { draft } = conversationOf(openTab("chat", title, subject));
     draft.set([text, draft.get()].filter(Boolean).join("\n\n"));
-    if (shown) showTab(shown.id);
 }
 
-export function bringBackUnsent(user: string) {
-    const unsent = JSON.parse(localStorage.getItem(keyOf(user)) ?? "[]") as Unsent[];
-    for (const { subject, title, text } of unsent)
-        conversationOf(openTab("chat", title, subject)).draft.set(text);
-    localStorage.removeItem(keyOf(user));
+export const bringBackUnsent = (user: string) => takeUnsent(user).forEach(typeAgain);
+
+// Beside the tab that is shown.
+export function bringBack(unsent: Unsent) {
+    const shown = shownTab();
+    typeAgain(unsent);
+    if (shown) showTab(shown.id);
 }

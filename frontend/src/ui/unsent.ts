@@ -1,0 +1,23 @@
+// What a user had typed when he was signed out, and nobody has answered. Nobody else gets to see it.
+export interface Unsent {
+    subject: string | null; // the conversation
+    title: string;
+    text: string;
+}
+
+// Each window has a key of its own: they write at the same moment.
+const windows = ["main", "lens"] as const;
+const keyOf = (user: string, window: (typeof windows)[number]) =>
+    `vedid-av-unsent-${window === "main" ? "" : `${window}-`}${user}`;
+
+export function keepUnsent(user: string, window: (typeof windows)[number], all: readonly Unsent[]) {
+    const unsent = all.filter(({ text }) => text.trim());
+    if (unsent.length > 0) localStorage.setItem(keyOf(user, window), JSON.stringify(unsent));
+}
+
+export function takeUnsent(user: string): Unsent[] {
+    const keys = windows.map((window) => keyOf(user, window));
+    const unsent = keys.flatMap((key) => JSON.parse(localStorage.getItem(key) ?? "[]") as Unsent[]);
+    for (const key of keys) localStorage.removeItem(key);
+    return unsent;
+}
