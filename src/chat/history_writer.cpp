@@ -52,16 +52,19 @@ Result<std::optional<std::string>> find_filed(const UserSession& user, const Age
     return std::nullopt;
 }
 
-Result<std::string> file_once(const UserSession& user, const AgentLogRequest& answer,
-                              const std::stop_token& stop) {
-    if (auto place = TRY(find_filed(user, answer, stop))) return std::move(*place);
-    return backend_log_agent_run(user, answer, stop);
-}
-
 bool is_for_good(const Failure& refusal) {
     static constexpr int passing[] = {401, 403, 408, 429};
     return refusal.status >= 400 && refusal.status < 500 &&
            std::ranges::find(passing, refusal.status) == std::end(passing);
+}
+
+// A history that can't be searched still takes answers.
+Result<std::string> file_once(const UserSession& user, const AgentLogRequest& answer,
+                              const std::stop_token& stop) {
+    auto place = find_filed(user, answer, stop);
+    if (!place && !is_for_good(place.error())) return std::unexpected(place.error());
+    if (place && *place) return std::move(**place);
+    return backend_log_agent_run(user, answer, stop);
 }
 
 } // namespace
