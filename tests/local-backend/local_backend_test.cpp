@@ -331,12 +331,8 @@ TEST_F(OutOfTheBox, HandsASessionToTheBrowserOnce) {
     start();
     ASSERT_TRUE(sign_in("Ann"));
     const auto post = [&](const std::string& path, const Json& body, bool signed_in) {
-        return client
-            ->send({.path = path,
-                    .body = body,
-                    .session = signed_in ? BackendRequest::Session::required : BackendRequest::Session::none},
-                   {})
-            .value();
+        const BackendRequest request{.path = path, .body = body};
+        return (signed_in ? client->present_user().send(request, {}) : client->send(request, {})).value();
     };
     const Json code = parse_json(post("/api/auth/handoff", nullptr, true).body).value();
     const HttpResponse redeemed = post("/api/auth/handoff/redeem", code, false);

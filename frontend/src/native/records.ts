@@ -154,6 +154,7 @@ export interface MemoryEntry {
     uses: number; // how often it was found
     created: number; // Unix seconds
     updated: number;
+    user?: string; // whose it is; else everybody's
 }
 
 export interface AuthUser {
