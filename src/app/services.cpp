@@ -18,6 +18,7 @@
 #include "agent/tools/web/download.h"
 #include "agent/tools/web/web.h"
 #include "link/browser_tools.h"
+#include "meeting/assist/copilot_run.h"
 
 namespace zizo {
 
@@ -57,6 +58,8 @@ void Services::user_changes(const AuthChange& change) {
         bridge.handoffs.user_leaves();
         runs.cancel_all_runs(); // with what they have handed to the browser
         bridge.tasks.link_clear_finished();
+        // The next one would find it in the Pilot bar. A run that is still at work takes its own away.
+        checkpoints.delete_run_ledger(copilot_run_id);
     }
     shell.emit("auth-changed", change);
     if (!change.has_left) return;

@@ -52,6 +52,7 @@ TEST(TwoUsers, OfOneComputerSeeNothingOfEachOtherAndLoseNothing) {
     EXPECT_EQ(field(), "");
     EXPECT_EQ(invoke("session_list"), Json::array());
     EXPECT_EQ(invoke("meeting_transcript"), Json::array());
+    EXPECT_EQ(invoke("agent_can_resume", {{"source", "main:90"}}), false);
     invoke("sign_out");
 
     sign_in("ann");

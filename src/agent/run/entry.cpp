@@ -88,8 +88,10 @@ RunEnd run_agent_task(const RunServices& services, AgentRunRequest request, std:
     prepare_first_turn(services, request, resumed ? resumed->note : "", mcp.server_names(), run);
     RunEnd end = drive_run(services, std::move(run));
 
-    // An interrupted job outlives a failed attempt to go on with it.
-    if (end.kind == RunEnd::Kind::failed && !resumed) services.checkpoints.delete_run_ledger(id);
+    // An interrupted job outlives a failed attempt to go on with it, but not the stay of its user: the next
+    // one may find the same place, and "continue" there.
+    if ((end.kind == RunEnd::Kind::failed && !resumed) || request.user.has_left())
+        services.checkpoints.delete_run_ledger(id);
     services.past_tasks.keep(*mandate, place, task, name_of(end.kind), end.ledger);
     count_end(services, id, end.kind);
     return end;
