@@ -109,14 +109,6 @@ void give_calls_plain_ids(std::vector<Json>& messages) {
 
 // ---- What it answers
 
-// Some servers put the tag that opens the thoughts into the question, and thoughts may be cut off.
-std::string without_thoughts(std::string_view text) {
-    const std::string said = strip_think_tags(text);
-    if (said.starts_with("<think>")) return "";
-    const std::size_t end = said.find(fmt::format("\n{}", end_of_thoughts));
-    return end == std::string::npos ? said : std::string(trim(said.substr(end + 1 + end_of_thoughts.size())));
-}
-
 // A remark of ours stands apart, also from code that the model did not finish.
 std::string with_remark(std::string answer, std::string_view remark) {
     const auto is_fence = [](std::string_view line) { return trim_start(line).starts_with("```"); };
@@ -124,21 +116,11 @@ std::string with_remark(std::string answer, std::string_view remark) {
     return fmt::format("{}\n\n> {}", answer, remark);
 }
 
-// Small models write "functions.readFile" for read_file.
-std::string offered_name(const std::string& written, const Json& tools) {
-    const auto key = [](std::string_view name) {
-        std::string letters = lower_case_ascii(name.substr(name.find_last_of(".:/") + 1));
-        std::erase_if(
-            letters, [](char character) { return character == '_' || character == '-' || character == ' '; });
-        return letters;
-    };
-    std::string meant = written;
-    for (const Json& tool : tools) {
-        const std::string name = text_member(tool, "name").value_or("");
-        if (name == written) return written;
-        if (key(name) == key(written)) meant = name;
-    }
-    return meant;
+std::vector<std::string> names_of(const Json& tools) {
+    std::vector<std::string> names;
+    for (const Json& tool : tools)
+        names.push_back(text_member(tool, "name").value_or(""));
+    return names;
 }
 
 void ignore(std::string_view) {}
@@ -205,7 +187,7 @@ Result<std::string> Answers::chat(const Json& conversation, std::string_view kno
 
     const bool is_late = !completion && time_is_up.stop_requested();
     if (!completion && !is_late) return std::unexpected(completion.error());
-    std::string answer = without_thoughts(written);
+    std::string answer = strip_think_tags(written);
     if (answer.empty() && is_late)
         return std::unexpected(for_the_program({.kind = FailureKind::timed_out}, model_->server));
     if (answer.empty()) return fail("The model answered nothing. Please try again.");
@@ -230,11 +212,12 @@ Result<Json> Answers::agent_step(const Json& request, std::string_view known, st
         return gemini_to_openai_messages(agent_instruction(request, known), contents, sight);
     };
     Completion completion = TRY(ask(messages, tools, ignore, stop));
-    Json parts = agent_parts(without_thoughts(completion.text), std::move(completion.calls));
+    Json parts = agent_parts(completion.text, completion.calls);
+    const auto names = names_of(tools);
     for (Json& part : parts) {
         if (part.contains("functionCall")) {
             Json& name = part["functionCall"]["name"];
-            name = offered_name(name.get<std::string>(), tools);
+            name = offered_name(name.get<std::string>(), names);
         }
     }
     return Json{{"parts", parts},
@@ -249,7 +232,7 @@ Result<Json> Answers::listen(const Json& request, std::stop_token stop) {
                                               Sight::pictures);
     const auto heard = ask_once(std::move(messages), Json::array(), Sight::pictures, ignore, stop);
     if (!heard) return std::unexpected(for_the_program(heard.error(), model_->server));
-    return Json{{"parts", agent_parts(without_thoughts(heard->text), {})}};
+    return Json{{"parts", agent_parts(heard->text, {})}};
 }
 
 Result<std::string> Answers::agent_answer(const Json& request, const OnPiece& on_piece,
@@ -276,7 +259,7 @@ Result<std::string> Answers::agent_answer(const Json& request, const OnPiece& on
         is_answering = !said.empty() && !said.starts_with('<');
         if (is_answering) on_piece(said);
     };
-    return without_thoughts(TRY(ask(messages, Json::array(), hand_on, stop)).text);
+    return strip_think_tags(TRY(ask(messages, Json::array(), hand_on, stop)).text);
 }
 
 } // namespace zizo

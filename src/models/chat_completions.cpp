@@ -171,34 +171,16 @@ Json cleaned_arguments(std::string_view given) {
     return {{"_unparsed_arguments", first_characters(given, 300)}};
 }
 
-std::optional<CompletedCall> call_in(std::string_view block) {
-    const auto call = parse_json(trim(block));
-    if (!call) return std::nullopt;
-    const auto name = text_member(*call, "name");
-    if (!name) return std::nullopt;
-    const Json* arguments = member(*call, "arguments");
-    if (!arguments) arguments = member(*call, "parameters");
-    if (!arguments) return CompletedCall{*name, "{}"};
-    return CompletedCall{*name,
-                         arguments->is_string() ? arguments->get<std::string>() : write_json(*arguments)};
-}
-
-// Takes the calls out of the text.
-std::vector<CompletedCall> written_calls(std::string& text) {
-    constexpr std::string_view begin = "<tool_call>", end = "</tool_call>";
-    std::vector<CompletedCall> calls;
-    std::string kept;
-    std::string_view rest = text;
-    for (std::size_t at; (at = rest.find(begin)) != std::string_view::npos;) {
-        kept += rest.substr(0, at);
-        rest.remove_prefix(at + begin.size());
-        const std::size_t length = std::min(rest.find(end), rest.size());
-        if (auto call = call_in(rest.substr(0, length))) calls.push_back(std::move(*call));
-        rest.remove_prefix(std::min(rest.size(), length + end.size()));
+// A tag that an answer only speaks of stands in quotes: "`</think>` ends them".
+std::size_t end_of_thoughts(std::string_view text) {
+    constexpr std::string_view closing = "</think>", quotes = "`'\"";
+    for (std::size_t at = text.find(closing); at != text.npos; at = text.find(closing, at + 1)) {
+        const std::size_t end = at + closing.size();
+        const bool is_quoted =
+            at > 0 && end < text.size() && text[at - 1] == text[end] && quotes.contains(text[end]);
+        if (!is_quoted) return end;
     }
-    kept += rest;
-    text = trim(kept);
-    return calls;
+    return text.npos;
 }
 
 } // namespace
@@ -244,20 +226,21 @@ Json openai_tool_decls(const Json& declarations, std::size_t description_limit,
 }
 
 std::string strip_think_tags(std::string_view text) {
-    constexpr std::string_view opening = "<think>", closing = "</think>";
+    constexpr std::string_view opening = "<think>";
     std::string rest(text);
-    for (;;) {
-        const std::size_t begin = rest.find(opening), end = rest.find(closing);
-        if (begin == std::string::npos || end == std::string::npos || end < begin) break;
-        rest.erase(begin, end + closing.size() - begin);
+    // Some servers put the tag that opens the thoughts into the question.
+    for (std::size_t end; (end = end_of_thoughts(rest)) != rest.npos;) {
+        const std::size_t begin = rest.find(opening);
+        rest.erase(begin < end ? begin : 0, begin < end ? end - begin : end);
     }
-    return std::string(trim(rest));
+    // They may be cut off.
+    const std::string_view said = trim(rest);
+    const std::size_t unended = said.starts_with(opening) ? 0 : said.find("\n<think>");
+    return std::string(trim(said.substr(0, unended)));
 }
 
-Json agent_parts(std::string_view text, std::vector<CompletedCall> calls) {
-    std::string said(text);
-    if (calls.empty()) calls = written_calls(said);
-    said = strip_think_tags(said);
+Json agent_parts(std::string_view text, const std::vector<CompletedCall>& calls) {
+    const std::string said = strip_think_tags(text);
     Json parts = Json::array();
     if (!said.empty()) parts.push_back({{"text", said}});
     for (const CompletedCall& call : calls) {
@@ -266,6 +249,18 @@ Json agent_parts(std::string_view text, std::vector<CompletedCall> calls) {
             {{"functionCall", {{"name", call.name}, {"args", cleaned_arguments(call.arguments)}}}});
     }
     return parts;
+}
+
+std::string offered_name(const std::string& written, std::span<const std::string> offered) {
+    const auto key = [](std::string_view name) {
+        std::string letters = lower_case_ascii(name.substr(name.find_last_of(".:/") + 1));
+        std::erase_if(
+            letters, [](char character) { return character == '_' || character == '-' || character == ' '; });
+        return letters;
+    };
+    if (std::ranges::find(offered, written) != offered.end()) return written;
+    const auto meant = std::ranges::find(offered, key(written), key);
+    return meant == offered.end() ? written : *meant;
 }
 
 } // namespace zizo

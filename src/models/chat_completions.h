@@ -3,6 +3,7 @@
 #include "base/json.h"
 
 #include <cstddef>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -27,15 +28,18 @@ Json openai_tool_decls(const Json& declarations, std::size_t description_limit,
 // Up to a sentence's or a word's end.
 std::string shorten_description(std::string_view text, std::size_t most);
 
-// Without <think>…</think> and surrounding white space.
+// Without <think>…</think>, or what a bare </think> ends, and surrounding white space.
 std::string strip_think_tags(std::string_view text);
 
 struct CompletedCall {
     std::string name;
     std::string arguments; // JSON, as far as the model managed
 };
-// The parts of a model's turn. Without calls, those that the model wrote into its text count, as models do
-// that were not taught better.
-Json agent_parts(std::string_view text, std::vector<CompletedCall> calls);
+// The parts of a model's turn, without its thoughts. What looks like a call in the text stays text: only the
+// run knows what it is (agent/run/model/written_calls.h).
+Json agent_parts(std::string_view text, const std::vector<CompletedCall>& calls);
+
+// Small models write "functions.readFile" for read_file. One that means none of them stays as it is.
+std::string offered_name(const std::string& written, std::span<const std::string> offered);
 
 } // namespace zizo

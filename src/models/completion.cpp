@@ -4,7 +4,9 @@
 #include "base/text.h"
 #include "net/event_stream.h"
 
+#include <array>
 #include <map>
+#include <set>
 
 namespace zizo {
 
@@ -38,11 +40,16 @@ public:
         calls.back().arguments += arguments;
     }
 
+    // Some servers send each call once more at the end.
     std::vector<CompletedCall> named() && {
         std::vector<CompletedCall> all;
+        std::set<std::array<std::string, 3>> seen;
         for (auto& [index, calls] : by_index_) {
-            for (CompletedCall& call : calls)
-                if (!call.name.empty()) all.push_back(std::move(call));
+            for (Call& call : calls) {
+                const bool is_repeated =
+                    !is_blank(call.id) && !seen.insert({call.id, call.name, call.arguments}).second;
+                if (!call.name.empty() && !is_repeated) all.push_back(std::move(call));
+            }
         }
         return all;
     }

@@ -36,7 +36,7 @@ protected:
     OwnAgentModel model{own.model, agent.backend_model, agent.events};
 };
 
-TEST_F(OnTheOwnModel, ARunCallsToolsHoweverTheModelWritesThem) {
+TEST_F(OnTheOwnModel, ARunCallsToolsAndKnowsNoPictures) {
     const std::string note = agent.backend.folder() / "note.txt";
     const auto fragment = [](Json function) {
         return delta_event({{"tool_calls", {{{"index", 0}, {"function", function}}}}});
@@ -44,7 +44,7 @@ TEST_F(OnTheOwnModel, ARunCallsToolsHoweverTheModelWritesThem) {
     answers_in_turn(
         {event_stream({fragment({{"name", "write_file"}, {"arguments", R"({"path":")" + note}}),
                        fragment({{"arguments", R"(","content":"Milk"})"}})}),
-         model_says("<tool_call>" + write_json({{"name", "read_file"}, {"arguments", {{"path", note}}}})),
+         event_stream({fragment({{"name", "read_file"}, {"arguments", write_json({{"path", note}})}})}),
          model_says("<think>Hm.</think> It says Milk.")});
     EXPECT_EQ(agent.run("Note milk").text, "It says Milk.");
     EXPECT_EQ(read_file(note), "Milk");

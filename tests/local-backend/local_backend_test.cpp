@@ -616,8 +616,6 @@ TEST_F(ConnectedToAModel, MendsTheCallsOfSmallModels) {
     const Case cases[] = {
         {{piece("read_file", "{\"pa"), piece("", "th\":\"a\"}")}, R"({"path":"a"})"},
         {{piece("functions.readFile", "```json\n{\"path\":\"a\"}\n```")}, R"({"path":"a"})"},
-        {{{{"content", "<tool_call>{\"name\":\"read_file\",\"parameters\":{\"path\":\"a\"}}</tool_call>"}}},
-         R"({"path":"a"})"},
         {{piece("read-file", "path is a")}, R"({"_unparsed_arguments":"path is a"})"},
     };
     for (const Case& each : cases) {

@@ -6,6 +6,7 @@
 #include "agent/state/checkpoint.h"
 #include "base/text.h"
 #include "base/trace.h"
+#include "models/written_calls.h"
 
 #include <fmt/format.h>
 
@@ -77,6 +78,10 @@ std::vector<std::string> concerns(const Run& run, std::string_view answer) {
     const bool is_first_check = run.completion_checks == 0;
     if (is_first_check && ledger.plan.size() > ledger.plan_done) found.push_back(unfinished_steps(ledger));
     return found;
+}
+
+bool may_have_meant_a_call(const Run& run, const std::string& answer) {
+    return !run.asked_for_a_call && run.watch.has_steps_left() && calls_at_the_end(answer);
 }
 
 // Not when the model had nothing to add to the last check.
@@ -152,6 +157,11 @@ std::string text_of_reply(const Json& reply) {
 } // namespace
 
 std::optional<RunEnd> consider_answer(Run& run, const std::string& answer) {
+    if (may_have_meant_a_call(run, answer)) {
+        run.asked_for_a_call = true;
+        run.history.add_note(notes::written_call);
+        return std::nullopt;
+    }
     if (may_be_checked(run)) {
         if (const auto found = concerns(run, answer); !found.empty()) {
             hold_completion_check(run, answer, found);

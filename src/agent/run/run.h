@@ -63,6 +63,8 @@ struct Run {
 
     std::uint64_t steps_without_screen = 0; // in a row
     bool think_next = false;                // the next step needs more thought
+    bool calls_properly = false;            // the model has called a tool, and not only written so
+    bool asked_for_a_call = false;          // after it has written one, and until it calls
     Standing standing;
     ScratchFiles scratch_files;
     int completion_checks = 0, empty_turns = 0;

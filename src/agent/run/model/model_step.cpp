@@ -1,5 +1,6 @@
 #include "agent/run/model/model_step.h"
 
+#include "agent/run/model/settled_calls.h"
 #include "base/text.h"
 #include "base/trace.h"
 
@@ -80,7 +81,10 @@ Result<Json> agent_step_with_retry(Run& run, Thinking thinking) {
         trace("run: {}, step {}, {} tools offered: the model {}", run.id, run.watch.steps(),
               step.tool_names.size(),
               reply ? "has answered" : fmt::format("failed with status {}", reply.error().status));
-        if (reply) return reply;
+        if (reply) {
+            settle_calls(run, *reply);
+            return reply;
+        }
         const Failure& failure = reply.error();
 
         if (is_payload_too_large(failure)) {

@@ -17,6 +17,10 @@ inline constexpr char update_after_answer[] =
 inline constexpr char empty_turn[] =
     "[SYSTEM NOTE] Your last turn had no content (no text, no tool call). Please continue: call a tool if "
     "you need more information, or give a plain-text final answer if the task is already done.";
+inline constexpr char written_call[] =
+    "[SYSTEM NOTE] Your reply ends in a tool call that is only written as text, so nothing was called. If you "
+    "meant the call, make it through the tool-calling interface. If you only show it, put it in a code fence "
+    "and give your whole answer again.";
 inline constexpr char rethink[] =
     "[SYSTEM NOTE] Several tool calls in a row failed. Stop retrying this approach: re-check the current "
     "state, reconsider the plan, and try a genuinely different route. If the task truly can't be done, "
