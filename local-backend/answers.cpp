@@ -109,13 +109,6 @@ void give_calls_plain_ids(std::vector<Json>& messages) {
 
 // ---- What it answers
 
-// A remark of ours stands apart, also from code that the model did not finish.
-std::string with_remark(std::string answer, std::string_view remark) {
-    const auto is_fence = [](std::string_view line) { return trim_start(line).starts_with("```"); };
-    if (std::ranges::count_if(split_lines(answer), is_fence) % 2 == 1) answer += "\n```";
-    return fmt::format("{}\n\n> {}", answer, remark);
-}
-
 std::vector<std::string> names_of(const Json& tools) {
     std::vector<std::string> names;
     for (const Json& tool : tools)
@@ -140,7 +133,9 @@ Result<Completion> Answers::ask_once(std::vector<Json> messages, const Json& too
         if (kind == CompletionPiece::text) on_piece(piece);
     };
     constexpr auto until_its_first_word = 30min; // a slow one reads a long conversation for minutes
-    return complete_chat(http_, model_->server, std::move(request), take, stop, until_its_first_word);
+    auto answer = complete_chat(http_, model_->server, std::move(request), take, stop, until_its_first_word);
+    if (answer) answer->is_cut_off = ends_.is_cut_off(model_->server.url, *answer);
+    return answer;
 }
 
 Result<Completion> Answers::ask(const Messages& messages, const Json& tools, const OnPiece& on_piece,
@@ -192,8 +187,7 @@ Result<std::string> Answers::chat(const Json& conversation, std::string_view kno
         return std::unexpected(for_the_program({.kind = FailureKind::timed_out}, model_->server));
     if (answer.empty()) return fail("The model answered nothing. Please try again.");
 
-    if (is_late || completion->end != Completion::End::whole)
-        answer = with_remark(answer, "The answer was cut off here. Write “go on” for the rest.");
+    if (is_late || completion->is_cut_off) answer = with_remark(answer, cut_off_remark);
     if (last_sight == Sight::none && conversation.back().contains("picture"))
         answer = with_remark(answer, "The model did not take the picture and has answered without it.");
     return answer;
@@ -211,18 +205,18 @@ Result<Json> Answers::agent_step(const Json& request, std::string_view known, st
     const auto messages = [&](Sight sight) {
         return gemini_to_openai_messages(agent_instruction(request, known), contents, sight);
     };
-    Completion completion = TRY(ask(messages, tools, ignore, stop));
-    Json parts = agent_parts(completion.text, completion.calls);
+    const Completion completion = TRY(ask(messages, tools, ignore, stop));
+    Json turn = agent_turn(completion);
     const auto names = names_of(tools);
-    for (Json& part : parts) {
+    for (Json& part : turn["parts"]) {
         if (part.contains("functionCall")) {
             Json& name = part["functionCall"]["name"];
             name = offered_name(name.get<std::string>(), names);
         }
     }
-    return Json{{"parts", parts},
-                {"promptVersion", prompt_version},
-                {"modelUsed", completion.model.empty() ? model_->name : completion.model}};
+    turn["promptVersion"] = prompt_version;
+    turn["modelUsed"] = completion.model.empty() ? model_->name : completion.model;
+    return turn;
 }
 
 // Never without the sound: the model would make up what was said.

@@ -27,7 +27,8 @@ public:
     Result<std::string> chat(const Json& conversation, std::string_view known, std::stop_token time_is_up,
                              std::stop_token stop);
 
-    // One model turn of the agent: an object with its `parts`, `promptVersion` and `modelUsed`.
+    // One model turn of the agent: an object with its `parts`, `promptVersion` and `modelUsed`, and `cutOff`
+    // when more was to come.
     Result<Json> agent_step(const Json& request, std::string_view known, std::stop_token stop);
     // A turn without tools, handed on as it comes.
     Result<std::string> agent_answer(const Json& request,
@@ -47,6 +48,7 @@ private:
 
     HttpClient& http_;
     const std::optional<Model> model_;
+    MarkedEnds ends_;
     enum class Sees { perhaps, yes, no };
     std::atomic<Sees> sees_ = Sees::perhaps;
 };

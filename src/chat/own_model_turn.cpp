@@ -40,7 +40,10 @@ Result<ChatReply> send_chat_to_own_model(OwnModel& model, Events& events, Histor
     };
     const ResearchConfig config = TRY(model.my_ai_ensure_running(tell, stop));
     MyAiRequest request{research_chat_messages(conversation, config.system_prompt), config.thinking};
-    const std::string answer = strip_think_tags(TRY(model.ask(config, std::move(request), stop)).text);
+    const MyAiChatResult said = TRY(model.ask(config, std::move(request), stop));
+    std::string answer = strip_think_tags(said.text);
+    if (answer.empty()) return fail("The model answered nothing. Please try again.");
+    if (said.is_cut_off) answer = with_remark(std::move(answer), cut_off_remark);
 
     ChatReply reply = history.reply_with(
         open, turn, {.conversation_id = turn.conversation, .task = message.text, .result = answer});

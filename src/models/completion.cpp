@@ -4,6 +4,9 @@
 #include "base/text.h"
 #include "net/event_stream.h"
 
+#include <fmt/format.h>
+
+#include <algorithm>
 #include <array>
 #include <map>
 #include <set>
@@ -168,6 +171,29 @@ HttpRequest to_http(const CompletionServer& server, Json request, Milliseconds l
 }
 
 } // namespace
+
+bool MarkedEnds::is_cut_off(const std::string& server, const Completion& answer) {
+    const std::lock_guard held(lock_);
+    if (answer.end == Completion::End::untold) return servers_.contains(server);
+    servers_.insert(server);
+    return answer.end == Completion::End::at_the_limit;
+}
+
+Json agent_turn(const Completion& answer) {
+    Json turn = {{"parts", agent_parts(answer.text, answer.calls)}};
+    if (!answer.is_cut_off) return turn;
+    turn["cutOff"] = true;
+    // The rest may begin a new line.
+    if (Json& parts = turn["parts"]; !parts.empty() && parts[0].contains("text"))
+        parts[0]["text"].get_ref<std::string&>() += answer.text.substr(trim_end(answer.text).size());
+    return turn;
+}
+
+std::string with_remark(std::string answer, std::string_view remark) {
+    const auto is_fence = [](std::string_view line) { return trim_start(line).starts_with("```"); };
+    if (std::ranges::count_if(split_lines(answer), is_fence) % 2 == 1) answer += "\n```";
+    return fmt::format("{}\n\n> {}", answer, remark);
+}
 
 Result<Completion> complete_chat(HttpClient& http, const CompletionServer& server, Json request,
                                  const std::function<void(CompletionPiece, std::string_view)>& on_piece,

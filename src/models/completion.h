@@ -7,7 +7,9 @@
 
 #include <cstdint>
 #include <functional>
+#include <mutex>
 #include <optional>
+#include <set>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -33,7 +35,26 @@ struct Completion {
         at_the_limit, // of what the server lets a model write
         untold,       // the stream ended without a word: a server that is just so, or one that died
     } end = End::untold;
+    bool is_cut_off = false; // as far as MarkedEnds can tell
 };
+
+// Tells a server that never marks the end of its streams from one whose stream has broken off. From any
+// thread.
+class MarkedEnds {
+public:
+    bool is_cut_off(const std::string& server, const Completion& answer);
+
+private:
+    std::mutex lock_;
+    std::set<std::string> servers_; // that have marked one
+};
+
+// The agent's turn that it is: its `parts`, and `cutOff` when more was to come.
+Json agent_turn(const Completion& answer);
+
+// For people, who may have the rest.
+std::string with_remark(std::string answer, std::string_view remark);
+inline constexpr std::string_view cut_off_remark = "The answer was cut off here. Write “go on” for the rest.";
 
 enum class CompletionPiece { reasoning, text };
 

@@ -63,4 +63,5 @@ export interface ResearchSummary {
     tokens: number | null;
     reasoning_chars: number;
     thinking: boolean;
+    cut_off: boolean;
 }

@@ -79,7 +79,7 @@ std::optional<RunEnd> ask_again(Run& run) {
     if (++run.empty_turns > most_empty_turns) return model_fell_silent(run);
     run.remark(fmt::format("The model returned an empty response - retrying ({}/{})…", run.empty_turns,
                            most_empty_turns));
-    run.history.add_note(notes::empty_turn);
+    run.history.add_note(run.is_cut_off ? notes::cut_off_in_a_call : notes::empty_turn);
     return std::nullopt;
 }
 

@@ -6,6 +6,7 @@
 #include "agent/state/checkpoint.h"
 #include "base/text.h"
 #include "base/trace.h"
+#include "models/completion.h"
 #include "models/written_calls.h"
 
 #include <fmt/format.h>
@@ -130,7 +131,7 @@ bool has_only_misplaced_files(const Run& run) {
 
 Ending ending_of(const Run& run) {
     const bool is_done =
-        !run.standing.has_failed() && !run.standing.is_forbidden() && !has_only_misplaced_files(run);
+        !run.is_cut_off && !run.standing.has_failed() && !run.standing.is_forbidden() && !has_only_misplaced_files(run);
     return is_done ? Ending::done : Ending::fell_short;
 }
 
@@ -159,7 +160,7 @@ std::string text_of_reply(const Json& reply) {
 std::optional<RunEnd> consider_answer(Run& run, const std::string& answer) {
     if (may_have_meant_a_call(run, answer)) {
         run.asked_for_a_call = true;
-        run.history.add_note(notes::written_call);
+        run.history.add_note(run.is_cut_off ? notes::cut_off_in_a_call : notes::written_call);
         return std::nullopt;
     }
     if (may_be_checked(run)) {
@@ -177,6 +178,7 @@ std::optional<RunEnd> consider_answer(Run& run, const std::string& answer) {
     tell_end(run, ending_of(run), "Done");
     run.services.checkpoints.delete_run_ledger(run.id);
     std::string text = whole_answer(run, answer);
+    if (run.is_cut_off) text = with_remark(std::move(text), "The answer was cut off here.");
     if (has_only_misplaced_files(run))
         text += "\n\nThis lies in a temporary folder, which keeps it for three days: " +
                 join(misplaced_files(run), ", ");

@@ -65,6 +65,7 @@ struct Run {
     bool think_next = false;                // the next step needs more thought
     bool calls_properly = false;            // the model has called a tool, and not only written so
     bool asked_for_a_call = false;          // after it has written one, and until it calls
+    bool is_cut_off = false;                // its last reply, which had more to say
     Standing standing;
     ScratchFiles scratch_files;
     int completion_checks = 0, empty_turns = 0;

@@ -27,15 +27,20 @@ ToolOutcome outcome_of(const MyAiChatResult& answer, const ResearchConfig& confi
         return tool_error("The model returned an empty answer (it may have spent its whole token budget "
                           "thinking). Retry with thinking=false or a larger max_tokens.");
     const auto& tokens = answer.completion_tokens;
-    return {.text = fmt::format("answered in {:.1f}s{}", answer.seconds,
-                                tokens ? fmt::format(" ({} tokens)", *tokens) : ""),
-            .data = {{"answer", spill_large_output("mymodel", answer.text, 12'000)},
-                     {"model", my_ai_model_label(config)},
-                     {"seconds", std::round(answer.seconds * 10) / 10},
-                     {"tokens", to_json_value(tokens)},
-                     {"reasoning_chars", answer.reasoning_characters},
-                     {"note", "This is the user's own self-hosted model. Treat its answer as input to check "
-                              "against real sources and tools, not as ground truth."}}};
+    ToolOutcome outcome{
+        .text = fmt::format("answered in {:.1f}s{}", answer.seconds,
+                            tokens ? fmt::format(" ({} tokens)", *tokens) : ""),
+        .data = {{"answer", spill_large_output("mymodel", answer.text, 12'000)},
+                 {"model", my_ai_model_label(config)},
+                 {"seconds", std::round(answer.seconds * 10) / 10},
+                 {"tokens", to_json_value(tokens)},
+                 {"reasoning_chars", answer.reasoning_characters},
+                 {"note", "This is the user's own self-hosted model. Treat its answer as input to check "
+                          "against real sources and tools, not as ground truth."}}};
+    if (answer.is_cut_off)
+        outcome.data["cut_off"] =
+            "The answer ends where its token budget did. A larger max_tokens gives more.";
+    return outcome;
 }
 
 ToolOutcome ask_research_model(OwnModel& model, Events& events, const ToolCallContext& context,

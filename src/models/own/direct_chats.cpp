@@ -33,7 +33,8 @@ Result<ResearchSummary> DirectChats::answer(const std::string& id, std::span<con
     if (!asked && has_server_gone(asked.error())) model_.note_asleep(config.last_url);
     const MyAiChatResult result = TRY(std::move(asked));
     if (stop.stop_requested()) return fail("Stopped.", FailureKind::stopped);
-    return ResearchSummary{result.seconds, result.completion_tokens, result.reasoning_characters, thinks};
+    return ResearchSummary{result.seconds, result.completion_tokens, result.reasoning_characters, thinks,
+                           result.is_cut_off};
 }
 
 } // namespace zizo

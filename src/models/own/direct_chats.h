@@ -19,12 +19,13 @@ struct ResearchSummary {
     double seconds = 0;
     std::optional<std::int64_t> tokens{};
     std::uint64_t reasoning_chars = 0;
-    bool thinking = false;
+    bool thinking = false, cut_off = false;
 
     static constexpr auto fields() {
         using S = ResearchSummary;
         return record(field("seconds", &S::seconds), field("tokens", &S::tokens),
-                      field("reasoning_chars", &S::reasoning_chars), field("thinking", &S::thinking));
+                      field("reasoning_chars", &S::reasoning_chars), field("thinking", &S::thinking),
+                      field("cut_off", &S::cut_off));
     }
 };
 

@@ -206,7 +206,9 @@ Result<ResearchConfig> OwnModel::wait_until_ready(const StatusSink& tell, std::s
 Result<MyAiChatResult> OwnModel::ask(const ResearchConfig& config, MyAiRequest request,
                                      std::stop_token stop) {
     if (request.messages.empty()) return fail("Nothing to send.");
-    return my_ai_chat_stream(http_, config, std::move(request), std::move(stop));
+    auto answer = my_ai_chat_stream(http_, config, std::move(request), std::move(stop));
+    if (answer) answer->is_cut_off = ends_.is_cut_off(config.last_url, *answer);
+    return answer;
 }
 
 void OwnModel::note_asleep(const std::string& url) {

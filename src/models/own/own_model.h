@@ -94,6 +94,7 @@ private:
     Workers& workers_;
     const OwnModelAddresses addresses_;
     Clock& clock_;
+    MarkedEnds ends_;
 
     mutable std::mutex lock_;
     ResearchProgress status_;

@@ -30,7 +30,7 @@ class AgentModel {
 public:
     virtual ~AgentModel() = default;
 
-    // One attempt. The reply's `parts` are the model's turn.
+    // One attempt. The reply's `parts` are the model's turn, of which `cutOff` says that more was to come.
     virtual Result<Json> take_step(const ModelStep& step, std::stop_token stop) = 0;
     // After a failure that may pass by itself. False: this one knows that it won't.
     virtual bool is_worth_asking_again(const ModelStep& step, const Failure& failure) const = 0;

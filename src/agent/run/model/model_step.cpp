@@ -1,6 +1,8 @@
 #include "agent/run/model/model_step.h"
 
+#include "agent/run/model/cut_off_reply.h"
 #include "agent/run/model/settled_calls.h"
+#include "agent/run/prompt/notes.h"
 #include "base/text.h"
 #include "base/trace.h"
 
@@ -71,9 +73,7 @@ void make_room(Run& run) {
     run.history.compact(ledger_progress_summary(run.ledger, 30), true);
 }
 
-} // namespace
-
-Result<Json> agent_step_with_retry(Run& run, Thinking thinking) {
+Result<Json> take_step(Run& run, Thinking thinking) {
     bool made_room = false;
     for (int retry = 0;;) {
         const ModelStep step = step_of(run, thinking);
@@ -81,10 +81,7 @@ Result<Json> agent_step_with_retry(Run& run, Thinking thinking) {
         trace("run: {}, step {}, {} tools offered: the model {}", run.id, run.watch.steps(),
               step.tool_names.size(),
               reply ? "has answered" : fmt::format("failed with status {}", reply.error().status));
-        if (reply) {
-            settle_calls(run, *reply);
-            return reply;
-        }
+        if (reply) return reply;
         const Failure& failure = reply.error();
 
         if (is_payload_too_large(failure)) {
@@ -104,6 +101,35 @@ Result<Json> agent_step_with_retry(Run& run, Thinking thinking) {
         if (!run.services.clock.sleep(wait, run.stop)) return fail("Stopped", FailureKind::stopped);
         run.remark("Trying again");
     }
+}
+
+// Each reply has a length limit, at which it may have come no further than "Now I write the file". The parts
+// of one turn are put together, and the conversation never shows that there were several.
+Result<Json> go_on(Run& run, Json reply) {
+    constexpr int most_times = 3;
+    const Conversation before = run.history;
+    for (int times = 0; times < most_times && can_go_on(reply); ++times) {
+        const std::string said = said_in(reply);
+        run.history = before;
+        run.history.add_model_turn({Json{{"text", said}}});
+        run.history.add_note(notes::cut_off);
+        auto rest = take_step(run, Thinking::usual);
+        if (!rest && run.is_stopped()) return rest;
+        if (!rest) break;
+        reply = put_together(said, std::move(*rest));
+    }
+    run.history = before;
+    return reply;
+}
+
+} // namespace
+
+Result<Json> agent_step_with_retry(Run& run, Thinking thinking) {
+    Json reply = TRY(take_step(run, thinking));
+    if (can_go_on(reply)) reply = TRY(go_on(run, std::move(reply)));
+    run.is_cut_off = is_cut_off(reply);
+    settle_calls(run, reply);
+    return reply;
 }
 
 } // namespace zizo

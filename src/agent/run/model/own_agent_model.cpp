@@ -36,9 +36,11 @@ bool is_core_tool(const std::string& name) {
 
 // With shorter descriptions, and then without the last of those that not every task needs.
 Json tools_within(const Json& declarations, std::size_t most_bytes) {
-    Json tools = openai_tool_decls(declarations, 170, 70);
-    if (write_json(tools).size() <= most_bytes) return tools;
-    tools = openai_tool_decls(declarations, 100, 40);
+    Json tools;
+    for (const auto& [description, parameter] : {std::pair{170, 70}, {100, 40}, {70, 25}}) {
+        tools = openai_tool_decls(declarations, std::size_t(description), std::size_t(parameter));
+        if (write_json(tools).size() <= most_bytes) return tools;
+    }
     std::size_t size = write_json(tools).size();
     for (std::size_t at = tools.size(); size > most_bytes && at-- > 0;) {
         if (is_core_tool(name_of(tools[at]))) continue;
@@ -136,11 +138,11 @@ Result<Json> OwnAgentModel::my_ai_agent_step(const ModelStep& step, std::stop_to
     if (!request) return too_small(window);
     request->thinking = config.thinking;
 
-    MyAiChatResult answer =
-        TRY(as_connection_problem(own_.ask(config, std::move(*request), std::move(stop))));
-    return Json{{"parts", agent_parts(answer.text, std::move(answer.calls))},
-                {"promptVersion", "my-ai"},
-                {"modelUsed", my_ai_model_label(config)}};
+    Json turn =
+        agent_turn(TRY(as_connection_problem(own_.ask(config, std::move(*request), std::move(stop)))));
+    turn["promptVersion"] = "my-ai";
+    turn["modelUsed"] = my_ai_model_label(config);
+    return turn;
 }
 
 Json OwnAgentModel::fitted_tools(std::string_view declarations, std::size_t window) {

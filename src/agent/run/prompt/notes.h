@@ -17,6 +17,12 @@ inline constexpr char update_after_answer[] =
 inline constexpr char empty_turn[] =
     "[SYSTEM NOTE] Your last turn had no content (no text, no tool call). Please continue: call a tool if "
     "you need more information, or give a plain-text final answer if the task is already done.";
+inline constexpr char cut_off[] =
+    "[SYSTEM NOTE] Your reply reached its length limit and was cut off where it ends. Go on with the very next "
+    "word: repeat nothing, and open no code block anew. Make the tool calls that you were about to make.";
+inline constexpr char cut_off_in_a_call[] =
+    "[SYSTEM NOTE] Your reply reached its length limit before it had called anything. Think briefly, and put "
+    "long content into several shorter calls: write the first part of a file, then add the others.";
 inline constexpr char written_call[] =
     "[SYSTEM NOTE] Your reply ends in a tool call that is only written as text, so nothing was called. If you "
     "meant the call, make it through the tool-calling interface. If you only show it, put it in a code fence "

@@ -11,8 +11,8 @@ import { inShortTexts } from "../../../ui/long-text";
 import { Badge, Lamp } from "../../../ui/marks";
 import { ask, cancel, draft, type Exchange, exchanges, isUnderWay } from "./direct-chat";
 
-function summaryText({ seconds, tokens }: ResearchSummary): string {
-    return `${seconds.toFixed(1)} s${tokens === null ? "" : `, ${tokens} tokens`}`;
+function summaryText({ seconds, tokens, cut_off }: ResearchSummary): string {
+    return `${seconds.toFixed(1)} s${tokens === null ? "" : `, ${tokens} tokens`}${cut_off ? ", cut off" : ""}`;
 }
 
 const ExchangeView = memo(function ExchangeView({ exchange }: { exchange: Exchange }) {
