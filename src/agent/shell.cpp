@@ -52,7 +52,13 @@ ProcessSpec shell_command_line(ShellKind shell, std::string_view command) {
                                      {"npm_config_yes", "true"},
                                      {"PYTHONUTF8", "1"},
                                      {"PYTHONIOENCODING", "utf-8"},
-                                     {"NO_COLOR", "1"}},
+                                     {"NO_COLOR", "1"},
+                                     // Each would wait for somebody at a terminal.
+                                     {"GIT_EDITOR", "true"},
+                                     {"VISUAL", "true"},
+                                     {"EDITOR", "true"},
+                                     {"PAGER", "cat"},
+                                     {"GIT_PAGER", "cat"}},
                      .whole_environment = login_environment(),
                      .noted_in = notes_of_commands()};
     spec.arguments = shell == ShellKind::pwsh ? powershell_arguments(pwsh_path().value_or("pwsh"), command)
@@ -84,8 +90,13 @@ std::string text_of(const BoundedOutput& output) {
 }
 
 std::string without_colours(std::string text) {
-    static const RegularExpression sequence(R"(\x1b\[[0-9;?]*[ -/]*[@-~]|\x1b\][^\x07\x1b]*(?:\x07|\x1b\\))");
-    return text.contains('\x1b') ? sequence.replace_all(text, "") : text;
+    // As ECMA-48 has them: with parameters, with a text up to its end, or of one sign. The output may have
+    // been cut within one.
+    static const RegularExpression sequence(
+        R"(\x1b(?:\[[0-?]*[ -/]*(?:[@-~]|$))"
+        R"(|[\]PX^_][^\x07\x1b]*(?:\x07|\x1b\\|$)|[ -/]*[0-~]?)|[\x07\x0e\x0f])");
+    if (text.find_first_of("\x1b\x07\x0e\x0f") != text.npos) text = sequence.replace_all(text, "");
+    return text;
 }
 
 std::string without_progress(std::string text) {

@@ -209,5 +209,35 @@ TEST_F(Commands, InTheBackgroundWriteALogAndLiveOn) {
     EXPECT_TRUE(eventually([&] { return ::kill(id, 0) != 0; })); // and somebody reaps it
 }
 
+TEST_F(Commands, FailWithWhatFailedBeforeAPipe) {
+    const std::pair<const char*, int> cases[] = {
+        {"sh -c 'echo no rule; exit 2' 2>&1 | tail -3", 2},
+        {"cd / && (true && sh -c 'exit 3') | cat", 3},
+        {"sh -c 'exit 4' | grep -c x", 4},
+        {"sh -c 'exit 2' | cat; echo done", 0}, // as bash has it
+        {"yes | head -1", 0},
+        {"grep -E 'gone|lost' /dev/null | wc -l", 0},
+        {"ls /gone 2>/dev/null | wc -l", 0},
+        {"diff /dev/null /etc/passwd | head -1", 0},
+        {"trap 'echo bye' EXIT; echo | cat", 0},
+    };
+    for (const auto& [line, exit_code] : cases) {
+        const Json result = run(line).data;
+        EXPECT_EQ(result["exit_code"], exit_code) << line;
+        EXPECT_EQ(result["stderr"].get<std::string>().contains("before the pipe"), exit_code != 0) << result;
+    }
+}
+
+TEST_F(Commands, WaitForNoEditorAndColourNothing) {
+    const Json committed =
+        run("git init -q . && git -c user.name=a -c user.email=a commit --allow-empty").data;
+    EXPECT_EQ(committed["timed_out"], false);
+    EXPECT_THAT(committed["stderr"], HasSubstr("empty commit message"));
+    EXPECT_EQ(run("EDITOR=ed; echo $EDITOR $PAGER").data["stdout"], "ed cat\n");
+    EXPECT_EQ(
+        run(R"(printf '\033(B\033[1;31ma\033[0m\033]0;title\007b\033P1$r\033\\c\007\033[3')").data["stdout"],
+        "abc");
+}
+
 } // namespace
 } // namespace zizo

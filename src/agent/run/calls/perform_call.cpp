@@ -6,6 +6,7 @@
 #include "agent/safety/commands/read_only_command.h"
 #include "agent/safety/commands/shell_line.h"
 #include "agent/safety/hooks.h"
+#include "agent/tools/commands/exit_codes.h"
 #include "base/regular_expression.h"
 #include "base/text.h"
 #include "desktop/agent_window.h"
@@ -84,17 +85,13 @@ void run_hooks(const GuardConfig& config, const ToolCallContext& context, const 
     if (!said.empty()) outcome.data["hook_output"] = shorten_middle(join(said, "\n"), 3000);
 }
 
-// These end with 1 to say that something is not there or not the same, which may be just what had to be
-// shown.
+// Something is not there or not the same, which may be just what had to be shown.
 bool answers_no(const ToolCall& call, const Json& result) {
-    static constexpr std::string_view programs[] = {"grep",  "egrep", "fgrep", "zgrep", "rg",     "pgrep",
-                                                    "pkill", "pidof", "lsof",  "fuser", "test",   "[",
-                                                    "[[",    "diff",  "cmp",   "which", "command"};
     if (integer_member(result, "exit_code") != 1 || !is_blank(text_member(result, "stderr").value_or("")))
         return false;
     const auto commands = read_shell_line(text_member(call.args, "command").value_or(""));
     return !commands.empty() && !commands.back().words.empty() &&
-           is_one_of(commands.back().words.front().text, programs);
+           answers_no_with_1(commands.back().words.front().text);
 }
 
 std::optional<CallFailure> failure_of(const ToolCall& call, const ToolOutcome& outcome) {

@@ -3,6 +3,7 @@
 #include "agent/safety/commands/command_line.h"
 #include "agent/safety/commands/command_safety.h"
 #include "agent/state/paths.h"
+#include "agent/tools/commands/exit_codes.h"
 
 #include <fmt/format.h>
 
@@ -83,7 +84,10 @@ std::optional<std::string> lost_by_moving(std::span<const PlainCommand> line) {
 } // namespace
 
 ProcessSpec CommandRequest::process() const {
-    ProcessSpec spec = shell_command_line(shell, command);
+    const std::string judge = shell == ShellKind::bash ? judge_of_pipes(command) : "";
+    ProcessSpec spec =
+        shell_command_line(shell, judge.empty() ? command : "trap \"$1\" EXIT; shift; " + command);
+    if (!judge.empty()) spec.arguments.insert(spec.arguments.end(), {"bash", judge});
     spec.folder = folder;
     for (const auto& [name, value] : environment)
         spec.environment[name] = value;
