@@ -419,6 +419,16 @@ test("a helper's question says who asks, stays in the log, and a no gets no tick
     expect(panel().textContent).toContain("Send all 40?");
 });
 
+test("what has changed nothing is neither done nor unfinished", async () => {
+    await say("Why does the build fail?");
+    tell("main:1", line.runs("make"));
+    tell("main:1", line.result("no rule", { failure: "failed" }));
+    tell("main:1", line.ends("answered"));
+    await finish("main:1", "A file is missing.");
+    const summary = screen.getByRole("button", { name: /^Answered in [^,]*, 1 action$/ });
+    expect(summary.querySelector(".lucide-check, .halt")).toBeNull();
+});
+
 test("a failure is told once, and the way on is still there after a restart", async () => {
     await say("Write letters");
     tell("main:1", line.calls("read_file", "Reading names.txt"));

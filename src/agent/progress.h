@@ -20,11 +20,13 @@ constexpr auto names_of(CallFailure) {
         {{failed, "failed"}, {declined, "declined"}, {refused, "refused"}});
 }
 
-// `fell_short`: the model has answered, but has not done all of its work.
-enum class Ending { done, fell_short, stopped, unfinished, failed };
+// `answered`: nothing was changed, so there is only the answer. `fell_short`: there is one too, but not all
+// of the work is done.
+enum class Ending { done, answered, fell_short, stopped, unfinished, failed };
 constexpr auto names_of(Ending) {
     using enum Ending;
     return std::to_array<std::pair<Ending, std::string_view>>({{done, "done"},
+                                                               {answered, "answered"},
                                                                {fell_short, "fell_short"},
                                                                {stopped, "stopped"},
                                                                {unfinished, "unfinished"},

@@ -108,7 +108,6 @@ void Handoffs::link_forward_progress(std::string_view payload) {
     const std::lock_guard held(lock_);
     Handoff* handoff = find(source.substr(run_prefix.size()));
     if (!handoff) return;
-    if (const auto end = text_member(event, "end")) handoff->fell_short = end != "done";
     if (kind == "done") return;
     tasks_.link_task_step(handoff->id, kind, message);
     tell_browser(*handoff, "desktop_progress", {{"kind", kind}, {"message", message}});
@@ -154,20 +153,12 @@ void Handoffs::give_up(const Wanted& wanted) {
 
 void Handoffs::run(const Handoff& handoff, std::shared_ptr<ActiveRun> registration, std::stop_token stop) {
     const auto outcome =
-        judged(handoff.id,
-               services_.run_task({run_of(handoff.id), handoff.user, handoff.prompt, std::move(registration)},
-                                  std::move(stop)));
+        services_.run_task({run_of(handoff.id), handoff.user, handoff.prompt, std::move(registration)},
+                           std::move(stop));
     services_.history.file(handoff.user, history_entry(handoff.task, outcome));
     const std::lock_guard held(lock_);
     link_desktop_result(handoff.id, outcome);
     move_up();
-}
-
-// An answer that tells what could not be done is no success, here as little as in the feed of the run.
-Result<std::string> Handoffs::judged(const std::string& id, Result<std::string> answer) {
-    const std::lock_guard held(lock_);
-    if (answer && find(id)->fell_short) return fail(std::move(*answer));
-    return answer;
 }
 
 Handoffs::Handoff* Handoffs::find(std::string_view id) {

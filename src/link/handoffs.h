@@ -40,13 +40,11 @@ private:
         UserSession user; // who was at the program when it came
         ConnectionId giver = 0;
         bool runs = false;
-        bool fell_short = false; // by the run's own verdict
         std::uint32_t told_position = 0;
     };
     using Wanted = std::function<bool(const Handoff&)>;
     void give_up(const Wanted& wanted);
     void run(const Handoff& handoff, std::shared_ptr<ActiveRun> registration, std::stop_token stop);
-    Result<std::string> judged(const std::string& id, Result<std::string> answer);
 
     // With the lock held, which keeps the frames and events of a task in their order.
     Handoff* find(std::string_view id);

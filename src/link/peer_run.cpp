@@ -31,7 +31,8 @@ Result<std::string> run_peer_task(const RunServices& services, PeerTask task, Po
                                 .registration = std::move(task.registration)},
                                std::move(stop));
     if (end.kind == RunEnd::Kind::cancelled) return fail(std::move(end.text), FailureKind::stopped);
-    if (end.kind == RunEnd::Kind::done) return std::move(end.text);
+    if (end.is_success()) return std::move(end.text);
+    if (end.shortfall && !end.text.contains(*end.shortfall)) end.text += "\n\n" + *end.shortfall;
     if (end.kind == RunEnd::Kind::failed)
         emit_agent_progress(
             services.events,

@@ -23,8 +23,8 @@ struct PeerTask {
     std::shared_ptr<ActiveRun> registration{}; // made beforehand, so that no stop comes too early
 };
 
-// Gives the answer. A run that was stopped has none: it fails, as `stopped`. One that could not finish fails
-// with what it has to say.
+// Gives the answer. A run that was stopped has none: it fails, as `stopped`. One that is no success by its
+// own verdict fails with what it has to say.
 Result<std::string> run_peer_task(const RunServices& services, PeerTask task, Point pointer,
                                   std::stop_token stop);
 using RunPeerTask = std::function<Result<std::string>(PeerTask, std::stop_token)>;

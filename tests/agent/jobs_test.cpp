@@ -15,6 +15,7 @@ namespace {
 using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
+using testing::StartsWith;
 
 class AJob : public testing::Test {
 protected:
@@ -59,8 +60,8 @@ TEST_F(AJob, EndsWithANoWhateverCameInTheSameReply) {
         model.says("I moved nothing.");
         if (first == asks_nothing) model.says("I moved nothing."); // nobody has said no yet
         const std::size_t requests = model.requests().size();
-        EXPECT_EQ(agent.run("Delete the old files").text, "I moved nothing.");
-        EXPECT_EQ(ending(), Ending::fell_short);
+        EXPECT_THAT(agent.run("Delete the old files").text, StartsWith("I moved nothing."));
+        EXPECT_EQ(ending(), Ending::answered) << "nothing was changed";
         EXPECT_TRUE(is_there(file("a")) && is_there(file("b")));
         EXPECT_EQ(deeds, 0);
         const auto results = model.results_in(requests + 1);
@@ -160,14 +161,17 @@ TEST_F(AJob, IsJudgedByWhatItsLastCallsDid) {
         {{command("touch x"), command("pgrep no-such-program")}, Ending::done},
         {{command("touch x; grep milk x")}, Ending::done},
         {{command("touch x"), command("ls no-such-file")}, Ending::done},
-        {{command("touch x; false")}, Ending::fell_short},
+        {{command("touch x"), command("touch y; false")}, Ending::fell_short},
+        {{command("touch x; false")}, Ending::answered},
         {{command("touch x"), command("sh -c 'echo 2 tests failed; exit 1'")}, Ending::fell_short},
-        {{command("sh -c 'exit 1'"), command("touch x")}, Ending::done},
+        {{command("touch x"), command("sh -c 'exit 2' | tail -3")}, Ending::fell_short},
+        {{command("touch x; grep milk x | tail -3")}, Ending::done},
+        {{command("cp x gone/x"), command("cp x y")}, Ending::fell_short},
     };
     for (const auto& [calls, expected] : cases) {
         for (const char* answer : {"I couldn't do it, unable to go on.", "Es hat nicht geklappt.", "Done."}) {
             model.gives(calls).says(answer);
-            if (expected == Ending::fell_short) model.says(answer);
+            if (expected != Ending::done) model.says(answer);
             EXPECT_THAT(agent.run("Do the work").text, HasSubstr(answer));
             EXPECT_EQ(ending(), expected) << Json(calls) << answer;
         }
@@ -184,6 +188,32 @@ TEST_F(AJob, ShowsTheAnswerThatWasCheckedWhenNothingCameOfTheCheck) {
 
     model.gives({plans, writes}).says(found).gives({command("echo 43 > count.txt")}).says("There are 43.");
     EXPECT_EQ(agent.run("Count the files").text, "There are 43.");
+}
+
+TEST_F(AJob, ThatOnlyHasAnAnswerGivesItOnceAndNamesWhatFailed) {
+    const std::string why = "`make` fails since the file price.c is missing.";
+    model.gives({command("make")}).says(why).says("The build fails.");
+    EXPECT_EQ(agent.run("The build fails, find out why").text, why + "\n\n> This failed: `$ make`");
+    EXPECT_EQ(ending(), Ending::answered);
+
+    model.says("No mail account is set up.");
+    EXPECT_EQ(agent.run("Send the letter").text, "No mail account is set up.");
+    EXPECT_EQ(ending(), Ending::answered);
+}
+
+TEST_F(AJob, LooksOnceWhetherItsLastDeedTookEffect) {
+    agent.tools.add("press_key", [](const ToolCallContext&, const ToolArguments&) {
+        ToolOutcome outcome = tool_ok("pressed");
+        outcome.changed = false;
+        return outcome;
+    });
+    const Json saves = ScriptedModel::call("press_key", {{"keys", "ctrl+s"}});
+    model.gives({command("touch x")}).gives({saves}).says("Saved.").gives({command("cat x")}).gives({saves});
+    model.says("It is saved now.");
+    EXPECT_EQ(agent.run("Save it").text, "It is saved now.");
+    EXPECT_EQ(ending(), Ending::done);
+    const Json asked = model.requests().at(3)["contents"].back();
+    EXPECT_THAT(write_json(asked), HasSubstr("Nothing has shown yet that this took effect"));
 }
 
 } // namespace

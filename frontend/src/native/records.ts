@@ -41,8 +41,8 @@ export interface ShortcutInfo {
     error: string | null;
 }
 
-// "fell_short": it has answered, but not done all of its work.
-export type RunEnd = "done" | "fell_short" | "stopped" | "unfinished" | "failed";
+// "answered": it has changed nothing. "fell_short": it has answered, but not done all of its work.
+export type RunEnd = "done" | "answered" | "fell_short" | "stopped" | "unfinished" | "failed";
 export type CallFailure = "failed" | "declined" | "refused"; // it went wrong, the user said no, or a rule did
 
 export interface PlanProgress {

@@ -1,6 +1,6 @@
 import "./run.css";
 
-import { Check, ChevronRight, CornerDownRight, Square } from "lucide-react";
+import { Check, ChevronRight, CornerDownRight, Minus, Square } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 
 import { clockText, countText, secondsText } from "./action-text";
@@ -104,10 +104,20 @@ export function RunFeed({ run, questions, children }: RunFeedProps) {
 
 const endings: Record<RunEnd, string> = {
     done: "Done in",
+    answered: "Answered in",
     fell_short: "Not finished after",
     stopped: "Stopped after",
     unfinished: "Stopped after",
     failed: "Failed after",
+};
+
+const marks: Record<RunEnd, ReactNode> = {
+    done: <Check />,
+    answered: <Minus />,
+    fell_short: <Square className="halt short" />,
+    stopped: <Square className="halt" />,
+    unfinished: <Square className="halt short" />,
+    failed: <Square className="halt short" />,
 };
 
 // "Done in 0:37, 6 steps, 7 actions"
@@ -116,14 +126,16 @@ export function summary(run: Run): string {
     const actions = run.log.filter(isAction);
     const lastFailure = actions.at(-1)?.failure;
     const done = run.steps.filter(({ ended }) => ended !== undefined).length;
-    const isTicked = done === length || run.end !== "done"; // models forget to, and the job is done all the same
+    // Models forget to tick off their steps, and the job is done all the same.
+    const isTicked = done === length || (run.end !== "done" && run.end !== "answered");
     return [
         `${endings[run.end!]} ${secondsText(run.ended! - run.began)}`,
         length > 0 && isTicked && (done < length ? `${done} of ` : "") + countText(length, "step"),
         countText(actions.length, "action"),
-        run.end === "fell_short" &&
-            lastFailure &&
-            (lastFailure === "failed" ? "the last one failed" : "not allowed"),
+        run.end === "fell_short" && lastFailure === "failed" && "the last one failed",
+        (run.end === "fell_short" || run.end === "answered") &&
+            (lastFailure === "declined" || lastFailure === "refused") &&
+            "not allowed",
     ]
         .filter(Boolean)
         .join(", ");
@@ -144,11 +156,7 @@ export function FinishedRun({ run, children }: { run: Run; children?: ReactNode 
         <div className="run" data-state={run.end}>
             <div className="run-done">
                 <button type="button" aria-expanded={open} onClick={() => setOpen(!open)}>
-                    {run.end === "done" ? (
-                        <Check />
-                    ) : (
-                        <Square className={run.end === "stopped" ? "halt" : "halt short"} />
-                    )}
+                    {marks[run.end!]}
                     {summary(run)}
                     <ChevronRight />
                 </button>

@@ -7,6 +7,7 @@
 #include "desktop/desktop_state.h"
 
 #include <memory>
+#include <optional>
 #include <stop_token>
 #include <string>
 #include <vector>
@@ -43,9 +44,15 @@ struct RunEnd {
         failed,     // before anything was done
     };
     Kind kind;
-    std::string text;      // for the user
-    std::string mandate{}; // its id
-    RunLedger ledger{};    // what was done
+    std::string text; // for the user
+    // Why it is no success all the same. This is the one verdict on a run: all who have asked for one go by
+    // it.
+    std::optional<std::string> shortfall{};
+    bool was_forbidden = false; // the last thing that it tried
+    std::string mandate{};      // its id
+    RunLedger ledger{};         // what was done
+
+    bool is_success() const { return kind == Kind::done && !shortfall; }
 };
 
 // Carries a prepared run from its first step to its end, in the calling thread. Sub-agents come here

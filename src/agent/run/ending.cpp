@@ -4,6 +4,7 @@
 #include "agent/run/prompt/notes.h"
 #include "agent/run/prompt/phrases.h"
 #include "agent/state/checkpoint.h"
+#include "base/outside_text.h"
 #include "base/text.h"
 #include "base/trace.h"
 #include "models/completion.h"
@@ -75,6 +76,7 @@ std::vector<std::string> concerns(const Run& run, std::string_view answer) {
     if (const auto files = misplaced_files(run); !files.empty())
         found.push_back(fmt::format(notes::files_in_scratch, join(files, ", ")));
     if (run.standing.was_forbidden()) return found;
+    if (const auto& unseen = run.standing.unseen()) found.push_back(fmt::format(notes::unseen_effect, *unseen));
     if (found.empty() && claims_what_it_has_not_done(run, answer)) found.push_back(notes::nothing_changed);
     const bool is_first_check = run.completion_checks == 0;
     if (is_first_check && ledger.plan.size() > ledger.plan_done) found.push_back(unfinished_steps(ledger));
@@ -108,14 +110,12 @@ void hold_completion_check(Run& run, const std::string& answer, const std::vecto
 }
 
 // After a check models mostly say that all is done, and what they had found out stands in the answer before.
-// Where that was in doubt, or they have looked again, they may have corrected themselves.
+// Where they have looked again, they may have corrected themselves.
 std::string whole_answer(const Run& run, const std::string& answer) {
     if (!run.checked_answer || run.ledger.effects > run.checked_answer->effects) return answer;
     const auto& [before, tool_calls, effects] = *run.checked_answer;
-    const bool may_be_wrong = run.ledger.tool_calls > tool_calls || run.standing.has_failed() ||
-                              claims_what_it_has_not_done(run, before);
-    if (!may_be_wrong) return before;
-    return answer.size() >= before.size() ? answer : before + "\n\n" + answer;
+    if (answer.size() >= before.size()) return answer;
+    return run.ledger.tool_calls > tool_calls ? before + "\n\n" + answer : before;
 }
 
 std::string stopped_early_answer(const RunLedger& ledger, std::string_view reason) {
@@ -129,10 +129,23 @@ bool has_only_misplaced_files(const Run& run) {
     return run.ledger.effects == 0 && !misplaced_files(run).empty();
 }
 
-Ending ending_of(const Run& run) {
-    const bool is_done =
-        !run.is_cut_off && !run.standing.has_failed() && !run.standing.is_forbidden() && !has_only_misplaced_files(run);
-    return is_done ? Ending::done : Ending::fell_short;
+// What keeps an answer from being a success.
+std::optional<std::string> shortfall_of(const Run& run) {
+    std::vector<std::string> reasons;
+    if (run.is_cut_off) reasons.emplace_back("The answer was cut off here.");
+    if (const auto& undone = run.standing.undone())
+        reasons.push_back(fmt::format("{}: `{}`", undone->was_forbidden ? "Not allowed" : "This failed",
+                                      replace_all(on_one_line(truncate_ellipsis(undone->label, 200)), "`", "'")));
+    if (has_only_misplaced_files(run))
+        reasons.push_back("This lies in a temporary folder, which keeps it for three days: " +
+                          join(misplaced_files(run), ", "));
+    return reasons.empty() ? std::nullopt : std::optional(join(reasons, " "));
+}
+
+// Where nothing was changed there is nothing to tick off, nor anything that was left half done.
+Ending ending_of(const Run& run, const RunEnd& end) {
+    if (!run.is_cut_off && run.ledger.effects == 0 && !has_only_misplaced_files(run)) return Ending::answered;
+    return end.is_success() ? Ending::done : Ending::fell_short;
 }
 
 void tell_end(Run& run, Ending ending, std::string message, std::optional<std::string> reason = {}) {
@@ -175,14 +188,12 @@ std::optional<RunEnd> consider_answer(Run& run, const std::string& answer) {
                                       join(updates, "\n")));
         return std::nullopt;
     }
-    tell_end(run, ending_of(run), "Done");
+    RunEnd end{RunEnd::Kind::done, whole_answer(run, answer), shortfall_of(run), run.ledger.effects > 0};
+    // A no is the user's own, or a rule of his.
+    if (end.shortfall && !run.standing.is_forbidden()) end.text = with_remark(std::move(end.text), *end.shortfall);
+    tell_end(run, ending_of(run, end), "Done");
     run.services.checkpoints.delete_run_ledger(run.id);
-    std::string text = whole_answer(run, answer);
-    if (run.is_cut_off) text = with_remark(std::move(text), "The answer was cut off here.");
-    if (has_only_misplaced_files(run))
-        text += "\n\nThis lies in a temporary folder, which keeps it for three days: " +
-                join(misplaced_files(run), ", ");
-    return RunEnd{RunEnd::Kind::done, std::move(text)};
+    return end;
 }
 
 RunEnd stopped_by_user(Run& run, LaterSteps later_steps) {

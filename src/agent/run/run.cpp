@@ -98,7 +98,8 @@ bool Run::has_tool(std::string_view tool) const {
         prompt.tools, [&](const Json& declaration) { return text_member(declaration, "name") == tool; });
 }
 
-void Run::write_checkpoint(std::string_view status) const {
+void Run::write_checkpoint(std::string_view status) {
+    ledger.undone = standing.undone();
     services.checkpoints.write_run_ledger(id, task, status, ledger, *mandate);
 }
 

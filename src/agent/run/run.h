@@ -40,7 +40,7 @@ struct Run {
     void offer_too(const Json& declarations);
     bool has_tool(std::string_view tool) const; // offered or not
     const Tool* find_tool(std::string_view name) const;
-    void write_checkpoint(std::string_view status) const;
+    void write_checkpoint(std::string_view status);
     bool is_stopped() const { return stop.stop_requested(); }
 
     const RunServices& services;
@@ -66,7 +66,7 @@ struct Run {
     bool calls_properly = false;            // the model has called a tool, and not only written so
     bool asked_for_a_call = false;          // after it has written one, and until it calls
     bool is_cut_off = false;                // its last reply, which had more to say
-    Standing standing;
+    Standing standing{ledger.undone};
     ScratchFiles scratch_files;
     int completion_checks = 0, empty_turns = 0;
     // The answer that was checked last, and how much the run had done until then.

@@ -104,7 +104,8 @@ bool has_report(const RunEnd& end) {
 }
 
 Json result_of(const SubAgentTask& task, const RunEnd& end) {
-    Json result = {{"name", task.name}, {"role", task.role}, {"ok", has_report(end)}};
+    Json result = {{"name", task.name}, {"role", task.role}, {"ok", end.is_success()}};
+    if (end.shortfall) result["shortfall"] = *end.shortfall;
     if (has_report(end))
         result["report"] = spill_large_output("subagent", end.text, 6000);
     else
@@ -162,10 +163,14 @@ ToolOutcome spawn_agents(const RunServices& services, std::atomic<std::uint64_t>
     Json agents = Json::array();
     for (std::size_t i = 0; i < tasks.size(); ++i)
         agents.push_back(result_of(tasks[i], ends[i]));
-    const auto reports = std::ranges::count_if(ends, has_report);
-    ToolOutcome outcome{.text = fmt::format("{} of {} sub-agent(s) finished", reports, tasks.size())};
-    outcome.amount = fmt::format("{} of {} finished", reports, counted(tasks.size(), "sub-agent"));
-    outcome.data = {{"agents", std::move(agents)},
+    const auto finished = std::ranges::count_if(ends, &RunEnd::is_success);
+    ToolOutcome outcome{.text = fmt::format("{} of {} sub-agent(s) finished", finished, tasks.size())};
+    outcome.amount = fmt::format("{} of {} finished", finished, counted(tasks.size(), "sub-agent"));
+    outcome.changed = std::ranges::any_of(ends, [](const RunEnd& end) { return end.ledger.effects > 0; });
+    // A no to a helper is one to its run.
+    if (std::ranges::any_of(ends, &RunEnd::was_forbidden)) outcome.failure_kind = FailureKind::declined;
+    outcome.data = {{"ok", finished == std::ssize(ends)},
+                    {"agents", std::move(agents)},
                     {"note",
                      "Reports are summaries. Verify anything critical yourself before relying on it, and "
                      "merge the pieces into one answer for the user."}};

@@ -32,7 +32,8 @@ LedgerSnapshot snapshot_of(const RunLedger& ledger) {
                             .steps = ledger.earlier_steps + ledger.steps,
                             .effects = ledger.effects,
                             .errors = ledger.errors,
-                            .user_words = ledger.user_words};
+                            .user_words = ledger.user_words,
+                            .undone = ledger.undone};
     const std::size_t finished = std::min(ledger.log.size(), most_entries - ledger.under_way.has_value());
     snapshot.log.assign(ledger.log.end() - std::ptrdiff_t(finished), ledger.log.end());
     if (ledger.under_way) snapshot.log.push_back(unfinished(ledger.steps, *ledger.under_way));
@@ -49,6 +50,8 @@ RunLedger LedgerSnapshot::resumed() const {
     ledger.log.assign(log.begin(), log.end());
     ledger.facts.assign(facts.begin(), facts.end());
     ledger.earlier_steps = steps;
+    ledger.effects = effects;
+    ledger.undone = undone;
     return ledger;
 }
 

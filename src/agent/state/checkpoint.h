@@ -25,6 +25,7 @@ struct LedgerSnapshot {
     std::uint64_t steps = 0; // with those of the runs that this one resumed
     std::uint64_t effects = 0, errors = 0;
     std::vector<std::string> user_words;
+    std::optional<UndoneCall> undone;
 
     static constexpr auto fields() {
         return record(field("plan", &LedgerSnapshot::plan), field("done_when", &LedgerSnapshot::done_when),
@@ -32,7 +33,8 @@ struct LedgerSnapshot {
                       field("log", &LedgerSnapshot::log), field("facts", &LedgerSnapshot::facts),
                       field("steps", &LedgerSnapshot::steps), field("effects", &LedgerSnapshot::effects),
                       field("errors", &LedgerSnapshot::errors),
-                      field("user_words", &LedgerSnapshot::user_words).or_default());
+                      field("user_words", &LedgerSnapshot::user_words).or_default(),
+                      field("undone", &LedgerSnapshot::undone).or_default());
     }
 
     RunLedger resumed() const; // for the run that goes on from here; it counts its own steps anew

@@ -27,6 +27,16 @@ struct LogEntry {
 };
 std::string format_log_entry(const LogEntry& entry); // "3. Editing a.txt - FAILED (old_text was not found)"
 
+// A call that did not do its work.
+struct UndoneCall {
+    std::string label; // as the feed names it
+    bool was_forbidden = false;
+
+    static constexpr auto fields() {
+        return record(field("label", &UndoneCall::label), field("was_forbidden", &UndoneCall::was_forbidden));
+    }
+};
+
 // What a run knows of its own progress. It outlives the conversation, of which early turns are dropped, and
 // in the run's checkpoint (agent/state/checkpoint.h) the program itself.
 struct RunLedger {
@@ -40,7 +50,8 @@ struct RunLedger {
     std::deque<std::string> facts; // the newest 12: data that the run collected
 
     std::uint64_t steps = 0, tool_calls = 0, effects = 0, errors = 0;
-    std::uint64_t earlier_steps = 0; // of the runs that this one resumes
+    std::uint64_t earlier_steps = 0;  // of the runs that this one resumes
+    std::optional<UndoneCall> undone; // as Standing knows it (agent/run/calls/standing.h)
 
     // The call that is being carried out. In a checkpoint it has to be told from those that have finished:
     // nobody knows what came of it when the program ended in its middle.

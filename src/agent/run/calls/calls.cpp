@@ -198,7 +198,10 @@ private:
 
     void note_success(const ToolCall& call, std::string_view label, const ToolOutcome& outcome) {
         RunLedger& ledger = run_.ledger;
-        if (call.tool->does_work && changes_anything(call) && !writes_into_scratch(call)) ++ledger.effects;
+        // Helpers may only have looked around.
+        const bool did_nothing = call.tool->effect == Effect::own && outcome.changed == false;
+        if (call.tool->does_work && changes_anything(call) && !writes_into_scratch(call) && !did_nothing)
+            ++ledger.effects;
         run_.scratch_files.call_succeeded(call);
         run_.watch.call_succeeded(outcome);
         if (call.tool->keeps_gist)

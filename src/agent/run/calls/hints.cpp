@@ -118,6 +118,7 @@ const std::vector<Hint>& hints_for_files() {
 } // namespace
 
 std::optional<std::string> hint_for(std::string_view tool, const Json& result) {
+    if (member(result, "agents")) return std::nullopt; // each report speaks for itself
     const std::string text = lower_case(tool_result_text(result));
     if (text.starts_with("not performed:")) return std::nullopt; // it says itself what to do
     const auto says = [&](std::string_view word) { return text.contains(word); };

@@ -4,37 +4,54 @@
 
 namespace zizo {
 
+Standing::Standing(std::optional<UndoneCall> undone)
+    : undone_(std::move(undone)), failed_at_work_(undone_.has_value()) {}
+
 void Standing::call_ended(const ToolCall& call, const ToolOutcome& outcome) {
     // "ok" tells how a command or a job has ended, and a job does so while the run only looks at it.
     const bool is_work = call.tool->does_work ? changes_anything(call) : outcome.data.contains("ok");
     if (is_a_no(outcome)) {
-        last_ = Last::forbidden;
+        undone_ = {call.label(), true};
         was_forbidden_ = true;
     } else if (has_call_failed(call, outcome)) {
         // A look that finds nothing may be what shows that all is done. It only counts where there is nothing
         // else.
         if (!is_work && has_succeeded_) return;
-        last_ = Last::failed;
+        undone_ = {call.label()};
         failed_at_work_ = is_work;
-        left_a_file_ |= call.tool->effect == Effect::files;
+        failed_in_reply_ |= is_work;
     } else {
-        // What came in the same reply was sent before the model knew of the failure.
         const bool makes_up =
-            !left_a_file_ && (is_work || (has_failed() && (look_counts_ || !failed_at_work_)));
-        if (makes_up) last_ = Last::worked;
+            !failed_in_reply_ && (is_work || (has_failed() && (look_counts_ || !failed_at_work_)));
+        if (makes_up) undone_.reset();
         has_succeeded_ = true;
+        note_effect(call, outcome, is_work);
     }
 }
 
 void Standing::call_skipped(const ToolCall& call) {
     if (is_forbidden() || !call.tool->does_work) return;
-    last_ = Last::failed;
-    failed_at_work_ = true;
+    if (!undone_) undone_ = {call.label()};
+    failed_at_work_ = failed_in_reply_ = true;
+}
+
+void Standing::look_is_asked_for() {
+    look_counts_ = true;
+    told_unseen_ |= unseen_.has_value();
+    unseen_.reset();
 }
 
 void Standing::user_has_spoken() {
-    if (is_forbidden()) last_ = Last::worked;
+    if (is_forbidden()) undone_.reset();
     was_forbidden_ = false;
+}
+
+// The pictures of the desktop tell, and whoever has looked since knows more than we do.
+void Standing::note_effect(const ToolCall& call, const ToolOutcome& outcome, bool is_work) {
+    const bool looks = call.tool->effect == Effect::none && call.name != "update_plan";
+    if (is_work || looks) unseen_.reset();
+    if (is_work && call.tool->effect == Effect::desktop && outcome.changed == false && !told_unseen_)
+        unseen_ = call.label();
 }
 
 } // namespace zizo

@@ -1,6 +1,11 @@
 #pragma once
 
+#include "agent/state/ledger.h"
 #include "agent/tool.h"
+
+#include <optional>
+#include <string>
+#include <utility>
 
 namespace zizo {
 
@@ -8,23 +13,33 @@ namespace zizo {
 // language.
 class Standing {
 public:
-    void reply_begins() { left_a_file_ = false; }
+    // Of a run that goes on with another one's work: what that had left undone.
+    explicit Standing(std::optional<UndoneCall> undone);
+
+    void reply_begins() { failed_in_reply_ = false; }
     void call_ended(const ToolCall& call, const ToolOutcome& outcome);
     void call_skipped(const ToolCall& call);
     // The model has been asked to look once more, so a look that succeeds makes up for a failure.
-    void look_is_asked_for() { look_counts_ = true; }
+    void look_is_asked_for();
     // What was forbidden may be what is wanted now.
     void user_has_spoken();
 
-    bool has_failed() const { return last_ == Last::failed; } // and nothing since shows that it is mended
-    bool is_forbidden() const { return last_ == Last::forbidden; } // and nothing else was done since
-    bool was_forbidden() const { return was_forbidden_; }          // something, on the way
+    // The last call that did not do its work, while nothing since shows that this is made good.
+    const std::optional<UndoneCall>& undone() const { return undone_; }
+    bool has_failed() const { return undone_ && !undone_->was_forbidden; }
+    bool is_forbidden() const { return undone_ && undone_->was_forbidden; }
+    bool was_forbidden() const { return was_forbidden_; } // something, on the way
+    // The last deed, when nothing has shown yet that it took effect. Told until a look was asked for.
+    const std::optional<std::string>& unseen() const { return unseen_; }
 
 private:
-    enum class Last { worked, failed, forbidden };
-    Last last_ = Last::worked;
+    void note_effect(const ToolCall& call, const ToolOutcome& outcome, bool is_work);
+
+    std::optional<UndoneCall> undone_;
+    std::optional<std::string> unseen_;
     bool has_succeeded_ = false, failed_at_work_ = false, look_counts_ = false, was_forbidden_ = false;
-    bool left_a_file_ = false; // as it was, by a call of the present reply that should have changed it
+    bool failed_in_reply_ = false; // what came with it was sent before the model knew
+    bool told_unseen_ = false;
 };
 
 } // namespace zizo

@@ -18,13 +18,15 @@ inline constexpr char empty_turn[] =
     "[SYSTEM NOTE] Your last turn had no content (no text, no tool call). Please continue: call a tool if "
     "you need more information, or give a plain-text final answer if the task is already done.";
 inline constexpr char cut_off[] =
-    "[SYSTEM NOTE] Your reply reached its length limit and was cut off where it ends. Go on with the very next "
+    "[SYSTEM NOTE] Your reply reached its length limit and was cut off where it ends. Go on with the very "
+    "next "
     "word: repeat nothing, and open no code block anew. Make the tool calls that you were about to make.";
 inline constexpr char cut_off_in_a_call[] =
     "[SYSTEM NOTE] Your reply reached its length limit before it had called anything. Think briefly, and put "
     "long content into several shorter calls: write the first part of a file, then add the others.";
 inline constexpr char written_call[] =
-    "[SYSTEM NOTE] Your reply ends in a tool call that is only written as text, so nothing was called. If you "
+    "[SYSTEM NOTE] Your reply ends in a tool call that is only written as text, so nothing was called. If "
+    "you "
     "meant the call, make it through the tool-calling interface. If you only show it, put it in a code fence "
     "and give your whole answer again.";
 inline constexpr char rethink[] =
@@ -80,6 +82,9 @@ inline constexpr char nothing_changed[] =
     "You're reporting the task as done, but no state-changing action (write/edit a file, a successful "
     "command, a click/typing, a browser task…) has succeeded in this run. If the task genuinely needed no "
     "change, say so explicitly; otherwise do the work.";
+inline constexpr char unseen_effect[] = "Nothing has shown yet that this took effect: {}. Look whether it "
+                                        "did, where the user would look. Don't do it "
+                                        "again before you have seen that it didn't.";
 inline constexpr char files_in_scratch[] =
     "These files lie in your private scratch folder, where the user does not look, and go away after three "
     "days: {}. Move what they asked for to a folder of theirs (Documents, if they named none) and give its "

@@ -81,7 +81,7 @@ export async function giveTask(
     if (answer && log.some(isAction)) keepLine(asked(request!).text, answer, summary(run.get()));
     if (end === "unfinished") changeTab(tab, { lamp: "failed" });
     const left = unread(run.get());
-    if (left && end === "done") return giveTask(conversation, tab, left);
+    if (left && (end === "done" || end === "answered")) return giveTask(conversation, tab, left);
     if (left) conversation.draft.set([left, conversation.draft.get()].filter(Boolean).join("\n\n"));
 }
 
