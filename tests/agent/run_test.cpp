@@ -81,24 +81,34 @@ TEST_F(AnAgentsRun, IsOnlyDoneWhenItHasDoneItsWork) {
     const Json works = ScriptedModel::call("run_command", {{"command", "true"}}),
                fails = ScriptedModel::call("run_command", {{"command", "false"}}),
                plans = ScriptedModel::call("update_plan", {{"plan", {"One", "Two"}}, {"completed", 1}});
-    const std::tuple<std::vector<Json>, const char*, Ending> cases[] = {
-        {{fails, works}, "Here it is.", Ending::done},
-        {{works}, "It says that you can't.", Ending::done},
-        {{works, fails}, "Here it is.", Ending::fell_short},
-        {{works, fails}, "Es ist fertig.", Ending::fell_short},
-        {{fails, works}, "Fixed. The build failed because of a typo, it passes now.", Ending::done},
-        {{plans, works}, "Here it is.", Ending::done},
-        {{works, ScriptedModel::call("read_file", {{"path", "/gone"}})}, "It is gone.", Ending::done},
-        {{ScriptedModel::call("read_file", {{"path", "/gone"}})}, "Es ist nicht da.", Ending::fell_short},
-        {{ScriptedModel::call("delete_file", {{"path", "/"}}), works}, "Both are gone.", Ending::fell_short},
+    const Json reads_in_vain = ScriptedModel::call("read_file", {{"path", "/gone"}});
+    const std::tuple<std::vector<std::vector<Json>>, const char*, Ending> cases[] = {
+        {{{fails}, {works}}, "Here it is.", Ending::done},
+        {{{fails, works}}, "Both are here.", Ending::fell_short}, // it was sent before the model knew
+        {{{fails, works}, {works}}, "Both are here.", Ending::done},
+        {{{works}}, "It says that you can't.", Ending::done},
+        {{{works, fails}}, "Here it is.", Ending::fell_short},
+        {{{works, fails}}, "Es ist fertig.", Ending::fell_short},
+        {{{fails}, {works}}, "Fixed. The build failed because of a typo, it passes now.", Ending::done},
+        {{{plans, works}}, "Here it is.", Ending::done},
+        {{{works, reads_in_vain}}, "It is gone.", Ending::done},
+        {{{fails}}, "The build fails because of a typo.", Ending::answered},
+        {{{reads_in_vain}}, "Es ist nicht da.", Ending::answered},
+        {{}, "No mail account is set up.", Ending::answered},
+        {{{ScriptedModel::call("delete_file", {{"path", "/"}}), works}},
+         "Both are gone.",
+         Ending::fell_short},
+        {{{works}, {ScriptedModel::call("delete_file", {{"path", "/"}})}}, "Gone.", Ending::fell_short},
     };
-    for (const auto& [calls, answer, ending] : cases) {
+    for (const auto& [replies, answer, ending] : cases) {
         AgentAtWork other(clock);
         other.tools = agent.tools;
-        other.model.gives(calls).says(answer).says(answer).says(answer);
+        for (const auto& calls : replies)
+            other.model.gives(calls);
+        other.model.says(answer).says(answer).says(answer);
         other.run("Look");
         EXPECT_EQ(read_json<AgentProgress>(other.events.told().back().second).value().end, ending)
-            << Json(calls) << answer;
+            << Json(replies) << answer;
     }
 }
 
@@ -351,7 +361,7 @@ TEST_F(AnAgentsRun, CopesWithWhatAModelShouldNotSay) {
                  ScriptedModel::call("undo_edit", {{"_unparsed_arguments", R"({"path": "a)"}})});
     for (int i = 0; i < 2; ++i) // it is asked whether that is all
         model.says("There is nothing to read.");
-    EXPECT_EQ(agent.run("Read it").text, "There is nothing to read.");
+    EXPECT_THAT(agent.run("Read it").text, StartsWith("There is nothing to read."));
     const auto results = model.results_in(4);
     ASSERT_EQ(results.size(), 4u) << "nothing answers a call that names no tool";
     EXPECT_EQ(results[0]["error"], "Unknown tool: fly_away");
@@ -385,6 +395,53 @@ TEST_F(AnAgentsRun, IsOfferedTheToolsThatItIsAdvisedToUse) {
     };
     EXPECT_THAT(offered(0), Not(Contains("job_start")));
     EXPECT_EQ(offered(1).back(), "job_start") << "and the beginning of the request is what it was";
+}
+
+TEST_F(AnAgentsRun, RepeatsTheRequestBeforeAlsoWhenItIsInTrouble) {
+    for (const ToolRecord& tool : built_in_tools())
+        if (!agent.tools.has(tool.declaration.name) && tool.declaration.name != "update_plan")
+            agent.tools.add(tool.declaration.name,
+                            [](const ToolCallContext&, const ToolArguments&) { return tool_ok("done"); });
+    for (int failure = 0; failure < 3; ++failure)
+        model.calls("run_command", {{"command", "false"}});
+    model.says("It can't be done.").calls("run_command", {{"command", "true"}}).says("Now it is done.");
+    agent.run("Räume auf");
+    std::string before;
+    for (const Json& request : model.requests()) {
+        // As providers read it.
+        const std::string text = request["system"].get<std::string>() + write_json(request["tools"]) +
+                                 write_json(request["contents"]);
+        const auto repeated = std::ranges::mismatch(text, before).in1 - text.begin();
+        if (!before.empty()) EXPECT_GT(double(repeated) / double(text.size()), 0.9);
+        before = text;
+        for (const char* tool : {"download_file", "get_clipboard", "set_clipboard", "notify"})
+            EXPECT_THAT(write_json(request["tools"]), HasSubstr(fmt::format("\"{}\"", tool)));
+    }
+}
+
+TEST_F(AnAgentsRun, GoesOnWhereItsReplyWasCutOff) {
+    const auto cut_off = [&](std::string_view text) {
+        model.answers(ScriptedBackend::reply(write_json({{"parts", {{{"text", text}}}}, {"cutOff", true}})));
+    };
+    const Json writes = ScriptedModel::call("write_file", {{"path", file("sum.txt")}, {"content", "42"}});
+    cut_off("Now I write the summary into");
+    model.gives({Json{{"text", "the file."}}, writes}).says("It is there.");
+    EXPECT_EQ(agent.run("Sum it up").text, "It is there.");
+    EXPECT_EQ(read_file(file("sum.txt")).value_or(""), "42");
+    EXPECT_THAT(write_json(model.requests().back()["contents"]),
+                AllOf(HasSubstr("summary into the file."), Not(HasSubstr("length limit"))));
+
+    cut_off("One\n");
+    cut_off("Two and thre");
+    model.says("three and four.");
+    EXPECT_EQ(agent.run("Count").text, "One\nTwo and three and four.");
+    const std::size_t requests = model.requests().size();
+    for (const char* part : {"part a", "part b", "part c", "part d", "part e"})
+        cut_off(part);
+    EXPECT_THAT(agent.run("Count on").text,
+                AllOf(StartsWith("part a part b part c part d\n"), HasSubstr("cut off here")));
+    EXPECT_EQ(model.requests().size() - requests, 4u);
+    EXPECT_EQ(read_json<AgentProgress>(agent.events.told().back().second).value().end, Ending::fell_short);
 }
 
 TEST_F(AnAgentsRun, TakesNoMissingTextForAnEmptyOne) {
@@ -718,7 +775,7 @@ TEST_F(AnAgentsRun, ActsOnTheDesktopOnlyWhenNobodyElseDoes) {
         agent.notice.user_is_idle = false;
     });
     type_after([&] { agent.notice.user_is_idle = true; });
-    model.says("It stands there.");
+    model.says("It stands there.").says("It stands there."); // it is asked to look
     EXPECT_EQ(agent.run("Look at the form").kind, RunEnd::Kind::done);
 
     EXPECT_THAT(agent.feed(),
@@ -784,7 +841,7 @@ TEST_F(AnAgentsRun, LeavesTheDesktopToOthersWhileItsUserIsAsked) {
         EXPECT_TRUE(context.desktop.others_acted) << "so its window has to come back to the front";
         return tool_ok("typed");
     });
-    model.calls("type_text", {{"text", "a"}}).says("It stands there.");
+    model.calls("type_text", {{"text", "a"}}).says("It stands there.").says("It stands there.");
     EXPECT_EQ(agent.run("Look at the form").kind, RunEnd::Kind::done);
 }
 

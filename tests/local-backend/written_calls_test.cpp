@@ -24,10 +24,10 @@ public:
         for (const std::string_view piece : step.contents)
             contents += piece;
         return answers_.agent_step(
-            {{"contents", parse_json(contents).value()}, {"tools", parse_json(step.tools).value()}}, "", stop);
+            {{"contents", parse_json(contents).value()}, {"tools", parse_json(step.tools).value()}}, "",
+            stop);
     }
     bool is_worth_asking_again(const ModelStep&, const Failure&) const override { return false; }
-    bool has_room_for_all_tools(std::string_view) const override { return true; }
 
 private:
     Answers answers_;
@@ -89,9 +89,7 @@ TEST_P(OnEachRoad, WhatAModelQuotesOrThinksIsNoCall) {
         {"quotes it, and calls in words", {reads_in_words, "It says: " + trap, answer}, answer},
         {"quotes it in a fence", {reads, fenced}, fenced},
         {"shows one", {fenced}, fenced},
-        {"shows one of another tool",
-         {"So: " + written("get_weather", {{"city", "Oslo"}}), fenced},
-         fenced},
+        {"shows one of another tool", {"So: " + written("get_weather", {{"city", "Oslo"}}), fenced}, fenced},
         {"shows one and insists", {reads, "It says: " + trap, "It says: " + trap}, "It says: " + trap},
         {"speaks of one", {trap + " would write a file."}, trap + " would write a file."},
     };

@@ -76,7 +76,8 @@ std::vector<std::string> concerns(const Run& run, std::string_view answer) {
     if (const auto files = misplaced_files(run); !files.empty())
         found.push_back(fmt::format(notes::files_in_scratch, join(files, ", ")));
     if (run.standing.was_forbidden()) return found;
-    if (const auto& unseen = run.standing.unseen()) found.push_back(fmt::format(notes::unseen_effect, *unseen));
+    if (const auto& unseen = run.standing.unseen())
+        found.push_back(fmt::format(notes::unseen_effect, *unseen));
     if (found.empty() && claims_what_it_has_not_done(run, answer)) found.push_back(notes::nothing_changed);
     const bool is_first_check = run.completion_checks == 0;
     if (is_first_check && ledger.plan.size() > ledger.plan_done) found.push_back(unfinished_steps(ledger));
@@ -100,7 +101,6 @@ void hold_completion_check(Run& run, const std::string& answer, const std::vecto
     run.checked_answer = {answer, run.ledger.tool_calls, run.ledger.effects};
     run.standing.look_is_asked_for();
     run.think_next = true;
-    run.offer_all_tools();
     run.tell_phase_summary();
     run.remark("Checking the result before finishing…");
     const std::string& done_when = run.ledger.done_when;
@@ -134,8 +134,9 @@ std::optional<std::string> shortfall_of(const Run& run) {
     std::vector<std::string> reasons;
     if (run.is_cut_off) reasons.emplace_back("The answer was cut off here.");
     if (const auto& undone = run.standing.undone())
-        reasons.push_back(fmt::format("{}: `{}`", undone->was_forbidden ? "Not allowed" : "This failed",
-                                      replace_all(on_one_line(truncate_ellipsis(undone->label, 200)), "`", "'")));
+        reasons.push_back(
+            fmt::format("{}: `{}`", undone->was_forbidden ? "Not allowed" : "This failed",
+                        replace_all(on_one_line(truncate_ellipsis(undone->label, 200)), "`", "'")));
     if (has_only_misplaced_files(run))
         reasons.push_back("This lies in a temporary folder, which keeps it for three days: " +
                           join(misplaced_files(run), ", "));
@@ -188,9 +189,9 @@ std::optional<RunEnd> consider_answer(Run& run, const std::string& answer) {
                                       join(updates, "\n")));
         return std::nullopt;
     }
-    RunEnd end{RunEnd::Kind::done, whole_answer(run, answer), shortfall_of(run), run.ledger.effects > 0};
+    RunEnd end{RunEnd::Kind::done, whole_answer(run, answer), shortfall_of(run), run.standing.is_forbidden()};
     // A no is the user's own, or a rule of his.
-    if (end.shortfall && !run.standing.is_forbidden()) end.text = with_remark(std::move(end.text), *end.shortfall);
+    if (end.shortfall && !end.was_forbidden) end.text = with_remark(std::move(end.text), *end.shortfall);
     tell_end(run, ending_of(run, end), "Done");
     run.services.checkpoints.delete_run_ledger(run.id);
     return end;

@@ -56,9 +56,9 @@ void Run::tell_phase_summary() {
     if (const auto summary = phase.take_summary()) tell({.kind = "phase-summary", .message = *summary});
 }
 
-void Run::offer_all_tools() {
-    if (offered.names.size() < prompt.tools.size() && services.model.has_room_for_all_tools(id))
-        offer_too(prompt.tools);
+void Run::offer_tool(std::string_view name) {
+    for (const Json& declaration : prompt.tools)
+        if (text_member(declaration, "name") == name) return offer_too(Json::array({declaration}));
 }
 
 void Run::offer_tools_named_in(std::string_view advice) {

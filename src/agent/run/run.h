@@ -33,7 +33,7 @@ struct Run {
     // What the user adds while it works; the note tells the model.
     void hear(const std::vector<std::string>& updates, std::string_view note);
     void tell_phase_summary(); // what was done since the last one
-    void offer_all_tools();    // no longer those alone that seem to fit
+    void offer_tool(std::string_view name);
     void offer_gained_tools();
     void offer_tools_named_in(std::string_view advice);
     // At the end, so that providers know the beginning of the request again.

@@ -64,7 +64,7 @@ public:
 private:
     void carry_out(const ToolCall& call, bool more_pictures) {
         ++run_.ledger.tool_calls;
-        if (!run_.offered.has(call.name) && run_.has_tool(call.name)) run_.offer_all_tools();
+        if (!run_.offered.has(call.name) && run_.has_tool(call.name)) run_.offer_tool(call.name);
         const std::string label = call.label();
         run_.tell(call_begins(context_, call));
         run_.watch.begin_call(call);
@@ -190,7 +190,7 @@ private:
         if (gives_no_permission(call, outcome)) is_forbidden_ = true;
         if (is_a_no(outcome) && outcome.failed()) return note_refusal(label, outcome.data);
         if (has_call_failed(call, outcome))
-            note_failure(call, label, outcome.data);
+            note_failure(call, label, outcome);
         else
             note_success(call, label, outcome);
         auto_remember_command(services_.memory, run_.project_folder, call, outcome.data);
@@ -214,8 +214,10 @@ private:
         ledger.push_recent_action(label, true, asked ? std::optional(gist(outcome.data)) : std::nullopt);
     }
 
-    void note_failure(const ToolCall& call, std::string_view label, Json& result) {
+    void note_failure(const ToolCall& call, std::string_view label, ToolOutcome& outcome) {
         ++run_.ledger.errors;
+        if (outcome.changed == true) ++run_.ledger.effects; // some of several helpers have done their part
+        Json& result = outcome.data;
         const std::string note = gist(result);
         run_.watch.call_failed();
         if (const auto hint = hint_for(call.name, result)) result["hint"] = *hint;
@@ -258,7 +260,6 @@ private:
 
     std::optional<RunEnd> look_back() {
         run_.offer_gained_tools();
-        if (run_.watch.is_struggling()) run_.offer_all_tools();
         if (run_.watch.must_rethink()) {
             run_.remark("Several steps failed in a row - rethinking the approach…");
             run_.history.add_note(notes::rethink);

@@ -34,8 +34,6 @@ public:
     virtual Result<Json> take_step(const ModelStep& step, std::stop_token stop) = 0;
     // After a failure that may pass by itself. False: this one knows that it won't.
     virtual bool is_worth_asking_again(const ModelStep& step, const Failure& failure) const = 0;
-    // False: offered all tools, this one would have to drop those that the task needs.
-    virtual bool has_room_for_all_tools(std::string_view run_id) const = 0;
 };
 
 } // namespace zizo

@@ -17,7 +17,6 @@ public:
     bool is_worth_asking_again(const ModelStep& step, const Failure&) const override {
         return step.user.is_signed_in();
     }
-    bool has_room_for_all_tools(std::string_view) const override { return true; }
 
 private:
     BackendClient& backend_;

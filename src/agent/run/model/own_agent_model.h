@@ -16,7 +16,6 @@ public:
 
     Result<Json> take_step(const ModelStep& step, std::stop_token stop) override;
     bool is_worth_asking_again(const ModelStep& step, const Failure& failure) const override;
-    bool has_room_for_all_tools(std::string_view run_id) const override { return !uses_my_ai_model(run_id); }
 
 private:
     bool uses_my_ai_model(std::string_view run_id) const;
