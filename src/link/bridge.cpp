@@ -49,6 +49,7 @@ ConnectionId Bridge::connect(BridgeLine line) {
 void Bridge::disconnect(ConnectionId id) {
     const bool was_the_last = connections.remove(id);
     delegations.give_up_tasks_of(id);
+    handoffs.browser_has_left(id);
     if (was_the_last) handoffs.give_up_all();
     memory.record_disconnection();
     bridge_emit_status();
@@ -133,6 +134,7 @@ void Bridge::bridge_mark_linked(ConnectionId id, std::string_view via) {
     if (!connections.link(id, via)) return;
     memory.record_link(via);
     bridge_emit_status();
+    handoffs.browser_is_linked(id);
     auth_sync.auth_sync_request_signin(id);
     services.usage_events.analytics_queue_event(
         "desktop_link", {{"via", via}, {"browsers", connections.bridge_snapshot().browsers}});

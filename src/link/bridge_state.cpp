@@ -93,6 +93,14 @@ std::vector<ConnectionId> BridgeState::linked_via(std::string_view via) const {
     return ids;
 }
 
+std::set<ConnectionId> BridgeState::linked() const {
+    const std::lock_guard held(lock_);
+    std::set<ConnectionId> ids;
+    for (const auto& [id, connection] : conns_)
+        if (connection.paired_via) ids.insert(id);
+    return ids;
+}
+
 ConnectionId BridgeState::current() const {
     const std::lock_guard held(lock_);
     return current_;

@@ -9,6 +9,7 @@
 #include <map>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -60,6 +61,7 @@ public:
 
     bool bridge_conn_linked(ConnectionId id) const;
     std::vector<ConnectionId> linked_via(std::string_view via) const;
+    std::set<ConnectionId> linked() const;
     ConnectionId current() const;
     std::string challenge(ConnectionId id) const;
     bool begin_proof(ConnectionId id); // false: it has left, or has another one judged

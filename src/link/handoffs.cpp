@@ -16,6 +16,7 @@ namespace {
 
 constexpr std::ptrdiff_t most_running = 2;
 constexpr std::string_view run_prefix = "browser:";
+constexpr Milliseconds on_its_way = 10s; // what was sent, and perhaps not heard
 
 constexpr char not_paired[] = "This browser isn't paired with Zuze Vuvurar. Copy the pairing code from Zuze "
                               "Vuvurar → Settings → Browser link into the extension's settings.";
@@ -63,6 +64,11 @@ void Handoffs::link_desktop_task(ConnectionId from, const Json& frame) {
     std::string prompt = prompt_for(*task, given.value("options"));
 
     const std::lock_guard held(lock_);
+    if (KeptResult* kept = find_kept(from, *id, *task)) { // it has been done
+        kept->of.giver = from;
+        tell_browser(kept->of, "desktop_accepted");
+        return tell_result(*kept);
+    }
     Handoff* handoff = find_given(from, *id, *task);
     if (handoff) { // it is asked for once more
         handoff->giver = from;
@@ -113,6 +119,28 @@ void Handoffs::link_forward_progress(std::string_view payload) {
     tell_browser(*handoff, "desktop_progress", {{"kind", kind}, {"message", message}});
 }
 
+void Handoffs::browser_has_left(ConnectionId browser) {
+    const std::lock_guard held(lock_);
+    forget_old_results();
+    const std::set<ConnectionId> others = connections_.linked();
+    const auto leaves = [&](Handoff& handoff) {
+        if (handoff.giver == browser) handoff.strangers = others;
+    };
+    std::ranges::for_each(handoffs_, leaves);
+    for (KeptResult& result : results_) {
+        leaves(result.of);
+        if (result.of.giver == browser) result.giver_told.reset();
+    }
+}
+
+void Handoffs::browser_is_linked(ConnectionId browser) {
+    const std::lock_guard held(lock_);
+    forget_old_results();
+    for (KeptResult& result : results_)
+        if (!result.giver_told && !result.was_handed_on && may_be_giver(browser, result.of))
+            tell_result(result);
+}
+
 bool Handoffs::cancel(const std::string& id) {
     {
         const std::lock_guard held(lock_);
@@ -152,9 +180,8 @@ void Handoffs::give_up(const Wanted& wanted) {
 }
 
 void Handoffs::run(const Handoff& handoff, std::shared_ptr<ActiveRun> registration, std::stop_token stop) {
-    const auto outcome =
-        services_.run_task({run_of(handoff.id), handoff.user, handoff.prompt, std::move(registration)},
-                           std::move(stop));
+    const auto outcome = services_.run_task(
+        {run_of(handoff.id), handoff.user, handoff.prompt, std::move(registration)}, std::move(stop));
     services_.history.file(handoff.user, history_entry(handoff.task, outcome));
     const std::lock_guard held(lock_);
     link_desktop_result(handoff.id, outcome);
@@ -172,10 +199,32 @@ Handoffs::Handoff* Handoffs::find_given(ConnectionId from, std::string_view thei
     for (Handoff& handoff : handoffs_) {
         if (handoff.their_id != their_id) continue;
         if (handoff.giver == from) return &handoff;
-        if (!connections_.bridge_conn_linked(handoff.giver) && (task.empty() || handoff.task == task))
-            found = &handoff;
+        if (may_be_giver(from, handoff) && (task.empty() || handoff.task == task)) found = &handoff;
     }
     return found;
+}
+
+bool Handoffs::may_be_giver(ConnectionId browser, const Handoff& handoff) const {
+    return browser == handoff.giver ||
+           (!connections_.bridge_conn_linked(handoff.giver) && !handoff.strangers.contains(browser));
+}
+
+Handoffs::KeptResult* Handoffs::find_kept(ConnectionId from, std::string_view their_id,
+                                          std::string_view task) {
+    forget_old_results();
+    const auto found = std::ranges::find_if(results_, [&](const KeptResult& result) {
+        return result.of.their_id == their_id && result.of.task == task && may_be_giver(from, result.of);
+    });
+    return found == results_.end() ? nullptr : &*found;
+}
+
+void Handoffs::forget_old_results() {
+    constexpr Milliseconds kept_for = 30min;
+    const Time now = services_.clock.steady_now();
+    std::erase_if(results_, [&](const KeptResult& result) {
+        return result.of.user.has_left() || now - result.ended >= kept_for ||
+               (result.giver_told && now - *result.giver_told >= on_its_way);
+    });
 }
 
 std::string Handoffs::free_id(const std::string& their_id) {
@@ -222,21 +271,46 @@ bool Handoffs::withdraw(const Wanted& wanted, const char* why) {
 
 void Handoffs::link_desktop_result(std::string id, const Result<std::string>& outcome) {
     tasks_.link_task_finish(id, outcome);
-    tell_browser(*find(id), "desktop_result",
-                 outcome ? Json{{"ok", true}, {"result", *outcome}}
-                         : Json{{"ok", false}, {"error", outcome.error().sentence}});
+    KeptResult result{*find(id),
+                      outcome ? Json{{"ok", true}, {"result", *outcome}}
+                              : Json{{"ok", false}, {"error", outcome.error().sentence}},
+                      services_.clock.steady_now()};
     std::erase_if(handoffs_, [&](const Handoff& handoff) { return handoff.id == id; });
+    tell_result(result);
+    // What was stopped is done only when it is handed over again.
+    const bool was_done = result.of.runs && (outcome || outcome.error().kind != FailureKind::stopped);
+    if (was_done) results_.push_back(std::move(result));
 }
 
-void Handoffs::tell_browser(const Handoff& handoff, std::string_view type, Json fields) {
-    ConnectionId browser = handoff.giver;
-    if (!connections_.bridge_conn_linked(browser)) {
-        browser = connections_.current();
-        const Handoff* namesake = find_given(browser, handoff.their_id);
-        if (namesake && namesake->giver == browser) return; // it would take this for news of its own
-    }
+void Handoffs::tell_result(KeptResult& result) {
+    const auto told = tell_browser(result.of, "desktop_result", result.fields);
+    if (told == result.of.giver)
+        result.giver_told = services_.clock.steady_now();
+    else
+        result.was_handed_on = told.has_value();
+}
+
+std::optional<ConnectionId> Handoffs::tell_browser(const Handoff& handoff, std::string_view type,
+                                                   Json fields) {
+    const auto browser = whom_it_concerns(handoff);
+    if (!browser) return std::nullopt;
     fields["id"] = handoff.their_id;
-    connections_.bridge_send(browser, type, std::move(fields));
+    return connections_.bridge_send(*browser, type, std::move(fields)) ? browser : std::nullopt;
+}
+
+std::optional<ConnectionId> Handoffs::whom_it_concerns(const Handoff& handoff) {
+    const auto linked = connections_.linked();
+    if (linked.contains(handoff.giver)) return handoff.giver;
+    const auto takes_it = [&](ConnectionId browser) {
+        const Handoff* namesake = find_given(browser, handoff.their_id);
+        const bool has_its_own = namesake && namesake->giver == browser; // and would take this for news of it
+        return !has_its_own && may_be_giver(browser, handoff);
+    };
+    const ConnectionId current = connections_.current();
+    if (linked.contains(current) && takes_it(current)) return current;
+    const auto newest_first = linked | std::views::reverse;
+    const auto other = std::ranges::find_if(newest_first, takes_it);
+    return other == newest_first.end() ? std::nullopt : std::optional(*other);
 }
 
 } // namespace zizo

@@ -5,8 +5,11 @@
 #include "link/link_services.h"
 #include "link/link_tasks.h"
 
+#include <chrono>
 #include <functional>
 #include <mutex>
+#include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -14,7 +17,8 @@
 namespace zizo {
 
 // The tasks that the browser hands to the desktop: two run at a time, as "browser:<id>", the others wait in
-// their order. News of a task goes to the browser that gave it, or to the current one when that is gone.
+// their order. News of a task goes to the browser that gave it. When that has gone, one that is linked later
+// may be it again, and one that was there beside it never is: it would have done twice what was done already.
 class Handoffs {
 public:
     Handoffs(const LinkServices& services, BridgeState& connections, LinkSettings& settings, LinkTasks& tasks)
@@ -26,6 +30,9 @@ public:
     void link_status_reply(ConnectionId from, const Json& frame);
 
     void link_forward_progress(std::string_view payload); // of "agent-progress", whichever run it is of
+
+    void browser_has_left(ConnectionId browser);
+    void browser_is_linked(ConnectionId browser);
 
     bool cancel(const std::string& id); // true: it was running, and ends in a moment
     void give_up_tasks_of(ConnectionId browser);
@@ -39,8 +46,18 @@ private:
         std::string task, prompt;
         UserSession user; // who was at the program when it came
         ConnectionId giver = 0;
+        std::set<ConnectionId> strangers{}; // that were linked when it left
         bool runs = false;
         std::uint32_t told_position = 0;
+    };
+    // For a browser that has gone, maybe in the moment in which it was told.
+    using Time = std::chrono::steady_clock::time_point;
+    struct KeptResult {
+        Handoff of;
+        Json fields;
+        Time ended;
+        std::optional<Time> giver_told{};
+        bool was_handed_on = false; // to one that may be the giver
     };
     using Wanted = std::function<bool(const Handoff&)>;
     void give_up(const Wanted& wanted);
@@ -49,12 +66,19 @@ private:
     // With the lock held, which keeps the frames and events of a task in their order.
     Handoff* find(std::string_view id);
     Handoff* find_given(ConnectionId from, std::string_view their_id, std::string_view task = {});
+    KeptResult* find_kept(ConnectionId from, std::string_view their_id, std::string_view task);
+    bool may_be_giver(ConnectionId browser, const Handoff& handoff) const;
+    void tell_result(KeptResult& result);
+    void forget_old_results();
     std::string free_id(const std::string& their_id);
     void move_up();
     void start(Handoff& handoff);
     bool withdraw(const Wanted& wanted, const char* why); // of those that wait
     void link_desktop_result(std::string id, const Result<std::string>& outcome);
-    void tell_browser(const Handoff& handoff, std::string_view type, Json fields = Json::object());
+    std::optional<ConnectionId> whom_it_concerns(const Handoff& handoff); // none: nobody who is there
+    // Gives the one that was told.
+    std::optional<ConnectionId> tell_browser(const Handoff& handoff, std::string_view type,
+                                             Json fields = Json::object());
 
     const LinkServices& services_;
     BridgeState& connections_;
@@ -63,6 +87,7 @@ private:
 
     std::mutex lock_;
     std::vector<Handoff> handoffs_; // in the order in which they came
+    std::vector<KeptResult> results_;
 };
 
 } // namespace zizo

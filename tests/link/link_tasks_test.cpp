@@ -129,18 +129,29 @@ TEST_F(TasksFromTheBrowser, StayApartWhenTwoBrowsersNumberAlike) {
     EXPECT_THAT(browser.heard(), IsEmpty());
 }
 
-TEST_F(TasksFromTheBrowser, HaveFailedWhenTheRunSaysThatItFellShort) {
+TEST_F(TasksFromTheBrowser, AreDoneOnceThoughTheirGiverIsAwayWhenTheyEnd) {
     give({"a", "b"});
     browser.heard();
-    tell({.source = "browser:a", .kind = "done", .message = "Done", .end = Ending::fell_short});
-    tell({.source = "browser:b", .kind = "done", .message = "Done", .end = Ending::done});
+    PretendedExtension beside(*this);
+    browser.leave();
+    ASSERT_TRUE(eventually([&] { return bridge.link_info().browsers == 1; }));
     end_run("browser:a");
-    EXPECT_EQ(browser.next()["ok"], false);
-    end_run("browser:b");
-    EXPECT_EQ(browser.next()["ok"], true);
-    EXPECT_EQ(bridge.tasks.find("a")->status, LinkTaskStatus::failed);
-    EXPECT_EQ(bridge.tasks.find("a")->error, "Answer of browser:a");
-    EXPECT_EQ(bridge.tasks.find("b")->status, LinkTaskStatus::done);
+    ASSERT_TRUE(eventually([&] { return !bridge.tasks.find("a")->link_task_is_active(); }));
+    EXPECT_THAT(beside.heard(), IsEmpty());
+    EXPECT_EQ(beside.ask("status_request", {{"id", "b"}})["status"], "unknown");
+
+    PretendedExtension again(*this, false);
+    again.send("hello", {{"pairCode", bridge.link_info().pair_code}});
+    EXPECT_THAT(again.heard(), Contains("desktop_result a Answer of browser:a"));
+    EXPECT_EQ(again.ask("status_request", {{"id", "b"}})["status"], "running");
+    const std::string asked = prompts()["browser:a"];
+    again.send("desktop_task", {{"id", "a"}, {"task", "Tidy up"}});
+    EXPECT_THAT(again.heard(), ElementsAre("desktop_accepted a", "desktop_result a Answer of browser:a"));
+    EXPECT_EQ(prompts()["browser:a"], asked) << "it has run twice";
+
+    clock.advance(30min);
+    again.send("desktop_task", {{"id", "a"}, {"task", "Tidy up"}});
+    EXPECT_TRUE(eventually([&] { return prompts()["browser:a"] != asked; })) << "that is a new task";
 }
 
 TEST_F(TasksFromTheBrowser, EndWhenTheUserWantsNoneAnyMore) {
@@ -158,8 +169,7 @@ TEST_F(TasksFromTheBrowser, EndWithTheLastLinkedBrowser) {
     PretendedExtension other(*this);
     browser.leave();
     ASSERT_TRUE(eventually([&] { return bridge.link_info().browsers == 1; }));
-    end_run("browser:a");
-    EXPECT_EQ(other.next()["result"], "Answer of browser:a");
+    EXPECT_THAT(bridge.tasks.link_tasks(), Each(Property(&LinkTask::link_task_is_active, true)));
 
     other.ask("desktop_task", {{"id", "d"}, {"task", "Tidy up"}});
     other.leave();
