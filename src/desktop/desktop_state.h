@@ -7,6 +7,7 @@
 
 #include <chrono>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -32,7 +33,11 @@ struct FoundElement {
     AccessibleNode node;
     ElementRecord record;
     WindowId window = 0;
-    Point in_window; // its centre
+    // The first texts of the row that it is in, as many as tell that from the others, and how far up in what
+    // holds the element the row is.
+    std::vector<std::string> row{};
+    std::size_t row_level = 0;
+    bool alone = false; // no other one had its name, its role and its row
 };
 
 // What the last picture shows that a run has given the model: the model's coordinates mean places on it.
@@ -64,7 +69,8 @@ struct DesktopState {
     LastScreenshotRect screenshot{};
     std::shared_ptr<const Picture> picture{}; // that it was given last
 
-    std::vector<FoundElement> found{}; // by its last search, which gave them their ids
+    std::vector<FoundElement> found{};                     // by its last search, which gave them their ids
+    std::map<ElementReference, std::string> told_values{}; // of the fields that it was told of
 
     // Around a question to the user in the middle of an action: while he thinks, other runs have mouse and
     // keyboard. Fails like the question, or when they don't come back in time.

@@ -80,12 +80,17 @@ Point place_to_click(const FoundElement& element) {
     return {record.x + record.h / 2, record.y + record.h / 2};
 }
 
+std::unexpected<Failure> is_put_away() {
+    return fail("its program hides the element now, so nothing was done. Open the part that it is in first.");
+}
+
 } // namespace
 
 Result<Elements::Done> Elements::click(const ElementTarget& target, std::stop_token stop) {
-    FoundElement element = TRY(find_best(target, Use::any, stop));
+    FoundElement element = TRY(find_meant(target, Use::any, stop));
     if (!element.node.enabled) return fail("the element is disabled");
-    const auto shown = bring_into_sight(element, stop);
+    if (element.node.hidden) return is_put_away();
+    auto shown = bring_into_sight(element, stop);
     if (!shown) {
         // To "invoke" a row that nobody sees does nothing in most programs.
         if (!element.node.opener.path.empty() || !element.node.can_invoke || is_row(element.node.type))
@@ -93,6 +98,7 @@ Result<Elements::Done> Elements::click(const ElementTarget& target, std::stop_to
         TRY(accessibility_.act(element.node.reference, ElementAction::invoke, time_to_act, std::move(stop)));
         return Done{std::move(element.record), "invoked"};
     }
+    shown = TRY(uncover(std::move(*shown), stop));
     TRY(click_at(*shown));
     Done done{shown->record, "clicked", {}, place_to_click(*shown)};
     const bool shows_a_mark =
@@ -106,7 +112,7 @@ Result<Elements::Done> Elements::click(const ElementTarget& target, std::stop_to
 
 Result<Elements::Done> Elements::perform_action(const ElementTarget& target, ElementAction action,
                                                 std::stop_token stop) {
-    const FoundElement element = TRY(find_best(target, Use::any, stop));
+    const FoundElement element = TRY(find_meant(target, Use::any, stop));
     const ActionWords words = words_for(action);
     if (!offers(element.node, action)) return fail(fmt::format("element has no {} pattern", words.pattern));
     const auto failed = [&](const Failure& failure) {
@@ -114,6 +120,7 @@ Result<Elements::Done> Elements::perform_action(const ElementTarget& target, Ele
     };
     // Most programs would say yes, and do nothing.
     if (!element.node.enabled) return failed({"the element is disabled"});
+    if (element.node.hidden) return is_put_away();
     if (is_done(element.node, action) == true)
         return Done{element.record, fmt::format("already {}", words.done), false};
     if (const auto done = act_on(element, action, stop); !done) return failed(done.error());
@@ -141,7 +148,7 @@ Result<> Elements::act_on(const FoundElement& element, ElementAction action, con
                              type == ControlType::hyperlink || type == ControlType::split_button);
     if (is_pressed || !element.node.opener.path.empty()) {
         const auto shown = bring_into_sight(element, stop);
-        if (shown) return click_at(*shown);
+        if (shown) return click_at(TRY(uncover(*shown, stop)));
         if (!element.node.opener.path.empty()) return std::unexpected(shown.error());
     }
     const auto done = accessibility_.act(element.node.reference, action, time_to_act, stop);
@@ -149,8 +156,82 @@ Result<> Elements::act_on(const FoundElement& element, ElementAction action, con
     const bool is_branch = action == ElementAction::expand && type == ControlType::tree_item;
     if (done || done.error().kind != FailureKind::other || !is_branch || !element.record.clickable())
         return done;
-    TRY(click_at(element));
+    TRY(click_at(TRY(uncover(element, stop))));
     return keyboard_.press_key_combo("right");
+}
+
+// A click would press what lies over it. In a page that may be a bar at its edge, just where an element
+// stands that has been brought into sight.
+Result<FoundElement> Elements::uncover(FoundElement element, const std::stop_token& stop) {
+    if (element.node.in_popup) return element;
+    TRY(close_lists_beside(element, stop));
+    const auto find_cover = [&] {
+        return accessibility_.control_over(element.window, element.node, place_to_click(element),
+                                           time_to_look_over, stop);
+    };
+    auto cover = find_cover();
+    const Rect window = windows_.rect(element.window).value_or(Rect{});
+    const Point middle{element.record.x, window.y + window.height / 2};
+    if (cover && accessibility_.show_at(element.node.reference, middle, time_to_act, stop)) {
+        const auto has_moved = [&](const AccessibleNode& now) {
+            return is_in_sight(now) && now.box != element.node.box;
+        };
+        if (auto moved = wait_until(element, time_to_show, stop, has_moved)) element = std::move(*moved);
+        cover = find_cover();
+    }
+    if (!cover) return element;
+    return fail(
+        fmt::format("the {} \"{}\" lies over it and would get the click, so nothing was done. Close it or "
+                    "scroll first.",
+                    word_for(cover->type), truncate_ellipsis_n(cover->name, 80)));
+}
+
+// The first click beside an open list, menu or popover only closes that, or chooses from it.
+Result<> Elements::close_lists_beside(const FoundElement& element, const std::stop_token& stop) {
+    constexpr int deepest_menu = 4;
+    for (int level = 0; level < deepest_menu; ++level) {
+        const auto popups = windows_.popups_of(element.window);
+        if (popups.empty() || !has_open_list(element.window, popups, stop)) break;
+        if (windows_.foreground() != element.window) break; // the key would go elsewhere
+        TRY(keyboard_.press_key_combo("esc"));
+        const auto start = system_clock().steady_now();
+        while (windows_.popups_of(element.window) == popups &&
+               system_clock().steady_now() - start < time_to_show)
+            if (!system_clock().sleep(30ms, stop)) return stopped();
+    }
+    return move_from_tips(element, stop);
+}
+
+bool Elements::has_open_list(WindowId window, const std::vector<Rect>& popups, const std::stop_token& stop) {
+    const auto entries =
+        accessibility_.descendants(window, {.types = interactive_types, .hidden_too = false}, stop);
+    return entries && std::ranges::any_of(*entries, [&](const AccessibleNode& entry) {
+               return entry.in_popup && is_in_sight(entry) &&
+                      std::ranges::any_of(popups, [&](const Rect& popup) {
+                          return common_part(entry.box, popup) == entry.box;
+                      });
+           });
+}
+
+// They go away when the pointer does. What stays would get the click.
+Result<> Elements::move_from_tips(const FoundElement& element, const std::stop_token& stop) {
+    const Point place = place_to_click(element);
+    const auto is_under_popup = [&] {
+        return std::ranges::any_of(windows_.popups_of(element.window),
+                                   [&](const Rect& popup) { return popup.contains(place); }) &&
+               windows_.at(place) != element.window;
+    };
+    if (!is_under_popup()) return {};
+    TRY(mouse_.move_to(place));
+    const auto start = system_clock().steady_now();
+    while (is_under_popup()) {
+        if (system_clock().steady_now() - start > time_to_show)
+            return fail(
+                "something that the program has opened lies over it and would get the click, so nothing was "
+                "done. Close that first.");
+        if (!system_clock().sleep(30ms, stop)) return stopped();
+    }
+    return {};
 }
 
 Result<> Elements::click_at(const FoundElement& element) {
@@ -164,9 +245,10 @@ Result<FoundElement> Elements::bring_into_sight(FoundElement element, const std:
     if (!element.node.opener.path.empty()) {
         FoundElement opener = element;
         opener.node.reference = element.node.opener;
+        opener.node.type = ControlType::unknown;
         auto found = look_again(opener, stop);
         if (!found) return fail("what opens it has gone");
-        TRY(click_at(TRY(bring_into_sight(std::move(*found), stop))));
+        TRY(click_at(TRY(uncover(TRY(bring_into_sight(std::move(*found), stop)), stop))));
     } else if (!accessibility_.show(element.node.reference, time_to_act, stop)) {
         return turn_wheel_to(std::move(element), stop);
     }

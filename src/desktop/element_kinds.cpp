@@ -1,5 +1,6 @@
 #include "desktop/element_kinds.h"
 
+#include "base/regular_expression.h"
 #include "base/text.h"
 
 namespace zizo {
@@ -112,10 +113,33 @@ const std::vector<ControlType> interactive_types{
 const std::vector<ControlType> field_types{ControlType::edit, ControlType::combo_box, ControlType::spinner,
                                            ControlType::slider};
 
+bool lacks_own_name(const AccessibleNode& field) {
+    if (field.type == ControlType::combo_box && (field.value.empty() || field.value == field.name))
+        return true;
+    return field.name.empty() && is_field(field.type);
+}
+
 bool takes_value(const AccessibleNode& node) {
     if (node.type == ControlType::progress_bar || node.type == ControlType::scroll_bar) return false;
     return node.has_value || is_field(node.type) || node.type == ControlType::document ||
            node.type == ControlType::calendar;
+}
+
+// Labels end in a colon, and what opens a dialog in dots. Menus may add blanks.
+std::string plain_name(std::string_view name) {
+    static const RegularExpression added(
+        R"((?:[\s:…*›»▸▾.]|\((?:[\d.,\s]+|(?:Ctrl|Control|Shift|Alt|Super|Meta)\+[^)]*|F\d+)\)|)"
+        R"(\s(?:(?:Ctrl|Control|Shift|Alt|Super|Meta)\+)+\S+)+$)",
+        RegularExpression::Case::ignored);
+    constexpr std::size_t longest_with_additions = 200;
+    name = trim(name);
+    const auto found = name.size() <= longest_with_additions ? added.find(name) : std::nullopt;
+    if (found && found->begin > 0) name = name.substr(0, found->begin);
+    // GTK 4 tells the label of a button twice: "Add Add".
+    const std::size_t half = name.size() / 2;
+    if (name.size() > 2 && name[half] == ' ' && name.substr(0, half) == name.substr(half + 1))
+        name = name.substr(0, half);
+    return lower_case(name);
 }
 
 } // namespace zizo

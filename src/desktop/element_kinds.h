@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -20,6 +21,11 @@ inline bool is_row(ControlType type) {
     return type == ControlType::list_item || type == ControlType::tree_item || type == ControlType::data_item;
 }
 bool takes_value(const AccessibleNode& node);
+// Most programs call a drop-down list by what is chosen in it.
+bool lacks_own_name(const AccessibleNode& field);
 inline bool is_in_sight(const AccessibleNode& node) { return !node.offscreen && !node.box.empty(); }
+
+// As people call it: in small letters, without last signs, a shortcut or a count in brackets. "inbox"
+std::string plain_name(std::string_view name);
 
 } // namespace zizo

@@ -7,6 +7,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <charconv>
 #include <set>
 
 namespace zizo {
@@ -26,11 +27,27 @@ Result<> type_into_cell(Keyboard& keyboard, std::string_view text, std::stop_tok
     return keyboard.press_key_combo("enter");
 }
 
+// Programs write a number in their own way.
+bool is_same_value(std::string_view one, std::string_view other) {
+    const auto number = [](std::string_view text) {
+        double value = 0;
+        const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+        return error == std::errc() && end == text.data() + text.size() ? std::optional(value) : std::nullopt;
+    };
+    one = trim(one), other = trim(other);
+    return one == other || (number(one) && number(one) == number(other));
+}
+
+std::unexpected<Failure> still_holds(std::string_view value) {
+    return fail(
+        fmt::format("set value failed: the field still holds \"{}\"", truncate_ellipsis_n(value, 80)));
+}
+
 } // namespace
 
 Result<Elements::Done> Elements::set_value(const ElementTarget& target, std::string_view text,
                                            std::stop_token stop) {
-    FoundElement field = TRY(find_best(target, Use::takes_value, stop));
+    FoundElement field = TRY(find_meant(target, Use::takes_value, stop));
     // A click would not give it the keyboard, and the text would replace that of another field.
     if (!field.node.enabled) return fail("set value failed: the element is disabled");
     if (field.node.type == ControlType::combo_box && !field.node.has_value) {
@@ -43,19 +60,45 @@ Result<Elements::Done> Elements::set_value(const ElementTarget& target, std::str
         return fail(
             "a date field takes no text at once - click its first part and enter the parts with type_text");
     if (field.node.read_only) return fail("the field is read-only");
+    TRY(check_told_value(field));
+    auto done = replace_value(field, text, stop);
+    if (const auto after = done ? look_again(field, stop) : std::nullopt)
+        run_.told_values[field.node.reference] = after->node.value;
+    return done;
+}
 
+// The user may have written there meanwhile, or turned to another page.
+Result<> Elements::check_told_value(const FoundElement& field) {
+    constexpr ControlType written[] = {ControlType::edit, ControlType::document, ControlType::data_item,
+                                       ControlType::spinner};
+    const auto told = run_.told_values.find(field.node.reference);
+    if (std::ranges::count(written, field.node.type) == 0 || told == run_.told_values.end() ||
+        told->second == field.node.value)
+        return {};
+    told->second = field.node.value;
+    return fail(
+        fmt::format("set value failed: the field has changed since you were told of it, so nothing was "
+                    "replaced. It holds now: \"{}\". If that may go, send the call again.",
+                    truncate_ellipsis_n(field.node.value, 1000)));
+}
+
+Result<Elements::Done> Elements::replace_value(const FoundElement& field, std::string_view text,
+                                               const std::stop_token& stop) {
     // Many programs only notice a text that comes by keys, and leave their "OK" disabled without them.
     const bool is_typed = field.node.type == ControlType::edit && field.record.clickable();
     if (field.node.has_value && !is_typed) {
         const auto now = accessibility_.set_value(field.node.reference, text, time_to_act, stop);
-        if (now)
+        const bool was_ignored = now && *now == field.node.value && !is_same_value(*now, text);
+        const bool takes_keys = field.node.type == ControlType::spinner && field.record.clickable();
+        if (was_ignored && !takes_keys) return still_holds(*now);
+        if (now && !was_ignored)
             return Done{field.record, fmt::format("value set (now \"{}\")", truncate_ellipsis_n(*now, 80)),
                         *now != field.node.value};
-        if (now.error().kind != FailureKind::other)
+        if (!now && now.error().kind != FailureKind::other)
             return fail("set value failed: " + now.error().sentence, now.error().kind);
     }
-    const FoundElement shown = TRY(bring_into_sight(field, stop));
-    const std::string how = TRY(enter(shown, text, stop));
+    const FoundElement shown = TRY(uncover(TRY(bring_into_sight(field, stop)), stop));
+    const auto [how, is_certain] = TRY(enter(shown, text, stop));
     // Of a password only the number of its characters is to be seen.
     const std::size_t length = count_characters(text);
     const auto took_it = wait_until(shown, time_to_show, stop, [&](const AccessibleNode& node) {
@@ -75,12 +118,15 @@ Result<Elements::Done> Elements::set_value(const ElementTarget& target, std::str
             fmt::format("entered the text via {}, but the program doesn't tell what the field holds now - "
                         "verify from the screenshot",
                         how)};
-    const bool has_changed = after->node.value != field.node.value;
+    if (!is_certain)
+        return fail(fmt::format("set value failed: the text doesn't stand in the field, which holds \"{}\"",
+                                truncate_ellipsis_n(after->node.value, 80)));
+    if (after->node.value == field.node.value && !is_same_value(after->node.value, text))
+        return still_holds(after->node.value);
     return Done{field.record,
-                fmt::format("entered the text via {}; it {} \"{}\"", how,
-                            has_changed ? "now shows" : "still shows",
+                fmt::format("entered the text via {}; it now shows \"{}\"", how,
                             truncate_ellipsis_n(after->node.value, 80)),
-                has_changed ? std::optional(true) : std::nullopt};
+                true};
 }
 
 // Some lists also take what isn't in them.
@@ -94,44 +140,53 @@ std::optional<FoundElement> Elements::text_field_in(const FoundElement& list, co
     return std::nullopt;
 }
 
-Result<std::string> Elements::enter(const FoundElement& field, std::string_view text,
-                                    const std::stop_token& stop) {
+Result<Elements::Entered> Elements::enter(const FoundElement& field, std::string_view text,
+                                          const std::stop_token& stop) {
     TRY(click_at(field));
     if (!system_clock().sleep(120ms, stop)) return stopped();
     if (field.node.type == ControlType::data_item && field.node.has_value) {
         TRY(type_into_cell(keyboard_, text, stop));
-        return "keystrokes";
+        return Entered{"keystrokes"};
     }
-    if (field.node.type != ControlType::document && !comes_to_have_keyboard(field, stop))
+    const HasKeyboard has_keyboard =
+        field.node.type == ControlType::document ? HasKeyboard::yes : comes_to_have_keyboard(field, stop);
+    if (has_keyboard == HasKeyboard::no)
         return fail("set value failed: a click doesn't give the field the keyboard");
+    const bool is_certain = has_keyboard == HasKeyboard::yes;
     TRY(keyboard_.press_key_combo("ctrl+a"));
     system_clock().sleep(40ms);
     if (text.empty()) { // to paste nothing leaves what is selected
         TRY(keyboard_.press_key_combo("delete"));
-        return "keystrokes";
+        return Entered{"keystrokes", is_certain};
     }
     if (field.node.type == ControlType::spinner) { // the parts of a date in a page take no paste
         TRY(keyboard_.type_unicode_text(text, stop));
-        return "keystrokes";
+        return Entered{"keystrokes", is_certain};
     }
     const auto entered = TRY(keyboard_.paste_or_type(text, stop));
-    return entered == Keyboard::Entered::by_paste ? "paste" : "keystrokes";
+    return Entered{entered == Keyboard::Entered::by_paste ? "paste" : "keystrokes", is_certain};
 }
 
 // Itself, or the part of it that takes the text. Else "select all" would mean the whole page.
-bool Elements::comes_to_have_keyboard(const FoundElement& field, const std::stop_token& stop) {
-    const Accessibility::Question question{.types = {field.node.type, ControlType::edit},
-                                           .hidden_too = false};
+Elements::HasKeyboard Elements::comes_to_have_keyboard(const FoundElement& field,
+                                                       const std::stop_token& stop) {
+    const auto ask = [&](std::vector<ControlType> types) {
+        return accessibility_
+            .descendants(field.window, {.types = std::move(types), .hidden_too = false}, stop)
+            .value_or(std::vector<AccessibleNode>());
+    };
     const auto is_in_it = [&](const AccessibleNode& node) {
         return node.has_focus && (node.reference == field.node.reference ||
                                   (!node.box.empty() && common_part(node.box, field.node.box) == node.box));
     };
     const auto start = system_clock().steady_now();
     do {
-        const auto nodes = accessibility_.descendants(field.window, question, stop);
-        if (nodes && std::ranges::any_of(*nodes, is_in_it)) return true;
+        if (std::ranges::any_of(ask({field.node.type, ControlType::edit}), is_in_it)) return HasKeyboard::yes;
     } while (system_clock().sleep(50ms, stop) && system_clock().steady_now() - start < time_to_show);
-    return false;
+    // Some programs never tell which one has it. Then it is the one that took the click.
+    const bool is_told = std::ranges::any_of(ask({}), &AccessibleNode::has_focus);
+    const bool can_have_it = !is_told && windows_.foreground() == field.window && !stop.stop_requested();
+    return can_have_it ? HasKeyboard::maybe : HasKeyboard::no;
 }
 
 Result<Elements::Done> Elements::choose(const FoundElement& list, std::string_view text,
@@ -144,6 +199,7 @@ Result<Elements::Done> Elements::choose(const FoundElement& list, std::string_vi
     // Some programs tell only the texts in their lists, and the same text may stand elsewhere.
     const Accessibility::Question entries{
         .types = {ControlType::list_item, ControlType::menu_item, ControlType::text}, .hidden_too = false};
+    const FoundElement shown = TRY(uncover(TRY(bring_into_sight(list, stop)), stop));
     std::set<std::string> seen;
     const auto come_into_sight = [&] {
         auto nodes =
@@ -155,7 +211,7 @@ Result<Elements::Done> Elements::choose(const FoundElement& list, std::string_vi
     };
     for (const AccessibleNode& node : come_into_sight())
         seen.insert(node.reference.program + node.reference.path);
-    TRY(click_at(TRY(bring_into_sight(list, stop))));
+    TRY(click_at(shown));
 
     std::set<std::string> offered;
     const auto start = system_clock().steady_now();

@@ -44,17 +44,9 @@ ElementRecord record_of(const AccessibleNode& node) {
     return record;
 }
 
-// Labels end in a colon, and what opens a dialog in dots: nobody calls them so. Menus may add blanks.
-std::string_view without_last_signs(std::string_view name) {
-    name = trim(name);
-    for (const std::string_view sign : {":", "…", "..."})
-        if (name.ends_with(sign)) name.remove_suffix(sign.size());
-    return trim_end(name);
-}
-
 int match_score(const std::string& lower_query, const ElementRecord& record) {
     int score = 0;
-    const std::string name = lower_case(without_last_signs(record.name));
+    const std::string name = plain_name(record.name);
     if (!lower_query.empty() && name == lower_query) score -= 40;
     if (!lower_query.empty() && name.starts_with(lower_query)) score -= 15;
     if (record.offscreen) score += 20;
@@ -64,22 +56,11 @@ int match_score(const std::string& lower_query, const ElementRecord& record) {
     return score;
 }
 
-std::int64_t distance(Point one, Point other) {
-    return std::abs(std::int64_t{one.x} - other.x) + std::abs(std::int64_t{one.y} - other.y);
-}
-
 // A button of a tool bar may call itself a check box, but shows no text.
 bool may_be_label(const AccessibleNode& node) {
     if (node.type == ControlType::text) return true;
     return (node.type == ControlType::check_box || node.type == ControlType::radio_button) &&
            node.box.width > 2 * node.box.height;
-}
-
-// Most programs call a drop-down list by what is chosen in it.
-bool lacks_own_name(const AccessibleNode& field) {
-    if (field.type == ControlType::combo_box && (field.value.empty() || field.value == field.name))
-        return true;
-    return field.name.empty() && is_field(field.type);
 }
 
 // How far a text is from the field that it stands before or above; none: it belongs to something else.
@@ -99,14 +80,18 @@ std::optional<std::int64_t> distance_of_label(const Rect& label, const Rect& fie
 Result<std::vector<ElementRecord>> Elements::find_elements(const ElementQuery& query, std::stop_token stop) {
     const std::size_t limit = std::max<std::size_t>(query.limit, 1);
     auto candidates = TRY(collect(query, limit * 3, stop));
-    const std::string wanted = lower_case(without_last_signs(query.query));
+    const std::string wanted = plain_name(query.query);
     std::ranges::stable_sort(candidates, {},
                              [&](const FoundElement& each) { return match_score(wanted, each.record); });
 
+    const bool are_all = candidates.size() < limit * 3;
+    note_rows(candidates, stop);
     if (candidates.size() > limit) candidates.resize(limit);
     std::vector<ElementRecord> records;
     for (FoundElement& candidate : candidates) {
+        candidate.alone &= are_all;
         candidate.record.id = fmt::format("u{}", records.size() + 1);
+        run_.told_values[candidate.node.reference] = candidate.node.value;
         records.push_back(candidate.record);
     }
     run_.found = std::move(candidates);
@@ -117,11 +102,10 @@ Result<ElementTarget> Elements::resolve_element_target(std::string_view id, std:
                                                        std::string_view role) const {
     id = trim(id);
     name = trim(name);
-    for (const auto& [node, record, window, in_window] : run_.found)
-        if (!id.empty() && record.id == id)
-            return ElementTarget{record.name.empty() ? record.automation_id : record.name, record.role,
-                                 in_window, node.reference};
-    if (!name.empty()) return ElementTarget{std::string(name), std::string(trim(role)), std::nullopt};
+    for (const FoundElement& seen : run_.found)
+        if (!id.empty() && seen.record.id == id)
+            return ElementTarget{std::string(name), std::string(trim(role)), seen};
+    if (!name.empty()) return ElementTarget{std::string(name), std::string(trim(role))};
     if (id.empty()) return fail("pass id (from find_elements) or name");
     return fail(fmt::format(
         "no element \"{}\" in the last find_elements result - call find_elements again (the window "
@@ -130,7 +114,7 @@ Result<ElementTarget> Elements::resolve_element_target(std::string_view id, std:
 }
 
 Result<ElementRecord> Elements::locate_element(const ElementTarget& target, std::stop_token stop) {
-    auto found = TRY(find_best(target, Use::any, std::move(stop)));
+    auto found = TRY(find_meant(target, Use::any, stop));
     return std::move(found.record);
 }
 
@@ -222,39 +206,15 @@ void Elements::name_by_labels(WindowId window, std::vector<AccessibleNode>& node
     }
 }
 
-// Among all that match, never only among the first ones: in a long list every row may have its own "Delete".
-Result<FoundElement> Elements::find_best(const ElementTarget& target, Use use, std::stop_token stop) {
-    const ElementQuery query{target.name, target.role, 0, true};
-    auto candidates = TRY(collect(query, Accessibility::Question().enough, std::move(stop)));
-    if (candidates.empty())
-        return fail(
-            fmt::format("no element named \"{}\" in the foreground window (it may have changed - call "
-                        "find_elements again)",
-                        target.name));
-    const std::string wanted = lower_case(without_last_signs(target.name));
-    const auto rank = [&](const FoundElement& each) {
-        return std::tuple(
-            use == Use::takes_value && !takes_value(each.node), each.node.reference != target.reference,
-            target.point ? distance(each.in_window, *target.point) : 0, match_score(wanted, each.record),
-            each.node.type == ControlType::text,          // a label has the name of its field
-            use == Use::any && is_field(each.node.type)); // and a check box that of the one it switches on
-    };
-    FoundElement best = std::move(*std::ranges::min_element(candidates, {}, rank));
-    if (use == Use::takes_value && !takes_value(best.node))
-        return fail(fmt::format("\"{}\" is a {} and takes no text - find_elements lists the fields",
-                                best.record.name, best.record.role));
-    return best;
-}
-
 FoundElement Elements::placed(AccessibleNode node, WindowId window) {
     ElementRecord record = record_of(node);
-    const Rect place = windows_.rect(window).value_or(Rect{});
-    const Point in_window{record.center().x - place.x, record.center().y - place.y};
-    return {std::move(node), std::move(record), window, in_window};
+    return {std::move(node), std::move(record), window};
 }
 
 std::optional<FoundElement> Elements::look_again(const FoundElement& element, const std::stop_token& stop) {
+    const ControlType type = element.node.type;
     const Accessibility::Question question{
+        .types = type == ControlType::unknown ? std::vector<ControlType>() : std::vector{type},
         .wanted = [&](const AccessibleNode& node) { return node.reference == element.node.reference; },
         .enough = 1};
     auto nodes = accessibility_.descendants(element.window, question, stop);

@@ -21,17 +21,17 @@ struct ElementQuery {
     bool include_all = false; // also what nobody can click or fill
 };
 
-// Which element the model means. What the last search knew of it tells apart what has the same name.
+// Which element the model means.
 struct ElementTarget {
     std::string name, role;
-    std::optional<Point> point; // from the corner of its window, which may have moved since
-    ElementReference reference;
+    std::optional<FoundElement> seen{}; // under the id that was given
 };
 
 // Finds the controls of a run's window by their names, and uses them as a person does: what is in sight is
-// clicked, and what isn't is brought there first. An id stands for what the last search found under it;
-// before each action the element is found again, since the window may have changed. What a program answers
-// counts for little: many say yes and do nothing. So the element is looked at once more afterwards.
+// clicked, and what isn't is brought there first. An id stands for the very element that a search found under
+// it, a name for the only control that is called so: whatever can't be told for sure isn't touched, and the
+// model gets the choice. What a program answers counts for little: many say yes and do nothing. So the
+// element is looked at once more afterwards.
 class Elements {
 public:
     Elements(DesktopWindows& windows, Accessibility& accessibility, Keyboard& keyboard, Mouse& mouse,
@@ -61,7 +61,8 @@ public:
     Result<Done> set_value(const ElementTarget& target, std::string_view text, std::stop_token stop = {});
 
 private:
-    static constexpr Milliseconds time_to_act = 3s, time_to_show = 1500ms;
+    static constexpr Milliseconds time_to_act = 3s, time_to_show = 1500ms, time_to_read_rows = 500ms,
+                                  time_to_look_over = 500ms;
     static std::unexpected<Failure> stopped() { return fail("Stopped.", FailureKind::stopped); }
 
     enum class Use { any, takes_value };
@@ -70,21 +71,38 @@ private:
     void add_labelled_fields(WindowId window, Accessibility::Question question,
                              std::vector<AccessibleNode>& nodes, const std::stop_token& stop);
     void name_by_labels(WindowId window, std::vector<AccessibleNode>& nodes, const std::stop_token& stop);
-    Result<FoundElement> find_best(const ElementTarget& target, Use use, std::stop_token stop);
     FoundElement placed(AccessibleNode node, WindowId window);
     std::optional<FoundElement> look_again(const FoundElement& element, const std::stop_token& stop);
     std::optional<FoundElement> wait_until(const FoundElement& element, Milliseconds limit,
                                            const std::stop_token& stop,
                                            const std::function<bool(const AccessibleNode&)>& holds);
 
+    Result<FoundElement> find_meant(const ElementTarget& target, Use use, const std::stop_token& stop);
+    Result<> check_unchanged(const FoundElement& seen, FoundElement& now, const std::stop_token& stop);
+    Result<FoundElement> find_named(const ElementTarget& target, Use use, const std::stop_token& stop);
+    std::optional<FoundElement> find_successor(const FoundElement& seen, const std::stop_token& stop);
+    void note_rows(std::vector<FoundElement>& found, const std::stop_token& stop);
+    std::string offer(std::vector<FoundElement> choice, const std::stop_token& stop);
+
     Result<FoundElement> bring_into_sight(FoundElement element, const std::stop_token& stop);
     Result<FoundElement> turn_wheel_to(FoundElement row, const std::stop_token& stop);
+    Result<FoundElement> uncover(FoundElement element, const std::stop_token& stop);
+    Result<> close_lists_beside(const FoundElement& element, const std::stop_token& stop);
+    bool has_open_list(WindowId window, const std::vector<Rect>& popups, const std::stop_token& stop);
+    Result<> move_from_tips(const FoundElement& element, const std::stop_token& stop);
     Result<> click_at(const FoundElement& element);
     Result<> act_on(const FoundElement& element, ElementAction action, const std::stop_token& stop);
+    Result<> check_told_value(const FoundElement& field);
+    Result<Done> replace_value(const FoundElement& field, std::string_view text, const std::stop_token& stop);
     Result<Done> choose(const FoundElement& list, std::string_view text, const std::stop_token& stop);
     std::optional<FoundElement> text_field_in(const FoundElement& list, const std::stop_token& stop);
-    Result<std::string> enter(const FoundElement& field, std::string_view text, const std::stop_token& stop);
-    bool comes_to_have_keyboard(const FoundElement& field, const std::stop_token& stop);
+    struct Entered {
+        std::string how;
+        bool is_certain = true; // that the field had the keyboard
+    };
+    Result<Entered> enter(const FoundElement& field, std::string_view text, const std::stop_token& stop);
+    enum class HasKeyboard { yes, maybe, no };
+    HasKeyboard comes_to_have_keyboard(const FoundElement& field, const std::stop_token& stop);
 
     DesktopWindows& windows_;
     Accessibility& accessibility_;

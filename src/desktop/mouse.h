@@ -14,6 +14,7 @@ class Mouse {
 public:
     explicit Mouse(Input& input) : input_(input) {}
 
+    Result<> move_to(Point place) { return input_.move_pointer(place); }
     Result<> click_at(Point place, MouseButton button = MouseButton::left);
     Result<> double_click(Point place);
     Result<> scroll(std::int64_t amount, Point place); // notches, above 0 up

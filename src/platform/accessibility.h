@@ -65,12 +65,18 @@ enum class ControlType {
 // Where an element lives in its program. Good for as long as the program keeps the element.
 struct ElementReference {
     std::string program, path;
-    bool operator==(const ElementReference&) const = default;
+    auto operator<=>(const ElementReference&) const = default;
 };
 
 enum class ElementAction { invoke, toggle, check, uncheck, select, expand, focus };
 
 constexpr std::int32_t longest_value = 10'000; // characters; of a longer text the beginning is told
+
+// What an element lies in.
+struct AccessibleHolder {
+    ElementReference reference;
+    ControlType type = ControlType::unknown;
+};
 
 struct AccessibleNode {
     ElementReference reference;
@@ -82,7 +88,11 @@ struct AccessibleNode {
     bool has_focus = false, is_terminal = false;
     bool has_value = false, can_invoke = false, can_toggle = false, can_select = false, can_expand = false;
     bool checked = false, selected = false, expanded = false;
-    ElementReference opener; // of the closed menu or drop-down list that it is in; else empty
+    ElementReference opener;                 // of the closed menu or drop-down list that it is in; else empty
+    std::vector<AccessibleHolder> holders{}; // the innermost first
+    bool in_page = false;                    // of a browser, not in the frame around it
+    bool in_popup = false;                   // such as a menu, which lies over the window
+    bool hidden = false;                     // by its program; what is only scrolled away is not
 };
 
 // What lies under a point.
@@ -90,6 +100,7 @@ struct AccessibleElement {
     std::string name, value;
     std::string role;      // in words, as the desktop calls it: "push button"
     std::string container; // the name of what holds it
+    ElementReference reference{};
 
     static constexpr auto fields() {
         return record(field("name", &AccessibleElement::name), field("value", &AccessibleElement::value),
@@ -125,9 +136,26 @@ public:
     virtual Result<std::vector<AccessibleNode>> descendants(WindowId window, const Question& question,
                                                             std::stop_token stop = {}) = 0;
 
-    // Brings what is scrolled away into sight, if its program can do that.
+    // What can be read in each of these, from its beginning; nothing where that is much. The texts of buttons
+    // and fields don't count.
+    virtual std::vector<std::vector<std::string>> texts_in(std::span<const ElementReference> elements,
+                                                           Milliseconds /*limit*/, std::stop_token) {
+        return std::vector<std::vector<std::string>>(elements.size());
+    }
+    // The other control of that window that would get a click there in place of the element. None: it gets it
+    // itself, or its program doesn't tell.
+    virtual std::optional<AccessibleNode> control_over(WindowId /*window*/, const AccessibleNode& /*element*/,
+                                                       Point, Milliseconds /*limit*/, std::stop_token) {
+        return std::nullopt;
+    }
+
+    // Brings what is scrolled away into sight, if its program can do that: anywhere, or to a place where
+    // nothing else lies.
     virtual Result<> show(const ElementReference& element, Milliseconds limit = 1s,
                           std::stop_token stop = {}) = 0;
+    virtual Result<> show_at(const ElementReference&, Point, Milliseconds /*limit*/, std::stop_token) {
+        return fail("it can't scroll");
+    }
     // What is checked, selected or expanded already stays so.
     virtual Result<> act(const ElementReference& element, ElementAction action, Milliseconds limit = 3s,
                          std::stop_token stop = {}) = 0;

@@ -36,6 +36,8 @@ public:
     virtual std::vector<DesktopWindow> list() = 0; // open ones, the topmost first
     virtual WindowId foreground() = 0;
     virtual WindowId at(Point point) = 0; // the top-level window that would get a click there
+    // Where its program's open menus, lists and tips are, which no list names.
+    virtual std::vector<Rect> popups_of(WindowId /*window*/) { return {}; }
     virtual DesktopWindow describe(WindowId window) = 0;
     virtual std::optional<Rect> rect(WindowId window) = 0; // with its frame, without its shadow
     // Leaves the minimized state, comes to the front and gets the keyboard. Returns when it is so, or why

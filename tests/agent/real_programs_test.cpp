@@ -1,10 +1,6 @@
-#include "agent/progress.h"
-#include "agent/tools/desktop/desktop_tools.h"
 #include "base/text.h"
 #include "support/accessible_desktop.h"
-#include "support/hands.h"
-#include "support/recorded_shell.h"
-#include "support/tool_calls.h"
+#include "support/agent_on_desktop.h"
 
 #include <gmock/gmock.h>
 
@@ -15,50 +11,6 @@ namespace {
 
 using testing::HasSubstr;
 using testing::Not;
-
-// The desktop tools as a run has them, on a real desktop, and a user who allows what he is asked.
-class Agent : public Hands, RecordedEvents {
-public:
-    Agent() {
-        const AgentDesktop desktop{*windows, *accessibility, capture_,       context_, mouse,
-                                   keyboard, *clipboard,     confirmations_, guard_};
-        add_screen_tools(run_.tools, desktop);
-        add_element_tools(run_.tools, desktop);
-        add_input_tools(run_.tools, desktop);
-    }
-
-    // What the model is told.
-    std::string call(const char* tool, Json arguments = Json::object()) {
-        return write_json(run_.call(tool, std::move(arguments)).data);
-    }
-    std::string use(const char* action, const char* name) {
-        return call("click_element", {{"name", name}, {"action", action}});
-    }
-    std::string fill(const char* name, std::string_view text) {
-        return call("set_value", {{"name", name}, {"text", text}});
-    }
-
-    DesktopState& seen_by_run() { return run_.desktop; }
-
-    std::function<void()> when_asked = [] {};
-
-private:
-    void emit_json(std::string_view, std::string payload) override {
-        const auto asked = read_json<AgentProgress>(payload).value();
-        if (!asked.request_id) return;
-        when_asked();
-        confirmations_.agent_confirm(*asked.request_id, true);
-    }
-
-    std::unique_ptr<Screen> screen_ = desktop_screen();
-    std::unique_ptr<FileManagers> file_managers_ = desktop_file_managers(*windows);
-    ScreenCapture capture_{*screen_, *windows};
-    ScreenContext context_{*screen_, *windows, *accessibility, *file_managers_, capture_};
-    Confirmations confirmations_{*this};
-    GuardSettings guard_settings_{std::nullopt};
-    Guard guard_{guard_settings_, confirmations_, *this};
-    ToolCalls run_;
-};
 
 void run(std::vector<std::string> arguments) {
     ASSERT_TRUE(run_process({std::move(arguments)})->succeeded());
@@ -255,6 +207,17 @@ TEST_F(ShopInGtk4, HasNoControlsOnATabThatWasLeft) {
     click_when_shown("Remarks");
     ASSERT_TRUE(agent.come_to_find("Clear"));
     EXPECT_THAT(agent.use("click", "Send order"), HasSubstr("no element named")) << "it would hit Clear";
+}
+
+// tests/support/programs/rows.py. None of its fields ever says that it has the keyboard.
+TEST_F(ShopInGtk4, HasRowsThatAreFilledAndAButtonThatIsCalledByItsTip) {
+    shop.emplace(
+        std::vector<std::string>{"env", "GSK_RENDERER=cairo", "/usr/bin/python3", TEST_PROGRAMS "/rows.py"},
+        "Shop: open");
+    ASSERT_TRUE(agent.come_to_find("Snooze"));
+    EXPECT_TRUE(tells("for Zoë", agent.fill("Name", "Zoë")));
+    EXPECT_TRUE(tells("10 minutes", agent.fill("Snooze", "10 minutes")));
+    EXPECT_TRUE(tells("added", agent.use("click", "Add alarm")));
 }
 
 // The programs tests/support/programs/preferences.*, judged by what they hold.

@@ -60,7 +60,7 @@ TEST_F(ElementsTest, are_found_by_text_the_best_first) {
     EXPECT_FALSE(elements_.find_elements({.query = "ok"})->front().offscreen);
 
     auto closed = control(ControlType::edit, "Name");
-    closed.offscreen = true;
+    closed.hidden = closed.offscreen = true;
     controls_.nodes = {closed, control(ControlType::edit, "Name:")};
     EXPECT_EQ(elements_.locate_element({"name", "edit", {}})->name, "Name:");
 
@@ -92,7 +92,7 @@ TEST_F(ElementsTest, have_short_texts) {
 TEST_F(ElementsTest, keep_their_ids_until_the_next_search) {
     controls_.nodes = {control(ControlType::button, "Send"), control(ControlType::edit, "To")};
     ASSERT_EQ(names({}).size(), 2u);
-    EXPECT_EQ(elements_.resolve_element_target(" u2 ", "", "")->name, "To");
+    EXPECT_EQ(elements_.resolve_element_target(" u2 ", "", "")->seen->record.name, "To");
     EXPECT_EQ(elements_.resolve_element_target("u3", "Send", "button")->name, "Send");
     EXPECT_EQ(elements_.resolve_element_target("u3", "", "").error().sentence,
               "no element \"u3\" in the last find_elements result - call find_elements again (the window "
@@ -105,13 +105,37 @@ TEST_F(ElementsTest, keep_their_ids_until_the_next_search) {
 }
 
 // Each row of a long list has its own "Delete": the id means one of them.
-TEST_F(ElementsTest, of_one_name_are_told_apart_by_their_place) {
+TEST_F(ElementsTest, of_one_name_are_told_apart_by_their_ids) {
     for (int row = 0; row < 100; ++row)
         controls_.nodes.push_back(control(ControlType::button, "Delete", {10, row * 30, 20, 20}));
     ASSERT_EQ(names({.limit = 100}).size(), 100u);
     const auto target = elements_.resolve_element_target("u78", "", "");
     ASSERT_TRUE(elements_.perform_action(*target, ElementAction::invoke));
     EXPECT_EQ(input_.done, (Names{"move 20,2320", "left 1"}));
+}
+
+TEST_F(ElementsTest, are_meant_by_all_of_their_name) {
+    const auto meant = [&](const char* name) {
+        const auto found = elements_.locate_element({name, "", {}});
+        return found ? found->name : "none";
+    };
+    controls_.nodes = {
+        control(ControlType::button, "Delete account", {10, 10, 20, 20}),
+        control(ControlType::button, "Inbox (3)", {10, 40, 20, 20}),
+        control(ControlType::menu_item, "Save As…   Ctrl+Shift+S", {10, 70, 20, 20}),
+        control(ControlType::button, "Copy (2)", {10, 100, 20, 20}),
+        control(ControlType::button, "Copy (3)", {10, 130, 20, 20}),
+        control(ControlType::edit, "Customer name", {10, 160, 20, 20}),
+    };
+    for (const auto& [name, found] :
+         {std::pair("delete", "none"), std::pair("DELETE ACCOUNT", "Delete account"),
+          std::pair("inbox", "Inbox (3)"), std::pair("Inbox (4)", "Inbox (3)"),
+          std::pair("save as", "Save As…   Ctrl+Shift+S"), std::pair("Save", "none"),
+          std::pair("copy", "none"), std::pair("Copy (3)", "Copy (3)"),
+          std::pair("customer", "Customer name")})
+        EXPECT_EQ(meant(name), found) << name;
+    controls_.nodes.push_back(control(ControlType::edit, "Customer number", {10, 190, 20, 20}));
+    EXPECT_EQ(meant("customer"), "none");
 }
 
 TEST_F(ElementsTest, say_what_they_cannot_do) {
@@ -126,6 +150,9 @@ TEST_F(ElementsTest, say_what_they_cannot_do) {
     EXPECT_EQ(message(elements_.perform_action({"Send", "", {}}, ElementAction::focus)), "focused");
     EXPECT_EQ(message(elements_.set_value({"Number", "", {}}, "1")), "the field is read-only");
     EXPECT_EQ(message(elements_.set_value({"Send", "", {}}, "1")),
+              "\"Send\" is a button and takes no text - find_elements lists the fields");
+    ASSERT_TRUE(elements_.find_elements({"send"}));
+    EXPECT_EQ(message(elements_.set_value(elements_.resolve_element_target("u1", "", "").value(), "1")),
               "\"Send\" is a button and takes no text - find_elements lists the fields");
     controls_.nodes[2].has_focus = true;
     input_.pressed = [&] { controls_.nodes[2].value = std::string(81, 'x'); };

@@ -3,8 +3,10 @@
 
 #include "base/trace.h"
 #include "platform/linux/atspi/accessible_answers.h"
+#include "platform/linux/atspi/covering_control.h"
 #include "platform/linux/atspi/element_actions.h"
 #include "platform/linux/atspi/element_at_point.h"
+#include "platform/linux/atspi/texts_inside.h"
 #include "platform/linux/atspi/window_reader.h"
 
 #include <map>
@@ -59,11 +61,36 @@ public:
         return nodes;
     }
 
+    std::vector<std::vector<std::string>> texts_in(std::span<const ElementReference> elements,
+                                                   Milliseconds limit, std::stop_token stop) override {
+        const auto connection = bus_.connect(stop);
+        if (!connection || elements.empty()) return std::vector<std::vector<std::string>>(elements.size());
+        BusConversation bus(connection.get(), limit, stop);
+        return texts_inside(bus, elements);
+    }
+
+    std::optional<AccessibleNode> control_over(WindowId window, const AccessibleNode& element, Point point,
+                                               Milliseconds limit, std::stop_token stop) override {
+        const auto connection = bus_.connect(stop);
+        if (!connection) return std::nullopt;
+        BusConversation bus(connection.get(), limit, stop);
+        const auto found = find(bus, window).value_or(std::nullopt);
+        return found ? covering_control(bus, *found, element, point) : std::nullopt;
+    }
+
     Result<> show(const ElementReference& element, Milliseconds limit, std::stop_token stop) override {
         const auto connection = bus_.connect(stop);
         if (!connection) return no_service();
         BusConversation bus(connection.get(), limit, stop);
         return traced("shown", zizo::show(bus, element));
+    }
+
+    Result<> show_at(const ElementReference& element, Point place, Milliseconds limit,
+                     std::stop_token stop) override {
+        const auto connection = bus_.connect(stop);
+        if (!connection) return no_service();
+        BusConversation bus(connection.get(), limit, stop);
+        return traced("shown elsewhere", zizo::show_at(bus, element, place));
     }
 
     Result<> act(const ElementReference& element, ElementAction wanted, Milliseconds limit,

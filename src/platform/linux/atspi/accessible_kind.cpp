@@ -1,11 +1,22 @@
 // AT-SPI's roles and states.
 #include "platform/linux/atspi/accessible_kind.h"
 
+#include <algorithm>
+#include <array>
+
 namespace zizo {
 
 bool has_number(ControlType type) {
     return type == ControlType::slider || type == ControlType::spinner || type == ControlType::scroll_bar ||
            type == ControlType::progress_bar;
+}
+
+bool is_control(ControlType type) {
+    using enum ControlType;
+    return std::ranges::count(std::array{button, split_button, hyperlink, menu_item, list_item, tree_item,
+                                         tab_item, check_box, radio_button, combo_box, edit, spinner, slider,
+                                         calendar, scroll_bar},
+                              type) > 0;
 }
 
 ControlType control_type_of(Role role, Role parent) {

@@ -96,6 +96,7 @@ enum class Role : std::uint32_t {
 
 ControlType control_type_of(Role role, Role parent = {});
 bool has_number(ControlType type); // as its value
+bool is_control(ControlType type); // which a click uses
 
 enum class ElementState : std::uint8_t {
     active = 1,

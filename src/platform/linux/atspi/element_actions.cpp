@@ -211,6 +211,11 @@ Result<> show(BusConversation& bus, const ElementReference& element) {
     return accepted(bus, element, component, "GrabFocus");
 }
 
+// Its upper left corner; only browsers can do that.
+Result<> show_at(BusConversation& bus, const ElementReference& element, Point place) {
+    return accepted(bus, element, component, "ScrollToPoint", on_screen, place.x, place.y);
+}
+
 Result<> act_on(BusConversation& bus, const ElementReference& element, ElementAction wanted) {
     const Facts facts = TRY(facts_of(bus, element));
     if (wanted == ElementAction::focus) return accepted(bus, element, component, "GrabFocus");

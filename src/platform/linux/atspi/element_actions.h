@@ -8,6 +8,7 @@
 namespace zizo {
 
 Result<> show(BusConversation& bus, const ElementReference& element);
+Result<> show_at(BusConversation& bus, const ElementReference& element, Point place);
 Result<> act_on(BusConversation& bus, const ElementReference& element, ElementAction wanted);
 
 // Returns what the element holds then.

@@ -95,6 +95,7 @@ struct Descent {
 
     void describe(const Step& found) const {
         const ElementReference& reference = found.reference;
+        element.reference = reference;
         const auto take_value = [*this](std::string value) { element.value = std::move(value); };
         bus.ask_property(reference, accessible, "Name",
                          [*this](DBusMessage* answer) { element.name = readable(property_text(answer)); });

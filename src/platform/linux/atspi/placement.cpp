@@ -40,7 +40,10 @@ Placement placement_of_window(Rect told, std::span<const Rect> outlines) {
     };
     constexpr double rounding = 1.5;
     const Rect meant = *std::ranges::min_element(outlines, {}, misfit);
-    if (misfit(meant) <= rounding) return centred_in(meant, scale_of(meant));
+    // No desktop offers a scale so near to 1. That is a border, which a large window has in proportion.
+    constexpr double smallest_scale = 1.05;
+    const bool has_border = scale_of(meant) < smallest_scale && meant.width - told.width > rounding;
+    if (misfit(meant) <= rounding && !has_border) return centred_in(meant, scale_of(meant));
 
     // It leaves out a border that it draws itself, or has just changed its size.
     const double scale = std::max(1.0, std::round(scale_of(outlines.front())));

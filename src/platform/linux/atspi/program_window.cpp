@@ -1,6 +1,7 @@
 // Matches an X11 window with its AT-SPI frame.
 #include "platform/linux/atspi/program_window.h"
 
+#include "base/text.h"
 #include "base/trace.h"
 #include "platform/linux/atspi/accessible_answers.h"
 #include "platform/linux/x11/window_tree.h"
@@ -138,7 +139,8 @@ Result<std::optional<ProgramWindow>> find_program_window(BusConversation& bus, X
                         .tells_all_at_once = best.has_collection,
                         .is_qt = is_qt,
                         .is_gtk_4 = is_gtk_4,
-                        .is_asked_in_pixels = best.toolkit == "Chromium"};
+                        .is_asked_in_pixels = best.toolkit == "Chromium",
+                        .names_lowest_at_point = is_qt || lower_case(best.toolkit) == "gtk"};
     found.has_unlisted_menu = is_qt && !found.popups.empty() && has_context_menu(x, xcb_window_t(window.id));
     for (const Candidate& other : candidates)
         if (&other != &best && other.is_open_menu()) found.menus.push_back(other.reference);

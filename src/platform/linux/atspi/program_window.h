@@ -32,6 +32,7 @@ struct ProgramWindow {
     bool is_qt = false;                  // which calls what is in closed lists showing
     bool is_gtk_4 = false;               // which calls nothing showing, and misplaces its popovers
     bool is_asked_in_pixels = false;     // about a point, however it counts in what it tells
+    bool names_lowest_at_point = false;  // and not the one that is to be seen there
 };
 
 // None: the program says nothing about itself.

@@ -29,7 +29,7 @@ struct Surroundings {
     Rect view;             // what lies outside is scrolled out of sight
     bool closed = false;   // in a menu or a drop-down list that is not open
     bool unplaced = false; // in a popover of which nobody knows where it is
-    bool in_menu = false, in_page = false, in_large_table = false;
+    bool in_menu = false, in_page = false, in_popup = false, in_large_table = false;
     ElementReference opener; // the nearest one above that opens a menu or a list
 };
 
@@ -53,6 +53,10 @@ struct Element {
 };
 
 bool is_one_of(Role role, std::initializer_list<Role> roles) { return std::ranges::count(roles, role) > 0; }
+
+bool is_row(ControlType type) {
+    return type == ControlType::list_item || type == ControlType::tree_item || type == ControlType::data_item;
+}
 
 bool is_part_of_menu(ControlType type) { return type == ControlType::menu || type == ControlType::menu_item; }
 
@@ -199,6 +203,7 @@ private:
             around->placement = placement.value_or(window_.placement);
             around->unplaced = !placement;
             around->view = window_.screen;
+            around->in_popup = true;
         }
     }
 
@@ -217,6 +222,7 @@ private:
         if (element.node.type == ControlType::menu_item || element.role == combo_box)
             inside.opener = element.node.reference;
         const bool pops_up = is_part_of_menu(element.node.type) || element.around.parent == combo_box;
+        inside.in_popup |= pops_up;
         if (pops_up) inside.closed |= !is_showing(element) || is_list_of_closed_combo_box(element);
         if (pops_up || element.role == combo_box || element.node.type == ControlType::window)
             inside.view = window_.screen;
@@ -338,8 +344,11 @@ private:
     void ask_label(Element& element) {
         const ControlType type = element.node.type;
         const bool has_name_of_its_class = window_.is_gtk_4 && element.node.name.starts_with("Gtk");
-        if (is_named_after_its_group(element) || (has_name_of_its_class && type == ControlType::combo_box))
+        const bool has_label =
+            type == ControlType::combo_box || type == ControlType::edit || has_number(type);
+        if (is_named_after_its_group(element) || (has_name_of_its_class && has_label))
             element.node.name.clear();
+        if (has_name_of_its_class && is_control(type) && !has_label) return ask_description(element);
         const bool lacks_name = element.node.name.empty() && (type == ControlType::edit || has_number(type));
         if (!lacks_name && type != ControlType::combo_box) return ask_value(element);
         const ElementReference& reference = element.node.reference;
@@ -355,6 +364,17 @@ private:
                 ask_value(element);
             });
         });
+    }
+
+    // GTK 4 calls a button by its picture: "GtkImage".
+    void ask_description(Element& element) {
+        const ElementReference& reference = element.node.reference;
+        way_to(reference).ask_property(reference, accessible, "Description",
+                                       [this, &element](DBusMessage* answer) {
+                                           if (std::string told = property_text(answer); !told.empty())
+                                               element.node.name = std::move(told);
+                                           ask_value(element);
+                                       });
     }
 
     // So Qt calls all fields in a group that have no label of their own.
@@ -509,8 +529,45 @@ private:
             trace("elements: {} {}", count, line);
     }
 
+    // Where it is neither shown nor in a menu that can be opened, its program has put it away. What is
+    // scrolled out of sight keeps its place in a list, or in a page.
+    bool is_hidden(const Element& element) const {
+        if (is_in_unseen_menu_bar(element)) return true;
+        if (element.around.closed || element.around.in_menu || is_showing(element)) return false;
+        // Qt calls the rows of a list invisible that have been scrolled away.
+        if (is_row(element.node.type) && element.around.holder) return is_hidden(*element.around.holder);
+        if (!element.is(ElementState::visible)) return true;
+        for (const Element* holder = element.around.holder; holder; holder = holder->around.holder)
+            if (holder->is(ElementState::expandable) && !holder->is(ElementState::expanded) &&
+                !is_part_of_menu(holder->node.type) && holder->role != Role::combo_box)
+                return true;
+        return false;
+    }
+
+    // LibreOffice tells of a second one, which is drawn nowhere.
+    bool is_in_unseen_menu_bar(const Element& element) const {
+        const Element* title = &element;
+        for (const Element* holder = &element; holder; holder = holder->around.holder)
+            if (holder->node.type == ControlType::menu_item) title = holder;
+        return title->node.type == ControlType::menu_item && title->around.parent == Role::menu_bar &&
+               title->place_known &&
+               (!is_showing(*title) || common_part(title->box(), title->around.view).empty());
+    }
+
+    static std::vector<AccessibleHolder> holders_of(const Element& element) {
+        std::vector<AccessibleHolder> holders;
+        for (const Element* holder = element.around.holder; holder; holder = holder->around.holder)
+            holders.push_back({holder->node.reference, holder->node.type});
+        return holders;
+    }
+
     AccessibleNode finished(Element& element) const {
-        AccessibleNode node = std::move(element.node);
+        std::vector<AccessibleHolder> holders = holders_of(element);
+        AccessibleNode node = element.node; // those inside it may still ask for it
+        node.holders = std::move(holders);
+        node.in_page = element.around.in_page;
+        node.in_popup = element.around.in_popup;
+        node.hidden = is_hidden(element);
         const Rect in_sight = common_part(element.box(), element.around.view);
         node.offscreen = !is_showing(element) || in_sight.empty();
         node.box = node.offscreen ? element.box() : in_sight;

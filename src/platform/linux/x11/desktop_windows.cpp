@@ -97,6 +97,11 @@ public:
         return hit ? window_in(hit->child) : 0;
     }
 
+    std::vector<Rect> popups_of(WindowId window) override {
+        x_.discard_events();
+        return zizo::popups_of(x_, xcb_window_t(window));
+    }
+
     DesktopWindow describe(WindowId window) override {
         if (window == 0) return {};
         const std::array windows{xcb_window_t(window)};

@@ -1,0 +1,291 @@
+// Which control is meant by an id or by a name.
+#include "base/text.h"
+#include "desktop/element_kinds.h"
+#include "desktop/elements.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <map>
+#include <tuple>
+
+namespace zizo {
+
+namespace {
+
+using Found = std::vector<FoundElement>;
+
+// Those that lack it are meant only where no other one has it.
+template<class Property>
+void prefer(Found& found, const Property& has_it) {
+    if (std::ranges::any_of(found, has_it)) std::erase_if(found, std::not_fn(has_it));
+}
+
+bool is_interactive(ControlType type) { return std::ranges::count(interactive_types, type) > 0; }
+
+bool lies_in(const AccessibleNode& inner, const AccessibleNode& outer) {
+    return std::ranges::count(inner.holders, outer.reference, &AccessibleHolder::reference) > 0;
+}
+
+// A control, its label and the row around it are one. An open menu lies over the rest, a closed one comes
+// after it, and a page is meant before the frame that the browser puts around it.
+void leave_those_in_front(Found& found, bool is_to_be_filled) {
+    prefer(found, [](const FoundElement& each) { return !each.node.hidden; });
+    prefer(found, [](const FoundElement& each) { return !each.node.box.empty(); });
+    prefer(found, [](const FoundElement& each) { return each.node.in_popup && is_in_sight(each.node); });
+    prefer(found, [](const FoundElement& each) { return each.node.opener.path.empty(); });
+    prefer(found, [](const FoundElement& each) { return each.node.in_page; });
+    prefer(found, [](const FoundElement& each) { return is_interactive(each.node.type); });
+    // A check box has the name of the field that it switches on.
+    if (!is_to_be_filled) prefer(found, [](const FoundElement& each) { return !is_field(each.node.type); });
+    const Found all = found;
+    std::erase_if(found, [&](const FoundElement& outer) {
+        return std::ranges::any_of(
+            all, [&](const FoundElement& inner) { return lies_in(inner.node, outer.node); });
+    });
+}
+
+std::string called(const FoundElement& element) {
+    return fmt::format("{} \"{}\"", element.record.role, element.record.name);
+}
+
+std::unexpected<Failure> takes_no_text(const FoundElement& element) {
+    return fail(fmt::format("\"{}\" is a {} and takes no text - find_elements lists the fields",
+                            element.record.name, element.record.role));
+}
+
+bool has_letters(const std::string& text) {
+    const auto characters = to_characters(text);
+    return std::ranges::any_of(characters, is_letter);
+}
+
+// What a row is called stays, while its progress may be counted.
+std::vector<std::string> names_among(std::vector<std::string> texts) {
+    if (std::ranges::any_of(texts, has_letters)) std::erase_if(texts, std::not_fn(has_letters));
+    return texts;
+}
+
+std::vector<std::string> plain_names(const std::vector<std::string>& names) {
+    std::vector<std::string> plain;
+    std::ranges::transform(names, std::back_inserter(plain), plain_name);
+    return plain;
+}
+
+std::size_t common_beginning(const std::vector<std::string>& one, const std::vector<std::string>& other) {
+    return std::size_t(std::ranges::mismatch(one, other).in1 - one.begin());
+}
+
+bool is_same_row(const std::vector<std::string>& seen, const std::vector<std::string>& texts) {
+    return common_beginning(plain_names(seen), plain_names(names_among(texts))) == seen.size();
+}
+
+using Kind = std::pair<ControlType, std::string>;
+
+Kind kind_of(const FoundElement& element) { return {element.node.type, plain_name(element.record.name)}; }
+
+// In a list it is the row itself, with all its cells. Else it is as much around the control as holds no other
+// one of its name.
+std::optional<std::size_t> level_of_row(const AccessibleNode& node,
+                                        const std::map<ElementReference, int>& twins_in) {
+    const auto& holders = node.holders;
+    const bool has_twins = !holders.empty() && twins_in.at(holders.back().reference) > 1;
+    const auto end =
+        has_twins
+            ? std::ranges::find_if(
+                  holders, [&](const AccessibleHolder& holder) { return twins_in.at(holder.reference) > 1; })
+            : std::ranges::find_if(std::ranges::find_if(holders, is_row, &AccessibleHolder::type),
+                                   holders.end(), std::not_fn(is_row), &AccessibleHolder::type);
+    if (end == holders.begin() || (!has_twins && !is_row(std::prev(end)->type))) return std::nullopt;
+    return std::size_t(end - holders.begin()) - 1;
+}
+
+// By as few texts as that takes, from the beginning of their rows.
+void tell_apart(const std::vector<FoundElement*>& twins) {
+    std::vector<std::vector<std::string>> rows;
+    for (const FoundElement* each : twins)
+        rows.push_back(plain_names(each->row));
+    for (std::size_t i = 0; i < twins.size(); ++i) {
+        std::size_t longest_common = 0;
+        for (std::size_t other = 0; other < twins.size(); ++other)
+            if (other != i) longest_common = std::max(longest_common, common_beginning(rows[i], rows[other]));
+        twins[i]->alone = twins.size() == 1 || longest_common < rows[i].size();
+        twins[i]->row.resize(std::min(longest_common + 1, rows[i].size()));
+    }
+}
+
+// A cell is called by its place, and many a text only by what it says.
+bool is_called(const FoundElement& element, const std::string& wanted) {
+    const AccessibleNode& node = element.node;
+    const bool is_known_by_value = is_blank(node.name) || node.type == ControlType::data_item;
+    return plain_name(element.record.name) == wanted || plain_name(node.id) == wanted ||
+           (is_known_by_value && plain_name(node.value) == wanted);
+}
+
+bool is_called_in_part(const FoundElement& element, const std::string& wanted) {
+    const AccessibleNode& node = element.node;
+    return lower_case(is_blank(node.name) ? node.value : node.name).contains(wanted);
+}
+
+} // namespace
+
+Result<FoundElement> Elements::find_meant(const ElementTarget& target, Use use, const std::stop_token& stop) {
+    if (!target.seen) return find_named(target, use, stop);
+    const FoundElement& seen = *target.seen;
+    if (use == Use::takes_value && !takes_value(seen.node)) return takes_no_text(seen);
+    const WindowId window = TRY(AgentWindow(windows_, run_).window_to_read());
+    if (window != seen.window)
+        return fail(
+            fmt::format("{}, the {}, is not in the window \"{}\", so nothing was done. Call find_elements "
+                        "again, or focus_window the other one first.",
+                        seen.record.id, called(seen), windows_.describe(window).title));
+    if (auto same = look_again(seen, stop)) {
+        TRY(check_unchanged(seen, *same, stop));
+        return std::move(*same);
+    }
+    if (stop.stop_requested()) return stopped();
+    if (auto successor = find_successor(seen, stop)) return std::move(*successor);
+    if (!target.name.empty()) return find_named(target, use, stop);
+    return fail(
+        fmt::format("{}, the {}, has gone from the window, so nothing was done. Call find_elements again.",
+                    seen.record.id, called(seen)));
+}
+
+Result<> Elements::check_unchanged(const FoundElement& seen, FoundElement& now, const std::stop_token& stop) {
+    const auto known = std::ranges::find(run_.found, seen.record.id,
+                                         [](const FoundElement& each) { return each.record.id; });
+    const auto refuse = [&](const std::string& what, const FoundElement& changed) {
+        if (known != run_.found.end()) *known = changed;
+        return fail(
+            fmt::format("{} {}, so nothing was done. If it is still the one that you mean, send the call "
+                        "again.",
+                        seen.record.id, what));
+    };
+    now.record.id = seen.record.id;
+    now.row = seen.row;
+    now.row_level = seen.row_level;
+    if (lacks_own_name(now.node))
+        now.record.name = seen.record.name;
+    else if (plain_name(now.node.name) != plain_name(seen.node.name))
+        return refuse(fmt::format("was the {} and is called \"{}\" now", called(seen), now.record.name), now);
+
+    if (seen.row.empty() || seen.row_level >= now.node.holders.size()) return {};
+    const ElementReference row = now.node.holders[seen.row_level].reference;
+    const auto texts = accessibility_.texts_in({&row, 1}, time_to_read_rows, stop).front();
+    if (texts.empty() || is_same_row(seen.row, texts)) return {};
+    now.row = names_among(texts);
+    now.row.resize(std::min(now.row.size(), seen.row.size()));
+    return refuse(fmt::format("is the {} in the row \"{}\" now, and no longer in \"{}\"", called(now),
+                              join(now.row, ", "), join(seen.row, ", ")),
+                  now);
+}
+
+// Many programs draw a list anew after each change.
+std::optional<FoundElement> Elements::find_successor(const FoundElement& seen, const std::stop_token& stop) {
+    if (!seen.alone || is_blank(seen.record.name)) return std::nullopt;
+    Found found = collect({plain_name(seen.record.name), seen.record.role, 0, true},
+                          Accessibility::Question().enough, stop)
+                      .value_or(Found());
+    std::erase_if(found, [&](const FoundElement& each) {
+        return kind_of(each) != kind_of(seen) || seen.row_level >= each.node.holders.size();
+    });
+    if (!seen.row.empty()) {
+        std::vector<ElementReference> rows;
+        for (const FoundElement& each : found)
+            rows.push_back(each.node.holders[seen.row_level].reference);
+        const auto texts = accessibility_.texts_in(rows, time_to_read_rows, stop);
+        for (std::size_t i = found.size(); i-- > 0;)
+            if (!is_same_row(seen.row, texts[i])) found.erase(found.begin() + std::ptrdiff_t(i));
+    }
+    if (found.size() != 1) return std::nullopt;
+    return std::move(found.front());
+}
+
+Result<FoundElement> Elements::find_named(const ElementTarget& target, Use use, const std::stop_token& stop) {
+    const std::string wanted = plain_name(target.name);
+    const bool is_to_be_filled = use == Use::takes_value;
+    Found found = TRY(collect({wanted, target.role, 0, true}, Accessibility::Question().enough, stop));
+    if (found.empty())
+        return fail(
+            fmt::format("no element named \"{}\" in the foreground window (it may have changed - call "
+                        "find_elements again)",
+                        target.name));
+    if (is_to_be_filled && std::ranges::none_of(found, takes_value, &FoundElement::node))
+        return takes_no_text(found.front());
+    if (is_to_be_filled)
+        std::erase_if(found, [](const FoundElement& each) { return !takes_value(each.node); });
+
+    Found meant = found;
+    std::erase_if(meant, [&](const FoundElement& each) { return !is_called(each, wanted); });
+    prefer(meant, [&](const FoundElement& each) { return plain_name(each.record.name) == wanted; });
+    leave_those_in_front(meant, is_to_be_filled);
+    // "Copy (2)" and "Copy (3)" differ only in what counts for little.
+    prefer(meant, [&](const FoundElement& each) { return trim(each.node.name) == trim(target.name); });
+    if (meant.size() == 1) return std::move(meant.front());
+    if (meant.size() > 1)
+        return fail(
+            fmt::format("{} controls are called \"{}\", so nothing was done. Choose one by its id: {}",
+                        meant.size(), target.name, offer(meant, stop)));
+
+    std::erase_if(found, [&](const FoundElement& each) { return !is_called_in_part(each, wanted); });
+    leave_those_in_front(found, is_to_be_filled);
+    if (found.size() == 1 && takes_value(found.front().node)) return std::move(found.front());
+    if (found.empty())
+        return fail(
+            fmt::format("no element is called \"{}\" - find_elements lists what there is", target.name));
+    return fail(fmt::format("no control is called just \"{}\", so nothing was done. These have it in their "
+                            "names, use the one that you mean by its id: {}",
+                            target.name, offer(found, stop)));
+}
+
+// Their ids go on after those of the last search, which stay good.
+std::string Elements::offer(std::vector<FoundElement> choice, const std::stop_token& stop) {
+    constexpr std::size_t most = 12;
+    note_rows(choice, stop);
+    std::string offered;
+    for (FoundElement& each : choice) {
+        if (&each == choice.data() + most)
+            return offered + fmt::format("; and {} more", choice.size() - most);
+        each.record.id = fmt::format("u{}", run_.found.size() + 1);
+        offered += fmt::format("{}{} {} at ({}, {})", offered.empty() ? "" : "; ", each.record.id,
+                               called(each), each.record.center().x, each.record.center().y);
+        if (!each.row.empty()) offered += fmt::format(" in \"{}\"", join(each.row, ", "));
+        if (!is_in_sight(each.node)) offered += ", out of sight";
+        run_.found.push_back(std::move(each));
+    }
+    return offered;
+}
+
+void Elements::note_rows(std::vector<FoundElement>& found, const std::stop_token& stop) {
+    constexpr std::size_t most = 400;
+    if (found.size() > most) return;
+    struct Family {
+        std::map<ElementReference, int> members_in; // what holds them
+        std::vector<FoundElement*> members;
+    };
+    std::map<Kind, Family> families;
+    for (FoundElement& each : found) {
+        Family& family = families[kind_of(each)];
+        family.members.push_back(&each);
+        for (const AccessibleHolder& holder : each.node.holders)
+            ++family.members_in[holder.reference];
+    }
+
+    std::vector<ElementReference> rows;
+    std::vector<FoundElement*> in_rows;
+    for (auto& [kind, family] : families) {
+        for (FoundElement* each : family.members) {
+            const auto level = level_of_row(each->node, family.members_in);
+            if (!level) continue;
+            each->row_level = *level;
+            rows.push_back(each->node.holders[*level].reference);
+            in_rows.push_back(each);
+        }
+    }
+    auto texts = accessibility_.texts_in(rows, time_to_read_rows, stop);
+    for (std::size_t i = 0; i < rows.size(); ++i)
+        in_rows[i]->row = names_among(std::move(texts[i]));
+    for (const auto& [kind, family] : families)
+        tell_apart(family.members);
+}
+
+} // namespace zizo
