@@ -93,6 +93,20 @@ struct Attempt {
     }
 };
 
+TEST_F(AgentGuard, AsksAboutAControlByItsNameAndProgram) {
+    needs_a_yes = std::make_shared<std::atomic<bool>>(true); // he has said no to something
+    desktop.target = {7, "Letter to Ann", std::uint32_t(getpid())};
+    desktop.found = {{.record = {.id = "u1", .role = "button", .name = "Send"}}};
+    const std::string program = "\nin \"Letter to Ann\" (agent_tests)";
+    check("click_element", {{"id", "u1"}});
+    EXPECT_EQ(questions().back().subject, "button \"Send\"" + program);
+    check("set_value", {{"name", "Subject"}, {"text", "Rent"}});
+    EXPECT_EQ(questions().back().subject, "\"Subject\"\nRent" + program);
+    check("type_text", {{"text", "Dear Ann"}});
+    EXPECT_EQ(questions().back().subject, "Dear Ann" + program);
+    EXPECT_EQ(questions().back().tool, "type_text") << "and into a terminal it is a command";
+}
+
 TEST_F(AgentGuard, LetsNothingElseDoWhatTheUserSaidNoTo) {
     needs_a_yes = false;
     const std::string photo = home / "photos/old/a.jpg";

@@ -12,18 +12,26 @@ interface Wording {
 }
 
 const titles = new Map([
+    ["click", "Click there?"],
+    ["click_element", "Use this control?"],
     ["control_program", "Let Zizo control this program?"],
     ["create_document", "Create this document?"],
     ["delete_file", "Delete this file?"],
+    ["double_click", "Double-click there?"],
     ["download_file", "Download this file?"],
     ["edit_file", "Change this file?"],
+    ["focus_window", "Turn to this window?"],
     ["job_start", "Start this in the background?"],
     ["job_write", "Type this into a running program?"],
     ["open_app", "Open this program?"],
     ["open_url", "Open this page?"],
+    ["press_key", "Press this key?"],
     ["request_confirmation", "Go ahead?"],
     ["run_command", "Run this command?"],
-    ["type_text", "Type this into a terminal?"],
+    ["scroll", "Scroll there?"],
+    ["set_value", "Fill in this field?"],
+    ["type_command", "Type this into a terminal?"],
+    ["type_text", "Type this?"],
     ["undo_edit", "Undo the last change?"],
     ["write_file", "Write this file?"],
 ]);

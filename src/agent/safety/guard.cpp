@@ -327,7 +327,7 @@ void Guard::tell_of_lost_settings(const ToolCallContext& context) {
 
 GuardVerdict Guard::ask_the_user(const ToolCallContext& context, const Reading& reading,
                                  std::string_view risk, std::vector<std::string> paths) {
-    Question question = question_about(reading.tool, reading.call, risk);
+    Question question = question_about(context, reading.tool, reading.call, risk);
     question.paths = std::move(paths);
     while (true) {
         TRY(confirmations_.ask(context, question,
@@ -335,7 +335,7 @@ GuardVerdict Guard::ask_the_user(const ToolCallContext& context, const Reading& 
                                            "like instead, or stop.",
                                            risk.empty() ? "action" : "risky command")));
         // He may have gone on with the file while he thought about it.
-        auto change = question_about(reading.tool, reading.call, risk).change;
+        auto change = question_about(context, reading.tool, reading.call, risk).change;
         if (change == question.change) return {};
         question.change = std::move(change);
     }

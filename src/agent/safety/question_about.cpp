@@ -7,7 +7,9 @@
 #include "base/file_text.h"
 #include "base/files.h"
 #include "base/line_changes.h"
+#include "base/outside_text.h"
 #include "base/text.h"
+#include "desktop/desktop_state.h"
 
 #include <fmt/format.h>
 
@@ -79,18 +81,44 @@ std::optional<std::string> change_of(const ToolCall& call) {
     return (is_there(path) ? "@At the end of the file\n" : "") + signed_lines("", arguments.text("content"));
 }
 
+// A control, a text and a program, as the user knows them: the model's ids tell him nothing.
+std::string use_of_desktop(const ToolCall& call, const DesktopState& desktop) {
+    const ToolArguments arguments(call.args);
+    std::vector<std::string> lines;
+    const auto seen = std::ranges::find(desktop.found, arguments.text("id"),
+                                        [](const FoundElement& each) { return each.record.id; });
+    if (seen != desktop.found.end()) {
+        lines.push_back(fmt::format("{} \"{}\"", seen->record.role, on_one_line(seen->record.name)));
+        if (!seen->row.empty()) lines.back() += fmt::format(" of \"{}\"", on_one_line(join(seen->row, ", ")));
+    } else if (const auto name = arguments.trimmed("name")) {
+        lines.push_back(fmt::format("\"{}\"", *name));
+    }
+    if (const auto action = arguments.trimmed("action"); action && *action != "click" && !lines.empty())
+        lines.front() = fmt::format("{}: {}", *action, lines.front());
+    for (const char* written : {"text", "keys", "title_contains"})
+        if (!arguments.text(written).empty()) lines.push_back(arguments.text(written));
+    if (call.name != "focus_window" && desktop.target && !desktop.target->title.empty())
+        lines.push_back(fmt::format("in \"{}\" ({})", on_one_line(desktop.target->title),
+                                    program_of_process(desktop.target->process)));
+    return join(lines, "\n");
+}
+
 } // namespace
 
-Question question_about(const std::string& tool, const ToolCall& call, std::string_view risk) {
-    const std::string subject = call.subject();
+Question question_about(const ToolCallContext& context, const std::string& tool, const ToolCall& call,
+                        std::string_view risk) {
+    const bool uses_control = call.tool->effect == Effect::desktop && !call.name.starts_with("open_");
+    const std::string subject = uses_control ? use_of_desktop(call, context.desktop) : call.subject();
+    const bool is_told = uses_control && !is_blank(subject);
     const std::string summary =
         is_blank(subject) ? tool : fmt::format("{}: {}", tool, truncate_ellipsis(subject, 160));
-    Question question{.message = risk.empty()
-                                     ? fmt::format("Allow this? {}", summary)
-                                     : fmt::format("Risky command ({}). Allow this? {}", risk, summary),
-                      .tool = tool,
-                      .subject = call.tool->subject.empty() ? write_json_pretty(call.args) : subject,
-                      .change = change_of(call)};
+    Question question{
+        .message = risk.empty() ? fmt::format("Allow this? {}", summary)
+                                : fmt::format("Risky command ({}). Allow this? {}", risk, summary),
+        // A line for a terminal is asked about in other words than a letter.
+        .tool = tool == "type_text" && tool != call.name ? "type_command" : tool,
+        .subject = is_told || !call.tool->subject.empty() ? subject : write_json_pretty(call.args),
+        .change = change_of(call)};
     if (!risk.empty()) question.risk = risk;
     if (runs_commands(call)) {
         if (!risk.empty()) question.risky_part = risky_part(subject, call_folder(call), risk);
