@@ -84,6 +84,7 @@ struct Services {
     std::unique_ptr<Notifications> notifications = desktop_notifications();
     std::unique_ptr<Audio> audio = desktop_audio();
     std::unique_ptr<Accessibility> accessibility = desktop_accessibility(*windows);
+    std::unique_ptr<KeyboardFocus> keyboard_focus = desktop_keyboard_focus();
     std::unique_ptr<FileManagers> file_managers = desktop_file_managers(*windows);
 
     WindowPreferences preferences{app_data_dir(), shell, shell};
@@ -128,7 +129,7 @@ struct Services {
 
     ScreenCapture capture{*screen, *windows};
     ScreenContext screen_context{*screen, *windows, *accessibility, *file_managers, capture};
-    Keyboard keyboard{*input, *clipboard, *windows, workers};
+    Keyboard keyboard{*input, *clipboard, *windows, *keyboard_focus, workers};
     Mouse mouse{*input};
 
     RunRegistries runs;

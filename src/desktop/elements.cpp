@@ -2,7 +2,6 @@
 
 #include "base/clock.h"
 #include "base/text.h"
-#include "desktop/app_text.h"
 #include "desktop/element_kinds.h"
 
 #include <fmt/format.h>
@@ -231,21 +230,6 @@ std::optional<FoundElement> Elements::wait_until(const FoundElement& element, Mi
         if (now && holds(now->node)) return now;
     } while (system_clock().sleep(50ms, stop) && system_clock().steady_now() - start < limit);
     return std::nullopt;
-}
-
-bool Elements::types_into_terminal(const DesktopWindow& window, std::stop_token stop) {
-    if (app_kind_for_exe(window.program) == AppKind::terminal) return true;
-    const auto ask = [&](std::vector<ControlType> types, std::size_t enough) {
-        const Accessibility::Question question{
-            .types = std::move(types), .hidden_too = false, .enough = enough, .limit = 1s};
-        return accessibility_.descendants(window.id, question, stop).value_or(std::vector<AccessibleNode>());
-    };
-    constexpr std::size_t all = 2500, more_than_a_frame = 2;
-    const auto fields = ask({ControlType::document, ControlType::edit}, all);
-    const auto field = std::ranges::find_if(fields, &AccessibleNode::has_focus);
-    // Where a page draws the terminal, the field that takes its keys is called so.
-    if (field != fields.end()) return field->is_terminal || field->name.starts_with("Terminal ");
-    return holds_pseudo_terminal(window.process) && ask({}, more_than_a_frame).size() < more_than_a_frame;
 }
 
 Json elements_to_json(const std::vector<ElementRecord>& records) {

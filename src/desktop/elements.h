@@ -46,9 +46,6 @@ public:
 
     Result<ElementRecord> locate_element(const ElementTarget& target, std::stop_token stop = {});
 
-    // Whether what is typed into a window now goes to a shell there, as in a terminal or an editor's own one.
-    bool types_into_terminal(const DesktopWindow& window, std::stop_token stop = {});
-
     struct Done {
         ElementRecord element;
         std::string message;           // "toggled"

@@ -2,7 +2,6 @@
 
 #include "base/clock.h"
 #include "base/text.h"
-#include "desktop/text_keys.h"
 
 namespace zizo {
 
@@ -66,7 +65,7 @@ Result<> Keyboard::press_keys(std::span<const std::string> combos, std::stop_tok
 Result<> Keyboard::paste_text(std::string_view text, std::stop_token stop,
                               const std::function<Result<>()>& has_arrived) {
     const DesktopWindow window = windows_.describe(windows_.foreground());
-    const TextKeys& keys = text_keys_of(window);
+    const TextKeys keys = text_keys_of(window, stop);
     if (keys.paste.empty())
         return fail("This editor takes keys for commands - copy the text and paste it there yourself.");
 
@@ -74,8 +73,8 @@ Result<> Keyboard::paste_text(std::string_view text, std::stop_token stop,
     // A busy program would get this text in place of the last one too.
     if (pasted_ && pasted_->hangs) TRY(wait_until_read(*pasted_, stop));
     if (pasted_) is_read_within(*pasted_, pasted_->reads_due, usual_paste, stop);
-    const bool in_shell = keys.meaning == TextKeys::Meaning::shell_commands;
-    pasted_ = TRY(lend_clipboard(in_shell ? without_control_characters(text) : std::string(text), window.id));
+    pasted_ = TRY(lend_clipboard(keys.may_run_lines() ? without_control_characters(text) : std::string(text),
+                                 window.id));
     if (keys.pastes_marked) clipboard_.offer_as_marked();
     if (!system_clock().sleep(before_paste, stop)) {
         give_back(*pasted_);

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "base/workers.h"
+#include "desktop/text_keys.h"
 #include "platform/clipboard.h"
-#include "platform/desktop_windows.h"
 #include "platform/input.h"
 
 #include <chrono>
@@ -19,8 +19,9 @@ namespace zizo {
 // Types, presses and pastes into the program that has the focus. From any thread.
 class Keyboard {
 public:
-    Keyboard(Input& input, Clipboard& clipboard, DesktopWindows& windows, Workers& workers)
-        : input_(input), clipboard_(clipboard), windows_(windows), restores_(workers) {}
+    Keyboard(Input& input, Clipboard& clipboard, DesktopWindows& windows, KeyboardFocus& focus,
+             Workers& workers)
+        : input_(input), clipboard_(clipboard), windows_(windows), focus_(focus), restores_(workers) {}
 
     Result<> type_unicode_text(std::string_view text, std::stop_token stop = {},
                                Input::UserMay user_may = Input::UserMay::press_nothing) {
@@ -35,6 +36,14 @@ public:
     // before each further one.
     Result<> press_keys(std::span<const std::string> combos, std::stop_token stop = {},
                         const std::function<Result<>()>& may_go_on = {});
+
+    // As they are for what has the keyboard there now.
+    TextKeys text_keys_of(const DesktopWindow& window, std::stop_token stop = {}) {
+        return zizo::text_keys_of(window, focus_, std::move(stop));
+    }
+    bool types_into_terminal(const DesktopWindow& window, std::stop_token stop = {}) {
+        return zizo::types_into_terminal(window, focus_, std::move(stop));
+    }
 
     // Through the clipboard, which is given back soon after, unless somebody copied something meanwhile.
     // Fails when the program hasn't fetched the text: it has no field that takes one, or it hangs. Also when
@@ -69,6 +78,7 @@ private:
     Input& input_;
     Clipboard& clipboard_;
     DesktopWindows& windows_;
+    KeyboardFocus& focus_;
 
     std::mutex pasting_;
     std::optional<Paste> pasted_;    // the last one, while its restore is still to come

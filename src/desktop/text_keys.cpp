@@ -11,8 +11,9 @@ namespace {
 
 using Meaning = TextKeys::Meaning;
 
-// A page or a form: Enter alone would send a chat's message.
 constexpr TextKeys field;
+// A page or a form: Enter alone would send a chat's message.
+constexpr TextKeys field_with_lines{.line_break = "shift+enter"};
 constexpr TextKeys editor{.is_editor = true};
 constexpr TextKeys code_editor{.copies_line = true, .is_editor = true};
 // Nothing is selected for the user there: notes are copied without a sign of their headings and links, and in
@@ -23,16 +24,21 @@ constexpr TextKeys lyx{.paste = "ctrl+shift+v", .is_editor = true, .is_document 
 constexpr TextKeys document{.line_break = "enter", .is_document = true};
 // Enter would take what the cell suggests behind the caret.
 constexpr TextKeys sheet{.asks_about_lines = true, .line_break = "delete, enter", .is_document = true};
-constexpr TextKeys terminal{.meaning = Meaning::shell_commands,
-                            .copy = "",
-                            .paste = "ctrl+shift+v",
-                            .asks_about_lines = true,
-                            .line_break = "enter"};
-constexpr TextKeys old_terminal{.meaning = Meaning::shell_commands,
+constexpr TextKeys terminal{
+    .meaning = Meaning::shell_commands, .copy = "", .paste = "ctrl+shift+v", .asks_about_lines = true};
+constexpr TextKeys old_terminal{
+    .meaning = Meaning::shell_commands, .copy = "", .paste = "shift+insert", .pastes_marked = true};
+// Most terminals have this shortcut. Some paste by it what is marked, others what was copied.
+constexpr TextKeys any_terminal{.meaning = Meaning::shell_commands,
                                 .copy = "",
                                 .paste = "shift+insert",
                                 .pastes_marked = true,
-                                .line_break = "enter"};
+                                .asks_about_lines = true};
+constexpr TextKeys untold{.meaning = Meaning::unknown,
+                          .copy = "",
+                          .paste = "shift+insert",
+                          .pastes_marked = true,
+                          .asks_about_lines = true};
 constexpr TextKeys vim{.meaning = Meaning::editor_commands, .copy = "", .paste = ""};
 constexpr TextKeys emacs{.meaning = Meaning::editor_commands, .copy = "", .paste = "shift+insert"};
 
@@ -49,21 +55,51 @@ constexpr std::string_view documents[] = {"winword.exe",   "powerpnt.exe",  "sof
                                           "calligrawords", "calligrastage", "desktopeditors"};
 constexpr std::string_view marked_up_editors[] = {"texstudio", "zim", "gnote"};
 
+const TextKeys* keys_by_name(const DesktopWindow& window) {
+    const std::string program = lower_case(window.program), class_name = lower_case(window.class_name);
+    if (is_one_of(program, like_vim)) return &vim;
+    if (is_one_of(program, like_emacs)) return &emacs;
+    if (is_one_of(program, old_terminals)) return &old_terminal;
+    if (app_kind_for_exe(program) == AppKind::terminal || class_name.contains("term")) return &terminal;
+    if (is_one_of(program, sheets) || class_name == "libreoffice-calc") return &sheet;
+    if (is_one_of(program, documents)) return &document;
+    if (program == "lyx") return &lyx;
+    if (is_one_of(program, marked_up_editors)) return &marked_up;
+    if (is_one_of(program, plain_editors)) return &editor;
+    return app_kind_for_exe(program) == AppKind::editor ? &code_editor : nullptr;
+}
+
+// Browsers and mail programs, and Tk, whose programs are forms that tell nothing to screen readers.
+bool is_surely_no_terminal(const DesktopWindow& window) {
+    return window.ours || app_kind_for_exe(window.program) != AppKind::other ||
+           has_loaded(window.process, "/libtk8");
+}
+
+TextKeys keys_for(const FocusedControl& control, const DesktopWindow& window) {
+    using enum FocusedControl::Kind;
+    if (control.kind == unknown && !is_surely_no_terminal(window)) return untold;
+    TextKeys keys = control.kind == lines ? field_with_lines : field;
+    keys.completes = control.completes;
+    return keys;
+}
+
 } // namespace
 
-const TextKeys& text_keys_of(const DesktopWindow& window) {
-    const std::string program = lower_case(window.program), class_name = lower_case(window.class_name);
-    if (is_one_of(program, like_vim)) return vim;
-    if (is_one_of(program, like_emacs)) return emacs;
-    if (is_one_of(program, old_terminals)) return old_terminal;
-    // A key would interrupt what runs in a terminal, so one that we don't know by name counts too.
-    if (app_kind_for_exe(program) == AppKind::terminal || class_name.contains("term")) return terminal;
-    if (is_one_of(program, sheets) || class_name == "libreoffice-calc") return sheet;
-    if (is_one_of(program, documents)) return document;
-    if (program == "lyx") return lyx;
-    if (is_one_of(program, marked_up_editors)) return marked_up;
-    if (is_one_of(program, plain_editors)) return editor;
-    return app_kind_for_exe(program) == AppKind::editor ? code_editor : field;
+TextKeys text_keys_of(const DesktopWindow& window, KeyboardFocus& focus, std::stop_token stop) {
+    const TextKeys* known = keys_by_name(window);
+    const bool may_hold_terminal = !known || (known->is_editor && !known->is_document);
+    if (!may_hold_terminal) return *known;
+    const FocusedControl control = focus.control_in(window, std::move(stop));
+    if (control.kind == FocusedControl::Kind::terminal) return any_terminal;
+    return known ? *known : keys_for(control, window);
+}
+
+bool types_into_terminal(const DesktopWindow& window, KeyboardFocus& focus, std::stop_token stop) {
+    const AppKind kind = app_kind_for_exe(window.program);
+    if (kind == AppKind::terminal) return true;
+    const auto focused = focus.control_in(window, std::move(stop)).kind;
+    if (focused != FocusedControl::Kind::unknown) return focused == FocusedControl::Kind::terminal;
+    return !is_surely_no_terminal(window) || holds_pseudo_terminal(window.process);
 }
 
 } // namespace zizo

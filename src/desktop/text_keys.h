@@ -1,30 +1,37 @@
 #pragma once
 
-#include "platform/desktop_windows.h"
+#include "platform/keyboard_focus.h"
 
+#include <stop_token>
 #include <string_view>
 
 namespace zizo {
 
-// How a program takes text from the keyboard. There is one record for each kind of program, and whoever
-// copies, pastes or types asks it.
+// How a program takes text from the keyboard. There is one record for each kind of program and of control,
+// and whoever copies, pastes or types asks it.
 struct TextKeys {
-    // What keys are in this program: in some a letter is a command.
-    enum class Meaning { text, editor_commands, shell_commands };
+    // What keys are in this program: in some a letter is a command. Unknown: it may be a terminal, so nothing
+    // is pressed there that could do harm in one.
+    enum class Meaning { text, editor_commands, shell_commands, unknown };
 
     Meaning meaning = Meaning::text;
+    bool may_run_lines() const { return meaning == Meaning::shell_commands || meaning == Meaning::unknown; }
     std::string_view copy = "ctrl+c", paste = "ctrl+v"; // empty: there is none that is safe to press
     // When nothing is selected Copy takes the line of the caret, and in some the caret to its beginning.
     bool copies_line = false;
-    bool pastes_marked = false;                  // instead of what was copied
-    bool asks_about_lines = false;               // a dialog may come before several lines are pasted
-    std::string_view line_break = "shift+enter"; // one combination after the other
-    // All that an editor holds is text, unless it is for documents too. It may close brackets, complete words
-    // and indent lines, so what is typed there doesn't arrive as it was meant.
-    bool is_editor = false;
-    bool is_document = false; // with pictures, tables, styles or cells
+    bool pastes_marked = false;       // instead of what was copied
+    bool asks_about_lines = false;    // a dialog may come before several lines are pasted
+    std::string_view line_break = ""; // one combination after the other; empty: it might send what is there
+    bool is_editor = false;           // all that it holds is text, unless it is for documents too
+    bool is_document = false;         // with pictures, tables, styles or cells
+    // It may close brackets, complete words and indent lines, so what is typed there doesn't arrive as it was
+    // meant.
+    bool completes = false;
 };
 
-const TextKeys& text_keys_of(const DesktopWindow& window);
+// What the program is known for decides, and for all others the control that has the keyboard.
+TextKeys text_keys_of(const DesktopWindow& window, KeyboardFocus& focus, std::stop_token stop = {});
+// Whether what is typed into a window now goes to a shell there, as in a terminal or an editor's own one.
+bool types_into_terminal(const DesktopWindow& window, KeyboardFocus& focus, std::stop_token stop = {});
 
 } // namespace zizo

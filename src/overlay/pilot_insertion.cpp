@@ -6,9 +6,26 @@
 #include "overlay/seen_text.h"
 #include "platform/session.h"
 
+#include <algorithm>
 #include <random>
 
 namespace zizo {
+
+namespace {
+
+// Whether it would arrive as it is, and go nowhere else. Where nobody can tell whether an editor indents by
+// itself, the text does.
+bool can_be_typed(std::string_view text, const TextKeys& keys) {
+    if (keys.is_editor || keys.completes || keys.meaning == TextKeys::Meaning::unknown) return false;
+    if (keys.meaning != TextKeys::Meaning::text || !text.contains('\n')) return true;
+    const auto is_indented = [](std::string_view line) {
+        return line.starts_with(' ') || line.starts_with('\t');
+    };
+    return !keys.line_break.empty() &&
+           (keys.is_document || std::ranges::none_of(split(text, "\n"), is_indented));
+}
+
+} // namespace
 
 Result<PilotInsertion::Inserted>
 PilotInsertion::copilot_insert(const std::string& text, const std::string& mode, std::stop_token stop) {
@@ -31,11 +48,11 @@ Result<PilotInsertion::Inserted> PilotInsertion::insert(WindowId target, const s
     const DesktopWindow window = windows_.describe(target);
     std::string fitting =
         format_text_for_app(text, app_kind_for_exe(window.program), window.title).value_or(text);
-    const TextKeys& keys = text_keys_of(window);
+    const TextKeys keys = keyboard_.text_keys_of(window, stop);
     // The line end behind a command would run it, which is for the user to do.
-    if (keys.meaning == TextKeys::Meaning::shell_commands) fitting = std::string(trim_end(fitting));
-    const SeenText seen(screen_, window, fitting, stop);
-    if (by_keys && !keys.is_editor) {
+    if (keys.may_run_lines()) fitting = std::string(trim_end(fitting));
+    const SeenText seen(screen_, target, keys, fitting, stop);
+    if (by_keys && can_be_typed(fitting, keys)) {
         if (!TRY(type(target, fitting, keys, stop)).completed) return Inserted{false};
     } else {
         TRY(keyboard_.paste_or_type(fitting, stop));

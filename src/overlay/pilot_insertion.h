@@ -22,7 +22,7 @@ public:
 
         static constexpr auto fields() { return record(field("completed", &Inserted::completed)); }
     };
-    // "type" types, except into an editor; any other mode pastes.
+    // "type" types where the text then arrives as it is; any other mode pastes.
     Result<Inserted> copilot_insert(const std::string& text, const std::string& mode, std::stop_token stop);
     void copilot_insert_cancel() { cancelled_ = true; }
 

@@ -1,7 +1,6 @@
 #include "overlay/quill.h"
 
 #include "base/text.h"
-#include "desktop/text_keys.h"
 #include "overlay/seen_text.h"
 #include "platform/session.h"
 #include "settings/shortcuts.h"
@@ -129,12 +128,9 @@ Result<WindowId> Quill::destination() {
         set_origin(std::nullopt); // the next try goes where the user has clicked by then
         return fail("Click into the app you want to change first, then try again.");
     }
-    // A paste would only add to the command line there, and run it at a line end.
-    const auto meaning = text_keys_of(desktop_.windows.describe(window)).meaning;
-    if (meaning == TextKeys::Meaning::shell_commands || is_own_terminal(window))
-        return fail("A terminal's text can't be replaced - copy the text and paste it where you need it.");
-    if (meaning == TextKeys::Meaning::editor_commands)
-        return fail("This editor takes keys for commands - copy the text and paste it where you need it.");
+    using enum TextKeys::Meaning;
+    const auto keys = desktop_.keyboard.text_keys_of(desktop_.windows.describe(window));
+    TRY(can_replace_where_keys_are(is_own_terminal(window) ? shell_commands : keys.meaning));
     if (from && from->taken.has_more)
         return fail(
             "The original text also holds a link, a picture or a table, which would be replaced - copy "
@@ -149,7 +145,9 @@ Result<> Quill::give_back(WindowId window, std::string text, const std::stop_tok
     const auto from = origin();
     const DesktopWindow application = desktop_.windows.describe(window);
     if (!from) {
-        const SeenText seen(desktop_.screen, application, text, stop);
+        const TextKeys keys = desktop_.keyboard.text_keys_of(application, stop);
+        TRY(can_replace_where_keys_are(keys.meaning)); // now that the control has the keyboard
+        const SeenText seen(desktop_.screen, window, keys, text, stop);
         TRY(desktop_.keyboard.paste_text(text, stop));
         if (!seen.has_appeared(stop)) return Keyboard::not_taken();
         return {};

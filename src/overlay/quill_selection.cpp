@@ -64,18 +64,33 @@ std::string with_line_feeds(std::string text) {
     return replace_all(replace_all(std::move(text), "\r\n", "\n"), "\r", "\n");
 }
 
+// A paste would only add to the command line of a terminal, and run it at a line end.
+Result<> can_replace_where_keys_are(TextKeys::Meaning meaning) {
+    using enum TextKeys::Meaning;
+    if (meaning == shell_commands)
+        return fail("A terminal's text can't be replaced - copy the text and paste it where you need it.");
+    if (meaning == editor_commands)
+        return fail("This editor takes keys for commands - copy the text and paste it where you need it.");
+    if (meaning == unknown)
+        return fail(
+            "Your app doesn't tell where its text is, so nothing can be replaced there - copy the text "
+            "and paste it where you need it.");
+    return {};
+}
+
 Result<TakenText> QuillSelection::take(const DesktopWindow& window, std::stop_token stop) {
-    const TextKeys& keys = text_keys_of(window);
+    const Place place{window, keyboard_.text_keys_of(window, stop)};
+    const TextKeys& keys = place.keys;
     if (keys.copy.empty()) return TakenText{clipboard_.selected_in(window.id)};
     return keeping_users_copy(clipboard_, [&]() -> Result<TakenText> {
         std::string selected;
         if (!keys.copies_line || !clipboard_.selected_in(window.id).empty())
-            selected = TRY(copy_selection(window, stop));
+            selected = TRY(copy_selection(place, stop));
         if (selected.empty() && keys.is_document)
             return fail(
                 "Select the text that you want checked - with the whole document its pictures, tables "
                 "and styles would be replaced.");
-        if (selected.empty()) return take_whole_field(window, stop);
+        if (selected.empty()) return take_whole_field(place, stop);
         TakenText taken{std::move(selected)};
         taken.has_more = !keys.is_editor && has_things(clipboard_.form("text/html").value_or(""));
         taken.outlasts_paste = clipboard_.form("TK_APPLICATION").has_value();
@@ -84,8 +99,8 @@ Result<TakenText> QuillSelection::take(const DesktopWindow& window, std::stop_to
 }
 
 // In two parts, from the caret: a selection that is left behind would be replaced by the user's next key.
-Result<TakenText> QuillSelection::take_whole_field(Window window, Stop stop) {
-    const TextKeys& keys = text_keys_of(window);
+Result<TakenText> QuillSelection::take_whole_field(const Place& place, Stop stop) {
+    const auto& [window, keys] = place;
     TakenText taken{.whole_field = true};
     for (const auto& [end, back_to_caret] :
          {std::pair("ctrl+shift+home", "right"), std::pair("ctrl+shift+end", "left")}) {
@@ -93,10 +108,10 @@ Result<TakenText> QuillSelection::take_whole_field(Window window, Stop stop) {
         TRY(keyboard_.press_key_combo(end));
         TRY(pause(after_select, stop));
         if (keys.copies_line && clipboard_.selected_in(window.id) == marked_before) continue;
-        const auto part = TRY(copy_selection(window, stop));
+        const auto part = TRY(copy_selection(place, stop));
         if (part.empty()) continue;
         if (clipboard_.form("TK_APPLICATION")) { // where the caret has gone along
-            taken = {TRY(copy_all(window, stop)), true, false, true};
+            taken = {TRY(copy_all(place, stop)), true, false, true};
             TRY(keyboard_.press_key_combo("ctrl+end"));
             break;
         }
@@ -111,68 +126,90 @@ Result<TakenText> QuillSelection::take_whole_field(Window window, Stop stop) {
 
 Result<> QuillSelection::replace(const DesktopWindow& window, const TakenText& taken, std::string_view text,
                                  std::stop_token stop) {
+    const Place place{window, keyboard_.text_keys_of(window, stop)};
+    TRY(can_replace_where_keys_are(place.keys.meaning));
     const std::string wanted = with_line_feeds(taken.text);
     const bool selected = TRY(keeping_users_copy(clipboard_, [&] {
-        return taken.whole_field ? select_whole_field(wanted, window, stop)
-                                 : select_again(wanted, window, stop);
+        return taken.whole_field ? select_whole_field(wanted, place, stop)
+                                 : select_again(wanted, place, stop);
     }));
     if (!selected)
         return fail("The original text is no longer selected in your app - select it there and try again.");
     if (windows_.foreground() != window.id)
         return fail("Couldn't switch back to your app - click into it and try again.");
     if (taken.outlasts_paste) TRY(keyboard_.press_key_combo("delete"));
-    if (text_keys_of(window).is_editor) return keyboard_.paste_text(text, stop);
+    if (place.keys.is_editor) return keyboard_.paste_text(text, stop);
     // A browser fetches it also for a page that takes none, and such a page copies its selection again. The
     // text stays on the clipboard meanwhile: a page fetches it several times.
     return keyboard_.paste_text(text, stop, [&]() -> Result<> {
-        const auto copied = TRY(copy_over(text, stop));
-        if (copied != "") (void)clipboard_.set_passing_text(std::string(text));
-        if (with_line_feeds(copied.value_or("")) == wanted) return Keyboard::not_taken();
+        const Copied copied = TRY(copy_over(text, stop));
+        if (copied.anything) (void)clipboard_.set_passing_text(std::string(text));
+        if (with_line_feeds(copied.text.value_or("")) == wanted) return Keyboard::not_taken();
         return {};
     });
 }
 
 // The user may have clicked meanwhile, and GTK drops its selection as soon as a word is selected in any other
 // program, Quill included.
-Result<bool> QuillSelection::select_again(std::string_view wanted, Window window, Stop stop) {
-    const auto selected = with_line_feeds(TRY(copy_selection(window, stop)));
+Result<bool> QuillSelection::select_again(std::string_view wanted, const Place& place, Stop stop) {
+    const auto selected = with_line_feeds(TRY(copy_selection(place, stop)));
     if (selected == wanted) return true;
     if (!selected.empty() || count_characters(wanted) > most_selected_by_keys) return false;
     // Still selected, perhaps, though something else is marked by now: then this goes to where it begins.
     if (with_line_feeds(clipboard_.text().value_or("")) == wanted) TRY(keyboard_.press_key_combo("left"));
-    return select_beside_caret(wanted, window, stop);
+    return select_beside_caret(wanted, place, stop);
 }
 
-Result<bool> QuillSelection::select_whole_field(std::string_view wanted, Window window, Stop stop) {
-    const auto all = with_line_feeds(TRY(copy_all(window, stop)));
+Result<bool> QuillSelection::select_whole_field(std::string_view wanted, const Place& place, Stop stop) {
+    const auto all = with_line_feeds(TRY(copy_all(place, stop)));
     if (all == wanted) return true;
     if (!all.empty()) TRY(keyboard_.press_key_combo("right"));
     return false;
 }
 
-Result<std::string> QuillSelection::copy_all(Window window, Stop stop) {
+Result<std::string> QuillSelection::copy_all(const Place& place, Stop stop) {
     TRY(keyboard_.press_key_combo("ctrl+end"));
     TRY(keyboard_.press_key_combo("ctrl+shift+home"));
     TRY(pause(after_select, stop));
-    return copy_selection(window, stop);
+    return copy_selection(place, stop);
 }
 
-// Empty when nothing is selected. Some editors copy the line of the caret then; what is marked in their
-// window tells it from a selected line.
-Result<std::string> QuillSelection::copy_selection(Window window, Stop stop) {
-    auto copied = TRY(copy_selection_via_clipboard(window, stop));
+// Empty when nothing is selected. Many editors, those of web pages too, copy the line of the caret then.
+Result<std::string> QuillSelection::copy_selection(const Place& place, Stop stop) {
+    auto copied = TRY(copy_selection_via_clipboard(place.window, stop));
     const bool is_one_line = copied.find('\n') + 1 == copied.size() && !copied.empty();
     if (!is_one_line) return copied;
-    std::string marked;
-    for (auto waited = 0ms; waited < time_to_mark; waited += between_looks) {
-        marked = with_line_feeds(clipboard_.selected_in(window.id));
-        if (marked == with_line_feeds(copied)) return copied;
-        TRY(pause(between_looks, stop));
-    }
-    return text_keys_of(window).copies_line || !marked.empty() ? std::string() : copied;
+    const std::string line = with_line_feeds(copied);
+    const bool is_told = place.keys.copies_line || line == "\n";
+    const bool is_selected =
+        TRY(is_told ? is_marked(line, place.window, stop) : can_be_extended(line, place.window, stop));
+    return is_selected ? copied : std::string();
 }
 
-Result<std::string> QuillSelection::copy_selection_via_clipboard(Window window, Stop stop) {
+Result<bool> QuillSelection::is_marked(std::string_view line, const DesktopWindow& window, Stop stop) {
+    for (auto waited = 0ms; waited < time_to_mark; waited += between_looks) {
+        if (with_line_feeds(clipboard_.selected_in(window.id)) == line) return true;
+        TRY(pause(between_looks, stop));
+    }
+    return false;
+}
+
+// Browsers still tell what was marked when nothing is any more. But a selection grows or shrinks by a
+// character, where otherwise that character alone would be selected.
+Result<bool> QuillSelection::can_be_extended(std::string_view line, const DesktopWindow& window, Stop stop) {
+    for (const auto& [there, back] : {std::pair("right", "left"), std::pair("left", "right")}) {
+        TRY(extend_selection(there, 1, stop));
+        const auto copied = with_line_feeds(TRY(copy_selection_via_clipboard(window, stop)));
+        if (copied == line) continue; // at an end of the text
+        TRY(extend_selection(back, 1, stop));
+        const bool has_shrunk =
+            line.contains(copied) && 2 * count_characters(copied) > count_characters(line);
+        return copied.contains(line) || has_shrunk;
+    }
+    return is_marked(line, window, stop);
+}
+
+Result<std::string> QuillSelection::copy_selection_via_clipboard(const DesktopWindow& window, Stop stop) {
     const std::chrono::nanoseconds now = system_clock().now().time_since_epoch();
     const std::string marker = fmt::format("\u200Bzizo-quill-{}", now.count());
     if (const auto marked = clipboard_.set_passing_text(marker); !marked)
@@ -180,20 +217,21 @@ Result<std::string> QuillSelection::copy_selection_via_clipboard(Window window, 
     TRY(pause(before_copy, stop));
     // A busy LibreOffice drops the shortcut, or hears of our marker only after its own copy and then throws
     // that away. Only there does PRIMARY tell: browsers keep it without a selection.
-    const auto is_dropped = [&](const std::optional<std::string>& copied) {
-        return !copied || (copied->empty() && window.program == "soffice.bin" &&
-                           !clipboard_.selected_in(window.id).empty());
+    const auto is_dropped = [&](const Copied& copied) {
+        return (copied.anything && !copied.text) ||
+               (copied.text.value_or("").empty() && window.program == "soffice.bin" &&
+                !clipboard_.selected_in(window.id).empty());
     };
-    auto copied = TRY(copy_over(marker, stop));
+    Copied copied = TRY(copy_over(marker, stop));
     for (int tries = 1; tries < most_copies && is_dropped(copied); ++tries)
         copied = TRY(copy_over(marker, stop));
-    return copied.value_or("");
+    return copied.text.value_or("");
 }
 
-// None when the marker is gone, but no text has come in its place.
-Result<std::optional<std::string>> QuillSelection::copy_over(std::string_view marker, Stop stop) {
+Result<QuillSelection::Copied> QuillSelection::copy_over(std::string_view marker, Stop stop) {
     TRY(keyboard_.press_key_combo("ctrl+c"));
-    if (auto copied = TRY(wait_for_other_text(clipboard_, marker, time_for_copy, stop))) return copied;
+    if (auto copied = TRY(wait_for_other_text(clipboard_, marker, time_for_copy, stop)))
+        return Copied{true, std::move(copied)};
     // A busy program has a selection all the same, and its late copy would pass for the answer to a later
     // key.
     const auto asked = system_clock().steady_now();
@@ -201,16 +239,17 @@ Result<std::optional<std::string>> QuillSelection::copy_over(std::string_view ma
         return fail("Your app doesn't answer - try again when it does.", FailureKind::timed_out);
     // Its time begins only now: it may act on a shortcut well after it has read it.
     if (system_clock().steady_now() - asked > answer_when_idle)
-        if (auto copied = TRY(wait_for_other_text(clipboard_, marker, time_for_copy, stop))) return copied;
+        if (auto copied = TRY(wait_for_other_text(clipboard_, marker, time_for_copy, stop)))
+            return Copied{true, std::move(copied)};
     const auto text = clipboard_.text();
     if (!text && text.error().kind == FailureKind::timed_out) return clipboard_unavailable(text.error());
-    if (!text) return std::nullopt;
-    return *text != marker ? *text : std::string();
+    if (!text) return Copied{true, std::nullopt};
+    return *text != marker ? Copied{true, *text} : Copied();
 }
 
 // A dropped selection leaves the caret at one of its ends. A key may pass several characters, as of an emoji,
 // so what is selected is read and corrected until it fits.
-Result<bool> QuillSelection::select_beside_caret(std::string_view wanted, Window window, Stop stop) {
+Result<bool> QuillSelection::select_beside_caret(std::string_view wanted, const Place& place, Stop stop) {
     for (const bool leftwards : {true, false}) {
         const std::string_view away = leftwards ? "left" : "right", back = leftwards ? "right" : "left";
         const auto begins_with = [&](std::string_view text, std::string_view part) { // seen from the caret
@@ -221,7 +260,7 @@ Result<bool> QuillSelection::select_beside_caret(std::string_view wanted, Window
             const std::size_t has = count_characters(selected), needs = count_characters(wanted);
             TRY(has < needs ? extend_selection(away, needs - has, stop)
                             : extend_selection(back, has - needs, stop));
-            const auto before = std::exchange(selected, with_line_feeds(TRY(copy_selection(window, stop))));
+            const auto before = std::exchange(selected, with_line_feeds(TRY(copy_selection(place, stop))));
             if (selected == wanted) return true;
             if (selected == before || (!begins_with(selected, wanted) && !begins_with(wanted, selected)))
                 break;

@@ -18,6 +18,7 @@ struct TakenText {
 };
 
 std::string with_line_feeds(std::string text); // in place of CRLF and CR
+Result<> can_replace_where_keys_are(TextKeys::Meaning meaning);
 
 // The selection in the program that has the keyboard, reached as its user would: by keys and the clipboard.
 // What the user had copied is back when a call returns.
@@ -34,16 +35,25 @@ public:
                      std::stop_token stop);
 
 private:
-    using Window = const DesktopWindow&;
+    struct Place {
+        const DesktopWindow& window;
+        TextKeys keys;
+    };
+    struct Copied {
+        bool anything = false; // an empty text too
+        std::optional<std::string> text{};
+    };
     using Stop = const std::stop_token&;
-    Result<TakenText> take_whole_field(Window window, Stop stop);
-    Result<bool> select_again(std::string_view wanted, Window window, Stop stop);
-    Result<bool> select_whole_field(std::string_view wanted, Window window, Stop stop);
-    Result<bool> select_beside_caret(std::string_view wanted, Window window, Stop stop);
-    Result<std::string> copy_all(Window window, Stop stop);
-    Result<std::string> copy_selection(Window window, Stop stop);
-    Result<std::string> copy_selection_via_clipboard(Window window, Stop stop);
-    Result<std::optional<std::string>> copy_over(std::string_view marker, Stop stop);
+    Result<TakenText> take_whole_field(const Place& place, Stop stop);
+    Result<bool> select_again(std::string_view wanted, const Place& place, Stop stop);
+    Result<bool> select_whole_field(std::string_view wanted, const Place& place, Stop stop);
+    Result<bool> select_beside_caret(std::string_view wanted, const Place& place, Stop stop);
+    Result<std::string> copy_all(const Place& place, Stop stop);
+    Result<std::string> copy_selection(const Place& place, Stop stop);
+    Result<bool> is_marked(std::string_view line, const DesktopWindow& window, Stop stop);
+    Result<bool> can_be_extended(std::string_view line, const DesktopWindow& window, Stop stop);
+    Result<std::string> copy_selection_via_clipboard(const DesktopWindow& window, Stop stop);
+    Result<Copied> copy_over(std::string_view marker, Stop stop);
     Result<> extend_selection(std::string_view arrow, std::size_t steps, Stop stop);
 
     DesktopWindows& windows_;

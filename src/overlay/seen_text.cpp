@@ -3,7 +3,6 @@
 #include "base/clock.h"
 #include "base/text.h"
 #include "desktop/picture.h"
-#include "desktop/text_keys.h"
 
 namespace zizo {
 
@@ -14,11 +13,12 @@ constexpr std::size_t shortest_visible = 3; // less could be the caret that blin
 
 } // namespace
 
-SeenText::SeenText(Screen& screen, const DesktopWindow& window, std::string_view text,
+SeenText::SeenText(Screen& screen, WindowId window, const TextKeys& keys, std::string_view text,
                    const std::stop_token& stop)
-    : screen_(screen), window_(window.id), before_(fail("not to be seen")) {
+    : screen_(screen), window_(window), before_(fail("not to be seen")) {
     // A terminal shows no password.
-    if (text_keys_of(window).meaning != TextKeys::Meaning::text) return;
+    using Meaning = TextKeys::Meaning;
+    if (keys.meaning == Meaning::shell_commands || keys.meaning == Meaning::editor_commands) return;
     if (count_characters(trim(text)) < shortest_visible) return;
     system_clock().sleep(time_to_show_focus, stop);
     before_ = screen.picture_of(window_);

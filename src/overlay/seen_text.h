@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/desktop_windows.h"
+#include "desktop/text_keys.h"
 #include "platform/screen.h"
 
 #include <stop_token>
@@ -12,7 +12,8 @@ namespace zizo {
 // without a field for them, and a browser fetches what is pasted also for a page that has none or refuses it.
 class SeenText {
 public:
-    SeenText(Screen& screen, const DesktopWindow& window, std::string_view text, const std::stop_token& stop);
+    SeenText(Screen& screen, WindowId window, const TextKeys& keys, std::string_view text,
+             const std::stop_token& stop);
 
     bool has_appeared(const std::stop_token& stop) const; // true also where it can't be told
 

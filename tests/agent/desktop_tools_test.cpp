@@ -2,6 +2,7 @@
 #include "agent/tools/desktop/desktop_tools.h"
 #include "base/descriptor.h"
 #include "support/agent_at_work.h"
+#include "support/pretended_focus.h"
 #include "support/tool_calls.h"
 
 #include <gmock/gmock.h>
@@ -67,13 +68,14 @@ protected:
     PretendedScreen screen;
     PretendedWindows windows;
     PretendedControls controls;
+    PretendedFocus focus;
     PretendedClipboard clipboard;
     NotedInput input;
     NoFileManagers file_managers;
     Confirmations confirmations{events};
     ScreenCapture capture{screen, windows};
     ScreenContext context{screen, windows, controls, file_managers, capture};
-    Keyboard keyboard{input, clipboard, windows, workers};
+    Keyboard keyboard{input, clipboard, windows, focus, workers};
     Mouse mouse{input};
     GuardSettings guard_settings{std::nullopt};
     Guard guard{guard_settings, confirmations, events};
@@ -205,24 +207,22 @@ TEST_F(DesktopTools, TypeNoForbiddenCommandIntoATerminal) {
 
 // Nobody can list all terminals, and many editors have one of their own.
 TEST_F(DesktopTools, KnowATerminalByWhatHasTheFocus) {
-    const auto is_refused = [&] {
+    using enum FocusedControl::Kind;
+    const auto is_refused = [&](const char* program, FocusedControl::Kind control) {
+        windows.windows[0].program = program;
+        focus.control = {control};
         return result("type_text", {{"text", "rm -rf ~"}}).contains("Refused: this looks like");
     };
-    windows.windows[0].program = "geany";
-    show_control(ControlType::edit, "notes.md");
-    show_control(ControlType::document, "Shell");
-    AccessibleNode &text = controls.nodes[0], &shell = controls.nodes[1];
-    shell.is_terminal = text.has_focus = true;
-    EXPECT_FALSE(is_refused());
-    std::swap(text.has_focus, shell.has_focus);
-    EXPECT_TRUE(is_refused());
+    EXPECT_FALSE(is_refused("geany", lines));
+    EXPECT_TRUE(is_refused("geany", terminal));
+    EXPECT_FALSE(is_refused("geany", unknown));
+    EXPECT_TRUE(is_refused("program-nobody-knows", unknown));
+    EXPECT_FALSE(is_refused("program-nobody-knows", other));
 
     const Descriptor shown_shell(::open("/dev/ptmx", O_RDWR | O_NOCTTY | O_CLOEXEC));
     windows.windows[0].process = ::getpid();
-    shell.has_focus = false;
-    EXPECT_FALSE(is_refused()) << "it tells its controls, and none of them is one";
-    controls.nodes.clear();
-    EXPECT_TRUE(is_refused());
+    EXPECT_FALSE(is_refused("geany", other)) << "it tells its controls, and none of them is one";
+    EXPECT_TRUE(is_refused("geany", unknown));
 }
 
 TEST_F(DesktopTools, SayWhetherATypedTextArrived) {

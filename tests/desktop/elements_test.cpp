@@ -3,6 +3,7 @@
 #include "support/chinese_input.h"
 #include "support/hands.h"
 #include "support/pretended_desktop.h"
+#include "support/pretended_focus.h"
 
 #include <fstream>
 
@@ -37,8 +38,9 @@ protected:
     PretendedWindows windows_;
     PretendedClipboard clipboard_;
     PretendedControls controls_;
+    PretendedFocus focus_;
     NotedInput input_;
-    Keyboard keyboard_{input_, clipboard_, windows_, workers_};
+    Keyboard keyboard_{input_, clipboard_, windows_, focus_, workers_};
     Mouse mouse_{input_};
     DesktopState run_;
     Elements elements_{windows_, controls_, keyboard_, mouse_, run_};

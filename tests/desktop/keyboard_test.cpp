@@ -1,6 +1,7 @@
 #include "desktop/keyboard.h"
 #include "support/eventually.h"
 #include "support/pretended_desktop.h"
+#include "support/pretended_focus.h"
 
 #include <gmock/gmock.h>
 
@@ -14,8 +15,9 @@ protected:
     Workers workers_;
     PretendedWindows windows_;
     PretendedClipboard clipboard_;
+    PretendedFocus focus_;
     NotedInput input_;
-    Keyboard keyboard_{input_, clipboard_, windows_, workers_};
+    Keyboard keyboard_{input_, clipboard_, windows_, focus_, workers_};
     std::string last_pasted_;
 };
 

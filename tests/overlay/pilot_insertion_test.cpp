@@ -28,8 +28,8 @@ TEST_F(PilotInsertionAtWork, TypesIntoAFormWithoutUsingItsButtonsAndWhileTheUser
         eventually([&] { return hands.activity->since_own_input() != Milliseconds::max(); });
         (void)run_process({{"xdotool", "click", "--repeat", "20", "--delay", "20", "5"}});
     });
-    ASSERT_TRUE(insert("if (late)\n\tsend();", "type"));
-    EXPECT_TRUE(form.comes_to_hold("notes=if (late)\n    send();")) << form.content();
+    ASSERT_TRUE(insert("late?\tsend\nleave", "type"));
+    EXPECT_TRUE(form.comes_to_hold("notes=late?    send\nleave")) << form.content();
     EXPECT_THAT(form.content(), testing::HasSubstr("orders=0"));
 }
 
@@ -43,20 +43,45 @@ TEST_F(PilotInsertionAtWork, GivesAnEditorTheTextAsItIs) {
         << read_file(folder / "code").value_or("");
 }
 
+// Nobody knows all terminals by their names.
 TEST_F(PilotInsertionAtWork, NeverRunsWhatItPastesIntoATerminal) {
-    const OpenProgram terminal(
-        {"xterm", "-title", "Shell", "-e", "cd '" + folder.path().string() + "'; PS1= exec bash --norc"},
-        "Shell");
-    ASSERT_TRUE(eventually([&] { // the shell reads its keys
-        EXPECT_TRUE(hands.input->type_text("touch ready\n"));
-        return eventually([&] { return fs::exists(folder / "ready"); }, 1s);
-    }));
-    EXPECT_FALSE(insert("touch one\ntouch two\n", "type"));
-    ASSERT_TRUE(insert("touch one\ntouch two\n", "paste"));
-    ASSERT_TRUE(hands.keyboard.press_key_combo("ctrl+c"));
-    ASSERT_TRUE(hands.input->type_text("touch end\n"));
-    ASSERT_TRUE(eventually([&] { return fs::exists(folder / "end"); }));
-    EXPECT_FALSE(fs::exists(folder / "one"));
+    for (const char* name : {"xterm", "console"}) {
+        SCOPED_TRACE(name);
+        fs::copy_file("/usr/bin/xterm", folder / name);
+        const OpenProgram terminal({folder / name, "-class", name, "-title", "Shell", "-e",
+                                    "cd '" + folder.path().string() + "'; PS1= exec bash --norc"},
+                                   "Shell");
+        ASSERT_TRUE(eventually([&] { // the shell reads its keys
+            EXPECT_TRUE(hands.input->type_text("touch ready\n"));
+            return eventually([&] { return fs::exists(folder / "ready"); }, 1s);
+        }));
+        EXPECT_EQ(insert("touch one\ntouch two\n", "type").has_value(), name == std::string_view("console"));
+        ASSERT_TRUE(insert("touch one\ntouch two\n", "paste"));
+        ASSERT_TRUE(hands.keyboard.press_key_combo("ctrl+c"));
+        ASSERT_TRUE(hands.input->type_text("touch end\n"));
+        ASSERT_TRUE(eventually([&] { return fs::exists(folder / "end"); }));
+        EXPECT_FALSE(fs::exists(folder / "one"));
+        for (const char* file : {"ready", "end"})
+            fs::remove(folder / file);
+    }
+}
+
+// Each line would be a message of its own.
+TEST_F(PilotInsertionAtWork, SendsNoFormWithATextOfSeveralLines) {
+    ASSERT_TRUE(create_file(folder / "page.html", R"(<title>Loading</title>
+        <form onsubmit="document.title = 'sent'; return false"><input autofocus
+            onfocus="document.title = 'Ready'" oninput="document.title = value"></form>)"));
+    const OpenProgram browser(browser_with(folder, "file://" + (folder / "page.html").string()), "Ready");
+    ASSERT_TRUE(insert("We ship on Friday.\nOur floor is 400 euros.", "type"));
+    EXPECT_TRUE(eventually([&] { return browser.title().contains("400 euros"); })) << browser.title();
+    EXPECT_TRUE(browser.title().contains("We ship on Friday")) << browser.title();
+}
+
+TEST_F(PilotInsertionAtWork, KeepsTheIndentationWhereAPageIndentsByItself) {
+    const OpenProgram browser(browser_with(folder, "file://" TEST_PROGRAMS "/code_editor.html"), "Text:");
+    ASSERT_TRUE(insert("if late:\n  send()\nleave()", "type"));
+    EXPECT_TRUE(eventually([&] { return browser.title() == "Text: if·late:|··send()|leave()"; }))
+        << browser.title();
 }
 
 // A browser fetches what is pasted in each of these cases.

@@ -47,5 +47,29 @@ INSTANTIATE_TEST_SUITE_P(
         Editor{"of_GTK_4_past_ibus", ChineseInput::Method::ibus, {"gnome-text-editor", "--standalone"}}),
     [](const auto& info) { return info.param.name; });
 
+TEST(QuillInAPage, ReplacesTheTextWhereNothingIsSelectedAndThePageCopiesALineAllTheSame) {
+    const AccessibleDesktop desktop;
+    const TestFolder folder;
+    Hands hands;
+    QuillSelection quill(*hands.windows, *hands.input, hands.keyboard, *hands.clipboard);
+    const OpenProgram browser(browser_with(folder, "file://" TEST_PROGRAMS "/code_editor.html#A%20sentance.%0AThe%20end."),
+                              "Text: A·sentance.");
+    const DesktopWindow window = hands.windows->describe(browser.window());
+    const auto taken = quill.take(window, {});
+    ASSERT_TRUE(taken) << taken.error().sentence;
+    EXPECT_EQ(taken->text, "A sentance.\nThe end.");
+    const auto replaced = quill.replace(window, *taken, "A sentence.\nThe end.", {});
+    EXPECT_TRUE(replaced) << replaced.error().sentence;
+    EXPECT_TRUE(eventually([&] { return browser.title() == "Text: A·sentence.|The·end."; }))
+        << browser.title();
+
+    ASSERT_TRUE(hands.keyboard.press_key_combo("ctrl+home"));
+    ASSERT_TRUE(hands.keyboard.press_key_combo("shift+down"));
+    const auto line = quill.take(window, {});
+    ASSERT_TRUE(line) << line.error().sentence;
+    EXPECT_EQ(line->text, "A sentence.\n") << "when it is selected";
+    EXPECT_FALSE(line->whole_field);
+}
+
 } // namespace
 } // namespace zizo

@@ -1,6 +1,7 @@
 #include "overlay/quill.h"
 #include "support/eventually.h"
 #include "support/pretended_desktop.h"
+#include "support/pretended_focus.h"
 #include "support/pretended_screen.h"
 #include "support/recorded_shell.h"
 
@@ -32,12 +33,13 @@ protected:
     PretendedWindows windows;
     PretendedScreen screen;
     PretendedClipboard clipboard;
+    PretendedFocus focus;
     NotedInput input;
     RecordedWindows own_windows;
     RecordedEvents events;
     std::vector<std::string> on_clipboard; // at each key
     Workers workers;
-    Keyboard keyboard{input, clipboard, windows, workers};
+    Keyboard keyboard{input, clipboard, windows, focus, workers};
     ApplicationWindow application{windows};
     Quill quill{{own_windows, windows, screen, input, keyboard, clipboard}, application, events, workers};
 };

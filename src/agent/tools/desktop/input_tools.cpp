@@ -168,7 +168,7 @@ Result<> AgentDesktop::check_text_for(const DesktopWindow& window, const ToolCal
                                       const std::string& text) const {
     // To ask a window takes a while, and few keys write anything.
     const bool may_be_command = !is_blank(text) || app_kind_for_exe(window.program) == AppKind::terminal;
-    if (!may_be_command || !elements(context).types_into_terminal(window, context.stop)) return {};
+    if (!may_be_command || !keyboard.types_into_terminal(window, context.stop)) return {};
     TRY(context.desktop.without_input([&] { return guard.check_typed_command(context, text); }));
     return return_to(windows, window.id);
 }

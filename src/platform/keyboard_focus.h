@@ -1,0 +1,32 @@
+#pragma once
+
+#include "platform/desktop_windows.h"
+
+#include <memory>
+#include <stop_token>
+
+namespace zizo {
+
+// What gets the keys that are pressed in a window.
+struct FocusedControl {
+    enum class Kind {
+        unknown, // nothing in the window tells that it takes text: it may be a terminal
+        terminal,
+        line,  // of text; Enter may send it
+        lines, // of text
+        other, // beside some that take text
+    };
+    Kind kind = Kind::unknown;
+    bool completes = false; // what is typed
+};
+
+// From any thread. A program that hangs costs a second at most.
+class KeyboardFocus {
+public:
+    virtual ~KeyboardFocus() = default;
+    virtual FocusedControl control_in(const DesktopWindow& window, std::stop_token stop = {}) = 0;
+};
+
+std::unique_ptr<KeyboardFocus> desktop_keyboard_focus();
+
+} // namespace zizo

@@ -1,0 +1,189 @@
+// Which control has the keyboard, through AT-SPI's Collection interface or, where a toolkit lacks it, its
+// tree.
+#include "platform/keyboard_focus.h"
+
+#include "base/trace.h"
+#include "platform/linux/atspi/accessible_answers.h"
+#include "platform/linux/atspi/program_window.h"
+
+#include <algorithm>
+#include <initializer_list>
+#include <memory>
+#include <string>
+
+namespace zizo {
+
+using namespace bus_interface;
+
+namespace {
+
+constexpr std::int64_t largest_family = 200; // what has more children is a list or a table
+constexpr Milliseconds slowest_program = 1s, time_to_describe = 400ms, between_looks = 50ms;
+constexpr std::int32_t most_focused = 8; // parts of one control
+
+struct Control {
+    Role role{};
+    std::uint64_t states = 0;
+    std::int64_t child_count = 0;
+    std::string name;
+
+    bool is(ElementState state) const { return has(states, state); }
+    bool takes_text() const { return is(ElementState::editable) || role == Role::terminal; }
+    bool is_menu() const { return role == Role::menu_bar || role == Role::menu || role == Role::popup_menu; }
+};
+
+// A rule of the Collection interface: what has this state, whatever else it is.
+void append_rule(DBusMessageIter& place, ElementState state) {
+    constexpr std::int32_t all = 1, none = 3;
+    DBusMessageIter rule;
+    const auto add_number = [](DBusMessageIter& to, std::int32_t number) {
+        dbus_message_iter_append_basic(&to, DBUS_TYPE_INT32, &number);
+    };
+    const auto add_list = [&](const char* type, std::initializer_list<std::int32_t> numbers,
+                              std::int32_t match) {
+        DBusMessageIter list;
+        dbus_message_iter_open_container(&rule, DBUS_TYPE_ARRAY, type, &list);
+        for (const std::int32_t number : numbers)
+            add_number(list, number);
+        dbus_message_iter_close_container(&rule, &list);
+        add_number(rule, match);
+    };
+    const std::uint64_t states = std::uint64_t{1} << int(state);
+    const dbus_bool_t inverted = false;
+    dbus_message_iter_open_container(&place, DBUS_TYPE_STRUCT, nullptr, &rule);
+    add_list("i", {std::int32_t(states), std::int32_t(states >> 32)}, all);
+    for (const char* type : {"{ss}", "i", "s"}) // attributes, roles, interfaces
+        add_list(type, {}, none);
+    dbus_message_iter_append_basic(&rule, DBUS_TYPE_BOOLEAN, &inverted);
+    dbus_message_iter_close_container(&place, &rule);
+}
+
+class FocusSearch {
+public:
+    explicit FocusSearch(BusConversation& bus) : bus_(bus) {}
+
+    FocusedControl find(std::uint32_t process) {
+        const Programs programs = programs_on(bus_, process);
+        do
+            look_into(programs);
+        while (!has_text_control_ && is_browser_ && bus_.time_left() > slowest_program - time_to_describe &&
+               system_clock().sleep(between_looks));
+        trace("focus: {}, beside text controls: {}", field_ ? int(field_->role) : 0, has_text_control_);
+        return answer();
+    }
+
+private:
+    void look_into(const Programs& programs) {
+        for (const ElementReference& program : programs.of_process)
+            ask_children(program, [this](const ElementReference& window) { look_into(window); });
+        if (programs.of_process.empty())
+            for (const ElementReference& program : programs.in_sandboxes)
+                ask_children(program, [this](const ElementReference& window) { look_into_active(window); });
+        for (const ElementReference& program : programs.of_process)
+            bus_.ask_property(program, application, "ToolkitName", [this](DBusMessage* answer) {
+                const std::string toolkit = property_text(answer);
+                is_browser_ = toolkit == "Chromium" || toolkit == "Gecko";
+            });
+        bus_.finish();
+    }
+
+    void look_into_active(const ElementReference& window) {
+        bus_.ask(window, accessible, "GetState", [this, window](DBusMessage* answer) {
+            if (has(states_in(answer), ElementState::active)) look_into(window);
+        });
+    }
+
+    void look_into(const ElementReference& window) {
+        bus_.ask(window, accessible, "GetInterfaces", [this, window](DBusMessage* answer) {
+            if (std::ranges::count(texts_in(answer), collection) == 0) return look_at(window);
+            // Some browsers begin to describe their pages only when somebody asks for this.
+            bus_.ask(window, accessible, "GetAttributes", [](DBusMessage*) {});
+            ask_for(window, ElementState::focused, most_focused);
+            ask_for(window, ElementState::editable, 1);
+        });
+    }
+
+    void ask_for(const ElementReference& window, ElementState state, std::int32_t most) {
+        constexpr std::uint32_t in_order = 1;
+        const auto take = [this](DBusMessage* answer) {
+            for (const ElementReference& match : references_in(BusAnswer(answer)))
+                ask_about(match, [](const Control&) {});
+        };
+        const auto rule = [state](DBusMessageIter& place) { append_rule(place, state); };
+        bus_.ask(window, collection, "GetMatches", take, rule, in_order, most, true);
+    }
+
+    void look_at(const ElementReference& element) {
+        ask_about(element, [this, element](const Control& control) {
+            const bool is_list = control.child_count > largest_family;
+            if (control.child_count <= 0 || is_list || control.is_menu() ||
+                !control.is(ElementState::visible))
+                return;
+            ask_children(element, [this](const ElementReference& child) { look_at(child); });
+        });
+    }
+
+    void ask_about(const ElementReference& element, std::function<void(const Control&)> then) {
+        const auto control = std::make_shared<Control>();
+        bus_.ask(element, accessible, "GetRole",
+                 [control](DBusMessage* answer) { control->role = role_in(answer); });
+        bus_.ask_property(element, accessible, "ChildCount", [control](DBusMessage* answer) {
+            control->child_count = BusAnswer(answer).inside().number();
+        });
+        bus_.ask(element, accessible, "GetState",
+                 [this, control, element, then = std::move(then)](DBusMessage* answer) {
+                     control->states = states_in(answer);
+                     has_text_control_ |= control->takes_text();
+                     if (control->takes_text() && control->is(ElementState::focused))
+                         return ask_name(element, control);
+                     then(*control);
+                 });
+    }
+
+    void ask_name(const ElementReference& field, const std::shared_ptr<Control>& control) {
+        bus_.ask_property(field, accessible, "Name", [this, control](DBusMessage* answer) {
+            control->name = property_text(answer);
+            field_ = *control;
+            bus_.forget_questions();
+        });
+    }
+
+    void ask_children(const ElementReference& element, Told<const ElementReference&> told) {
+        bus_.ask(element, accessible, "GetChildren", [told = std::move(told)](DBusMessage* answer) {
+            for (const ElementReference& child : references_in(BusAnswer(answer)))
+                told(child);
+        });
+    }
+
+    FocusedControl answer() const {
+        using enum FocusedControl::Kind;
+        if (!field_) return {has_text_control_ ? other : unknown};
+        // Where a page draws the terminal, the field that takes its keys is called so.
+        if (field_->role == Role::terminal || field_->name.starts_with("Terminal ")) return {terminal};
+        return {field_->is(ElementState::multi_line) ? lines : line,
+                field_->is(ElementState::supports_autocompletion)};
+    }
+
+    BusConversation& bus_;
+    std::optional<Control> field_;
+    bool has_text_control_ = false, is_browser_ = false;
+};
+
+class DesktopKeyboardFocus : public KeyboardFocus {
+public:
+    FocusedControl control_in(const DesktopWindow& window, std::stop_token stop) override {
+        const auto connection = bus_.connect(stop);
+        if (!connection) return {};
+        BusConversation bus(connection.get(), slowest_program, std::move(stop));
+        return FocusSearch(bus).find(window.process);
+    }
+
+private:
+    AccessibilityBus bus_;
+};
+
+} // namespace
+
+std::unique_ptr<KeyboardFocus> desktop_keyboard_focus() { return std::make_unique<DesktopKeyboardFocus>(); }
+
+} // namespace zizo
