@@ -12,7 +12,6 @@ import { wordsIn } from "../frontend/src/writing/text";
 
 const { JSDOM } = createRequire(new URL("../frontend/", import.meta.url))("jsdom");
 const handbook = "/usr/share/doc/debian-handbook/html/en-US";
-const help = "/usr/share/help/C/gnome-help";
 const misspellings = "/usr/lib/python3/dist-packages/codespell_lib/data/dictionary.txt";
 const otherMisspellings = "/usr/share/lintian/data/spelling/corrections";
 const row = (...cells: string[]) => console.log(cells.join(" | "));
@@ -31,18 +30,21 @@ const pagesOf = (folder: string, ending: string) =>
         .filter((file) => file.endsWith(ending))
         .sort()
         .map((file) => readFileSync(`${folder}/${file}`, "utf8"));
-const books = {
-    "the Debian handbook": pagesOf(handbook, ".html").flatMap((page) =>
-        proseIn(JSDOM.fragment(page), "div.para", "code"),
-    ),
-    "GNOME's help": pagesOf(help, ".page").flatMap((page) =>
+const helpIn = (language: string) =>
+    pagesOf(`/usr/share/help/${language}/gnome-help`, ".page").flatMap((page) =>
         proseIn(
             new JSDOM(page, { contentType: "application/xml" }).window.document,
             ":not(comment) > p",
             "cmd, code, sys, file, input",
         ),
+    );
+const books = {
+    "the Debian handbook": pagesOf(handbook, ".html").flatMap((page) =>
+        proseIn(JSDOM.fragment(page), "div.para", "code"),
     ),
+    "GNOME's help": helpIn("C"),
 };
+const otherLanguages = ["de", "fr", "es", "da", "sv", "nl", "it", "pl", "cs", "pt_BR"];
 const paragraphs = books["the Debian handbook"];
 const dictionary = await loadDictionary();
 
@@ -129,5 +131,7 @@ async function measureSuggestions() {
 await measureSpeed();
 await measureFalseAlarms();
 for (const [book, texts] of Object.entries(books)) await measureUnseenChanges(book, texts);
+for (const language of otherLanguages)
+    await measureUnseenChanges(`GNOME's help in "${language}"`, helpIn(language));
 await measureUnseenMends();
 await measureSuggestions();

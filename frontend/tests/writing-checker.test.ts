@@ -150,6 +150,9 @@ test.each([
     'See <a href="x" rel="nofolow">this</a> :tada: and <br/>.',
     "Install the firefox package. cups-client has it. Press a again, i. e. twice.",
     "Try and guide them, which is different than that.",
+    "Vi ses i morgen.\nRing til mig.\nAlles im Griff!\nLe livre dont on parle\nA la carte",
+    "for i in items:\n    recieve(i)\nif (late ? a : b) return;",
+    "See [the plan](#whats-the-plan).",
 ])('"Fix" leaves %j alone', async (text) => {
     expect(await fixedUnseen(text)).toBe(text);
 });

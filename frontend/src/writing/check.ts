@@ -1,7 +1,8 @@
 import type { Dictionary } from "./dictionary";
-import { type CheckOptions, dedupe, endOf, type Issue } from "./issue";
+import { type CheckOptions, dedupe, type Issue } from "./issue";
 import { checkRules } from "./rules/run";
-import { foreignLines, spellingIssue, unknownWords } from "./spelling";
+import { spellingIssue, unknownWords } from "./spelling";
+import { unseenMends } from "./unseen";
 
 export interface Progress {
     soFar(issues: Issue[]): void;
@@ -27,11 +28,8 @@ export async function check(
             .map(({ offset }) => offset),
     );
     const unknown = unknownWords(text, dictionary, options).filter(({ offset }) => !explained.has(offset));
-    const foreign = foreignLines(text, unknown);
-    const isForeign = ({ offset }: Issue) =>
-        foreign.some((line) => line.offset <= offset && offset < endOf(line));
-    const found = () =>
-        dedupe(issues).map((issue) => (isForeign(issue) ? { ...issue, autocorrect: false } : issue));
+    const withUnseenMends = unseenMends(text, unknown);
+    const found = () => withUnseenMends(dedupe(issues));
 
     for (const word of unknown) {
         if (progress && performance.now() > pauseAt) {

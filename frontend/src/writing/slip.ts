@@ -51,7 +51,7 @@ function isMadeOfWords(word: string, dictionary: Dictionary): boolean {
 }
 
 export function isClearSlip(word: string, meant: string, dictionary: Dictionary): boolean {
-    if (word.length < shortest || !/^\p{Ll}+$/u.test(word) || correctWords.has(word)) return false;
+    if (word.length < shortest || !/^[a-z]+$/.test(word) || correctWords.has(word)) return false;
     const near = dictionary
         .suggest(word)
         .filter((each) => each[0] === word[0] && commonWords.has(each) && isOneEdit(word, each));

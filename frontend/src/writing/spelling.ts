@@ -1,5 +1,5 @@
 import type { Dictionary } from "./dictionary";
-import { type CheckOptions, endOf, type Issue, type Span } from "./issue";
+import type { CheckOptions, Issue, Span } from "./issue";
 import { isMasked } from "./mask";
 import { setOf } from "./rules/rule";
 import { isClearSlip } from "./slip";
@@ -14,7 +14,6 @@ export interface UnknownWord extends Span {
 
 const longestWord = 50; // nothing longer is a slip of the hand
 const mostSlips = 2; // alike in one text
-const fewestForeign = 3; // words of another language in a line
 
 export function unknownWords(
     written: string,
@@ -43,22 +42,6 @@ export function unknownWords(
         const isTerm = isPart || times.get(word)! > mostSlips;
         return { ...span, word, next: words[place + 1]?.[0].toLowerCase() ?? "", isTerm };
     });
-}
-
-// Where half of the words or more are unknown, somebody writes another language, or about a machine.
-export function foreignLines(text: string, unknown: readonly UnknownWord[]): Span[] {
-    const lines = [...text.matchAll(/.+/g)].map(({ 0: line, index: offset }) => ({
-        offset,
-        length: line.length,
-        words: line.match(/(?<!\p{L})\p{Ll}{3,}/gu)?.length ?? 0,
-        unknown: 0,
-    }));
-    let line = 0;
-    for (const { offset } of unknown) {
-        while (endOf(lines[line]!) <= offset) ++line;
-        ++lines[line]!.unknown;
-    }
-    return lines.filter((each) => each.unknown >= fewestForeign && 2 * each.unknown >= each.words);
 }
 
 function opensSentence(text: string, offset: number): boolean {
