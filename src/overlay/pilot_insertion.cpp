@@ -51,13 +51,13 @@ Result<PilotInsertion::Inserted> PilotInsertion::insert(WindowId target, const s
     const TextKeys keys = keyboard_.text_keys_of(window, stop);
     // The line end behind a command would run it, which is for the user to do.
     if (keys.may_run_lines()) fitting = std::string(trim_end(fitting));
-    const SeenText seen(screen_, target, keys, fitting, stop);
+    const SeenText seen(screen_, windows_, target, keys, fitting, stop);
     if (by_keys && can_be_typed(fitting, keys)) {
         if (!TRY(type(target, fitting, keys, stop)).completed) return Inserted{false};
     } else {
         TRY(keyboard_.paste_or_type(fitting, stop));
     }
-    if (!seen.has_appeared(stop)) return Keyboard::not_taken();
+    TRY(seen.comes_to_appear(stop));
     return Inserted{true};
 }
 

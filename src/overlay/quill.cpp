@@ -147,10 +147,9 @@ Result<> Quill::give_back(WindowId window, std::string text, const std::stop_tok
     if (!from) {
         const TextKeys keys = desktop_.keyboard.text_keys_of(application, stop);
         TRY(can_replace_where_keys_are(keys.meaning)); // now that the control has the keyboard
-        const SeenText seen(desktop_.screen, window, keys, text, stop);
+        const SeenText seen(desktop_.screen, desktop_.windows, window, keys, text, stop);
         TRY(desktop_.keyboard.paste_text(text, stop));
-        if (!seen.has_appeared(stop)) return Keyboard::not_taken();
-        return {};
+        return seen.comes_to_appear(stop);
     }
     if (from->taken.text.contains("\r\n")) text = replace_all(with_line_feeds(std::move(text)), "\n", "\r\n");
     return selection_.replace(application, from->taken, text, stop);

@@ -12,13 +12,17 @@ namespace zizo {
 // without a field for them, and a browser fetches what is pasted also for a page that has none or refuses it.
 class SeenText {
 public:
-    SeenText(Screen& screen, WindowId window, const TextKeys& keys, std::string_view text,
-             const std::stop_token& stop);
+    SeenText(Screen& screen, DesktopWindows& windows, WindowId window, const TextKeys& keys,
+             std::string_view text, const std::stop_token& stop);
 
-    bool has_appeared(const std::stop_token& stop) const; // true also where it can't be told
+    // Succeeds also where it can't be told. Fails when the program asks first, as some chats do.
+    Result<> comes_to_appear(const std::stop_token& stop) const;
 
 private:
+    bool is_asked_about() const;
+
     Screen& screen_;
+    DesktopWindows& windows_;
     WindowId window_;
     Result<ScreenPicture> before_;
 };

@@ -52,8 +52,9 @@ TEST(QuillInAPage, ReplacesTheTextWhereNothingIsSelectedAndThePageCopiesALineAll
     const TestFolder folder;
     Hands hands;
     QuillSelection quill(*hands.windows, *hands.input, hands.keyboard, *hands.clipboard);
-    const OpenProgram browser(browser_with(folder, "file://" TEST_PROGRAMS "/code_editor.html#A%20sentance.%0AThe%20end."),
-                              "Text: A·sentance.");
+    const OpenProgram browser(
+        browser_with(folder, "file://" TEST_PROGRAMS "/code_editor.html#A%20sentance.%0AThe%20end."),
+        "Text: A·sentance.");
     const DesktopWindow window = hands.windows->describe(browser.window());
     const auto taken = quill.take(window, {});
     ASSERT_TRUE(taken) << taken.error().sentence;
@@ -69,6 +70,30 @@ TEST(QuillInAPage, ReplacesTheTextWhereNothingIsSelectedAndThePageCopiesALineAll
     ASSERT_TRUE(line) << line.error().sentence;
     EXPECT_EQ(line->text, "A sentence.\n") << "when it is selected";
     EXPECT_FALSE(line->whole_field);
+}
+
+// Firefox copies an empty text when the caret stands behind the last line end.
+TEST(QuillInAPage, GivesTheUsersCopyBackAfterATextThatEndsWithALineEnd) {
+    const AccessibleDesktop desktop;
+    const TestFolder folder;
+    Hands hands;
+    QuillSelection quill(*hands.windows, *hands.input, hands.keyboard, *hands.clipboard);
+    ASSERT_TRUE(create_file(folder / "page.html",
+                            "<title>Ready</title><textarea autofocus "
+                            "oninput='document.title = value'>A sentance.\n</textarea>"));
+    const OpenProgram browser(firefox_with(folder, {"file://" + (folder / "page.html").string()}), "Ready");
+    ASSERT_TRUE(hands.clipboard->set_text("the user's own"));
+    ASSERT_TRUE(eventually([&] { // it has come to its field
+        (void)hands.keyboard.press_key_combo("ctrl+a");
+        return hands.clipboard->selected_in(browser.window()) == "A sentance.\n";
+    }));
+    const DesktopWindow window = hands.windows->describe(browser.window());
+    const auto taken = quill.take(window, {});
+    ASSERT_TRUE(taken) << taken.error().sentence;
+    const auto replaced = quill.replace(window, *taken, "A sentence.\n", {});
+    EXPECT_TRUE(replaced) << replaced.error().sentence;
+    EXPECT_TRUE(eventually([&] { return browser.title().starts_with("A sentence."); })) << browser.title();
+    EXPECT_TRUE(eventually([&] { return hands.clipboard->text() == "the user's own"; }));
 }
 
 } // namespace

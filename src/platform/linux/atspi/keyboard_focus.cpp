@@ -17,6 +17,7 @@ using namespace bus_interface;
 
 namespace {
 
+constexpr std::int32_t three_lines = 64; // pixels; one line is as high at most on a screen with small ones
 constexpr std::int64_t largest_family = 200; // what has more children is a list or a table
 constexpr Milliseconds slowest_program = 1s, time_to_describe = 400ms, between_looks = 50ms;
 constexpr std::int32_t most_focused = 8; // parts of one control
@@ -26,9 +27,13 @@ struct Control {
     std::uint64_t states = 0;
     std::int64_t child_count = 0;
     std::string name;
+    std::int32_t height = 0;
 
     bool is(ElementState state) const { return has(states, state); }
     bool takes_text() const { return is(ElementState::editable) || role == Role::terminal; }
+    // A chat may have a field for several lines that is as high as one, and send what is there also with
+    // Shift.
+    bool shows_several_lines() const { return is(ElementState::multi_line) && height >= three_lines; }
     bool is_menu() const { return role == Role::menu_bar || role == Role::menu || role == Role::popup_menu; }
 };
 
@@ -135,12 +140,15 @@ private:
                      control->states = states_in(answer);
                      has_text_control_ |= control->takes_text();
                      if (control->takes_text() && control->is(ElementState::focused))
-                         return ask_name(element, control);
+                         return ask_name_and_height(element, control);
                      then(*control);
                  });
     }
 
-    void ask_name(const ElementReference& field, const std::shared_ptr<Control>& control) {
+    void ask_name_and_height(const ElementReference& field, const std::shared_ptr<Control>& control) {
+        bus_.ask(
+            field, component, "GetExtents",
+            [control](DBusMessage* answer) { control->height = box_in(answer).height; }, on_screen);
         bus_.ask_property(field, accessible, "Name", [this, control](DBusMessage* answer) {
             control->name = property_text(answer);
             field_ = *control;
@@ -160,7 +168,7 @@ private:
         if (!field_) return {has_text_control_ ? other : unknown};
         // Where a page draws the terminal, the field that takes its keys is called so.
         if (field_->role == Role::terminal || field_->name.starts_with("Terminal ")) return {terminal};
-        return {field_->is(ElementState::multi_line) ? lines : line,
+        return {field_->shows_several_lines() ? lines : line,
                 field_->is(ElementState::supports_autocompletion)};
     }
 
