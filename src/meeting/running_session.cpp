@@ -12,7 +12,8 @@ namespace zizo {
 namespace {
 
 constexpr Milliseconds tick = 120ms, silent_too_long = 20s, slow_service = 10s, longest_flush = 8s;
-constexpr Milliseconds last_moment = 1200ms; // of the two seconds that the program's end has
+constexpr Milliseconds longest_outage = 30min; // after the call
+constexpr Milliseconds last_moment = 1200ms;   // of the two seconds that the program's end has
 
 struct MeetingLevel {
     double mic = 0, system = 0;
@@ -127,7 +128,7 @@ void RunningSession::stream_live(const std::stop_token& call_ends) {
 void RunningSession::wait_for_last_lines(const std::stop_token& program_ends) {
     const std::jthread patience([&](std::stop_token all_came) {
         const AnyStop either(all_came, program_ends);
-        system_clock().sleep(5min, either.token());
+        system_clock().sleep(longest_outage, either.token());
         if (system_clock().sleep(last_moment, all_came)) give_up_.request_stop();
     });
     {
@@ -135,7 +136,7 @@ void RunningSession::wait_for_last_lines(const std::stop_token& program_ends) {
         changed_.wait(held, [this] { return stream_is_over_; });
     }
     clips_.transcribe_clip_pair(ClipQueue::Cut::everything);
-    clips_.wait_for_lines(10min, {});
+    clips_.wait_for_lines(2 * longest_outage, {});
 }
 
 void RunningSession::tell_levels() {

@@ -142,6 +142,32 @@ TEST_F(ACall, LosesNothingToARateLimit) {
     EXPECT_TRUE(warns("Transcription is failing: Transcription failed (429)"));
 }
 
+TEST_F(ACall, LosesNothingWhileTheServiceIsAwayAndSaysWhatItRefuses) {
+    const auto status = std::make_shared<std::atomic<int>>(503);
+    backend.on("POST /api/meeting/transcribe", [=](const ServedRequest& request) {
+        return *status != 200 ? ScriptedBackend::reply("{}", *status) : transcribe_tones(request);
+    });
+    backend.on("POST /api/agent/step", "{}", 502);
+    start();
+    audio.say(them, 400);
+    ASSERT_TRUE(has_sent_clips(2));
+    audio.say(me, 500);
+    ASSERT_TRUE(has_sent_clips(6));
+    *status = 200;
+    ASSERT_TRUE(has_lines(2));
+    *status = 400;
+    backend.on("POST /api/agent/step", "{}", 400);
+    for (int refused = 0; refused < 2; ++refused) {
+        const std::size_t before = requests_to("/api/meeting/transcribe").size();
+        audio.say(them, 600);
+        ASSERT_TRUE(has_sent_clips(before + 1));
+    }
+    ASSERT_TRUE(has_lines(3));
+    meetings.meeting_stop({});
+    EXPECT_THAT(lines(),
+                ElementsAre("them: tone400", "me: tone500", HasSubstr("note: Some words are missing here.")));
+}
+
 TEST_F(ACall, IsHeardByTheModelWhenTheBackendHasNoService) {
     backend.on("POST /api/meeting/transcribe", "", 404);
     backend.on(

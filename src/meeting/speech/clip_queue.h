@@ -35,21 +35,30 @@ public:
     bool has_given_up() const { return has_given_up_; } // something that was said is in no line
 
 private:
-    std::vector<SpokenLine> transcribe(const ClipPair& clips);
-    void add_in_turn(std::uint64_t turn, const std::vector<SpokenLine>& lines);
+    // None: what was said is lost.
+    std::optional<std::vector<SpokenLine>> transcribe(std::uint64_t turn, const ClipPair& clips);
+    bool waits_for_turn(std::uint64_t turn);
+    bool may_try(std::uint64_t turn, std::size_t tries);
+    void add_in_turn(std::uint64_t turn, const std::optional<std::vector<SpokenLine>>& lines);
+    void forget_oldest();
 
     const Surroundings around_;
     const CallChannels& channels_;
     MeetingRecord& record_;
     const std::stop_token given_up_;
     std::atomic<unsigned> consecutive_failures_ = 0;
-    std::atomic<bool> has_given_up_ = false;
+    std::atomic<bool> has_given_up_ = false, is_away_ = false; // the service
 
     mutable std::mutex lock_;
     std::condition_variable_any turn_passed_;
-    std::uint64_t clip_sequence_ = 0, commit_sequence_ = 0;
-    std::list<std::chrono::steady_clock::time_point> cut_times_; // of the pairs under way
-    std::list<std::future<void>> pairs_;                         // last: they are waited for first
+    std::uint64_t clip_sequence_ = 0, commit_sequence_ = 0, first_kept_ = 0;
+    struct UnderWay {
+        std::chrono::steady_clock::time_point cut_at;
+        Milliseconds length;
+    };
+    std::list<UnderWay> under_way_;
+    bool is_in_gap_ = false;             // the last pair is lost
+    std::list<std::future<void>> pairs_; // last: they are waited for first
 };
 
 } // namespace zizo

@@ -57,6 +57,7 @@ Result<std::vector<SpokenLine>> SpeechToText::transcribe(const UserSession& user
     for (const auto* side : {&them, &me})
         if (!*side) log("meeting", "whisper failed, falling back to Gemini: " + side->error().sentence);
     auto lines = ask_model(user, clips, stop);
+    if (!lines) backend_stt_unavailable_ = false; // it may have been away, like the model
     // Few models hear. Then it is the service's failure that tells what can be done.
     if (!lines && (!them || !me)) {
         const Failure& first = them ? me.error() : them.error();
