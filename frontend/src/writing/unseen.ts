@@ -32,6 +32,7 @@ const code = [
 interface Line {
     unknown: readonly UnknownWord[];
     hasForeignWord: boolean; // a short one
+    isHalfUnknown: boolean;
     isProse: boolean; // in English, as far as can be told
 }
 
@@ -57,9 +58,9 @@ export function unseenMends(
     return (issues) => {
         const slips = new Set(issues.filter(isSlip).map(({ offset }) => offset));
         const mayMend = (issue: Issue) => {
-            const { isProse, hasForeignWord, unknown } = lineAt(issue.offset);
+            const { isProse, isHalfUnknown, hasForeignWord, unknown } = lineAt(issue.offset);
             const isEnglish = !hasForeignWord && unknown.every(({ offset }) => slips.has(offset));
-            return isProse && (isEnglish || !isRightElsewhere(issue, text));
+            return isProse && (isEnglish || !(isHalfUnknown || isRightElsewhere(issue, text)));
         };
         return issues.map((issue) =>
             issue.autocorrect && !mayMend(issue) ? { ...issue, autocorrect: false } : issue,
@@ -84,10 +85,12 @@ function lineFrom(text: string, start: number, unknown: readonly UnknownWord[]):
     // Where half of the words or more are unknown, somebody writes another language, or about a machine.
     const foreign = unknown.length + short;
     const words = short + (line.match(/(?<!\p{L})\p{Ll}{3,}/gu)?.length ?? 0);
-    const isForeign = foreign >= fewestForeign && 2 * foreign >= words;
+    const isHalfUnknown = 2 * foreign >= words;
+    const isForeign = isHalfUnknown && foreign >= fewestForeign;
     return {
         unknown,
         hasForeignWord: short > 0,
+        isHalfUnknown,
         isProse: !isForeign && !code.some((sign) => sign.test(line)),
     };
 }
