@@ -22,6 +22,7 @@ protected:
         start_program();
     }
 
+    void see(const std::string& name) { call("read_file", {{"path", home / name}}); }
     void start_program() {
         history.emplace(home / "undo", clock);
         add_undo_tool(tools, *history, guard_settings);
@@ -144,11 +145,14 @@ TEST_F(FileHistoryOfAgent, UndoesTheNewestChangeWhenNoFileIsNamed) {
     EXPECT_EQ(content("a.txt"), "one");
 }
 
-TEST_F(FileHistoryOfAgent, FindsChangesOfOtherRuns) {
-    write("a.txt", "one", "sub:main:1");
+TEST_F(FileHistoryOfAgent, LeavesOtherTasksAloneUnlessAFileOfTheirsIsNamed) {
+    write("a.txt", "one", "chapter");
     clock.advance(1s);
     write("a.txt", "two", "copilot");
     EXPECT_EQ(undo({{"list", true}}), (Json{{"changes", Json::array()}})); // only its own
+    EXPECT_THAT(undo().at("error").get<std::string>(),
+                testing::AllOf(StartsWith("Nothing to undo"), HasSubstr((home / "a.txt").string())));
+    EXPECT_EQ(content("a.txt"), "two");
     undo({{"path", home / "a.txt"}});
     EXPECT_EQ(content("a.txt"), "one");
 }
@@ -165,15 +169,23 @@ TEST_F(FileHistoryOfAgent, BringsBackWhatAFileWas) {
     EXPECT_EQ(fs::status(home / "script.sh").permissions(), fs::perms::owner_all);
 }
 
-TEST_F(FileHistoryOfAgent, KeepsSixtyChangesAndListsThirty) {
-    for (int change = 0; change < 62; ++change)
+TEST_F(FileHistoryOfAgent, KeepsWhatAFileWasAtFirstAndListsEachOnce) {
+    ASSERT_TRUE(create_file(home / "a.txt", "the user's"));
+    see("a.txt");
+    for (int change = 0; change < 70; ++change) {
         write("a.txt", std::to_string(change));
+        if (change < 40) write(std::to_string(change), "new");
+    }
     const Json changes = undo({{"list", true}}).at("changes");
-    EXPECT_EQ(changes.size(), 30);
+    EXPECT_EQ(changes.size(), 41);
     EXPECT_EQ(changes.at(0),
               (Json{{"path", home / "a.txt"}, {"tool", "write_file"}, {"was_new_file", false}}));
-    const auto files = std::distance(fs::directory_iterator(home / "undo/main"), fs::directory_iterator());
-    EXPECT_EQ(files, 60 + 1);
+    const Json a = {{"path", home / "a.txt"}};
+    undo(a);
+    EXPECT_EQ(content("a.txt"), "68");
+    while (undo(a).value("older_versions_available", 0) > 0)
+        continue;
+    EXPECT_EQ(content("a.txt"), "the user's");
 }
 
 TEST_F(FileHistoryOfAgent, BringsBackHoweverManyWereDeleted) {
@@ -192,6 +204,7 @@ TEST_F(FileHistoryOfAgent, KnowsNamesThatAreNoUtf8) {
     const std::string name = "M\xFCller.txt";
     ASSERT_TRUE(create_file(home / name, "one"));
     const Json shown = {{"path", (home / "M\uFFFDller.txt").string()}};
+    call("read_file", shown);
     change("write_file", {{"path", shown["path"]}, {"content", "two"}});
     change("delete_file", shown);
     EXPECT_FALSE(is_there(home / name));
@@ -204,8 +217,9 @@ TEST_F(FileHistoryOfAgent, KnowsNamesThatAreNoUtf8) {
 
 TEST_F(FileHistoryOfAgent, UndoesNoOtherChangeThanTheLast) {
     write("a.txt", "one");
-    write("big", std::string(6 << 20, 'x'));
     write("big", "");
+    fs::resize_file(home / "big", 3ull << 30); // takes no room itself
+    EXPECT_THAT(write("big", "").value_or(""), StartsWith("There is no room to keep a copy of "));
     EXPECT_THAT(undo().at("error").get<std::string>(), HasSubstr("no copy of the file was kept"));
     EXPECT_EQ(content("a.txt"), "one");
     EXPECT_EQ(content("big"), "");
@@ -214,11 +228,6 @@ TEST_F(FileHistoryOfAgent, UndoesNoOtherChangeThanTheLast) {
 }
 
 TEST_F(FileHistoryOfAgent, SaysWhatCannotBeUndone) {
-    write("big", std::string(5 * 1024 * 1024, 'x'));
-    EXPECT_FALSE(write("big", std::string(5 * 1024 * 1024 + 1, 'x')));
-    EXPECT_EQ(write("big", ""),
-              (home / "big").string() + " is over 5 MB, so this change cannot be undone with undo_edit.");
-
     EXPECT_FALSE(change("write_file", {{"path", "scratch.txt"}, {"content", "x"}}));
     EXPECT_FALSE(change("read_file", {{"path", home / "big"}}));
     EXPECT_THAT(undo({{"path", "scratch.txt"}}).at("error").get<std::string>(),

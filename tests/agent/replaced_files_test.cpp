@@ -71,7 +71,9 @@ struct Way {
 const Way ways[] = {
     {"write_file",
      [](const fs::path& file) {
-         return Writer().works("write_file", {{"path", file}, {"content", "[\"new\"]"}});
+         Writer writer;
+         return writer.works("read_file", {{"path", file}}) &&
+                writer.works("write_file", {{"path", file}, {"content", "[\"new\"]"}});
      }},
     {"edit_file",
      [](const fs::path& file) {

@@ -138,6 +138,51 @@ TEST_F(Commands, LoseNoFileToAnotherOfTheSameName) {
     EXPECT_EQ(read_file(home / "all/1.jpg.~1~").value_or(""), "new\n");
 }
 
+TEST_F(Commands, GiveManyPhotosManyNames) {
+    const auto photos = [&] {
+        std::size_t count = 0;
+        for (const auto& entry : fs::directory_iterator(home.path()))
+            count += entry.path().extension() == ".jpg";
+        return count;
+    };
+    for (const char* name : {"a.jpg", "b.jpg", "c.jpg"})
+        ASSERT_TRUE(create_file(home / name, name));
+    const auto fails = [&](const std::string& line) {
+        return !error_of({{"command", line}, {"cwd", home.path()}}).empty();
+    };
+    for (const char* line :
+         {"i=1; for f in *.jpg; do mv \"$f\" summer-$i.jpg; i=$((i+1)); done",
+          "i=1\nfor f in *.jpg; do\n  mv \"$f\" \"summer-$i.jpg\"\n  ((i++))\ndone",
+          "n=1; for f in *.jpg; do mv \"$f\" \"summer-${n}.jpg\"; let n++; done",
+          "n=1; for f in *.jpg; do new=summer-$n.jpg; mv \"$f\" \"$new\"; n=$((n + 1)); done",
+          "i=0; ls *.jpg | while read -r f; do mv \"$f\" summer-$i.jpg; let \"i += 1\"; done",
+          "for f in *.jpg; do mv \"$f\" summer.jpg; done"})
+        EXPECT_TRUE(fails(line)) << line;
+    EXPECT_FALSE(fails("i=1; for f in *.jpg; do mv -n \"$f\" summer-$i.jpg; i=$((i+1)); done"));
+    EXPECT_FALSE(fails("for f in *.jpg; do mv \"$f\" \"old $f\"; done")) << "each keeps its name";
+    EXPECT_FALSE(fails("mv 'old summer-1.jpg' \"summer $(date +%F).jpg\"")) << "it is one";
+    EXPECT_EQ(photos(), 3u);
+}
+
+TEST_F(Commands, EmptyNoFileThatTheyRead) {
+    const auto run_on = [&](const std::string& line) {
+        (void)replace_file(home / "f", "b\na\n");
+        (void)replace_file(home / "g", "c\n");
+        const std::string error = error_of({{"command", line}, {"cwd", home.path()}});
+        EXPECT_TRUE(error.empty() || read_file(home / "f") == "b\na\n") << line;
+        return error;
+    };
+    for (const char* line :
+         {"sort f > f", "cat f | sort > f", "grep a < f > f", "jq . ./f > f", "{ echo first; cat f; } > f",
+          "(head -1 f; date) >f", "true && sed s/a/b/ f > f"})
+        EXPECT_THAT(run_on(line), HasSubstr("Not run: the shell empties")) << line;
+    for (const char* line : {"sort f > g", "sort f >> g", "echo f > f", "sort -o f f", "cat f; date > f"})
+        EXPECT_EQ(run_on(line), "") << line;
+    (void)replace_file(home / "f", "b\na\n");
+    run({{"command", "sort -o f f"}, {"cwd", home.path()}});
+    EXPECT_EQ(read_file(home / "f").value_or(""), "a\nb\n");
+}
+
 TEST_F(Commands, RunWhereTheyAreTold) {
     EXPECT_THAT(run("pwd").text, HasSubstr("vedid-av-agent-scratch"));
     EXPECT_EQ(run({{"command", "pwd"}, {"cwd", "~"}}).text, home.path().string());

@@ -283,13 +283,14 @@ TEST_F(AnAgentsRun, PassesOnWhatHooksSayAndWhatCannotBeUndone) {
     ASSERT_TRUE(agent.guard_settings.guard_set({.post_tool = {{"write_file|read_file", "echo checked"},
                                                               {"*", "true"},
                                                               {"edit_file", "echo other"}}}));
-    ASSERT_TRUE(replace_file(file("large"), std::string(6 << 20, 'x')));
+    ASSERT_TRUE(create_file(file("large")));
+    fs::resize_file(file("large"), 3ull << 30); // takes no room itself
     model.gives({ScriptedModel::call("write_file", {{"path", file("large")}, {"content", "small"}}),
                  ScriptedModel::call("read_file", {{"path", file("gone")}})});
     agent.run("Look around");
     const auto results = model.results_in(1);
     EXPECT_EQ(results.at(0).value("hook_output", ""), "checked");
-    EXPECT_THAT(results.at(0).value("undo_warning", ""), HasSubstr("is over 5 MB"));
+    EXPECT_THAT(results.at(0).value("undo_warning", ""), HasSubstr("no room to keep a copy"));
     EXPECT_FALSE(results.at(1).contains("hook_output")) << "that call has failed";
 }
 
@@ -305,7 +306,8 @@ TEST_F(AnAgentsRun, UndoesTheLastChangeAndNotTheTryAfterIt) {
 }
 
 TEST_F(AnAgentsRun, DeletesNothingThatItCouldNotBringBack) {
-    ASSERT_TRUE(replace_file(file("film.mp4"), std::string(6 << 20, 'x')));
+    ASSERT_TRUE(create_file(file("film.mp4")));
+    fs::resize_file(file("film.mp4"), 3ull << 30);
     fs::create_symlink("film.mp4", file("link"));
     model.gives({ScriptedModel::call("delete_file", {{"path", file("film.mp4")}}),
                  ScriptedModel::call("delete_file", {{"path", file("link")}})});
@@ -465,8 +467,8 @@ TEST_F(AnAgentsRun, TakesNoMissingTextForAnEmptyOne) {
     for (Case expected : cases) {
         ASSERT_TRUE(replace_file(file("a.ini"), "port = 3000"));
         expected.args["path"] = file("a.ini");
-        model.calls(expected.tool, expected.args).fails(400);
-        agent.run("Set the port", fmt::format("main:{}", model.requests().size())); // has not seen the file
+        model.calls("read_file", {{"path", file("a.ini")}}).calls(expected.tool, expected.args).fails(400);
+        agent.run("Set the port", fmt::format("main:{}", model.requests().size()));
         EXPECT_EQ(read_file(file("a.ini")).value_or("gone"), expected.text_after) << expected.args;
         EXPECT_THAT(write_json(model.results_in(model.requests().size() - 1).at(0)),
                     AllOf(HasSubstr(expected.error), HasSubstr(*expected.error ? "error" : "result")));

@@ -15,14 +15,15 @@
 #include <fcntl.h>
 #include <map>
 #include <ranges>
+#include <set>
 #include <unistd.h>
 
 namespace zizo {
 
 namespace {
 
-constexpr std::size_t most_snaps = 60, most_listed = 30;
-constexpr std::uint64_t largest_copied = 5 * 1024 * 1024;
+constexpr std::size_t most_snaps = 60;
+constexpr std::uint64_t always_copied = 1024 * 1024, most_copied = 2048ull * 1024 * 1024;
 constexpr auto kept_for = std::chrono::days(3), kept_for_the_user = std::chrono::days(30);
 constexpr std::string_view taken_back = "taken-back"; // no run is called so
 
@@ -42,6 +43,21 @@ void remove_copy(const Snap& snap, const fs::path& folder) {
 
 Result<> result_of(std::error_code failure) {
     return failure ? Result<>(fail(system_error_text(failure.value()))) : Result<>{};
+}
+
+// All copies together take 2 GB at most, and a tenth of what is free.
+bool has_room_for(std::uint64_t size, const fs::path& copies) {
+    if (size <= always_copied) return true;
+    std::error_code unknown;
+    const fs::space_info disk = fs::space(copies, unknown);
+    if (unknown) return false;
+    std::uint64_t taken = 0;
+    for (fs::recursive_directory_iterator entry(copies, unknown), end; !unknown && entry != end;
+         entry.increment(unknown)) {
+        std::error_code vanished;
+        if (entry->is_regular_file(vanished)) taken += entry->file_size(vanished);
+    }
+    return taken + size <= std::min<std::uint64_t>(most_copied, disk.available / 10);
 }
 
 std::string name_of_copy(const fs::path& path, std::int64_t now, std::uint64_t seq) {
@@ -88,6 +104,26 @@ Result<std::optional<fs::path>> keep_present(const Snap& snap, const fs::path& o
     return copy_path;
 }
 
+std::string nothing_to_undo(const fs::path& all_runs) {
+    constexpr std::size_t most_named = 5;
+    Snaps others;
+    std::error_code ignored;
+    for (fs::directory_iterator entry(all_runs, ignored), end; !ignored && entry != end;
+         entry.increment(ignored))
+        std::ranges::move(list_in(entry->path()).get(), std::back_inserter(others));
+    std::ranges::sort(others, std::greater(), [](const Snap& snap) { return std::pair(snap.at, snap.seq); });
+    std::vector<std::string> paths;
+    for (const Snap& snap : others)
+        if (paths.size() < most_named && std::ranges::find(paths, snap.path) == paths.end())
+            paths.push_back(snap.path);
+    const std::string text =
+        "Nothing to undo: no change of this conversation is kept, and nothing was undone.";
+    return paths.empty() ? text
+                         : fmt::format("{} Others have changed {}. undo_edit takes that back only with its "
+                                       "'path', and only if the user means it.",
+                                       text, join(paths, ", "));
+}
+
 Result<> remove_created(const fs::path& path) {
     if (::unlink(path.c_str()) == 0 || errno == ENOENT) return {};
     return fail(system_error_text(errno));
@@ -131,8 +167,11 @@ Result<> FileHistory::snapshot(const fs::path& folder, const fs::path& path, std
     if (has_copy) snap.backup = folder / name_of_copy(path, now, snap.seq);
 
     Result<> saved;
-    if (has_copy && !as_link && fs::file_size(path, unknown) > largest_copied && !unknown)
-        saved = fail(fmt::format("{} is over 5 MB, so this change cannot be undone with undo_edit.", place));
+    if (has_copy && !as_link && !has_room_for(fs::file_size(path, unknown), folder_) && !unknown)
+        saved =
+            fail(fmt::format("There is no room to keep a copy of {}, so this change cannot be undone with "
+                             "undo_edit.",
+                             place));
     else if (const auto copied = has_copy ? copy(path, *snap.backup, as_link) : Result<>{}; !copied)
         saved = could_not(copied.error());
     if (saved || !deletes) // what cannot be copied is not deleted
@@ -148,12 +187,13 @@ Result<> FileHistory::remember(const fs::path& folder, Snap snap) {
         snaps.push_back(std::move(snap));
         std::size_t surplus = snaps.size() - std::min(snaps.size(), most_snaps);
         if (surplus == 0) return;
-        // The only copy of a file stays, however many were changed or deleted.
-        std::map<std::string, std::uint64_t> newest;
+        // What a file was at first, and what it was last, stay, however many were changed or deleted.
+        std::map<std::string, std::pair<std::uint64_t, std::uint64_t>> ends;
         for (const Snap& each : snaps)
-            newest[each.path] = each.seq;
+            ends.try_emplace(each.path, each.seq, each.seq).first->second.second = each.seq;
         std::erase_if(snaps, [&](const Snap& old) {
-            if (surplus == 0 || newest.at(old.path) == old.seq) return false;
+            const auto& [first, newest] = ends.at(old.path);
+            if (surplus == 0 || old.seq == first || old.seq == newest) return false;
             --surplus;
             dropped.push_back(old);
             return true;
@@ -210,7 +250,8 @@ std::optional<FileHistory::Found> FileHistory::newest_change(std::string_view ru
         return found == snaps.rend() ? std::nullopt : std::optional(Found{folder, *found});
     };
     auto newest = newest_in(folder_ / file_name_of_run(run_id));
-    if (newest) return newest;
+    // Another chat's chapter is nothing that "undo that" could mean.
+    if (newest || !path) return newest;
 
     std::error_code ignored;
     for (fs::directory_iterator entry(folder_, ignored), end; !ignored && entry != end;
@@ -225,8 +266,10 @@ std::optional<FileHistory::Found> FileHistory::newest_change(std::string_view ru
 ToolOutcome FileHistory::list_changes(std::string_view run_id) const {
     const Snaps snaps = list_in(folder_ / file_name_of_run(run_id)).get();
     Json changes = Json::array();
-    for (const Snap& snap : snaps | std::views::reverse | std::views::take(most_listed))
-        changes.push_back({{"path", snap.path}, {"tool", snap.tool}, {"was_new_file", !snap.backup}});
+    std::set<std::string> listed;
+    for (const Snap& snap : snaps | std::views::reverse)
+        if (listed.insert(snap.path).second)
+            changes.push_back({{"path", snap.path}, {"tool", snap.tool}, {"was_new_file", !snap.backup}});
     return {.text = fmt::format("{} undoable change(s)", changes.size()),
             .data = {{"changes", std::move(changes)}},
             .amount = counted(changes.size(), "undoable change")};
@@ -281,6 +324,7 @@ ToolOutcome FileHistory::undo_edit_restore(std::string_view run_id, const ToolAr
     std::optional<fs::path> path;
     if (arguments.trimmed("path")) path = resolve_agent_path(arguments.text("path"));
     const auto found = newest_change(run_id, path);
+    if (!found && !path) return tool_error(nothing_to_undo(folder_));
     if (!found)
         return tool_error("Nothing to undo: no snapshot exists for that file. (Only changes made with "
                           "write_file / edit_file / delete_file / create_document / download_file in "

@@ -249,4 +249,17 @@ Result<std::string> markdown_to_docx(std::string_view markdown) {
     return write_zip(parts);
 }
 
+// All that comes before the text is always the same, to the byte, and so is the number of parts.
+bool is_made_of_markdown(std::string_view docx) {
+    const auto empty = markdown_to_docx("");
+    if (!empty) return false;
+    const std::size_t text = empty->find("word/document.xml");
+    constexpr std::size_t sizes_and_checksum = 30; // of that part, right before its name
+    const auto parts = [](std::string_view zip) {
+        return zip.substr(zip.size() - std::min<std::size_t>(zip.size(), 14), 4);
+    };
+    return text != std::string::npos && parts(docx) == parts(*empty) &&
+           docx.starts_with(std::string_view(*empty).substr(0, text - sizes_and_checksum));
+}
+
 } // namespace zizo

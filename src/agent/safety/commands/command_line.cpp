@@ -176,6 +176,7 @@ public:
             fs::path& here = folders.try_emplace(command.subshells, folders[outer]).first->second;
             if (!spend(0)) break;
             const Place place{commands, command, here};
+            if (scripts_open_ == 0) note_emptied_source(place);
             add(place, command.words);
             note_what_is_made(place);
             if (!command.runs_apart) follow_cd(command.words, here);
@@ -199,6 +200,39 @@ private:
         spent += bytes;
         if (spent > most_bytes) add_unseen();
         return spent <= most_bytes;
+    }
+
+    void note_emptied_source(const Place& place) {
+        for (const ShellWord& file : place.command.empties) {
+            const fs::path emptied = path_in(place.folder, file.text);
+            std::error_code missing;
+            if (!file.known || fs::file_size(emptied, missing) == 0 || missing) continue;
+            for (const ShellCommand& reader : readers_for(place))
+                if (reads(reader, emptied, place.folder))
+                    result.emptied_source = {base_name(reader.words.empty() ? "" : reader.words[0].text),
+                                             emptied};
+        }
+    }
+
+    // Whose output a command writes: its own, that of a group, and what stands before a pipe.
+    static std::vector<ShellCommand> readers_for(const Place& place) {
+        std::vector<ShellCommand> readers = {place.command};
+        for (const ShellCommand* source = place.fed_by(); source;
+             source = source->fed_by ? &place.line[*source->fed_by] : nullptr)
+            readers.push_back(*source);
+        const std::size_t own = &place.command - place.line.data();
+        for (std::size_t inner = place.command.group.value_or(own); inner < own; ++inner)
+            readers.push_back(place.line[inner]);
+        return readers;
+    }
+
+    static bool reads(const ShellCommand& command, const fs::path& file, const fs::path& folder) {
+        static constexpr Names only_name_it = {"echo",  "printf", "ls", "test", "[",     "[[",  "stat",
+                                               "touch", "rm",     "cd", "for",  "mkdir", "tee", "basename"};
+        const auto is_it = [&](const ShellWord& word) { return path_in(folder, word.text) == file; };
+        if (std::ranges::any_of(command.reads, is_it)) return true;
+        return !command.words.empty() && !is_one_of(base_name(command.words[0].text), only_name_it) &&
+               std::ranges::any_of(command.words | std::views::drop(1), is_it);
     }
 
     // What is not there yet when the line is judged, but will be when a later command comes to it.
@@ -310,6 +344,9 @@ private:
             plain.reads.push_back(file.text);
         for (const ShellWord& file : place.command.writes)
             plain.writes.push_back(file.text);
+        for (const ShellWord& file : place.command.empties)
+            plain.empties.push_back(file.text);
+        plain.in_loop = place.command.in_loop;
         if (const ShellCommand* source = place.fed_by(); source && !source->words.empty())
             plain.fed_by = base_name(source->words[0].text);
         plain.input = text_read_by(place).value_or("");

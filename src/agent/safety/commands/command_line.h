@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -16,9 +17,11 @@ struct PlainCommand {
     bool folder_is_unseen = false;              // unless a `cd` to a variable has led elsewhere
     bool is_elsewhere = false;                  // out of the folder where the line begins
     std::vector<std::string> reads{}, writes{}; // files that it is redirected from and to
+    std::vector<std::string> empties{};         // of these, those that the shell empties before it starts
     std::string fed_by{};                       // the program whose output it reads
     std::string input{};                        // what it reads, as far as the line shows it
     std::string program_file{};                 // if it is named by its path
+    bool in_loop = false;                       // so it may run many times
 
     std::string text() const;                  // on one line
     std::vector<std::string> operands() const; // the arguments that are no options
@@ -35,6 +38,12 @@ struct CommandLine {
     bool runs_unseen_code = false;
     bool runs_downloaded_code = false; // likewise, and it comes from the network
     std::filesystem::path folder{};    // where the next line would run, after any `cd`
+    // "sort f > f": the shell empties the file before its program reads it.
+    struct EmptiedSource {
+        std::string program;
+        std::filesystem::path file;
+    };
+    std::optional<EmptiedSource> emptied_source{};
 };
 
 // Looks through quotes, variables, substitutions, `env`, `xargs`, `find -exec`, `sh -c`, here-documents and

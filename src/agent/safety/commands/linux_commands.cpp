@@ -380,13 +380,15 @@ bool pushes_by_force(const PlainCommand& command) {
             }));
 }
 
-// `git checkout -- FILE`, also without the dashes.
+// `git checkout -- FILE`, also without the dashes, by a pattern, or with names that git itself has listed.
 bool checks_out_files(const PlainCommand& command) {
     const auto dashes = std::ranges::find(command.arguments, "--");
     const auto operands = command.operands();
     return (dashes != command.arguments.end() && dashes + 1 != command.arguments.end()) ||
            std::ranges::any_of(operands | std::views::drop(1), [&](const std::string& operand) {
-               return operand == ":/" || is_there(path_in(command.folder, operand));
+               return operand == ":/" || operand.find_first_of("*?[") != std::string::npos ||
+                      operand.contains("$(…)") || operand.contains("git ls-files") ||
+                      operand.contains("git diff") || is_there(path_in(command.folder, operand));
            });
 }
 
@@ -399,7 +401,22 @@ bool deletes_repository(const PlainCommand& command) {
            });
 }
 
+// `git show HEAD:FILE > FILE` and `git diff | git apply -R` are `git checkout FILE` in other words.
+bool takes_back_changes(const PlainCommand& command) {
+    const bool is_git = command.program == "git", is_fed_by_git = command.fed_by == "git";
+    const std::string verb = is_git ? first_operand(command) : command.program;
+    if (verb == "apply" || verb == "patch") return is_fed_by_git && command.has_switch("R", "--reverse");
+    if (verb == "tar") return is_fed_by_git && is_there(command.folder / ".git");
+    if (is_git && (verb == "checkout-index" || verb == "read-tree"))
+        return command.has_switch("fu", "--force") || command.has_argument(Names{"--reset"});
+    return is_git && (verb == "show" || verb == "cat-file") &&
+           std::ranges::any_of(command.empties, [&](const std::string& file) {
+               return file != "/dev/null" && is_there(path_in(command.folder, file));
+           });
+}
+
 bool discards_work(const PlainCommand& command) {
+    if (takes_back_changes(command)) return true;
     if (command.program != "git") return deletes_repository(command);
     const std::string verb = first_operand(command);
     if (verb == "rm" || verb == "worktree")

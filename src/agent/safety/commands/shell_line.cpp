@@ -23,6 +23,7 @@ constexpr int most_braces = 64;
 // While a word is read, these stand for what has a meaning only without quotes.
 constexpr char open_brace = '\1', comma = '\2', close_brace = '\3', word_break = '\4';
 
+constexpr std::string_view ends_of_groups[] = {"}", "fi", "done", "esac"};
 constexpr std::string_view blanks = " \t";
 constexpr std::string_view ends_of_a_word = " \t\n;&|()<>";
 
@@ -98,8 +99,9 @@ private:
         bool last_is_a_group = false;            // or a group of them
         std::vector<std::size_t> subshells{};
         std::vector<HereDocument> documents{};
-        std::size_t open_cases = 0;
-        bool at_pattern = false; // of a `case`
+        std::size_t open_cases = 0, open_loops = 0;
+        std::vector<std::size_t> groups{}; // that are open, by their first command
+        bool at_pattern = false;           // of a `case`
         bool in_test = false;
     };
 
@@ -185,16 +187,20 @@ private:
         end_command();
         if (skip_arithmetic()) return;
         ++at_;
+        const std::size_t first = commands_.size();
         read_nested_list(std::exchange(list_.command, {}), list_.in_test || is_call);
         list_.last_is_a_group = true;
+        list_.command.group = first;
     }
 
     // `first` has what a pipe gives to the first command in it.
     void read_nested_list(ShellCommand first = {}, bool in_test = false) {
         nested([&] {
             const bool known_so_far = word_is_known_;
-            List outer = std::exchange(
-                list_, List{.command = std::move(first), .subshells = list_.subshells, .in_test = in_test});
+            List outer = std::exchange(list_, List{.command = std::move(first),
+                                                   .subshells = list_.subshells,
+                                                   .open_loops = list_.open_loops,
+                                                   .in_test = in_test});
             list_.subshells.push_back(++subshells_);
             read_list();
             std::ranges::move(list_.documents, std::back_inserter(outer.documents));
@@ -246,8 +252,7 @@ private:
         // What feeds it stays: a pipe goes on behind the end of its line.
         if (command.words.empty() && command.reads.empty() && command.writes.empty() && !has_documents)
             return;
-        static constexpr std::string_view closing[] = {"}", "fi", "done", "esac"};
-        list_.last_is_a_group = !command.words.empty() && is_one_of(command.words[0].text, closing);
+        list_.last_is_a_group = !command.words.empty() && is_one_of(command.words[0].text, ends_of_groups);
         list_.last = commands_.size();
         for (HereDocument& document : list_.documents | std::views::reverse) {
             if (document.command) break;
@@ -255,6 +260,7 @@ private:
         }
         forget_what_is_read(command);
         list_.command.subshells = list_.subshells;
+        list_.command.in_loop = list_.open_loops > 0;
         commands_.push_back(std::exchange(list_.command, {}));
     }
 
@@ -281,10 +287,13 @@ private:
         } else {
             const bool writes = direction == '>' || peek() == '>';
             const bool duplicates = skip("&"); // 2>&1
-            if (!duplicates && !skip(">") && writes) skip("|");
+            const bool appends = !duplicates && skip(">"), empties = direction == '>' && !appends;
+            if (!duplicates && !appends && writes) skip("|");
             const ShellWord file = read_one_word();
             if (duplicates && file.text.find_first_not_of("0123456789-") == std::string::npos) return;
-            if (!file.text.empty()) (writes ? list_.command.writes : list_.command.reads).push_back(file);
+            if (file.text.empty()) return;
+            (writes ? list_.command.writes : list_.command.reads).push_back(file);
+            if (empties) list_.command.empties.push_back(file);
         }
     }
 
@@ -427,6 +436,7 @@ private:
             list_.at_pattern = true;
         }
         remember_loop_variable();
+        if (is_first) follow_group(written);
         const bool is_timed = written == "time" && !text_.substr(at_).starts_with(" -");
         if (begins_case || (is_first && (is_timed || is_one_of(written, before_a_command))) ||
             is_word(2, "function") || (written == "-p" && is_word(2, "time")) ||
@@ -434,6 +444,44 @@ private:
             list_.command.words.clear();
             list_.first_word.reset();
         }
+    }
+
+    void follow_group(std::string_view written) {
+        static constexpr std::string_view loops[] = {"for", "while", "until", "select"},
+                                          others[] = {"{", "if", "case"};
+        const bool begins_loop = is_one_of(written, loops);
+        if (begins_loop && list_.open_loops++ == 0) forget_what_changes_in_loop();
+        if (written == "done" && list_.open_loops > 0) --list_.open_loops;
+        if (begins_loop || is_one_of(written, others)) list_.groups.push_back(commands_.size());
+        if (!is_one_of(written, ends_of_groups) || list_.groups.empty()) return;
+        list_.command.group = list_.groups.back();
+        list_.groups.pop_back();
+    }
+
+    // A counter has its first value only once. What is set anew in each round is known again from there on.
+    void forget_what_changes_in_loop() {
+        const std::string_view rest = text_.substr(at_);
+        std::size_t at = 0;
+        for (int depth = 0; at < rest.size() && expanded_ + at <= most_expanded;) {
+            const std::size_t length = name_length(rest.substr(at));
+            const std::string name(rest.substr(at, length));
+            if (name == "do") ++depth;
+            if (name == "done" && --depth <= 0) break;
+            if (const auto variable = variables_.find(name);
+                variable != variables_.end() && is_set_there(rest, at, at + length))
+                variable->second = {"$" + name, false};
+            at += std::max<std::size_t>(length, 1);
+        }
+        expanded_ += at;
+    }
+
+    // i=..., i+=..., i++, ++i, also with blanks, as arithmetic has them
+    static bool is_set_there(std::string_view text, std::size_t begin, std::size_t end) {
+        static constexpr std::string_view operators[] = {"++", "--", "+=", "-=", "*=", "/=", "%="};
+        const std::string_view before = text.substr(0, begin), behind = trim_start(text.substr(end));
+        if (before.ends_with('$') || before.ends_with('-')) return before.ends_with("(--");
+        return before.ends_with("(++") || is_one_of(behind.substr(0, 2), operators) ||
+               (behind.starts_with('=') && !behind.starts_with("==") && !behind.starts_with("=~"));
     }
 
     bool read_assignment() {

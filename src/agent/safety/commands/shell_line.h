@@ -20,13 +20,17 @@ struct ShellWord {
 struct ShellCommand {
     std::vector<ShellWord> words{};           // the program first
     std::vector<ShellWord> reads{}, writes{}; // files that it is redirected from and to
+    std::vector<ShellWord> empties{};         // of these, those that the shell empties before it starts
     std::optional<ShellWord> input{};         // what the line itself gives it to read
     std::optional<std::size_t> fed_by{};      // the command whose output it reads, if it is one alone
     bool fed_by_others = false;
+    // It ends a group, as "}" and "done" do, or stands behind one in brackets: the first command in that.
+    std::optional<std::size_t> group{};
     // The subshells that it runs in, the outermost first. What one changes stays within it.
     std::vector<std::size_t> subshells{};
     bool runs_apart = false; // in a pipe or in the background, which is a subshell for it alone
     bool in_test = false;    // between [[ and ]], where it is most likely no command at all
+    bool in_loop = false;    // so it may run many times
 
     std::string text() const; // its words on one line
 };

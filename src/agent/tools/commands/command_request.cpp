@@ -19,7 +19,7 @@ constexpr int most_names = 20'000;
 
 struct Move {
     std::vector<std::string> files;
-    std::string target;
+    std::string target; // the new name, or the folder that takes them
 };
 
 // None: it is no mv, or it says what happens to a file of the same name.
@@ -45,9 +45,10 @@ std::optional<Move> silent_move(const PlainCommand& command) {
     return move.target.empty() ? std::nullopt : std::optional(move);
 }
 
-// mv may only overwrite what the command names, since nobody could bring it back. Two photos of one day get
-// the same name, or the folder that takes them has it already.
+// mv may only overwrite what the command names. Two photos of one day get the same name, or the folder that
+// takes them has it already.
 std::optional<std::string> lost_by_moving(std::span<const PlainCommand> line) {
+    constexpr std::string_view same_name = "where two files get the same name, mv would overwrite one";
     std::set<fs::path> new_folders;
     for (const PlainCommand& command : line) {
         const auto folder_at = [&](const std::string& word) { return path_in(command.folder, word) / ""; };
@@ -58,15 +59,22 @@ std::optional<std::string> lost_by_moving(std::span<const PlainCommand> line) {
         if (!move) continue;
 
         std::error_code unreadable;
+        const auto exists = [&](const std::string& word) {
+            return fs::exists(path_in(command.folder, word), unreadable);
+        };
         const auto shows_itself_later = [&](const std::string& word) {
-            return (word.find_first_of("$`") != word.npos || word.ends_with(some_of_it)) &&
-                   !fs::exists(path_in(command.folder, word), unreadable);
+            return (word.find_first_of("$`") != word.npos || word.ends_with(some_of_it)) && !exists(word);
         };
         const fs::path folder = folder_at(move->target);
         const bool takes_files = fs::is_directory(folder, unreadable) || new_folders.contains(folder);
-        if (shows_itself_later(move->target) ||
+        const bool is_one_file = move->files.size() == 1 && exists(move->files[0]) && !command.in_loop;
+        if ((shows_itself_later(move->target) && !is_one_file) ||
             (takes_files && std::ranges::any_of(move->files, shows_itself_later)))
-            return "where two files get the same name, mv would overwrite one";
+            return std::string(same_name);
+        // In a loop one mv is many, unless each file keeps its own name as a part of the new one.
+        if (command.in_loop && !takes_files && !exists(move->files[0]) &&
+            !move->target.contains(move->files[0]))
+            return std::string(same_name);
         if (!takes_files || command.folder_is_unseen) continue;
         int names_left = most_names;
         std::set<fs::path> arriving;
@@ -79,6 +87,27 @@ std::optional<std::string> lost_by_moving(std::span<const PlainCommand> line) {
             }
     }
     return std::nullopt;
+}
+
+// Fails with what the model can do instead.
+Result<> refuse_what_loses_files(const std::string& command, const fs::path& folder) {
+    const CommandLine line = read_command_line(command, folder);
+    if (const auto& emptied = line.emptied_source) {
+        const std::string file = emptied->file.string();
+        const std::string way =
+            emptied->program == "sort"
+                ? fmt::format("`sort -o \"{0}\" \"{0}\"` works.", file)
+                : fmt::format("Write to \"{0}.new\", and then `mv -f \"{0}.new\" \"{0}\"`.", file);
+        return fail(fmt::format("Not run: the shell empties \"{}\" before {} reads it. {}", file,
+                                emptied->program.empty() ? "anything" : emptied->program, way));
+    }
+    if (const auto loss = lost_by_moving(line.commands))
+        return fail(
+            fmt::format("Not run: {}. Say what is meant: mv -n leaves such a file where it is, and what "
+                        "stays behind then gets a second name that people see, like \"photo (2).jpg\"; "
+                        "mv -f overwrites.",
+                        *loss));
+    return {};
 }
 
 } // namespace
@@ -105,13 +134,7 @@ Result<CommandRequest> read_command_request(const ToolArguments& arguments, cons
                         *kind),
             FailureKind::refused);
     const ShellKind shell = parse_shell_kind(arguments.text("shell"));
-    if (const auto loss = shell == ShellKind::bash
-                              ? lost_by_moving(read_command_line(*command, folder).commands)
-                              : std::nullopt)
-        return fail(
-            fmt::format("Not run: {}, and nobody could bring it back. Say what is meant: mv -n leaves "
-                        "such a file where it is, mv --backup=numbered keeps both, mv -f overwrites.",
-                        *loss));
+    if (shell == ShellKind::bash) TRY(refuse_what_loses_files(*command, folder));
     std::error_code missing;
     if (!fs::is_directory(folder, missing))
         return fail(fmt::format("cwd \"{}\" doesn't exist or isn't a folder.", folder.string()));

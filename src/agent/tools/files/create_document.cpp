@@ -2,12 +2,15 @@
 
 #include "agent/safety/guard_rules.h"
 #include "agent/state/paths.h"
+#include "agent/tools/files/document_words.h"
 #include "agent/tools/files/undo.h"
 #include "base/files.h"
 #include "base/text.h"
 #include "workspace/documents/word_writer.h"
 
 #include <fmt/format.h>
+
+#include <algorithm>
 
 namespace zizo {
 
@@ -40,6 +43,19 @@ ToolOutcome create_document_docx(const ToolCallContext& context, const ToolArgum
                                       system_error_text(error.value())));
     const auto bytes = markdown_to_docx(markdown);
     if (!bytes) return tool_error("could not build the document: " + bytes.error().sentence);
+    const auto present = read_file(path);
+    const auto own = history.changed_files(context.run_id);
+    if (present && is_made_of_markdown(*present) && std::ranges::find(own, path.string()) == own.end())
+        return tool_error(
+            fmt::format("Not written: {} is there already, and was not made here. Take another name. "
+                        "Where the user wants it replaced, delete_file it first.",
+                        path.string()));
+    if (present && !is_made_of_markdown(*present))
+        return tool_error(
+            fmt::format("Not written: another program has put more into {} than create_document can write, "
+                        "such as pictures "
+                        "and styles, and all of that would be lost. Take another name for a new document. {}",
+                        path.string(), how_to_change_words(path)));
     const auto undo_warning = copy_for_undo(history, context, "create_document", path);
     const bool existed = is_there(path), is_new = read_file(path) != *bytes;
     if (const auto saved = replace_file(path, *bytes); !saved)

@@ -3,6 +3,7 @@
 #include "agent/state/paths.h"
 #include "agent/tools/files/changed_lines.h"
 #include "agent/tools/files/diagnostics.h"
+#include "agent/tools/files/document_words.h"
 #include "agent/tools/files/known_files.h"
 #include "agent/tools/files/snippet.h"
 #include "base/file_text.h"
@@ -32,9 +33,9 @@ ToolOutcome could_not(std::string_view what, const fs::path& path, std::string_v
     return tool_error(fmt::format("could not {} {}: {}", what, path.string(), why));
 }
 
-// The run that calls, and what it knows.
+// The task that calls, and what it knows.
 struct Caller {
-    const std::string& run_id;
+    const std::string& task;
     KnownFiles& known;
 };
 
@@ -108,11 +109,17 @@ std::string how_to_read_on(std::string_view content, std::uint64_t offset) {
                                    offset + 1, most_characters + 1);
 }
 
+// Of what is cut, whole lines alone count.
+std::uint64_t last_line_shown(std::string_view content, std::uint64_t offset, bool whole, std::size_t all) {
+    if (count_characters(content) > most_characters)
+        return offset + std::ranges::count(first_characters(content, most_characters), '\n');
+    return whole ? all : offset + split_lines(content).size();
+}
+
 ToolOutcome read_file_tool(const Caller& caller, const fs::path& path, const ToolArguments& arguments,
                            std::stop_token stop) {
     const auto read = read_text(path, std::move(stop));
     if (!read) return tool_error(read.error().sentence);
-    if (read->bytes) caller.known.saw(caller.run_id, path, *read->bytes);
 
     const std::string& text = read->text;
     const auto lines = split_lines(text);
@@ -120,6 +127,10 @@ ToolOutcome read_file_tool(const Caller& caller, const fs::path& path, const Too
     const auto limit = arguments.count("limit");
     const bool whole = offset == 0 && !limit;
     const std::string content = whole ? text : some_lines(lines, offset, limit);
+
+    if (read->bytes)
+        caller.known.saw(caller.task, path, *read->bytes,
+                         {offset, last_line_shown(content, offset, whole, lines.size()), lines.size()});
 
     Json data = {{"path", path.string()},
                  {"content", truncate_chars_note(content, most_characters)},
@@ -195,6 +206,26 @@ bool is_made_of_text(const fs::path& path) {
     return ending == ".svg" || (preview_kind(path).empty() && !is_one_of(ending, others));
 }
 
+// The refusal brings the text along, as read_file would: that saves a step.
+ToolOutcome show_unseen(const Caller& caller, const fs::path& path, std::string_view content) {
+    const Json whole = Json::object();
+    const ToolOutcome read = read_file_tool(caller, path, ToolArguments(whole), {});
+    const std::string_view what_is_shown =
+        read.failed() ? "It cannot be shown as text, so take another name."
+        : caller.known.knows_all(caller.task, path, content)
+            ? "Its text stands here. Call again with a text that keeps what the user has there, or change "
+              "only a "
+              "part: with edit_file, or append=true for what comes at its end."
+            : "Its beginning stands here. Change a part with edit_file, or add to its end with append=true. "
+              "Who "
+              "wants to write all of it anew has to read the rest before.";
+    ToolOutcome refusal = tool_error(
+        fmt::format("Not written: {} is there already, and you have not seen all of it as it is now. {}",
+                    path.string(), what_is_shown));
+    if (!read.failed()) refusal.data.update(read.data);
+    return refusal;
+}
+
 ToolOutcome write_file_tool(const Caller& caller, const fs::path& path, const ToolArguments& arguments) {
     if (!is_made_of_text(path))
         return tool_error(fmt::format(
@@ -207,11 +238,11 @@ ToolOutcome write_file_tool(const Caller& caller, const fs::path& path, const To
     const bool append = arguments.flag("append");
     const FileTurn turn(path);
     const Before before = look_before_writing(path);
-    if (!append && before.text && before.bytes &&
-        caller.known.is_outdated(caller.run_id, path, *before.bytes))
-        return tool_error(fmt::format("Not written: {} has changed since you saw it. read_file it again, and "
-                                      "keep what is new there.",
-                                      path.string()));
+    const bool holds_text = before.bytes && before.bytes->find_first_not_of(
+                                                std::string_view("\0 \t\r\n", 5)) != std::string::npos;
+    if (!append && holds_text && !path_within_dir(path, agent_scratch_dir()) &&
+        !caller.known.knows_all(caller.task, path, *before.bytes))
+        return show_unseen(caller, path, *before.bytes);
     const auto would_spoil = [&] {
         return append ? std::ranges::any_of(content, [](unsigned char byte) { return byte >= 0x80; })
                       : content.contains("\uFFFD");
@@ -237,10 +268,10 @@ ToolOutcome write_file_tool(const Caller& caller, const fs::path& path, const To
         outcome.changed_lines = line_change_counts(*before.text, append ? *before.text + content : content);
     outcome.changed = !before.existed || (append ? !content.empty() : before.bytes != content);
     if (append && before.text && before.bytes)
-        caller.known.changed(caller.run_id, path, *before.bytes,
+        caller.known.changed(caller.task, path, *before.bytes,
                              *before.bytes + encode_file_text(content, before.encoding.kind));
     else if (!append)
-        caller.known.saw(caller.run_id, path, content);
+        caller.known.saw(caller.task, path, content, {});
     if (append && before.text)
         if (const auto joined = note_of_joined_line(*before.text, content)) outcome.data["note"] = *joined;
     if (!append && (before.had_older_encoding() || before.encoding.mark_bytes > 0 ||
@@ -252,6 +283,9 @@ ToolOutcome write_file_tool(const Caller& caller, const fs::path& path, const To
 // ---- edit_file
 
 Result<std::string> read_edited(const fs::path& path) {
+    if (!is_made_of_text(path) && is_there(path))
+        return fail("It is a document, whose text lies packed among pictures and styles. " +
+                    how_to_change_words(path));
     if (size_of(path) > largest_edited) return fail(system_error_text(EFBIG));
     std::string text = TRY(read_file(path, largest_edited));
     const auto kind = encoding_of(text).kind;
@@ -279,7 +313,7 @@ ToolOutcome edit_file_tool(const Caller& caller, const fs::path& path, const Too
 
     if (const auto done = replace_file(path, after); !done)
         return could_not("write", path, done.error().sentence);
-    caller.known.changed(caller.run_id, path, *before, after);
+    caller.known.changed(caller.task, path, *before, after);
     ToolOutcome outcome =
         tool_ok(fmt::format("Edited {} ({} replacement{}).", path.string(), count, count > 1 ? "s" : ""));
     outcome.amount = counted(count, "replacement");
@@ -326,14 +360,15 @@ void add_file_tools(ToolSet& tools) {
     const auto with_path = [known](PathTool tool, std::string_view otherwise = "no path provided") {
         return [=](const ToolCallContext& context, const ToolArguments& arguments) {
             const std::string written = arguments.text("path");
-            return written.empty() ? tool_error(std::string(otherwise))
-                                   : tool({context.run_id, *known}, resolve_agent_path(written), arguments);
+            return written.empty()
+                       ? tool_error(std::string(otherwise))
+                       : tool({context.mandate->id, *known}, resolve_agent_path(written), arguments);
         };
     };
     tools.add("read_file", [known](const ToolCallContext& context, const ToolArguments& arguments) {
         const std::string written = arguments.text("path");
         return written.empty() ? tool_error("no path provided")
-                               : read_file_tool({context.run_id, *known}, resolve_agent_path(written),
+                               : read_file_tool({context.mandate->id, *known}, resolve_agent_path(written),
                                                 arguments, context.stop);
     });
     tools.add("write_file", checked_after(with_path(write_file_tool)));

@@ -1,0 +1,72 @@
+#include "agent/tools/files/document_words.h"
+
+#include "agent/state/paths.h"
+#include "base/files.h"
+#include "base/text.h"
+
+#include <fmt/format.h>
+
+namespace zizo {
+
+namespace {
+
+// Word parts a sentence into pieces wherever somebody has once corrected a letter, so the words are looked
+// for in the text of a whole paragraph.
+constexpr std::string_view change_words = R"PYTHON(import html, os, re, shutil, sys, zipfile
+
+path, old, new = sys.argv[1:]
+parts = re.compile(r'word/(document|header\d*|footer\d*|footnotes|endnotes)\.xml|ppt/slides/slide\d+\.xml|'
+                   r'xl/sharedStrings\.xml|content\.xml')
+paragraphs = re.compile(r'<(w:p|a:p|si|text:p|text:h)(?: [^>]*)?>.*?</\1>', re.S)
+texts = re.compile(r'(<(?:w:t|a:t|t|/?text:[\w-]+)(?: [^>]*)?/?>)([^<]+)')
+places = 0
+
+def change(paragraph):
+    global places
+    pieces = [html.unescape(found[2]) for found in texts.finditer(paragraph[0])]
+    begins = [sum(map(len, pieces[:i])) for i in range(len(pieces))]
+    ends = [begin + len(piece) for begin, piece in zip(begins, pieces)]
+    found = [match.start() for match in re.finditer(re.escape(old), ''.join(pieces))]
+    if not found:
+        return paragraph[0]
+    places += len(found)
+    for at in reversed(found):
+        for i in range(len(pieces)):
+            begin, end = max(at, begins[i]), min(at + len(old), ends[i])
+            if begin < end:
+                inserted = new if begin == at else ''
+                pieces[i] = pieces[i][:begin - begins[i]] + inserted + pieces[i][end - begins[i]:]
+    left = iter(pieces)
+    return texts.sub(lambda text: text[1] + html.escape(next(left), quote=False), paragraph[0])
+
+with zipfile.ZipFile(path) as before, zipfile.ZipFile(path + '.new', 'w', zipfile.ZIP_DEFLATED) as after:
+    for part in before.infolist():
+        content = before.read(part)
+        if parts.fullmatch(part.filename):
+            content = paragraphs.sub(change, content.decode()).encode()
+        after.writestr(part, content)
+if places:
+    shutil.copymode(path, path + '.new')
+    os.replace(path + '.new', path)
+else:
+    os.remove(path + '.new')
+print(places, 'changed' if places else 'changed: the words are not there as they are written here')
+sys.exit(not places)
+)PYTHON";
+
+} // namespace
+
+std::string how_to_change_words(const std::filesystem::path& document) {
+    static constexpr std::string_view packed[] = {".docx", ".docm", ".pptx", ".xlsx", ".odt", ".odp"};
+    if (!is_one_of(lower_case_ascii(document.extension().string()), packed))
+        return "Change it in the program that it belongs to, or make a copy of another kind with `soffice "
+               "--headless --convert-to`.";
+    const fs::path script = agent_scratch_dir() / "change-words.py";
+    if (!replace_file(script, change_words, Access::only_the_owner, SafeFrom::crashes))
+        return "Change it in the program that it belongs to.";
+    return fmt::format("This changes words in it and keeps all else: run_command python3 \"{}\" \"{}\" \"OLD "
+                       "WORDS\" \"NEW WORDS\"",
+                       script.string(), document.string());
+}
+
+} // namespace zizo
