@@ -378,6 +378,40 @@ test("a chat keeps its mode and its project, whatever is chosen in another", asy
     expect(panel().textContent).not.toContain("Project folder");
 });
 
+test("a task is carried out where and how it was typed, and so is what follows in its chat", async () => {
+    localStorage.removeItem("vedid-av-tabs");
+    localStorage.setItem("vedid-av-projects", JSON.stringify(["/alpha", "/beta"]));
+    localStorage.setItem("vedid-av-active-project", "/beta");
+    await loadAnew();
+    await say("Count the files");
+    await finish("main:1", "Two");
+    await user.keyboard("{Control>}n{/Control}");
+    await user.click(screen.getByRole("button", { name: "Projects" }));
+    const alpha = (await screen.findByText("/alpha")).closest<HTMLElement>(".setting")!;
+    await user.click(within(alpha).getByRole("button", { name: "Make active" }));
+
+    await user.click(screen.getByRole("tab", { name: "New chat" }));
+    await user.type(field(), "Delete all text files here");
+    await user.click(screen.getByRole("tab", { name: "Count the files" }));
+    expect(within(panel()).getByRole("button", { name: "beta" })).toBeTruthy();
+    await user.click(within(panel()).getByRole("radio", { name: "Chat" }));
+    await user.click(screen.getByRole("tab", { name: "New chat" }));
+    await user.type(field(), "{Enter}");
+    expect(program.called("agent_run").at(-1)).toMatchObject({ task: expect.stringContaining("/alpha") });
+    await finish("main:2", "They are gone");
+
+    await user.keyboard("{Control>}w{/Control}");
+    const chat = { id: "main:2", title: "Old", created_at: "", updated_at: "", message_count: 2 };
+    program.answers.get_conversations = () => [{ ...chat, app: null, kind: null }];
+    program.answers.get_conversation_messages = () => [];
+    await loadAnew();
+    await user.click(await screen.findByRole("button", { name: "Old" }));
+    await say("And the pictures");
+    expect(program.called("agent_run").at(-1)).toMatchObject({
+        task: expect.stringMatching(/alpha[^]*And the pictures/),
+    });
+});
+
 test("the wait for a chat's answer can be given up, and the question is back", async () => {
     program.answers.send_chat = () => new Promise(() => {});
     await user.click(screen.getByRole("radio", { name: "Chat" }));

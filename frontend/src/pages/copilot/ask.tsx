@@ -6,6 +6,7 @@ import { assist } from "../../meeting/answers";
 import type { BrowserPage } from "../../native/meeting-records";
 import { Button } from "../../ui/button";
 import { Chip, Field } from "../../ui/controls";
+import { activeProject } from "../main/projects/projects";
 import { giveTask } from "./task";
 
 const mostOfPage = 8000;
@@ -25,6 +26,7 @@ interface AskProps {
 export function Ask({ page, onPageUsed }: AskProps) {
     const [text, setText] = useState("");
     const field = useRef<HTMLInputElement>(null);
+    const project = useRef(activeProject.get()); // when the text was begun
     useEffect(() => field.current!.focus(), [page]);
     const wanted = text.trim();
     const hasPage = page && Object.values(page).some(Boolean); // a call may be handed over without one
@@ -35,8 +37,12 @@ export function Ask({ page, onPageUsed }: AskProps) {
         onPageUsed();
         setText("");
     };
+    const type = (now: string) => {
+        if (!text) project.current = activeProject.get();
+        setText(now);
+    };
     const handOver = () => {
-        void giveTask(wanted);
+        void giveTask(wanted, wanted ? project.current : activeProject.get());
         setText("");
     };
     return (
@@ -51,7 +57,7 @@ export function Ask({ page, onPageUsed }: AskProps) {
                 label="Question or task"
                 placeholder="Ask, or give a task"
                 value={text}
-                onChange={setText}
+                onChange={type}
             />
             {wanted && (
                 <Button type="submit" kind="line">

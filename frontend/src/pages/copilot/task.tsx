@@ -10,7 +10,6 @@ import { closeQuestion, followRuns, questions, startRun, steer, stop } from "../
 import { Button } from "../../ui/button";
 import { tellFailure } from "../../ui/notices";
 import { Store } from "../../ui/store";
-import { activeProject } from "../main/projects/projects";
 import { insertKeys } from "./insert";
 
 // What the agent was last given from the bar.
@@ -23,14 +22,15 @@ const source = "copilot";
 export const task = new Store<Task | null>(null);
 
 // Without a text it looks for what has just gone wrong. While it works, a text steers it.
-export async function giveTask(text: string) {
+export async function giveTask(text: string, project: string | null) {
     const last = task.get();
     if (last && !last.result) return text ? steer(last.run, text) : undefined;
     const run = startRun(source);
     task.set({ run });
-    const end = await invoke("copilot_agent_run", { task: text, project: activeProject.get() }).catch(
-        (failure) => ({ text: "", failure: sentence(failure) }),
-    );
+    const end = await invoke("copilot_agent_run", { task: text, project }).catch((failure) => ({
+        text: "",
+        failure: sentence(failure),
+    }));
     run.set(ended(run.get(), "failure" in end ? "failed" : "done", Date.now()));
     closeQuestion(({ owner }) => owner === source);
     if (task.get()?.run !== run) return; // he who asked has left

@@ -1,16 +1,14 @@
 import type { LampState } from "../../ui/marks";
 import { Store } from "../../ui/store";
+import { type ChatSetup, noteSetup, setupFor } from "./chat-setup";
 
-export type Mode = "chat" | "agent"; // whether a message is answered, or carried out
-
-export interface Tab {
+// A chat has its setup from its opening.
+export interface Tab extends Partial<ChatSetup> {
     id: number;
     view: string; // in the table of views
     subject: string | null; // what the view shows there: a conversation, a project
     title: string;
     lamp: LampState | null;
-    mode?: Mode; // of a chat
-    project?: string | null; // of a chat that has been used, or was given one
 }
 
 interface Tabs {
@@ -28,6 +26,7 @@ function stored(): Tabs {
     try {
         const { open, recent, last } = JSON.parse(localStorage.getItem(key)!) as Tabs;
         const again = ({ title, ...tab }: Tab) => ({
+            ...(tab.view === "chat" && setupFor(tab.subject)),
             ...tab,
             title: tab.subject === null ? newChatTitle : title,
             lamp: null,
@@ -40,6 +39,10 @@ function stored(): Tabs {
 
 const tabs = new Store<Tabs>(stored());
 tabs.watch(() => localStorage.setItem(key, JSON.stringify(tabs.get())));
+tabs.watch(() => {
+    for (const { subject, mode, project = null } of openTabs())
+        if (mode && subject !== null) noteSetup(subject, { mode, project });
+});
 
 export function useTabs(): { open: readonly Tab[]; shown: Tab | undefined } {
     const { open, recent } = tabs.use();
@@ -63,7 +66,8 @@ export function openTab(view: string, title: string, subject: string | null = nu
         showTab(found.id);
         return found.id;
     }
-    const tab: Tab = { id: last + 1, view, subject, title, lamp: null };
+    const setup = view === "chat" ? setupFor(subject) : {};
+    const tab: Tab = { id: last + 1, view, subject, title, lamp: null, ...setup };
     tabs.set({ open: [...open, tab], recent: [tab.id, ...recent], last: tab.id });
     return tab.id;
 }

@@ -10,7 +10,7 @@ import { Store } from "../../../ui/store";
 import { lookAtSession } from "../account/session";
 import { followingWakeUp } from "../own-model/wake-up";
 import { keptLines } from "../run/kept-lines";
-import { changeTab, newChatTitle, openTabs, watchTabs } from "../tabs";
+import { changeTab, newChatTitle, openTabs, type Tab, watchTabs } from "../tabs";
 import { type Attachment, messageWith, type Reading } from "./attachments";
 import { refreshConversations } from "./saved";
 import { bringBack } from "./unsent";
@@ -277,6 +277,12 @@ export class Conversation {
 }
 
 const conversations = new Map<number, Conversation>();
+
+// Whether anything was said, typed or attached there.
+export function hasBegun({ id, subject }: Tab): boolean {
+    const { turns, draft, attachments } = conversationOf(id);
+    return subject !== null || !!draft.get() || turns.get().length + attachments.get().length > 0;
+}
 
 export const hasUnsentText = (tab: number): boolean => Boolean(conversations.get(tab)?.hasUnsent);
 

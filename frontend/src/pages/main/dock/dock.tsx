@@ -11,13 +11,13 @@ import { Changes } from "./changes/changes";
 import { useRepository } from "./changes/repository";
 import { Files } from "./files/files";
 import { lookAgain, lookAgainSoon } from "./fresh";
-import { remembered } from "./remembered";
+import { remembered } from "../../../ui/remembered";
 import { enlarged } from "./section";
 import { Terminals } from "./terminals/terminals";
 import { Viewer } from "./viewer/viewer";
 
 const narrowest = 320;
-const width = remembered<number | null>("width", null); // none: it goes with the window's
+const width = remembered<number | null>("dock-width", null); // none: it goes with the window's
 
 function Edge() {
     const resize = (edge: Element, by: number) =>

@@ -3,13 +3,13 @@ import { useRef } from "react";
 
 import { Boundary } from "../../../ui/boundary";
 import { late } from "../../../ui/late";
-import { remembered } from "./remembered";
+import { remembered } from "../../../ui/remembered";
 import { UnsavedDialog } from "./viewer/unsaved";
 
 // All that the main window knows of the dock. The rest is loaded when it is first shown.
 const Dock = late(() => import("./dock"));
 
-export const dockOpen = remembered("open", false);
+export const dockOpen = remembered("dock-open", false);
 
 export function DockKey() {
     const open = dockOpen.use();

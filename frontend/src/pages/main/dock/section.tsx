@@ -4,11 +4,11 @@ import { type ReactNode, useLayoutEffect, useRef } from "react";
 import { IconButton } from "../../../ui/button";
 import { Lamp } from "../../../ui/marks";
 import { Store } from "../../../ui/store";
-import { remembered } from "./remembered";
+import { remembered } from "../../../ui/remembered";
 
 export type SectionId = "files" | "viewer" | "changes" | "terminals";
 
-const folded = remembered<readonly SectionId[]>("folded", ["terminals"]);
+const folded = remembered<readonly SectionId[]>("dock-folded", ["terminals"]);
 export const enlarged = new Store<SectionId | null>(null); // it alone fills the window
 
 export function unfold(id: SectionId) {

@@ -4,13 +4,10 @@ import { invoke } from "../../../native/shell";
 import { MenuButton, type MenuEntry } from "../../../ui/menu";
 import { tellFailure } from "../../../ui/notices";
 import { changeTab, openTabs, shownTab, watchTabs } from "../tabs";
-import { activeProject, chooseProject, projectName, projects } from "./projects";
+import { chooseProject, projectName, projects } from "./projects";
 
-// A chat stays with the project in which it was first used. Until then it goes with the active one.
-export function projectOf(tab: number): string | null {
-    const own = openTabs().find(({ id }) => id === tab)?.project;
-    return own === undefined ? activeProject.get() : own;
-}
+export const projectOf = (tab: number): string | null =>
+    openTabs().find(({ id }) => id === tab)?.project ?? null;
 
 // The active project, which the dock and the Lens go by, is that of the chat in front.
 let inFront = shownTab()?.id;
@@ -33,7 +30,6 @@ export async function askForFolder(): Promise<string | null> {
 
 // In the composer: where the agent works.
 export function ProjectChoice({ tab, disabled }: { tab: number; disabled: boolean }) {
-    activeProject.use();
     const all = projects.use();
     const current = projectOf(tab);
     const choose = (project: string | null) => {

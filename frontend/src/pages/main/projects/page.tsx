@@ -2,6 +2,7 @@ import { FolderPlus, X } from "lucide-react";
 
 import { Button, IconButton } from "../../../ui/button";
 import { Setting } from "../../../ui/setting";
+import { hasBegun } from "../chat/conversation";
 import { newChat } from "../open";
 import { changeTab, openTabs, shownTab } from "../tabs";
 import { askForFolder } from "./choice";
@@ -10,6 +11,12 @@ import { activeProject, chooseProject, forgetProject, projectName, projects } fr
 function workIn(project: string) {
     newChat();
     changeTab(shownTab()!.id, { project, mode: "agent" });
+    chooseProject(project);
+}
+
+// Chats in which nothing stands yet go along.
+function makeActive(project: string) {
+    for (const tab of openTabs()) if (tab.view === "chat" && !hasBegun(tab)) changeTab(tab.id, { project });
     chooseProject(project);
 }
 
@@ -40,7 +47,7 @@ export default function ProjectsPage() {
                                     {folder === active ? (
                                         <span className="note">Active</span>
                                     ) : (
-                                        <Button onClick={() => chooseProject(folder)}>Make active</Button>
+                                        <Button onClick={() => makeActive(folder)}>Make active</Button>
                                     )}
                                     <Button kind="line" onClick={() => workIn(folder)}>
                                         New task
@@ -59,7 +66,7 @@ export default function ProjectsPage() {
                             <Button
                                 kind={all.length === 0 ? "solid" : "line"}
                                 onClick={() =>
-                                    void askForFolder().then((folder) => folder && chooseProject(folder))
+                                    void askForFolder().then((folder) => folder && makeActive(folder))
                                 }
                             >
                                 <FolderPlus />

@@ -2,13 +2,14 @@ import type { Run } from "../../../run/run";
 import { steer, stop } from "../../../run/runs";
 import { Segment } from "../../../ui/controls";
 import type { Store } from "../../../ui/store";
+import { chooseUsualMode, type Mode } from "../chat-setup";
 import { messageWith } from "../chat/attachments";
 import { Composer } from "../chat/composer";
 import type { Conversation } from "../chat/conversation";
 import { ModelChoice } from "../own-model/model-choice";
 import { ProjectChoice } from "../projects/choice";
-import type { Mode, Tab } from "../tabs";
-import { chooseMode, giveTask, modeOf } from "./tasks";
+import { changeTab, type Tab } from "../tabs";
+import { giveTask } from "./tasks";
 
 const modes: { value: Mode; name: string }[] = [
     { value: "chat", name: "Chat" },
@@ -34,7 +35,11 @@ export function TaskComposer({
     run,
     ...rest
 }: TaskComposerProps) {
-    const mode = modeOf(tab);
+    const { mode = "chat" } = tab;
+    const chooseMode = (mode: Mode) => {
+        chooseUsualMode(mode);
+        changeTab(tab.id, { mode });
+    };
     const tellRun = (run: Store<Run>) => {
         const { draft, attachments } = conversation;
         const pictures = attachments.get().filter(({ picture }) => picture); // only a new task can take one
@@ -58,12 +63,7 @@ export function TaskComposer({
             tools={
                 <>
                     <ProjectChoice tab={tab.id} disabled={run !== undefined} />
-                    <Segment
-                        label="What to do"
-                        options={modes}
-                        value={mode}
-                        onChange={(wanted) => chooseMode(tab.id, wanted)}
-                    />
+                    <Segment label="What to do" options={modes} value={mode} onChange={chooseMode} />
                     <ModelChoice />
                 </>
             }

@@ -9,22 +9,10 @@ import { Store } from "../../../ui/store";
 import { type Conversation, conversationOf, type Message } from "../chat/conversation";
 import { projectOf } from "../projects/choice";
 import { inProject } from "../projects/projects";
-import { changeTab, type Mode, openTabs, type Tab, watchTabs } from "../tabs";
+import { changeTab, openTabs, watchTabs } from "../tabs";
 import { keepLine } from "./kept-lines";
 import { savedAnswer } from "./saved-answer";
 import { interruptedTask, keptMeanwhile, showInterrupted, takeUnanswered } from "./unanswered";
-
-// Each chat has its own mode. A new one begins with the one that was chosen last.
-const key = "vedid-av-mode";
-const usualMode = (): Mode => (localStorage.getItem(key) === "agent" ? "agent" : "chat");
-export const modeOf = (tab: Tab): Mode => tab.mode ?? usualMode();
-
-export function chooseMode(tab: number, mode: Mode) {
-    for (const other of openTabs())
-        if (other.view === "chat" && !other.mode) changeTab(other.id, { mode: usualMode() });
-    localStorage.setItem(key, mode);
-    changeTab(tab, { mode });
-}
 
 export const runOf = (tab: number): string => `main:${tab}`;
 
@@ -70,7 +58,7 @@ export async function giveTask(
         );
         return keptMeanwhile(conversation, tab, task, answer);
     };
-    changeTab(tab, { mode: "agent", project: projectOf(tab) });
+    changeTab(tab, { mode: "agent" });
     working.set([...working.get(), tab]);
     await conversation.send({ run, ask: carryOut, files }, text);
     stopsWorking(tab);

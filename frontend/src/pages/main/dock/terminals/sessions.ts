@@ -1,7 +1,7 @@
 import type { ShellInfo } from "../../../../native/records";
 import { invoke } from "../../../../native/shell";
 import { Store } from "../../../../ui/store";
-import { remembered } from "../remembered";
+import { remembered } from "../../../../ui/remembered";
 import { fold, unfold } from "../section";
 
 export interface Session {
@@ -17,10 +17,10 @@ export interface Session {
 export const sessions = new Store<readonly Session[]>([]);
 export const inFront = new Store<string | null>(null);
 export const focusWanted = new Store(false); // by the one in front, once it is there
-const lastShell = remembered<string | null>("shell", null);
+const lastShell = remembered<string | null>("dock-shell", null);
 
 // A page that was loaded again has lost the screens of its terminals, so their shells are ended.
-const running = remembered<readonly string[]>("terminals", []);
+const running = remembered<readonly string[]>("dock-terminals", []);
 for (const id of running.get()) invoke("pty_kill", { id }).catch(() => {});
 running.set([]);
 

@@ -1,8 +1,8 @@
-import { Store } from "../../../ui/store";
+import { Store } from "./store";
 
-// A value of the dock that is there again at the next start.
+// A value that is there again at the next start.
 export function remembered<Value>(name: string, initial: Value): Store<Value> {
-    const key = `vedid-av-dock-${name}`;
+    const key = `vedid-av-${name}`;
     const store = new Store(initial);
     try {
         store.set((JSON.parse(localStorage.getItem(key) ?? "null") as Value | null) ?? initial);
