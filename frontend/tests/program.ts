@@ -103,11 +103,14 @@ export function prepareWindow() {
             observe() {}
             disconnect() {}
         } as never;
+        const before = new WeakMap<HTMLDialogElement, HTMLElement>();
         HTMLDialogElement.prototype.showModal = function () {
+            before.set(this, document.activeElement as HTMLElement);
             this.open = true;
         };
         HTMLDialogElement.prototype.close = function () {
             this.open = false;
+            before.get(this)?.focus();
         };
     });
     afterEach(() => vi.resetModules());

@@ -97,7 +97,7 @@ test("the restart waits for the user while it would cost a task or an unsaved te
         await press("Restart to finish");
         await press("Stop and restart", screen.getByRole("dialog"));
     };
-    unsaved.set({ name: "shop.py", save: async () => true, discard: () => {} });
+    unsaved.set({ name: "shop.py", focus: () => {}, save: async () => true, discard: () => {} });
     await restartAnyway();
     expect(program.called("plugin:process|restart")).toEqual([]);
     unsaved.set(null);

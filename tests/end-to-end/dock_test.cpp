@@ -73,6 +73,24 @@ TEST_F(TheDock, CreatesRenamesAndTrashesAndAsksBeforeATextIsLost) {
     EXPECT_TRUE(comes_to_hold("../.local/share/Trash/files/old notes.txt", "mine"));
 }
 
+TEST_F(TheDock, LeavesTheKeyboardInTheEditorAfterAQuestion) {
+    sh("echo one > a.txt; echo other > other.txt");
+    open();
+    click(".tree .item", "a.txt");
+    type_at_the_end(".editor", "two");
+    sh("echo changed > a.txt");
+    keys("ctrl+s");
+    wait_for("dialog[open]", "a.txt has changed meanwhile");
+    keys("Escape f o u r");
+    wait_for(".cm-content", "twofour");
+
+    page.click(".tree .item:last-child");
+    wait_for("dialog[open]", "Save the changes to a.txt?");
+    keys("Escape f i v e Return");
+    wait_for(".cm-content", "twofourfive");
+    EXPECT_EQ(page.run("document.querySelector('.composer textarea').value"), "");
+}
+
 TEST_F(TheDock, AsksAboutAnUnsavedTextBeforeTheEndAlsoWhileItIsClosed) {
     sh("echo one > a.txt");
     open();

@@ -1,6 +1,6 @@
 import "./floating.css";
 
-import { type ReactNode, useEffect, useId, useRef } from "react";
+import { type ReactNode, useId, useLayoutEffect, useRef } from "react";
 
 import { Button } from "./button";
 
@@ -19,9 +19,11 @@ interface DialogProps {
 export function Dialog({ title, children, keep, goOn, danger, otherwise, onClose, onGoOn }: DialogProps) {
     const dialog = useRef<HTMLDialogElement>(null);
     const heading = useId();
-    useEffect(() => {
-        dialog.current!.showModal();
-        dialog.current!.querySelector<HTMLElement>(".answers button")!.focus(); // not a key in the text
+    useLayoutEffect(() => {
+        const shown = dialog.current!;
+        shown.showModal();
+        shown.querySelector<HTMLElement>(".answers button")!.focus(); // not a key in the text
+        return () => shown.close(); // gives the keyboard back to where it was
     }, []);
     return (
         <dialog

@@ -16,6 +16,7 @@ import { tellFailure } from "../../../ui/notices";
 import { activeProject } from "../projects/projects";
 import { attachChat, type Attachment, attachPasted, attachPath, isRead } from "./attachments";
 import type { Conversation } from "./conversation";
+import { isInDock } from "./keyboard";
 import { useSaved } from "./saved";
 import { chooseChat } from "./search";
 
@@ -54,8 +55,10 @@ export function Composer({ conversation, placeholder, shown, busy, onSend, onSto
         field.current!.setSelectionRange(length, length);
     }, []);
     useEffect(() => {
-        // Whoever walks through the tabs by keyboard stays there.
-        if (shown && !document.querySelector("[role=tab]:focus-visible, dialog[open]"))
+        // Whoever walks through the tabs by keyboard stays there, and so does he who writes in the dock while a question
+        // brings its tab up.
+        const isElsewhere = isInDock() && !document.hasFocus();
+        if (shown && !isElsewhere && !document.querySelector("[role=tab]:focus-visible, dialog[open]"))
             field.current!.focus();
     }, [shown]);
 

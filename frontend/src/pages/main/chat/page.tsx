@@ -12,6 +12,7 @@ import { useFollow } from "../run/follow";
 import { TaskComposer } from "../run/task-composer";
 import { attachPath } from "./attachments";
 import { type Conversation, conversationOf, isUnderWay } from "./conversation";
+import { isInDock } from "./keyboard";
 import { useSaved } from "./saved";
 import { Starts } from "./starts";
 import { turnsAtTheEnd, TurnView } from "./turn";
@@ -40,7 +41,8 @@ function Loading({ conversation }: { conversation: Conversation }) {
 }
 
 // Above all a question's "Allow": the first blank of a sentence would press it.
-const takesNoText = "body, .turn *, .question *, .tools *, .side .item, .tab";
+const takesNoText = ".turn *, .question *, .tools *, .side .item, .tab";
+const hasNoPlace = (target: EventTarget | null) => target === document.body && !isInDock();
 
 // The keyboard stays in the field and reads on from there. What is typed where it means nothing goes there.
 function useKeys(list: RefObject<HTMLElement | null>, shown: boolean, signedIn: boolean | undefined) {
@@ -49,14 +51,14 @@ function useKeys(list: RefObject<HTMLElement | null>, shown: boolean, signedIn: 
         const talk = list.current!.closest(".talk")!;
         const field = talk.querySelector<HTMLElement>(".composer textarea")!;
         const scroll = list.current!.parentElement!;
-        if (document.activeElement === document.body) field.focus(); // the key to sign in has gone
+        if (hasNoPlace(document.activeElement)) field.focus(); // the key to sign in has gone
 
         const onKeyDown = (event: KeyboardEvent) => {
             const { key, target, ctrlKey } = event;
             const by = { PageUp: -1, PageDown: 1 }[key];
             const isTyped = ctrlKey ? key === "v" : key.length === 1 && key !== " "; // that one presses keys
             const sends = target === field && key === "Enter" && !event.shiftKey && !event.isComposing;
-            if (isTyped && (target as Element).matches(takesNoText)) field.focus();
+            if (isTyped && (hasNoPlace(target) || (target as Element).matches(takesNoText))) field.focus();
             if (sends && signedIn === false) void signIn();
             if (by && !ctrlKey && (target === document.body || talk.contains(target as Node))) {
                 event.preventDefault();

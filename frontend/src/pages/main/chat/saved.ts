@@ -8,6 +8,7 @@ import { Store } from "../../../ui/store";
 import { lookAtSession, useSession } from "../account/session";
 import { openConversation } from "../open";
 import { changeTab, closeTabs, openTabs } from "../tabs";
+import { turnToChat } from "./keyboard";
 
 // The user's conversations, as the backend keeps them for all his devices. The newest first.
 const saved = new Store<readonly HistoryConversation[]>([]);
@@ -139,6 +140,7 @@ export function useAllSaved(): readonly HistoryConversation[] {
 
 // Another window asks for it, by its id alone.
 export function openSaved(id: string) {
+    turnToChat();
     const title = saved.get().find((conversation) => conversation.id === id)?.title;
     openConversation(id, title ? conversationTitle(title) : "Chat");
     void refreshConversations();

@@ -4,6 +4,7 @@ import { focusQuestion } from "../../../run/question";
 import type { Run } from "../../../run/run";
 import { questions } from "../../../run/runs";
 import type { Store } from "../../../ui/store";
+import { isInDock } from "../chat/keyboard";
 import { runOf } from "./tasks";
 
 // While a run tells more and more, the end of the conversation stays in sight for whoever was looking at it; of a plan
@@ -43,7 +44,7 @@ function useQuestionFirst(list: RefObject<HTMLElement | null>, tab: number, show
         if (!shown) return;
         list.current!.querySelector("[role=alertdialog]")?.scrollIntoView({ block: "nearest" });
         if (asked) focusQuestion(list.current!);
-        if (document.activeElement === document.body)
+        if (document.activeElement === document.body && !isInDock())
             list.current!.closest(".talk")!.querySelector("textarea")!.focus();
     }, [list, asked, shown]);
 }

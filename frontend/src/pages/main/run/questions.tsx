@@ -8,6 +8,7 @@ import { QuestionCard } from "../../../run/question";
 import { answeringWindow } from "../../../run/run";
 import { followRuns, type Question, questions } from "../../../run/runs";
 import { tellFailure } from "../../../ui/notices";
+import { turnToChat } from "../chat/keyboard";
 import { changeTab, openTabs, showTab, useTabs } from "../tabs";
 import { originOf, rememberTask, tabOfRun } from "./origins";
 import { pickUpRuns, working } from "./tasks";
@@ -25,6 +26,7 @@ function showLamps() {
 function comeUp(question: Question | undefined, focus: boolean) {
     if (!question) return;
     const tab = tabOf(question);
+    if (focus) turnToChat();
     if (tab) showTab(tab.id);
     void invoke("show_main_window", { focus }).catch(tellFailure);
 }

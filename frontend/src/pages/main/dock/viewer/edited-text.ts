@@ -23,6 +23,7 @@ export class EditedText implements Unsaved {
     readonly name: string;
     readonly text: Store<Text>;
     history: unknown; // of the editor that showed it last, so that the next one can undo
+    focus = () => {}; // the editor that shows it
     readonly overtaken = new Store(false); // saving has found somebody else's changes, and waits for an answer
     private file: { lineEnd: string; text: Text };
     private lineEnd: string; // of what is in the editor

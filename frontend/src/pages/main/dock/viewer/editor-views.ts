@@ -75,6 +75,7 @@ export function showEditor(parent: HTMLElement, edited: EditedText, head?: strin
                   diffConfig: { scanLimit: 1e9, timeout: 1000 },
               });
     const editor = comparison?.b ?? new EditorView({ parent, doc, extensions });
+    edited.focus = () => editor.focus();
     if (doc.length === 0) editor.focus();
 
     let isShown = true;

@@ -1,3 +1,5 @@
+import { flushSync } from "react-dom";
+
 import { invoke } from "../../../../native/shell";
 import { Button } from "../../../../ui/button";
 import { Dialog } from "../../../../ui/dialog";
@@ -5,6 +7,7 @@ import { Store } from "../../../../ui/store";
 
 export interface Unsaved {
     name: string;
+    focus(): void; // its editor
     save(): Promise<boolean>; // false: it is still unsaved, and the user has been told why
     discard(): void;
 }
@@ -27,12 +30,17 @@ export function UnsavedDialog() {
     const [goOn, text] = [waitsForSaving.use(), unsaved.use()];
     if (!goOn || !text) return null;
     const close = () => waitsForSaving.set(null);
+    const keepEditing = () => {
+        flushSync(close);
+        // In the list of files his next words would be keys.
+        if (document.activeElement?.closest(".dock")) text.focus();
+    };
     return (
         <Dialog
             title={`Save the changes to ${text.name}?`}
             keep="Keep editing"
             goOn="Save"
-            onClose={close}
+            onClose={keepEditing}
             onGoOn={() => {
                 close();
                 // A slow folder may answer when the user has long turned to something else.

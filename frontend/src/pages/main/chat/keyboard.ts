@@ -1,0 +1,20 @@
+// Whether the user last wrote or clicked in the dock, which stands beside the chat. What he types once the keyboard has
+// nowhere to be, since an editor or a button has gone, is meant for the chat only if he was there.
+let inDock = false;
+export const isInDock = (): boolean => inDock;
+
+for (const turn of ["focusin", "pointerdown"])
+    addEventListener(
+        turn,
+        ({ target }) => {
+            const place = target instanceof Element && target.closest(".dock, .talk, .side, .tabs");
+            if (place) inDock = place.matches(".dock");
+        },
+        true,
+    );
+
+// He comes from another window, and to a chat.
+export function turnToChat() {
+    inDock = false;
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+}
