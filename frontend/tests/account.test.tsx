@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { act, cleanup, render, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import { prepareWindow, Program, signedIn } from "./program";
 
@@ -33,6 +33,11 @@ beforeEach(async () => {
             return { ...kept, enabled: true };
         },
     };
+    await show();
+});
+afterEach(cleanup);
+
+async function show() {
     const { startSession } = await import("../src/pages/main/account/session");
     const { useAccount } = await import("../src/pages/main/settings/account");
     const { Setting } = await import("../src/ui/setting");
@@ -46,8 +51,7 @@ beforeEach(async () => {
     );
     await act(startSession);
     await screen.findByText("What Zizo remembers");
-});
-afterEach(cleanup);
+}
 
 const notes = () => screen.getAllByLabelText<HTMLInputElement>("Note").map(({ value }) => value);
 
@@ -71,6 +75,32 @@ test("a note that could not be deleted shows again, with the reason", async () =
     await user.click(screen.getAllByRole("button", { name: "Remove" })[0]!);
     expect((await screen.findByRole("alert")).textContent).toBe("Account sync failed (500)");
     await expect.poll(notes).toEqual(["Has a cat", "Likes tea"]);
+});
+
+test("a text about the user is saved as he wrote it, however quickly he or the program leaves", async () => {
+    cleanup();
+    kept.profile = {};
+    await show();
+    await user.type(screen.getByRole("textbox", { name: "About you" }), "Sails a lot");
+    vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", false); // or all that it puts off would be done at once
+    (document.activeElement as HTMLElement).blur();
+    await Promise.resolve();
+    vi.unstubAllGlobals();
+    cleanup(); // another section takes its place
+    await show();
+    expect(kept.profile).toEqual({ about: "Sails a lot" });
+
+    const backend = program.answers.memory_api!;
+    program.answers.memory_api = () => Promise.reject("Zuze Vuvurar is closing.");
+    await user.type(screen.getByRole("textbox", { name: "How you like answers" }), "Short");
+    await act(async () => program.emit("closing", null));
+    const body = { profile: { about: "Sails a lot", style: "Short" } };
+    expect(program.called("memory_api")).toContainEqual({ method: "PUT", path: "/api/profile", body });
+    cleanup();
+    vi.resetModules();
+    program.answers.memory_api = backend;
+    await show();
+    await expect.poll(() => kept.profile).toEqual({ about: "Sails a lot", style: "Short" });
 });
 
 test("what could not be loaded says why, and comes with the next try", async () => {

@@ -1,5 +1,6 @@
 import { type ComponentProps, useEffect, useRef, useState } from "react";
 
+import { useEvent } from "../native/use-event";
 import { Field } from "./controls";
 import { type Labelled, useLabel } from "./label";
 
@@ -8,29 +9,37 @@ interface DraftFieldProps extends Omit<ComponentProps<typeof Field>, "value" | "
     onFinish: (text: string) => void;
 }
 
-// Text that must not hold half typed.
+// Text that must not hold half typed. It is finished once, be it by the user, by another view in its place, or by the end
+// of the program.
 function useDraft(value: string, onFinish: (text: string) => void) {
     const [text, setText] = useState(value);
-    useEffect(() => setText(value), [value]);
+    const typed = useRef<string | null>(null); // since it was finished last
+    useEffect(() => {
+        if (typed.current === null) setText(value);
+    }, [value]);
 
     const finish = useRef(() => {});
     finish.current = () => {
-        if (text === value) return;
-        onFinish(text);
+        const finished = typed.current;
+        typed.current = null;
+        if (finished === null || finished === value) return;
+        onFinish(finished);
         if (value === "") setText(""); // ready for the next one
     };
     useEffect(() => () => finish.current(), []);
-    return { text, setText, finish: () => finish.current() };
+    useEvent("closing", () => finish.current());
+    const type = (now: string) => setText((typed.current = now));
+    return { text, type, finish: () => finish.current() };
 }
 
 // It holds with Enter, or when the user goes on to something else.
 export function DraftField({ value, onFinish, ...rest }: DraftFieldProps) {
-    const { text, setText, finish } = useDraft(value, onFinish);
+    const { text, type, finish } = useDraft(value, onFinish);
     return (
         <Field
             {...rest}
             value={text}
-            onChange={setText}
+            onChange={type}
             onBlur={finish}
             onKeyDown={(event) => event.key === "Enter" && finish()}
         />
@@ -45,7 +54,7 @@ interface DraftTextProps extends Labelled {
 
 // The same for several lines: Enter begins a new one.
 export function DraftText({ value, placeholder, label, onFinish }: DraftTextProps) {
-    const { text, setText, finish } = useDraft(value, onFinish);
+    const { text, type, finish } = useDraft(value, onFinish);
     return (
         <textarea
             className="field"
@@ -53,7 +62,7 @@ export function DraftText({ value, placeholder, label, onFinish }: DraftTextProp
             rows={Math.min(8, Math.max(2, text.split("\n").length))}
             placeholder={placeholder}
             value={text}
-            onChange={(event) => setText(event.currentTarget.value)}
+            onChange={(event) => type(event.currentTarget.value)}
             onBlur={finish}
             {...useLabel(label)}
         />

@@ -6,6 +6,7 @@ import { askingAsNow, nextUser, presentUser } from "../../native/user";
 import { Filing } from "../../run/filing";
 import { ended, type Run } from "../../run/run";
 import { closeQuestion, startRun, steer, stop, unread } from "../../run/runs";
+import { remembered } from "../../ui/remembered";
 import { Store } from "../../ui/store";
 import { keepUnsent } from "../../ui/unsent";
 import { attached, including, linksIn, type Mention, resolve } from "./mentions";
@@ -39,7 +40,7 @@ hover.watch(async () => {
 });
 export const turns = new Store<readonly Turn[]>([]);
 export const conversation = new Store<string | null>(null);
-export const draft = new Store("");
+export const draft = remembered("lens-draft", "");
 export const agentMode = new Store(true);
 export const busy = new Store<Turn | null>(null); // the turn that is under way
 

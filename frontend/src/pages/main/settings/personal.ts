@@ -1,8 +1,10 @@
 import { useEffect } from "react";
 
 import { sentence } from "../../../native/shell";
+import { useEvent } from "../../../native/use-event";
 import { askingAsNow, presentUser } from "../../../native/user";
 import { tellFailure } from "../../../ui/notices";
+import { remembered } from "../../../ui/remembered";
 import { Store } from "../../../ui/store";
 
 // What the user's account knows about him, for the answers.
@@ -25,6 +27,10 @@ interface Personal {
 }
 
 const personal = new Store<Personal | null>(null);
+// What the backend has yet to take: the program may end before.
+const unsent = remembered<{ user: string; edit: Profile } | null>("unsent-profile", null);
+let owner = "";
+let closing = false;
 const missing = new Store<string | null>(null); // why it could not be had
 let saving = Promise.resolve();
 
@@ -46,6 +52,8 @@ async function load(ask: Ask) {
         remembers: enabled === true,
         memories: Array.isArray(memories) ? memories : [],
     });
+    const left = unsent.get();
+    if (left?.user === owner) changeProfile(left.edit);
 }
 
 // After what is still being saved, or that would seem lost.
@@ -76,7 +84,14 @@ function change(shown: Partial<Personal>, save: (ask: Ask) => Promise<unknown>) 
 
 export function changeProfile(edit: Profile) {
     const profile = { ...personal.get()!.profile, ...edit };
-    change({ profile }, (ask) => ask("PUT", "/api/profile", { profile }));
+    const before = unsent.get();
+    const left = { user: owner, edit: { ...(before?.user === owner && before.edit), ...edit } };
+    unsent.set(left);
+    const user = presentUser();
+    const answered = () => {
+        if (!closing && user === presentUser() && unsent.get() === left) unsent.set(null);
+    };
+    change({ profile }, (ask) => ask("PUT", "/api/profile", { profile }).finally(answered));
 }
 
 export function setRemembers(remembers: boolean) {
@@ -104,7 +119,9 @@ export function forgetAll() {
 
 // Null until the backend has answered, and for nobody.
 export function usePersonal(user: string | undefined): Personal | null {
+    useEvent("closing", () => void (closing = true));
     useEffect(() => {
+        owner = user ?? "";
         personal.set(null);
         if (user !== undefined) loadPersonal();
     }, [user]);

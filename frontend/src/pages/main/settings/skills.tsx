@@ -7,17 +7,18 @@ import { Button } from "../../../ui/button";
 import { Field } from "../../../ui/controls";
 import { Dialog } from "../../../ui/dialog";
 import { tell, tellFailure } from "../../../ui/notices";
+import { remembered } from "../../../ui/remembered";
 import type { SettingRow } from "../../../ui/setting";
 import { Store } from "../../../ui/store";
 import { Editor } from "./editor";
 
 const skills = new Store<readonly Skill[]>([]);
 
-// What is being written outlasts a look at another section.
+// What is being written outlasts a look at another section, and the program.
 interface Draft extends Omit<Skill, "user"> {
     of?: string; // the skill that it changes
 }
-const draft = new Store<Draft | null>(null);
+const draft = remembered<Draft | null>("skill-draft", null);
 
 const load = () => invoke("skills_list").then((all) => skills.set(all), tellFailure);
 
