@@ -5,23 +5,21 @@ import { expect, test, vi } from "vitest";
 import { readDiff } from "../src/pages/main/dock/changes/diff";
 import { readChange } from "../src/pages/main/dock/changes/repository";
 import { columnName } from "../src/pages/main/dock/viewer/sheet";
-import type { TextDraft } from "../src/native/records";
+import { checksum } from "../src/content/checksum";
+import type { NewerText, TextDraft } from "../src/native/records";
 import { prepareWindow, Program } from "./program";
 
 prepareWindow();
 
 // One file on a disk, and the editor's text of it.
-async function editing(disk: { content: string; full?: boolean; draft?: TextDraft | null }) {
+async function editing(disk: { content: string | null; full?: boolean; draft?: TextDraft | null }) {
     const program = new Program();
-    let known = disk.content; // what the editor has seen of it
     program.answers = {
         editor_draft: () => disk.draft ?? null,
         editor_keep_draft: ({ draft }) => void (disk.draft = draft),
-        fs_read_text_file: () => disk.content,
-        fs_read_newer_text: ({ length }) => {
-            const grown = disk.content.startsWith(known.slice(0, length));
-            known = disk.content;
-            return { grown, text: disk.content.slice(grown ? length : 0) };
+        fs_read_newer_text: ({ length, sum }) => {
+            const grown = checksum(disk.content?.slice(0, length) ?? "") === sum;
+            return { grown, text: disk.content?.slice(grown ? length : 0) ?? "", missing: !disk.content };
         },
         fs_write_text_file: ({ content }) => {
             if (disk.full) throw "Could not write /a.txt: No space left on device";
@@ -60,7 +58,7 @@ test("somebody else's changes are taken over, but never mixed up with the user's
     expect(edited.text.get().toString()).toBe("two\nmine\n");
 
     expect(await edited.save()).toBe(false);
-    expect([disk.content, edited.overtaken.get()]).toEqual(["three\n", true]);
+    expect([disk.content, edited.overtaken.get()]).toEqual(["three\n", {}]);
     expect(await edited.save(true)).toBe(true);
     expect(disk.content).toBe("two\nmine\n");
 });
@@ -95,7 +93,40 @@ test("a text that could not be saved stays unsaved, and is there after a crash",
     expect([disk.content, disk.draft]).toEqual(["one\r\nmine\r\n", null]);
 });
 
-test.each(["fs_read_text_file", "fs_write_text_file"] as const)(
+test("a text that was restored is never left behind unasked, however soon another file is opened", async () => {
+    const disk = { content: "one\n", draft: { path: "/a.txt", text: "mine\n", line_end: "\n", began: 1 } };
+    const program = new Program();
+    program.answers.editor_draft = () => disk.draft;
+    const { view, viewed } = await import("../src/pages/main/dock/viewer/viewed");
+    const { UnsavedDialog } = await import("../src/pages/main/dock/viewer/unsaved");
+    const { unmount } = render(<UnsavedDialog />);
+    act(() => view({ path: "/b.txt" }));
+    expect(screen.getByText("Save the changes to a.txt?")).toBeTruthy();
+    expect(viewed.get()).toEqual({ path: "/a.txt" });
+    fireEvent.click(screen.getByText("Save"));
+    const { edited } = await editing(disk); // its editor comes
+    await vi.waitFor(() => expect(edited.overtaken.get()).toEqual({}));
+    expect(viewed.get()).toEqual({ path: "/a.txt" });
+    unmount();
+});
+
+test("only a file that is certainly gone is written without a look at what it holds", async () => {
+    const disk: Parameters<typeof editing>[0] = { content: "one\n" };
+    const { edited, addLine, program } = await editing(disk);
+    const { fs_read_newer_text } = program.answers;
+    addLine("mine");
+    program.answers.fs_read_newer_text = () => Promise.reject("Could not read /a.txt: it is too large.");
+    expect(await edited.save()).toBe(false);
+    expect(disk.content).toBe("one\n");
+    expect(edited.overtaken.get()).toEqual({ unreadable: "Could not read /a.txt: it is too large." });
+
+    program.answers.fs_read_newer_text = fs_read_newer_text;
+    disk.content = null;
+    expect(await edited.save()).toBe(true);
+    expect(disk.content).toBe("one\nmine\n");
+});
+
+test.each(["fs_read_newer_text", "fs_write_text_file"] as const)(
     "a save that is held up at %s leaves the user's next text alone",
     async (command) => {
         const disk = { content: "one\n" };
@@ -103,8 +134,8 @@ test.each(["fs_read_text_file", "fs_write_text_file"] as const)(
         const { afterSaving, UnsavedDialog } = await import("../src/pages/main/dock/viewer/unsaved");
         const { EditedText } = await import("../src/pages/main/dock/viewer/edited-text");
         const next = await EditedText.open("/b.txt");
-        let answer = (_: string) => {};
-        const late = new Promise<string>((resolve) => (answer = resolve));
+        let answer = (_: NewerText) => {};
+        const late = new Promise<NewerText>((resolve) => (answer = resolve));
         program.answers[command] = () => late as Promise<never>;
         const { unmount } = render(<UnsavedDialog />);
         const [first, second] = [vi.fn(), vi.fn(leave)];
@@ -118,7 +149,7 @@ test.each(["fs_read_text_file", "fs_write_text_file"] as const)(
         next.attend();
         act(() => next.text.set(edited.text.get().append(edited.text.get())));
 
-        answer("one\n");
+        answer({ grown: false, text: "one\n", missing: false });
         await act(() => edited.save());
         expect([first.mock.calls.length, second.mock.calls.length]).toEqual([0, 1]);
         expect([disk.content, unsaved.get()]).toEqual(["one\n", next]);

@@ -221,6 +221,7 @@ export interface FileInfo {
 export interface NewerText {
     grown: boolean; // what was known stands there still, and this follows it; else it is the whole
     text: string;
+    missing: boolean; // there is no such file
 }
 
 // What was typed in the dock's editor and not saved.

@@ -55,9 +55,11 @@ FoundEntries fs_search_files(const std::string& root, const std::string& query,
 struct NewerText {
     bool grown = false; // what was known stands there still, and this follows it; else it is the whole
     std::string text;
+    bool missing = false; // there is no such file
 
     static constexpr auto fields() {
-        return record(field("grown", &NewerText::grown), field("text", &NewerText::text));
+        return record(field("grown", &NewerText::grown), field("text", &NewerText::text),
+                      field("missing", &NewerText::missing));
     }
 };
 

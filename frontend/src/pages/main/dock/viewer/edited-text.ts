@@ -1,7 +1,7 @@
 import { Text } from "@codemirror/state";
 
 import { checksum } from "../../../../content/checksum";
-import { invoke, listen } from "../../../../native/shell";
+import { invoke, listen, sentence } from "../../../../native/shell";
 import { tellFailure } from "../../../../ui/notices";
 import { Store } from "../../../../ui/store";
 import { lookAgain } from "../fresh";
@@ -17,6 +17,9 @@ function linesOf(content: string) {
 
 const onlyWindowsEnds = (text: string) => !/(?<!\r)\n/.test(text);
 
+const readWhole = (path: string) => invoke("fs_read_newer_text", { path, length: 0, sum: 0 });
+const isGone = (path: string) => `There is no ${path} any more.`;
+
 // A file's text between the disk and the editor. Others write the file too, the agent above all: their changes are
 // taken over while there are none here, and never overwritten without a question.
 export class EditedText implements Unsaved {
@@ -24,7 +27,8 @@ export class EditedText implements Unsaved {
     readonly text: Store<Text>;
     history: unknown; // of the editor that showed it last, so that the next one can undo
     focus = () => {}; // the editor that shows it
-    readonly overtaken = new Store(false); // saving has found somebody else's changes, and waits for an answer
+    // Saving has found somebody else's changes, or can't see what it would replace, and waits for an answer.
+    readonly overtaken = new Store<{ unreadable?: string } | null>(null);
     private file: { lineEnd: string; text: Text };
     private lineEnd: string; // of what is in the editor
     private began: number;
@@ -35,11 +39,13 @@ export class EditedText implements Unsaved {
     private keeping: number | undefined;
 
     static async open(path: string, deleted = false): Promise<EditedText> {
-        const content = await invoke("fs_read_text_file", { path }).catch((failure) => {
-            if (deleted || draft.get()?.path === path) return "";
-            throw failure;
+        const hasDraft = draft.get()?.path === path;
+        const { text, missing } = await readWhole(path).catch((failure) => {
+            if (!hasDraft) throw failure;
+            return { text: "", missing: false };
         });
-        return new EditedText(path, content);
+        if (missing && !deleted && !hasDraft) throw isGone(path);
+        return new EditedText(path, text);
     }
 
     private constructor(
@@ -74,7 +80,8 @@ export class EditedText implements Unsaved {
 
     async followFile() {
         const { path, writes, length, began: sum } = this;
-        const { grown, text } = await invoke("fs_read_newer_text", { path, length, sum });
+        const { grown, text, missing } = await invoke("fs_read_newer_text", { path, length, sum });
+        if (missing) throw isGone(path);
         if ((grown && !text) || writes !== this.writes || this.isChanged()) return;
         if (grown) this.append(text);
         else [this.file, this.began, this.length] = [linesOf(text), checksum(text), text.length];
@@ -99,6 +106,7 @@ export class EditedText implements Unsaved {
     }
 
     discard() {
+        this.began = checksum(this.file.text.sliceString(0, undefined, this.file.lineEnd));
         this.showFile();
         lookAgain();
     }
@@ -109,11 +117,11 @@ export class EditedText implements Unsaved {
     }
 
     private async write(overwrite: boolean): Promise<boolean> {
-        const found = await invoke("fs_read_text_file", { path: this.path }).catch(() => undefined);
+        const inTheWay = overwrite ? null : await this.whatWouldBeLost();
         if (!this.isChanged()) return true; // perhaps given up meanwhile
         const [text, content] = [this.text.get(), this.content()];
-        this.overtaken.set(!overwrite && found !== undefined && checksum(found) !== this.began);
-        if (this.overtaken.get()) return false;
+        this.overtaken.set(inTheWay);
+        if (inTheWay) return false;
 
         ++this.writes;
         await invoke("fs_write_text_file", { path: this.path, content }).finally(() => ++this.writes);
@@ -123,6 +131,12 @@ export class EditedText implements Unsaved {
         lookAgain();
         return !this.isChanged(); // the user may have typed meanwhile
     }
+
+    private whatWouldBeLost = () =>
+        readWhole(this.path).then(
+            ({ text, missing }) => (missing || checksum(text) === this.began ? null : {}),
+            (failure) => ({ unreadable: sentence(failure) }),
+        );
 
     private isChanged = () => this.lineEnd !== this.file.lineEnd || !this.text.get().eq(this.file.text);
     private content = () => this.text.get().sliceString(0, undefined, this.lineEnd);
@@ -139,6 +153,7 @@ export class EditedText implements Unsaved {
 
     private keepDraft = () => {
         const { path, lineEnd: line_end, began } = this;
-        draft.set(this.isChanged() ? { path, text: this.content(), line_end, began } : null);
+        if (this.isChanged()) draft.set({ path, text: this.content(), line_end, began });
+        else if (draft.get()?.path === path) draft.set(null);
     };
 }

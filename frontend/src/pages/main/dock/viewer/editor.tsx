@@ -13,15 +13,17 @@ import { showEditor, type ShownEditor } from "./editor-views";
 import { view, type Viewed, viewed } from "./viewed";
 
 function OvertakenDialog({ edited }: { edited: EditedText }) {
-    if (!edited.overtaken.use()) return null;
+    const found = edited.overtaken.use();
+    if (!found) return null;
+    const { unreadable } = found;
     const answer = (action?: () => unknown) => () => {
-        edited.overtaken.set(false);
+        edited.overtaken.set(null);
         action?.();
     };
     // Saving can be asked for while the editor is hidden.
     return createPortal(
         <Dialog
-            title={`${edited.name} has changed meanwhile`}
+            title={unreadable ? `Replace ${edited.name} unseen?` : `${edited.name} has changed meanwhile`}
             keep="Keep editing"
             goOn="Overwrite"
             danger
@@ -33,7 +35,12 @@ function OvertakenDialog({ edited }: { edited: EditedText }) {
                 </Button>
             }
         >
-            <p>Zizo or another program has written it since you began. Saving would replace that.</p>
+            {unreadable && <p>{unreadable}</p>}
+            <p>
+                {unreadable
+                    ? "So nobody can tell what saving would replace."
+                    : "Zizo or another program has written it since you began. Saving would replace that."}
+            </p>
         </Dialog>,
         document.body,
     );

@@ -2,7 +2,8 @@ import type { TextDraft } from "../../../../native/records";
 import { invoke } from "../../../../native/shell";
 import { Store } from "../../../../ui/store";
 import { enlarged, shrink, unfold } from "../section";
-import { afterSaving } from "./unsaved";
+import { nameOf } from "../paths";
+import { afterSaving, type Unsaved, unsaved } from "./unsaved";
 
 export interface Viewed {
     path: string;
@@ -22,6 +23,20 @@ function earlierDraft(): TextDraft | null {
 // What was typed and not saved outlasts a crash.
 const left = (await invoke("editor_draft").catch(() => null)) ?? earlierDraft();
 export const draft = new Store<TextDraft | null>(left);
+// Whoever turns to another file before its editor is there is asked as well.
+const restored = (path: string): Unsaved => ({
+    name: nameOf(path),
+    focus() {},
+    save: () =>
+        new Promise((resolve) => {
+            const stop = unsaved.watch(() => {
+                stop();
+                resolve(unsaved.get()?.save() ?? true);
+            });
+        }),
+    discard: () => draft.set(null),
+});
+if (left) unsaved.set(restored(left.path));
 draft.watch(() => void invoke("editor_keep_draft", { draft: draft.get() }).catch(() => {}));
 
 export const viewed = new Store<Viewed | null>(left && { path: left.path });
