@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { act, cleanup, render, screen, waitFor, within } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
@@ -410,6 +410,43 @@ test("a task is carried out where and how it was typed, and so is what follows i
     expect(program.called("agent_run").at(-1)).toMatchObject({
         task: expect.stringMatching(/alpha[^]*And the pictures/),
     });
+});
+
+test("a text that is larger than the pages' storage is kept, and holds up neither an answer nor a sign-out", async () => {
+    const roomFor = 5_000_000;
+    const { setItem } = Storage.prototype;
+    const full = vi.spyOn(Storage.prototype, "setItem").mockImplementation(function (
+        this: Storage,
+        name,
+        text,
+    ) {
+        if (JSON.stringify({ ...this, [name]: text }).length > roomFor) throw new Error("No room");
+        setItem.call(this, name, text);
+    });
+    const file: Record<string, string> = {};
+    program.answers.keep_text = ({ name, text }) => void (text ? (file[name] = text) : delete file[name]);
+    program.answers.kept_texts = () => ({ ...file });
+    const book = "All of the book. ".repeat(120_000);
+    const paste = (text: string) =>
+        act(async () => void fireEvent.change(field(), { target: { value: text } }));
+
+    await paste(book);
+    await user.keyboard("{Enter}");
+    tell("main:1", line.calls("read_file", "Reading names.txt"));
+    await finish("main:1", "It is long");
+    expect(within(panel()).getByText("It is long")).toBeTruthy();
+
+    await paste(book);
+    program.emit("closing", null);
+    await loadAnew();
+    expect(field().value === book).toBe(true);
+    program.answers.get_auth_state = () => ({ signed_in: false, user: null });
+    program.emit("auth-changed", { signed_in: false, user: null, has_left: true });
+    expect(screen.getAllByRole("tab").map((tab) => tab.textContent)).toEqual(["New chat"]);
+    expect(field().value).toBe("");
+    program.emit("auth-changed", { ...(await signedIn().ensure_session!({} as never)), has_left: false });
+    expect(field().value === book).toBe(true);
+    full.mockRestore();
 });
 
 test("the wait for a chat's answer can be given up, and the question is back", async () => {

@@ -27,6 +27,21 @@ void add_workspace_commands(CommandTable& table, Services& services) {
                                         return {};
                                     }),
                         });
+    table.add("kept texts",
+              {
+                  command("kept_texts", Runs::in_order, {}, services.kept_texts,
+                          &StateFile<std::map<std::string, std::string>>::get),
+                  command("keep_text", Runs::in_order, {"name", "text"},
+                          [&](const std::string& name, const std::optional<std::string>& text) -> Result<> {
+                              TRY(services.kept_texts.change([&](auto& kept) {
+                                  if (text)
+                                      kept[name] = *text;
+                                  else
+                                      kept.erase(name);
+                              }));
+                              return {};
+                          }),
+              });
     table.add("git", {
                          command("git_status", Runs::on_workers, {"repoPath"}, &git_status),
                          command("git_diff_file", Runs::on_workers, {"repoPath", "filePath"}, &git_diff_file),

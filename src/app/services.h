@@ -48,6 +48,7 @@
 #include "workspace/files/text_draft.h"
 #include "workspace/terminals/terminals.h"
 
+#include <map>
 #include <memory>
 
 namespace zizo {
@@ -95,6 +96,12 @@ struct Services {
     StateFile<std::optional<TextDraft>> text_draft{
         app_data_dir()
             .transform([](const fs::path& folder) { return folder / "unsaved.json"; })
+            .value_or("")};
+
+    // What was typed and not sent, where the pages' own storage has no room for it.
+    StateFile<std::map<std::string, std::string>> kept_texts{
+        app_data_dir()
+            .transform([](const fs::path& folder) { return folder / "kept-texts.json"; })
             .value_or("")};
 
     // The Lens has its own, so that its turns and those of the main window never mix.

@@ -250,6 +250,8 @@ export interface Commands {
     editor_draft(): TextDraft | null;
     editor_keep_draft(args: { draft?: TextDraft }): void;
     editor_unsaved(args: { unsaved: boolean }): void;
+    keep_text(args: { name: string; text?: string }): void;
+    kept_texts(): Record<string, string>;
     terminal_focused(args: { focused: boolean }): void;
     fs_create_dir(args: { path: string }): void;
     fs_create_file(args: { path: string }): void;

@@ -19,7 +19,13 @@ const key = "vedid-av-questions";
 
 // That wait for the user, the oldest first. They are told only once, and wait also while the page is loaded anew.
 export const questions = new Store<readonly Question[]>(JSON.parse(sessionStorage.getItem(key) ?? "[]"));
-questions.watch(() => sessionStorage.setItem(key, JSON.stringify(questions.get())));
+questions.watch(() => {
+    try {
+        sessionStorage.setItem(key, JSON.stringify(questions.get()));
+    } catch {
+        sessionStorage.removeItem(key); // one of them tells of more than there is room for
+    }
+});
 
 const runs = new Map<string, Store<Run>>();
 

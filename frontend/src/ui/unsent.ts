@@ -1,3 +1,5 @@
+import { keepText, keptText } from "./kept-text";
+
 // What a user had typed when he was signed out, and nobody has answered. Nobody else gets to see it.
 export interface Unsent {
     subject: string | null; // the conversation
@@ -12,12 +14,12 @@ const keyOf = (user: string, window: (typeof windows)[number]) =>
 
 export function keepUnsent(user: string, window: (typeof windows)[number], all: readonly Unsent[]) {
     const unsent = all.filter(({ text }) => text.trim());
-    if (unsent.length > 0) localStorage.setItem(keyOf(user, window), JSON.stringify(unsent));
+    if (unsent.length > 0) keepText(keyOf(user, window), JSON.stringify(unsent));
 }
 
 export function takeUnsent(user: string): Unsent[] {
     const keys = windows.map((window) => keyOf(user, window));
-    const unsent = keys.flatMap((key) => JSON.parse(localStorage.getItem(key) ?? "[]") as Unsent[]);
-    for (const key of keys) localStorage.removeItem(key);
+    const unsent = keys.flatMap((key) => JSON.parse(keptText(key) ?? "[]") as Unsent[]);
+    for (const key of keys) keepText(key, null);
     return unsent;
 }

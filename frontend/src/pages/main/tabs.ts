@@ -1,3 +1,4 @@
+import { keepText, keptText } from "../../ui/kept-text";
 import type { LampState } from "../../ui/marks";
 import { Store } from "../../ui/store";
 import { type ChatSetup, noteSetup, setupFor } from "./chat-setup";
@@ -24,7 +25,7 @@ export const newChatTitle = "New chat";
 // The tabs of the last time, with their numbers. What was never filed anywhere cannot be shown again.
 function stored(): Tabs {
     try {
-        const { open, recent, last } = JSON.parse(localStorage.getItem(key)!) as Tabs;
+        const { open, recent, last } = JSON.parse(keptText(key)!) as Tabs;
         const again = ({ title, ...tab }: Tab) => ({
             ...(tab.view === "chat" && setupFor(tab.subject)),
             ...tab,
@@ -38,7 +39,7 @@ function stored(): Tabs {
 }
 
 const tabs = new Store<Tabs>(stored());
-tabs.watch(() => localStorage.setItem(key, JSON.stringify(tabs.get())));
+tabs.watch(() => keepText(key, JSON.stringify(tabs.get())));
 tabs.watch(() => {
     for (const { subject, mode, project = null } of openTabs())
         if (mode && subject !== null) noteSetup(subject, { mode, project });

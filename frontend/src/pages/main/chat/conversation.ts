@@ -5,6 +5,7 @@ import { invoke, sentence } from "../../../native/shell";
 import { presentUser } from "../../../native/user";
 import { Filing, whenFailureIsFiled } from "../../../run/filing";
 import type { Run } from "../../../run/run";
+import { keepText, keptText } from "../../../ui/kept-text";
 import { tell, tellFailure } from "../../../ui/notices";
 import { Store } from "../../../ui/store";
 import { lookAtSession } from "../account/session";
@@ -91,7 +92,7 @@ export class Conversation {
     private readonly filing = new Filing();
 
     constructor(private readonly tab: number) {
-        this.draft = new Store(localStorage.getItem(draftKey(tab)) ?? "");
+        this.draft = new Store(keptText(draftKey(tab)) ?? "");
         this.draft.watch(() => this.keepTyped());
         if (this.subject !== null) this.loading.set("not yet");
     }
@@ -109,12 +110,7 @@ export class Conversation {
     // Everything that nobody has answered is there again, whatever happens to the program.
     private keepTyped() {
         const typed = together(this.underWay, this.draft.get());
-        try {
-            if (typed && conversations.has(this.tab)) localStorage.setItem(draftKey(this.tab), typed);
-            else localStorage.removeItem(draftKey(this.tab));
-        } catch {
-            // More was pasted than the storage holds. It can be sent all the same.
-        }
+        keepText(draftKey(this.tab), typed && conversations.has(this.tab) ? typed : null);
     }
 
     get hasUnsent(): boolean {
@@ -298,6 +294,6 @@ watchTabs(() => {
         if (open.has(tab)) continue;
         conversations.get(tab)!.close();
         conversations.delete(tab);
-        localStorage.removeItem(draftKey(tab));
+        keepText(draftKey(tab), null);
     }
 });

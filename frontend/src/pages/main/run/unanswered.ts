@@ -1,6 +1,7 @@
 import { asked } from "../../../content/asked";
 import type { ChatReply } from "../../../native/records";
 import { ended, newRun, type Run, type Step } from "../../../run/run";
+import { keepText, keptText } from "../../../ui/kept-text";
 import { Store } from "../../../ui/store";
 import type { Conversation } from "../chat/conversation";
 import { changeTab, openTabs, watchTabs } from "../tabs";
@@ -19,8 +20,8 @@ export interface Unanswered {
 
 const key = "vedid-av-unanswered";
 
-const tasks: Record<number, Unanswered> = JSON.parse(localStorage.getItem(key) ?? "{}");
-const save = () => localStorage.setItem(key, JSON.stringify(tasks));
+const tasks: Record<number, Unanswered> = JSON.parse(keptText(key) ?? "{}");
+const save = () => keepText(key, JSON.stringify(tasks));
 
 function forget(tab: number) {
     delete tasks[tab];
