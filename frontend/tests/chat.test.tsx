@@ -153,6 +153,9 @@ test("what is typed after a click beside the field is in the field", async () =>
     await user.click(within(panel()).getByText("Agent"));
     await user.keyboard("Tidy up");
     expect(field().value).toBe("Tidy up");
+    await user.click(within(panel()).getByText("Chat"));
+    await user.keyboard("{Enter}");
+    expect(program.called("send_chat")).toMatchObject([{ text: "Tidy up" }]);
 });
 
 test("a tab with unsent text is closed only after a question", async () => {
@@ -277,6 +280,35 @@ test("a chat that could not be loaded at first shows everything once", async () 
     expect([...panel().querySelectorAll(".turn p")].map((line) => line.textContent).join()).toBe(
         "One,Two,Three,Four",
     );
+});
+
+test("a long chat can be read from its beginning", async () => {
+    const messages = Array.from({ length: 301 }, (_, at) => ({
+        id: `m${at}`,
+        role: at % 2 ? "assistant" : "user",
+        content: `${at % 2 ? "Answer" : "Question"} ${at >> 1}`,
+        created_at: null,
+    }));
+    program.answers.get_conversations = () => [saved("a", "Apples", 1)];
+    program.answers.get_conversation_messages = ({ limit }) => messages.slice(-limit!);
+    await start();
+    await user.click(await within(screen.getByRole("navigation")).findByRole("button", { name: "Apples" }));
+    await user.click(await within(panel()).findByRole("button", { name: "Show what was said before" }));
+    await within(panel()).findByText(/^Question 0/);
+    expect(panel().querySelectorAll(".turn")).toHaveLength(151);
+    expect(within(panel()).queryByRole("button", { name: "Show what was said before" })).toBeNull();
+});
+
+test("whoever deletes a chat hears what else would be gone", async () => {
+    program.answers.get_conversations = () => [saved("a", "Apples", 1)];
+    program.answers.get_conversation_messages = () => [];
+    await start();
+    const item = await within(screen.getByRole("navigation")).findByRole("button", { name: "Apples" });
+    await user.click(item);
+    await user.type(field(), "Half a thought");
+    item.focus();
+    await user.keyboard("{Delete}");
+    expect(screen.getByRole("dialog").textContent).toContain("What you typed there has not been sent.");
 });
 
 test("the search finds chats that are too old for the list", async () => {

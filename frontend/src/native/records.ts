@@ -173,8 +173,8 @@ export interface AuthState {
 export interface HistoryConversation {
     id: string;
     title: string | null;
-    created_at: string;
-    updated_at: string;
+    created_at: string | null;
+    updated_at: string | null;
     message_count: number | null;
     app: string | null; // where it began: "extension" is the browser, "web" the web
     kind: string | null;
@@ -184,7 +184,7 @@ export interface HistoryMessage {
     id: string;
     role: string;
     content: string;
-    created_at: string;
+    created_at: string | null;
 }
 
 export interface HistoryChanges {

@@ -56,12 +56,14 @@ const modes = {
 };
 
 function usePlaceholder(): string {
-    const run = busy.use()?.run;
+    const underWay = busy.use();
+    const run = underWay?.run;
     const { stopping } = (run ?? noRun).use();
     const isAuto = agentMode.use();
     const isSaved = turns.use().at(-1)?.saved;
     if (stopping) return "Stopping…";
     if (run) return "Working… type to tell it something, ■ to stop";
+    if (underWay) return "Answering…";
     if (isSaved) return "Continuing this chat - type below";
     return isAuto ? "Ask, or tell Zizo what to do…" : "Ask about what's under your mouse…";
 }

@@ -36,7 +36,7 @@ export function RecentChats({ onOpened }: { onOpened: () => void }) {
             {chats?.map(({ id, title, updated_at }) => (
                 <Item
                     key={id}
-                    end={timeAgo(updated_at)}
+                    end={timeAgo(updated_at ?? "")}
                     current={id === conversation.get()}
                     onClick={() => void continueChat(id).then(onOpened, fail)}
                 >

@@ -95,7 +95,12 @@ export function Composer({ conversation, placeholder, shown, busy, onSend, onSto
     };
 
     return (
-        <div className="composer" onPaste={onPaste}>
+        <div
+            className="composer"
+            onPaste={onPaste}
+            // After a click on a choice, such as "Agent", Enter still means the message.
+            onKeyDown={(event) => (event.target as Element).matches("[type=radio]") && onKeyDown(event)}
+        >
             <div className="measure">
                 {attached.length > 0 && (
                     <div className="chips">

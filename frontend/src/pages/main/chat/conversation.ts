@@ -52,8 +52,8 @@ const chatRoad: Road = {
         ),
 };
 
-function timeOf(stamp: string): Date | null {
-    const time = new Date(stamp);
+function timeOf(stamp: string | null): Date | null {
+    const time = new Date(stamp ?? "");
     return Number.isNaN(time.getTime()) ? null : time;
 }
 
@@ -86,6 +86,8 @@ export class Conversation {
     readonly attachments = new Store<readonly Attachment[]>([]);
     // Of the saved messages: null when there is nothing to load any more.
     readonly loading = new Store<"not yet" | "loading" | { failure: string } | null>(null);
+    readonly hasEarlier = new Store(false); // than the messages that were loaded
+    private mostLoaded = 200;
     private underWay = ""; // what was sent and has no answer yet
     private waits: "for its turn" | "for an answer" | "for the agent" | null = null;
     giveUp = () => {}; // that wait
@@ -158,7 +160,7 @@ export class Conversation {
         this.loading.set("loading");
         try {
             const filed = this.turns.get().filter(({ answer }) => answer !== undefined); // since a try that failed
-            const messages = await invoke("get_conversation_messages", { id, limit: 200 });
+            const messages = await this.ask(id);
             const here = this.turns.get().filter((turn) => !filed.includes(turn));
             const failedHere = here.flatMap(({ failure, request }) => (failure === undefined ? [] : request));
             // The history has a run that failed as well, with its reason for an answer.
@@ -170,6 +172,26 @@ export class Conversation {
             this.loading.set({ failure: sentence(failure) });
             await lookAtSession();
         }
+    }
+
+    private async ask(id: string) {
+        const messages = await invoke("get_conversation_messages", { id, limit: this.mostLoaded });
+        this.hasEarlier.set(messages.length >= this.mostLoaded);
+        return messages;
+    }
+
+    // What is there already stays as it is, with its runs. An answer whose request was cut off gets it back.
+    async loadEarlier() {
+        this.mostLoaded *= 5;
+        const all = turnsOf(await this.ask(this.subject!));
+        const here = this.turns.get();
+        const known = here.findIndex((turn) => turn.request !== null && all.some(({ id }) => id === turn.id));
+        if (known < 0) return;
+        const earlier = all.slice(
+            0,
+            all.findIndex(({ id }) => id === here[known]!.id),
+        );
+        this.turns.set([...earlier, ...here.slice(known)]);
     }
 
     // What is typed and attached, or only the given text.

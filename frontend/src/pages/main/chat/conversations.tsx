@@ -7,7 +7,9 @@ import { IconButton } from "../../../ui/button";
 import { Dialog } from "../../../ui/dialog";
 import { Item } from "../../../ui/list";
 import { Lamp } from "../../../ui/marks";
+import { isWorking } from "../run/tasks";
 import { type Tab, useTabs } from "../tabs";
+import { hasUnsentText } from "./conversation";
 import { dayName } from "./days";
 import { deleteConversation } from "./saved";
 
@@ -61,10 +63,11 @@ function Row({ conversation, tab, current, entrance, onChoose, onDelete }: RowPr
 
 interface DeleteDialogProps {
     conversation: HistoryConversation;
+    tab: Tab | undefined;
     onClose: () => void;
 }
 
-function DeleteDialog({ conversation, onClose }: DeleteDialogProps) {
+function DeleteDialog({ conversation, tab, onClose }: DeleteDialogProps) {
     const remove = () => {
         onClose();
         void deleteConversation(conversation.id);
@@ -79,6 +82,10 @@ function DeleteDialog({ conversation, onClose }: DeleteDialogProps) {
             onGoOn={remove}
         >
             <p>“{conversationTitle(conversation.title)}” cannot be brought back.</p>
+            {tab && isWorking(tab.id) && <p>Zizo has not finished its work there, and would stop.</p>}
+            {tab && hasUnsentText(tab.id) && (
+                <p>What you typed there has not been sent. It would be gone too.</p>
+            )}
         </Dialog>
     );
 }
@@ -106,11 +113,13 @@ export function Conversations({ conversations, onChoose }: ConversationsProps) {
     const entrance = conversations.find(({ id }) => id === shown?.subject) ?? conversations[0];
     const days = new Map<string, HistoryConversation[]>();
     for (const conversation of conversations) {
-        const day = dayName(new Date(conversation.updated_at));
+        const day = dayName(new Date(conversation.updated_at ?? 0));
         days.set(day, [...(days.get(day) ?? []), conversation]);
     }
+    const tabOf = ({ id }: HistoryConversation) =>
+        open.find(({ view, subject }) => view === "chat" && subject === id);
     const row = (conversation: HistoryConversation) => {
-        const tab = open.find(({ view, subject }) => view === "chat" && subject === conversation.id);
+        const tab = tabOf(conversation);
         return (
             <Row
                 key={conversation.id}
@@ -129,7 +138,9 @@ export function Conversations({ conversations, onChoose }: ConversationsProps) {
                     {ofTheDay.map(row)}
                 </section>
             ))}
-            {leaving && <DeleteDialog conversation={leaving} onClose={() => setLeaving(null)} />}
+            {leaving && (
+                <DeleteDialog conversation={leaving} tab={tabOf(leaving)} onClose={() => setLeaving(null)} />
+            )}
         </div>
     );
 }

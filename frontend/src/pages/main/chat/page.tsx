@@ -1,10 +1,11 @@
 import "./chat.css";
 
-import { type RefObject, useEffect, useLayoutEffect, useRef } from "react";
+import { type MouseEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
 
 import { useEvent } from "../../../native/use-event";
 import { Button } from "../../../ui/button";
 import { Lamp } from "../../../ui/marks";
+import { tellFailure } from "../../../ui/notices";
 import { SignIn } from "../account/sign-in";
 import { signIn, useSession } from "../account/session";
 import { type Tab, useTabs } from "../tabs";
@@ -37,6 +38,28 @@ function Loading({ conversation }: { conversation: Conversation }) {
                 </Button>
             </div>
         </div>
+    );
+}
+
+function Earlier({ conversation }: { conversation: Conversation }) {
+    const [loading, setLoading] = useState(false);
+    if (!conversation.hasEarlier.use()) return null;
+    const load = async ({ currentTarget }: MouseEvent) => {
+        const first = currentTarget.closest(".measure")!.querySelector(".turn");
+        setLoading(true);
+        await conversation.loadEarlier().catch(tellFailure);
+        setLoading(false);
+        requestAnimationFrame(() => first?.scrollIntoView()); // one reads on upwards from there
+    };
+    return (
+        <p className="state">
+            <span>
+                This chat began earlier.{" "}
+                <Button small kind="line" disabled={loading} onClick={(event) => void load(event)}>
+                    Show what was said before
+                </Button>
+            </span>
+        </p>
     );
 }
 
@@ -118,6 +141,7 @@ export function ChatPage({ tab }: { tab: Tab }) {
             <div className="scroll">
                 <div className="measure" ref={list} aria-live="polite">
                     <Loading conversation={conversation} />
+                    <Earlier conversation={conversation} />
                     {turns.map((turn, index) => (
                         <TurnView
                             key={turn.id}

@@ -37,7 +37,7 @@ const ignore = () => {};
 const isUntitled = ({ title }: HistoryConversation) =>
     !title?.trim() || /^new (chat|conversation)$/i.test(title.trim());
 
-const changedAt = ({ updated_at }: HistoryConversation) => Date.parse(updated_at) || 0;
+const changedAt = ({ updated_at }: HistoryConversation) => Date.parse(updated_at ?? "") || 0;
 
 function show(conversations: readonly HistoryConversation[]) {
     const sorted = [...conversations].sort((one, other) => changedAt(other) - changedAt(one));

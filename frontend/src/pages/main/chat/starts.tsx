@@ -38,7 +38,7 @@ export function Starts() {
                 <Item
                     key={id}
                     mark={<MessageSquare />}
-                    end={dayName(new Date(updated_at)).toLowerCase()}
+                    end={dayName(new Date(updated_at ?? 0)).toLowerCase()}
                     onClick={() => openConversation(id, conversationTitle(title))}
                 >
                     {conversationTitle(title)}
