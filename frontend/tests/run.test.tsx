@@ -475,6 +475,19 @@ test("every run is in sight, all stop together, and quitting asks first", async 
     expect(program.called("quit_app")).toEqual([]);
 });
 
+test("a run that is over doesn't count as working again when its row is drawn once more", async () => {
+    program.answers.agent_active_runs = () => ["api:7"];
+    tell("api:7", line.calls("read_file", "Reading a.txt"));
+    await user.click(screen.getByRole("button", { name: /Agents.*1 working/ }));
+    await screen.findByText("Reading a.txt");
+    for (let run = 7; run < 20; ++run) {
+        tell(`api:${run}`, line.calls("read_file", "Reading a.txt"));
+        tell(`api:${run}`, line.ends("done"));
+    }
+    await user.keyboard("{Control>}n{/Control}");
+    expect(screen.queryByRole("button", { name: /working/ })).toBeNull();
+});
+
 test("a helper's question says who asks, stays in the log, and a no gets no tick", async () => {
     await say("Write letters");
     tell("main:1", line.calls("spawn_agents", "Running 1 sub-agent(s) in parallel"));

@@ -1,3 +1,5 @@
+import { useState } from "react";
+
 import type { AgentProgress } from "../native/records";
 import { emitTo, invoke, listen } from "../native/shell";
 import { tell, tellFailure } from "../ui/notices";
@@ -50,6 +52,13 @@ export function startRun(id: string): Store<Run> {
 }
 
 export const runById = (id: string): Store<Run> => runs.get(id) ?? startRun(id);
+
+// For those who show it. A run that is over may be forgotten already, and begins no new life by being drawn.
+export function useRun(id: string): Store<Run> {
+    const [unheard] = useState(() => new Store(newRun(id, Date.now())));
+    atWork.use(); // it may say its first word
+    return runs.get(id) ?? unheard;
+}
 
 // "sub:main-2:1.1:worker" helps "main:2".
 function ownerOf(source: string): string {

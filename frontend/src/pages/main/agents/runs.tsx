@@ -6,7 +6,7 @@ import { usePolled } from "../../../native/use-polled";
 import { firstLine } from "../../../run/action-text";
 import { RunFeed } from "../../../run/feed";
 import { currentStep } from "../../../run/run";
-import { questions, runById, stop } from "../../../run/runs";
+import { questions, stop, useRun } from "../../../run/runs";
 import { Button } from "../../../ui/button";
 import { Badge, Lamp } from "../../../ui/marks";
 import { tellFailure } from "../../../ui/notices";
@@ -23,7 +23,7 @@ function jobOf({ id, title }: Tab): string {
 
 function RunRow({ id }: { id: string }) {
     const [open, setOpen] = useState(false);
-    const store = runById(id);
+    const store = useRun(id);
     const run = store.use();
     const asks = questions.use().some(({ owner }) => owner === id);
     const tab = tabOfRun(id);
