@@ -197,12 +197,18 @@ test("columns are named as in a spreadsheet", () => {
     expect([1, 26, 27, 702, 16384].map(columnName)).toEqual(["A", "Z", "AA", "ZZ", "XFD"]);
 });
 
-test("a folder's name is typed into a shell only where it can do nothing there", async () => {
-    new Program();
-    const { changeOfFolder } = await import("../src/pages/main/dock/terminals/sessions");
-    expect(changeOfFolder("bash", "/it's $(x)")).toBe("cd '/it'\\''s $(x)'");
-    expect(changeOfFolder("powershell", "/it's’")).toBe("Set-Location -LiteralPath '/it''s’’'");
-    for (const name of ["/a\x15rm x\r", "/a\\'; x"]) expect(changeOfFolder("bash", name)).toBeUndefined();
+test("a folder is opened in a terminal of its own, and nothing is typed anywhere", async () => {
+    const program = new Program();
+    program.answers.pty_busy = () => ({});
+    const { addSession, changeSession, inFront, openInTerminal, sessions } = await import(
+        "../src/pages/main/dock/terminals/sessions"
+    );
+    const shell = { id: "bash", label: "bash", kind: "bash", program: "/bin/bash" } as const;
+    changeSession(addSession("/a"), { shell }); // it seems to wait, maybe for the end of a text
+    await openInTerminal("/b");
+    expect(sessions.get().map(({ folder }) => folder)).toEqual(["/a", "/b"]);
+    expect(inFront.get()).toBe(sessions.get()[1]!.id);
+    expect(program.called("pty_write")).toEqual([]);
 });
 
 test("a terminal's lamp stays lit between the programs of a loop", async () => {

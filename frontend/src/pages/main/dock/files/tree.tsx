@@ -90,7 +90,7 @@ export function Tree({ opened, setOpen, noteFor, naming, setNaming, chosen, choo
                 ? {
                       name: "Open in terminal",
                       parted: true,
-                      choose: () => void openInTerminal(inside).catch(tellFailure),
+                      choose: () => openInTerminal(inside),
                   }
                 : { name: "Open in its program", parted: true, choose: () => openOutside(entry.path) },
             { name: "Show in the file manager", choose: () => reveal(entry.path) },

@@ -49,6 +49,9 @@ export function addSession(folder: string, shell = lastShell.get()): string {
     return id;
 }
 
+// Always a new one: nobody can tell what another would make of a line that we typed into it.
+export const openInTerminal = (folder: string) => showSession(addSession(folder));
+
 export function closeSession(id: string) {
     const at = sessions.get().findIndex((session) => session.id === id);
     const others = sessions.get().filter((session) => session.id !== id);
@@ -70,21 +73,4 @@ export async function lookForPrograms(ids: string[]): Promise<Record<string, boo
     const [before, now] = [ranProgram, await invoke("pty_busy", { ids })];
     ranProgram = now;
     return Object.fromEntries(ids.map((id) => [id, now[id] || before[id] || false]));
-}
-
-// None for a name that cannot be typed safely: a control character acts as a key, and shells differ on a backslash.
-export function changeOfFolder(kind: ShellInfo["kind"], folder: string): string | undefined {
-    if (/[\p{Cc}\\]/u.test(folder)) return undefined;
-    if (kind === "powershell") return `Set-Location -LiteralPath '${folder.replace(/['‘-‛]/g, "$&$&")}'`;
-    return `cd '${folder.replaceAll("'", "'\\''")}'`;
-}
-
-// The terminal in front goes there if it waits at its prompt; otherwise a new one starts there.
-export async function openInTerminal(folder: string) {
-    const session = sessions.get().find(({ id }) => id === inFront.get());
-    const line = session?.shell && !session.ended && changeOfFolder(session.shell.kind, folder);
-    if (!session || !line || (await isBusy(session.id))) return showSession(addSession(folder));
-    const clearLine = "\x05\x15"; // Ctrl+E, Ctrl+U
-    await invoke("pty_write", { id: session.id, data: `${clearLine}${line}\r` });
-    showSession(session.id);
 }
