@@ -377,7 +377,7 @@ test("a chat goes at once when it is deleted, and comes back when that fails", a
 
 test("files go along with their text, or with why there is none", async () => {
     program.answers["plugin:dialog|open"] = () => ["/home/ana/notes.odt", "/home/ana/broken.docx"];
-    program.answers.fs_file_info = () => ({ size: 1, kind: "docx", crlf: false });
+    program.answers.fs_file_info = () => ({ size: 1, kind: "docx", crlf: false, modified: 0 });
     program.answers.fs_extract_text = ({ path }) =>
         path.includes("broken") ? Promise.reject("This document is damaged.") : "Buy milk";
     program.answers.send_chat = () => ({ text: "Done", conversation_id: null });
@@ -402,7 +402,7 @@ test("files go along with their text, or with why there is none", async () => {
 
 test("nothing is sent without a file that is still being read", async () => {
     const reading = new Map<string, (text: string) => void>();
-    program.answers.fs_file_info = () => ({ size: 1, kind: "pdf", crlf: false });
+    program.answers.fs_file_info = () => ({ size: 1, kind: "pdf", crlf: false, modified: 0 });
     program.answers.fs_extract_text = ({ path }) => new Promise((resolve) => reading.set(path, resolve));
     program.answers.send_chat = () => ({ text: "Done", conversation_id: null });
     await start();

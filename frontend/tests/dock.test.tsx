@@ -211,6 +211,22 @@ test("a folder is opened in a terminal of its own, and nothing is typed anywhere
     expect(program.called("pty_write")).toEqual([]);
 });
 
+test("what a run has done shows at its end, however long a repository takes", async () => {
+    const program = new Program();
+    localStorage.setItem("vedid-av-active-project", "/shop");
+    program.answers.pty_info = () => ({ shells: [], os: "linux", windowsBuild: 0 });
+    program.answers.fs_list_dir = () => [];
+    program.answers.git_file_versions = () => ({ head: null, working: null, path: "/shop", binary: false });
+    program.answers.git_status = () => new Promise((resolve) => setTimeout(resolve, 200, []));
+    const { default: Dock } = await import("../src/pages/main/dock/dock");
+    const { unmount } = render(<Dock shown />);
+    await screen.findByText("Nothing has changed since the last commit.");
+    program.answers.git_status = () => [{ path: "a.txt", status: "M", additions: 1, deletions: 0 }];
+    program.emit("agent-progress", { source: "main:1", kind: "done", message: "", end: "done" });
+    await screen.findByText("a.txt", {}, { timeout: 15_000 }); // after a stream it would rest for 40 s
+    unmount();
+});
+
 test("a terminal's lamp stays lit between the programs of a loop", async () => {
     const program = new Program();
     const { lookForPrograms } = await import("../src/pages/main/dock/terminals/sessions");

@@ -89,9 +89,10 @@ TEST_F(TheFileTree, TellsWhatAFileIs) {
         make(name, content);
         const auto info = fs_file_info(path(name));
         ASSERT_TRUE(info) << name;
-        EXPECT_EQ(write_record(*info),
-                  fmt::format(R"({{"size":{},"kind":"{}","crlf":{}}})", content.size(), kind, crlf))
+        EXPECT_EQ(std::tuple(info->size, info->kind, info->crlf), std::tuple(content.size(), kind, crlf))
             << name;
+        fs::last_write_time(folder / name, fs::last_write_time(folder / name) + 1s);
+        EXPECT_NE(fs_file_info(path(name))->modified, info->modified);
     }
     EXPECT_EQ(fs_file_info(folder.path()).error().sentence, folder.path().string() + " is a folder");
 }

@@ -214,6 +214,7 @@ export interface MentionedFile {
 
 export interface FileInfo {
     size: number;
+    modified: number; // another one for each time that it was written
     kind: "image" | "pdf" | "docx" | "pptx" | "sheet" | "audio" | "video" | "text" | "binary";
     crlf: boolean;
 }

@@ -148,14 +148,17 @@ Result<FileInfo> fs_file_info(const std::string& shown) {
     if (fs::is_directory(path, error)) return fail(path + " is a folder");
     const std::uint64_t size = error ? 0 : fs::file_size(path, error);
     if (error) return could_not("open", path, system_error_text(error.value()));
+    const std::int64_t modified =
+        duration_cast<std::chrono::microseconds>(fs::last_write_time(path, error).time_since_epoch()).count();
 
-    if (const auto kind = preview_kind(path); !kind.empty()) return FileInfo{size, std::string(kind)};
+    if (const auto kind = preview_kind(path); !kind.empty())
+        return FileInfo{size, std::string(kind), false, modified};
 
     constexpr std::uint64_t looked_at = 8192;
     const auto head = read_file(path, looked_at);
     if (!head) return could_not("read", path, head.error().sentence);
     return FileInfo{size, reads_as_text(*head) ? "text" : "binary",
-                    head->contains("\r\n") || decode_file_text(*head).contains("\r\n")};
+                    head->contains("\r\n") || decode_file_text(*head).contains("\r\n"), modified};
 }
 
 Result<std::string> fs_read_text_file(const std::string& path) {

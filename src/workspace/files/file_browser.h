@@ -36,10 +36,11 @@ struct FileInfo {
     std::uint64_t size = 0;
     std::string kind;  // "image", "pdf", "docx", "pptx", "sheet", "audio", "video", "text" or "binary"
     bool crlf = false; // of a text: its lines end as on Windows
+    std::int64_t modified = 0; // another one for each time that it was written
 
     static constexpr auto fields() {
         return record(field("size", &FileInfo::size), field("kind", &FileInfo::kind),
-                      field("crlf", &FileInfo::crlf));
+                      field("crlf", &FileInfo::crlf), field("modified", &FileInfo::modified));
     }
 };
 

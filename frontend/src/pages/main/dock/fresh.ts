@@ -9,6 +9,7 @@ const revision = new Store(0);
 const streamed = new Store(0); // revisions that nobody waits for
 let soon: number | undefined;
 
+// For what somebody waits for, such as what a run has done at its end.
 export function lookAgain() {
     revision.set(revision.get() + 1);
 }
