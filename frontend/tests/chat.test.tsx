@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { act, cleanup, render, screen, waitFor, within } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 
@@ -398,6 +398,34 @@ test("files go along with their text, or with why there is none", async () => {
         },
     ]);
     expect(within(panel()).getByText("notes.odt")).toBeTruthy();
+});
+
+test("photos that were copied in a file manager all go along, one of them to be seen", async () => {
+    vi.stubGlobal(
+        "Image",
+        class {
+            width = 10;
+            height = 10;
+            onload = () => {};
+            set src(_: string) {
+                queueMicrotask(this.onload);
+            }
+        },
+    );
+    onTestFinished(() => void vi.unstubAllGlobals());
+    const paths = ["/home/ana/a.png", "/home/ana/b.png"];
+    program.answers.copied_files = () => paths;
+    program.answers.fs_file_info = () => ({ size: 1, kind: "image", crlf: false, modified: 0 });
+    program.answers.fs_read_data_url = ({ path }) => `data:image/png;base64,${path}`;
+    program.answers.send_chat = () => ({ text: "Done", conversation_id: null });
+    await start();
+    const files = paths.map((path) => new File([""], path.slice(10), { type: "image/png" }));
+    fireEvent.paste(field(), { clipboardData: { files, getData: () => "" } });
+    await waitFor(() => expect(panel().querySelectorAll(".chip svg.lucide-file-text")).toHaveLength(1));
+    await say("Which is better?");
+    expect(program.called("send_chat")).toMatchObject([
+        { text: expect.stringMatching(/a\.png[^]*b\.png/), imageDataUrl: expect.stringContaining("b.png") },
+    ]);
 });
 
 test("nothing is sent without a file that is still being read", async () => {

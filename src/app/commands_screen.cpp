@@ -1,4 +1,5 @@
 #include "app/commands.h"
+#include "desktop/clipboard_text.h"
 #include "desktop/cursor_context.h"
 #include "desktop/screen_capture.h"
 #include "platform/session.h"
@@ -21,6 +22,7 @@ void add_screen_commands(CommandTable& table, Services& services) {
                           }),
                   command("capture_screen", Runs::on_workers, {}, capture,
                           &ScreenCapture::capture_cursor_screen_png),
+                  command("copied_files", Runs::on_workers, {}, [&] { return copied_files(*services.clipboard); }),
                   command("get_cursor_context", Runs::on_workers, {},
                           [&]() -> Result<CursorContext> {
                               TRY(reach_other_windows());

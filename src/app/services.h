@@ -116,6 +116,7 @@ struct Services {
                                 {.sign_in_page = at_backend(ZIZO_SIGN_IN_URL),
                                  .client_id = ZIZO_SIGN_IN_CLIENT,
                                  .open_in_browser = [this](const std::string& page) -> Result<> {
+                                     shell.emit_to("main", "sign-in-page", page);
                                      if (!open_externally(page))
                                          show_sign_in_page(page);
                                      else if (!reach_other_windows()) // nor does window_order then

@@ -1,10 +1,25 @@
 #include "desktop/clipboard_text.h"
 
+#include "base/encoding.h"
 #include "base/text.h"
 
 #include <fmt/format.h>
 
 namespace zizo {
+
+std::vector<std::string> copied_files(Clipboard& clipboard) {
+    constexpr std::string_view file_address = "file://";
+    std::vector<std::string> paths;
+    const std::string listed = clipboard.form("text/uri-list").value_or("");
+    for (std::string_view line : split_lines(listed)) {
+        line = trim(line);
+        if (!line.starts_with(file_address)) continue;
+        line.remove_prefix(file_address.size());
+        line.remove_prefix(std::min(line.find('/'), line.size())); // behind the name of this machine
+        paths.push_back(percent_decode(line));
+    }
+    return paths;
+}
 
 Result<std::string> clipboard_text_for_model(Clipboard& clipboard) {
     const auto text = clipboard.text();

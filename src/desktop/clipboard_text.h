@@ -4,8 +4,12 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace zizo {
+
+// The paths of what was copied in a file manager.
+std::vector<std::string> copied_files(Clipboard& clipboard);
 
 // What the model is told of the clipboard: its text, as far as it is not too long, or that there is none.
 // Fails where nobody can know.

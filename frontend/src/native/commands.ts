@@ -93,6 +93,7 @@ export interface Commands {
     capture_region(args: { x: number; y: number; width: number; height: number }): unknown;
     capture_screen(): unknown;
     collapse_overlay(): void;
+    copied_files(): string[];
     copy_text(args: { text: string }): void;
     delete_conversation(args: { id: string }): void;
     expand_overlay(args: { width?: number; height?: number }): void;

@@ -67,6 +67,7 @@ export interface Events {
     "shield-stopping": unknown;
     "shortcut-unavailable": { id: string; shortcut: string; error: string };
     "show-question": string; // its id
+    "sign-in-page": string; // its address: nobody can tell whether a browser has opened
     "stealth-changed": boolean;
     "surface-theme": boolean;
     "trigger-ask": HoverPayload;

@@ -1,5 +1,5 @@
 import type { AuthChange, AuthState, AuthUser } from "../../../native/records";
-import { invoke, sentence } from "../../../native/shell";
+import { invoke, listen, sentence } from "../../../native/shell";
 import { nextUser } from "../../../native/user";
 import { tellFailure } from "../../../ui/notices";
 import { Store } from "../../../ui/store";
@@ -11,7 +11,10 @@ import { closeTabs } from "../tabs";
 const key = "vedid-av-account";
 const session = new Store<AuthState | null>(null); // null: the program has not told yet
 
-export type SigningIn = { state: "no" } | { state: "in the browser" } | { state: "failed"; why: string };
+export type SigningIn =
+    | { state: "no" }
+    | { state: "in the browser"; page?: string }
+    | { state: "failed"; why: string };
 const signingIn = new Store<SigningIn>({ state: "no" });
 
 export const useSession = (): AuthState | null => session.use();
@@ -84,8 +87,14 @@ export async function signIn() {
         await invoke("cancel_google_signin"); // one from before this page was loaded
         await invoke("test_backend"); // before a browser opens for nothing
         if (signingIn.get().state === "no") throw "Stopped.";
+        const stopListening = await listen("sign-in-page", (page) => {
+            if (signingIn.get().state === "in the browser") signingIn.set({ state: "in the browser", page });
+        });
         // The window has made way for the browser.
-        return invoke("start_google_signin").finally(() => void invoke("show_main_window"));
+        return invoke("start_google_signin").finally(() => {
+            stopListening();
+            void invoke("show_main_window");
+        });
     });
 }
 

@@ -1,4 +1,5 @@
 import { Button } from "../../../ui/button";
+import { CopyButton } from "../../../ui/copy";
 import { Lamp } from "../../../ui/marks";
 import { openView } from "../open";
 import { section } from "../settings/place";
@@ -17,6 +18,11 @@ export function SignIn() {
         <section className="sign-in" aria-label="Sign in">
             <h2>{waits ? "Finish on the sign-in page" : "Sign in to talk with Zizo"}</h2>
             <p>{waits ? "Zizo waits for you here." : "A page opens for it."}</p>
+            {now.state === "in the browser" && now.page && (
+                <p className="note">
+                    If no page has opened, paste its link into a browser. <CopyButton text={now.page} />
+                </p>
+            )}
             {now.state === "failed" && (
                 <p className="state" role="alert">
                     <Lamp state="failed" label="" />

@@ -80,11 +80,17 @@ export function Composer({ conversation, placeholder, shown, busy, onSend, onSto
         field.current!.focus();
     };
     const onPaste = (event: ClipboardEvent) => {
-        const { types, files } = event.clipboardData;
-        // A table from a spreadsheet brings its picture along.
-        if (files.length === 0 || types.includes("text/plain")) return;
+        const pictures = [...event.clipboardData.files];
+        if (pictures.length === 0) return;
         event.preventDefault();
-        for (const file of files) void conversation.attach(attachPasted(file));
+        void pasteFiles(pictures, event.clipboardData.getData("text/plain"));
+    };
+    const pasteFiles = async (pictures: readonly File[], text: string) => {
+        const paths = (await invoke("copied_files").catch(() => null)) ?? []; // the page is not told where they lie
+        if (paths.length > 0) for (const path of paths) void conversation.attach(attachPath(path));
+        // A table from a spreadsheet brings its picture along.
+        else if (text) document.execCommand("insertText", false, text);
+        else for (const picture of pictures) void conversation.attach(attachPasted(picture));
     };
     const onKeyDown = (event: KeyboardEvent) => {
         if (event.key === "Escape") onStop?.();

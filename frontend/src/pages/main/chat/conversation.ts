@@ -75,6 +75,10 @@ function turnsOf(messages: readonly HistoryMessage[]): Turn[] {
 export const isUnderWay = ({ answer, failure }: Turn) => answer === undefined && failure === undefined;
 const together = (...texts: string[]) => texts.filter(Boolean).join("\n\n");
 
+// The agent can still look at it where it lies.
+const withoutPicture = (file: Attachment): Attachment =>
+    file.picture ? { ...file, picture: undefined, text: "A picture. Look at it in its file." } : file;
+
 const givenUp = Symbol("given up");
 
 const draftKey = (tab: number) => `vedid-av-draft-${tab}`;
@@ -144,8 +148,9 @@ export class Conversation {
             if (!this.attachments.get().includes(waiting)) return;
             if (read.refused) tell(`Of ${read.name} only the name goes along. ${read.text}`);
             if (read.picture && this.attachments.get().some(({ picture }) => picture)) {
-                tell(`A message takes one picture. Now it is ${read.name}.`);
-                this.detach(({ picture }) => picture !== undefined);
+                tell(`A message shows one picture. Now it is ${read.name}.`);
+                this.detach(({ picture, path }) => picture !== undefined && !path);
+                this.attachments.set(this.attachments.get().map(withoutPicture));
             }
             this.attachments.set(this.attachments.get().map((other) => (other === waiting ? read : other)));
         } catch (failure) {

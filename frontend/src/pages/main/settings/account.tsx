@@ -4,6 +4,7 @@ import { useEffect, useState } from "react";
 
 import { invoke } from "../../../native/shell";
 import { Button } from "../../../ui/button";
+import { CopyButton } from "../../../ui/copy";
 import { Switch } from "../../../ui/controls";
 import { DraftField, DraftText } from "../../../ui/draft-field";
 import { Badge, Lamp } from "../../../ui/marks";
@@ -29,13 +30,19 @@ function useSignedOut(): readonly SettingRow[] {
     return [
         {
             name: "You are not signed in",
-            why: now.state === "failed" ? now.why : "A page opens for it.",
+            why:
+                now.state === "failed"
+                    ? now.why
+                    : waits
+                      ? "If no page has opened, paste its link into a browser."
+                      : "A page opens for it.",
             control: (
                 <>
                     {now.state === "failed" && <Lamp state="failed" />}
                     {waits && (
                         <Badge mark={<Lamp state="works" label="" />}>Finish on the sign-in page</Badge>
                     )}
+                    {now.state === "in the browser" && now.page && <CopyButton text={now.page} />}
                     <Button kind="line" onClick={() => void (waits ? cancelSignIn() : signIn())}>
                         {waits ? "Not now" : "Sign in"}
                     </Button>
