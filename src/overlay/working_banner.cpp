@@ -48,10 +48,9 @@ void WorkingBanner::shield_show(std::string_view run_id) {
     const std::lock_guard held(lock_);
     Run& run = runs_[std::string(run_id)];
     const bool was_shown = is_shown(run);
-    run.acts = true;
-    if (was_shown) return;
+    if (std::exchange(run.acts, true)) return;
     follow_runs();
-    if (choice_ != "never") show_banner(run_id, run);
+    if (!was_shown && choice_ != "never") show_banner(run_id, run);
 }
 
 void WorkingBanner::follow_choice() {
@@ -107,8 +106,26 @@ void WorkingBanner::shield_end_run(std::string_view run_id) {
 bool WorkingBanner::is_shown(const Run& run) const { return run.acts || run.listens || choice_ == "always"; }
 
 void WorkingBanner::follow_runs() {
-    if (std::ranges::none_of(runs_, [this](const auto& run) { return is_shown(run.second); })) {
-        desktop_.windows.hide(banner);
+    follow_drivers();
+    if (std::ranges::none_of(runs_, [this](const auto& run) { return is_shown(run.second); }))
+        return desktop_.windows.hide(banner);
+    // Under Wayland only from our own windows.
+    const bool is_heard = escape_ && reach_other_windows();
+    if (std::exchange(escape_is_heard_, is_heard) != is_heard)
+        events_.emit_to(banner, "shield-escape", is_heard);
+}
+
+// What never touches the desktop has nothing to do with a key that the user presses in his editor.
+void WorkingBanner::follow_drivers() {
+    std::vector<std::string> drivers;
+    for (const auto& [id, run] : runs_)
+        if (run.acts || run.listens) drivers.push_back(id);
+    const bool any = !drivers.empty();
+    {
+        const std::lock_guard held(drivers_lock_);
+        drivers_ = std::move(drivers);
+    }
+    if (!any) {
         escape_ = nullptr; // other programs need it
     } else if (!escape_) {
         auto grabbed = desktop_.shortcuts.grab(
@@ -118,10 +135,6 @@ void WorkingBanner::follow_runs() {
             escape_ = *grabbed;
         else
             log("shield", "could not register Esc: " + grabbed.error().sentence);
-        // Under Wayland only from our own windows.
-        const bool is_heard = escape_ && reach_other_windows();
-        if (std::exchange(escape_is_heard_, is_heard) != is_heard)
-            events_.emit_to(banner, "shield-escape", is_heard);
     }
 }
 
@@ -157,14 +170,18 @@ void WorkingBanner::cut_out_bar(double scale) {
     desktop_.windows.set_shape(banner, {&bar, 1});
 }
 
-// Without the lock: it is held while the key is given back, which waits until this has returned.
+// Without the first lock: it is held while the key is given back, which waits until this has returned.
 void WorkingBanner::stop_runs() {
-    std::size_t stopped = 1;
-    if (const auto driving = input_.current_input_holder())
-        registries_.cancel_run(*driving);
-    else
-        stopped = registries_.cancel_all_runs();
-    if (stopped > 0) events_.emit_to(banner, "shield-stopping", stopped);
+    std::vector<std::string> stopped;
+    if (const auto driving = input_.current_input_holder()) {
+        stopped = {*driving};
+    } else {
+        const std::lock_guard held(drivers_lock_);
+        stopped = drivers_;
+    }
+    for (const std::string& run : stopped)
+        registries_.cancel_run(run);
+    if (!stopped.empty()) events_.emit_to(banner, "shield-stopping", stopped.size());
 }
 
 bool WorkingBanner::wait_for_user_idle(std::string_view run_id, Milliseconds quiet, Milliseconds limit,

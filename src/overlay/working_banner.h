@@ -11,6 +11,7 @@
 #include <mutex>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace zizo {
 
@@ -46,9 +47,10 @@ private:
     };
     std::string choice() const;
     void follow_choice();
-    bool is_shown(const Run& run) const; // Escape stops it, also where the banner never comes
+    bool is_shown(const Run& run) const;
     bool is_user_writing();
     void follow_runs(); // with the lock held
+    void follow_drivers();
     void show_banner(std::string_view run_id, const Run& run);
     void tell_of_microphone();
     void place_banner();
@@ -67,8 +69,10 @@ private:
     std::map<std::string, Run, std::less<>> runs_;
     std::map<std::string, std::chrono::steady_clock::time_point, std::less<>>
         unsent_texts_;               // by their windows, with the time of their last change
-    GlobalShortcuts::Handle escape_; // while a run is shown
-    bool escape_is_heard_ = true;    // as the banner's page knows it
+    GlobalShortcuts::Handle escape_; // while there is one that it stops
+    std::mutex drivers_lock_;
+    std::vector<std::string> drivers_; // runs that have used mouse and keyboard, or listen
+    bool escape_is_heard_ = true;      // as the banner's page knows it
 };
 
 } // namespace zizo

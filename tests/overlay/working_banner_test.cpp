@@ -125,9 +125,10 @@ TEST_F(TheWorkingBanner, IsTheUsersChoiceButEscapeAlwaysStopsARun) {
 TEST_F(TheWorkingBanner, FollowsTheUsersChoiceAlsoWhileARunIsAtWork) {
     banner.shield_begin_run("main:1", "Read a page");
     prefer("always");
-    EXPECT_TRUE(is_visible() && escape.is_held());
+    EXPECT_TRUE(is_visible());
+    EXPECT_FALSE(escape.is_held()) << "it uses neither mouse nor keyboard";
     prefer("auto");
-    EXPECT_FALSE(is_visible() || escape.is_held()) << "it uses neither mouse nor keyboard";
+    EXPECT_FALSE(is_visible() || escape.is_held());
 
     banner.shield_show("main:1");
     prefer("never");
@@ -158,20 +159,25 @@ TEST_F(TheWorkingBanner, PromisesEscapeOnlyWhereItIsHeard) {
     EXPECT_EQ(told().at(told().size() - 2), (std::pair<std::string, std::string>("shield-escape", "false")));
 }
 
-TEST_F(TheWorkingBanner, LetsEscapeStopTheRunThatActsAndElseAllOfThem) {
-    const auto acting = runs.register_active_run("main:1"), thinking = runs.register_active_run("main:2");
+TEST_F(TheWorkingBanner, LetsEscapeStopTheRunThatActsAndElseAllThatHave) {
+    const auto acting = runs.register_active_run("main:1"), acted = runs.register_active_run("main:2"),
+               reading = runs.register_active_run("main:3");
     banner.shield_show("main:1");
+    banner.shield_show("main:2");
+    banner.shield_begin_run("main:3", "Read a page");
     {
         const auto hold = input.try_acquire_input("main:1");
         escape.press();
     }
     EXPECT_TRUE(acting.stop_requested());
-    EXPECT_FALSE(thinking.stop_requested());
+    EXPECT_FALSE(acted.stop_requested());
 
     clock.advance(5s);
     escape.press();
-    EXPECT_TRUE(thinking.stop_requested());
+    EXPECT_TRUE(acted.stop_requested());
+    EXPECT_FALSE(reading.stop_requested()) << "the key was for the user's own editor";
     EXPECT_THAT(told(), ElementsAre(Pair("shield-show", R"({"source":"main:1","task":""})"),
+                                    Pair("shield-show", R"({"source":"main:2","task":""})"),
                                     Pair("shield-stopping", "1"), Pair("shield-stopping", "2")));
 }
 
