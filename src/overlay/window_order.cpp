@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 namespace zizo {
 
@@ -15,6 +16,7 @@ bool hides_more_than_half(const Rect& upper, const Rect& lower) {
 } // namespace
 
 void WindowOrder::keep(std::stop_token stop) {
+    was_main_up_ = is_main_up();
     remember(desktop_.windows.list(), desktop_.windows.foreground());
     desktop_.windows.follow_changes([this] { look(); }, std::move(stop));
 }
@@ -23,7 +25,9 @@ void WindowOrder::look() {
     const auto windows = desktop_.windows.list();
     WindowId in_front = desktop_.windows.foreground();
     const OwnWindow main = desktop_.own_windows.state("main").value_or(OwnWindow());
-    if (main.visible && !main.minimized && main.on_top) {
+    if (const bool is_up = is_main_up(); std::exchange(was_main_up_, is_up) != is_up)
+        main_came_up_ = std::chrono::steady_clock::now();
+    if (was_main_up_) {
         const auto hidden = std::ranges::find_if(windows, [&](const DesktopWindow& window) {
             if (!has_come_forward(window, in_front)) return false;
             const auto place = desktop_.windows.rect(window.id);
@@ -44,9 +48,24 @@ void WindowOrder::remember(const std::vector<DesktopWindow>& windows, WindowId i
         open_.insert(window.id);
 }
 
+bool WindowOrder::is_main_up() const {
+    const OwnWindow main = desktop_.own_windows.state("main").value_or(OwnWindow());
+    return main.visible && !main.minimized && main.on_top;
+}
+
+// The user has done nothing since the main window came up. A menu in which he has asked for it gives the
+// keyboard back to the window before as it closes.
+bool WindowOrder::was_asked_for_last() const {
+    constexpr Milliseconds until_a_menu_has_closed = 1s;
+    const auto idle = desktop_.activity.since_user_input();
+    if (!main_came_up_ || !idle) return false;
+    return std::chrono::steady_clock::now() - *main_came_up_ < std::min(*idle, until_a_menu_has_closed);
+}
+
 bool WindowOrder::has_come_forward(const DesktopWindow& window, WindowId in_front) const {
     if (window.ours || window.part_of_desktop || window.minimized) return false;
-    return !open_.contains(window.id) || (window.id == in_front && in_front != in_front_);
+    if (!open_.contains(window.id)) return true;
+    return window.id == in_front && in_front != in_front_ && !was_asked_for_last();
 }
 
 bool WindowOrder::make_way_for(WindowId window, bool main_has_keyboard) {

@@ -6,6 +6,8 @@
 #include "platform/screen.h"
 #include "platform/user_activity.h"
 
+#include <chrono>
+#include <optional>
 #include <set>
 #include <stop_token>
 #include <vector>
@@ -31,6 +33,8 @@ public:
 private:
     void look();
     void remember(const std::vector<DesktopWindow>& windows, WindowId in_front);
+    bool is_main_up() const;
+    bool was_asked_for_last() const;
     bool has_come_forward(const DesktopWindow& window, WindowId in_front) const;
     bool make_way_for(WindowId window, bool main_has_keyboard);
     bool lies_on_small_window(const std::vector<DesktopWindow>& windows, WindowId main) const;
@@ -40,6 +44,8 @@ private:
     const InputLease& input_;
     WindowId in_front_ = 0; // at the last look, as the next one
     std::set<WindowId> open_;
+    bool was_main_up_ = false;
+    std::optional<std::chrono::steady_clock::time_point> main_came_up_; // while somebody looked
 };
 
 } // namespace zizo

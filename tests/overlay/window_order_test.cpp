@@ -41,6 +41,15 @@ TEST_F(TheMainWindow, StepsBackFromAWindowThatItHidesWhenTheUserTurnsToIt) {
     EXPECT_TRUE(stays_when([] {})) << "it has been asked for again";
 }
 
+TEST_F(TheMainWindow, StaysWhenTheMenuThatAskedForItGivesTheKeyboardBack) {
+    own.windows["main"].on_top = false;
+    user.idle = 100ms;
+    EXPECT_TRUE(stays_when([&] {
+        own.show("main", OwnWindows::Activate::yes);
+        turn_to_letter();
+    }));
+}
+
 TEST_F(TheMainWindow, StepsBackFromOneThatAProgramOpens) {
     turn_to_letter();
     EXPECT_FALSE(stays_when([&] { windows.windows.push_back({.id = 3, .title = "Opened behind"}); }));

@@ -1,4 +1,5 @@
 #include "base/files.h"
+#include "base/process.h"
 #include "overlay/window_order.h"
 #include "platform/desktop_windows.h"
 #include "shell/granted_commands.h"
@@ -368,6 +369,7 @@ TEST(WindowsOnADesktop, AreInAnOrderInWhichNoneIsLost) {
         EXPECT_TRUE(order_is({"shield", "Editor", "main"}));
         shell.bring_up("main");
         EXPECT_TRUE(order_is({"shield", "main", "Editor"}));
+        EXPECT_TRUE(run_process({{"xdotool", "key", "Shift_L"}})->succeeded()); // as a user turns to it
         EXPECT_TRUE(windows->activate(editor.window()));
         EXPECT_TRUE(order_is({"shield", "Editor", "main"}));
     });
