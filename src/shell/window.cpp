@@ -78,6 +78,7 @@ Window::Window(const WindowSpec& spec, WindowHints& hints, Told told)
 
 void Window::appear(OwnWindows::Activate activate) {
     const bool quietly = activate == OwnWindows::Activate::no;
+    return_to_a_screen();
     // A window manager restores a window only together with the keyboard.
     if (quietly && isVisible() && isMinimized()) {
         if (looks_until_restored_ > 0) return;
@@ -87,7 +88,6 @@ void Window::appear(OwnWindows::Activate activate) {
         return end_minimized_state();
     }
     if (isVisible()) return come_forward();
-    return_to_a_screen();
     setAttribute(Qt::WA_ShowWithoutActivating, quietly);
     const auto window = winId(); // makes the native window
     windowHandle()->installEventFilter(this);
@@ -102,7 +102,7 @@ void Window::appear(OwnWindows::Activate activate) {
     come_forward();
 }
 
-// The monitor on which it was hidden may have gone, and then too little is left to take hold of.
+// The monitor on which it was may have gone, and then too little is left to take hold of.
 void Window::return_to_a_screen() {
     const QRect head(geometry().topLeft(), QSize(width(), 1));
     const int enough = std::min(width(), 100);
@@ -111,9 +111,14 @@ void Window::return_to_a_screen() {
     };
     if (std::ranges::any_of(QGuiApplication::screens(), shows_it)) return;
     const QScreen& left = *QGuiApplication::primaryScreen();
+    const QRect space = left.availableGeometry();
     QRect placed = geometry();
-    placed.moveCenter(left.availableGeometry().center());
+    placed.moveCenter(space.center());
+    placed.moveTo(std::max(placed.x(), space.x()), std::max(placed.y(), space.y()));
+    const bool was_maximized = isMaximized(); // no window manager moves such a window
+    if (was_maximized) setWindowState(windowState() & ~Qt::WindowMaximized);
     place(to_physical(placed.topLeft(), left));
+    if (was_maximized) setWindowState(windowState() | Qt::WindowMaximized);
 }
 
 // Told before the window is there, Qt asks for it too, and then the manager gives it the keyboard.

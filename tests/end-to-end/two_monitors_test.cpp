@@ -55,5 +55,16 @@ TEST_F(OnTwoMonitors, ThePilotBarIsNotCutOff) {
         << wanted;
 }
 
+// As when the monitor on which it was has been unplugged.
+TEST_F(OnTwoMonitors, AnOpenWindowThatNoMonitorShowsComesBackWhenItIsAskedFor) {
+    auto& main = program->page("main");
+    main.wait_until("document.hasFocus()");
+    ASSERT_TRUE(does({"xdotool", "search", "--sync", "--onlyvisible", "--name", "^Zuze Vuvurar$",
+                      "windowmove", "2500", "100"}));
+    main.wait_until("screenX > 1920");
+    main.run("shell.invoke('show_main_window')");
+    main.wait_until("screenX < 500");
+}
+
 } // namespace
 } // namespace zizo
