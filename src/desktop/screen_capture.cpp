@@ -101,6 +101,10 @@ Result<std::string> ScreenCapture::capture_target_png(WindowId window, Point poi
     };
     Result<ScreenPicture> picture = fail("no window");
     if (window != 0) picture = capture_window(window);
+    // In its place is another program's.
+    if (!picture && picture.error().kind == FailureKind::unreachable)
+        return fail("The window you pointed at is not visible now: it is minimized or on another workspace.",
+                    FailureKind::unreachable);
     if (!picture && window != 0) picture = area_of(window);
     if (!picture && under_point != 0 && !windows_.describe(under_point).ours)
         picture = capture_window(under_point);

@@ -209,6 +209,8 @@ Result<std::optional<std::string>> ScreenContext::picture_in_sight(WindowId wind
     constexpr std::uint32_t surroundings = 280;
     if (window != 0 && !windows_.rect(window)) return fail("The window you pointed at has closed.");
     auto picture = capture_.capture_target_png(window, point, surroundings);
+    if (!picture && picture.error().kind == FailureKind::unreachable)
+        return std::unexpected(std::move(picture).error());
     return picture ? std::optional(std::move(*picture)) : std::nullopt;
 }
 

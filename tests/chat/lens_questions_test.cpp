@@ -13,6 +13,7 @@ namespace zizo {
 namespace {
 
 using testing::EndsWith;
+using testing::HasSubstr;
 using testing::StartsWith;
 
 class WindowsThatClose : public PretendedWindows {
@@ -146,6 +147,16 @@ TEST_F(InTheLens, NoOtherWindowIsPicturedInPlaceOfOneThatHasClosed) {
     open.set_conversation_id("c1");
     ASSERT_TRUE(ask({.question = "And now?", .window = 9}));
     EXPECT_EQ(sent("imageDataUrl"), "none");
+}
+
+TEST_F(InTheLens, NoOtherWindowIsPicturedInPlaceOfAHiddenOne) {
+    screen.windows_are_hidden = true;
+    EXPECT_EQ(ask({.window = 7}).error().sentence,
+              "The window you pointed at is not visible now: it is minimized or on another workspace.");
+    open.set_conversation_id("c1");
+    ASSERT_TRUE(ask({.question = "And now?", .window = 7}));
+    EXPECT_EQ(sent("imageDataUrl"), "none");
+    EXPECT_THAT(sent("userText"), HasSubstr("There is no picture of it. The window you pointed at is not"));
 }
 
 TEST_F(InTheLens, ALateAnswerLeavesTheUserInTheChatThatHeHasGoneTo) {

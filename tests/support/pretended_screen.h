@@ -27,9 +27,12 @@ public:
         std::fill_n(pixels.row(0), pixels.count(), *colour);
         return ScreenPicture{pixels, area};
     }
-    Result<ScreenPicture> picture_of(WindowId) override { return fail("window is gone"); }
+    Result<ScreenPicture> picture_of(WindowId) override {
+        return fail("no window's picture", windows_are_hidden ? FailureKind::unreachable : FailureKind::other);
+    }
 
     std::atomic<std::size_t> looks = 0;
+    bool windows_are_hidden = false;
 
 private:
     std::vector<std::optional<std::uint32_t>> colours_;

@@ -100,7 +100,7 @@ public:
         Reply<xcb_get_window_attributes_reply_t> attributes(xcb_get_window_attributes_reply(
             x_, xcb_get_window_attributes(x_, xcb_window_t(window)), nullptr));
         if (!attributes || attributes->map_state != XCB_MAP_STATE_VIEWABLE)
-            return fail("window is minimized");
+            return fail("window is minimized", FailureKind::unreachable);
         const auto shown = without_shadow(place->outer, shadow_of(x_, xcb_window_t(window)));
         auto pixels = read_window(frame, *place, shown);
         if (!pixels) return fail("The window's pixels could not be read");
