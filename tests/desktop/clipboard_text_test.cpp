@@ -27,7 +27,9 @@ TEST(ClipboardText, NamesTheFilesThatWereCopied) {
     PretendedClipboard clipboard;
     EXPECT_TRUE(copied_files(clipboard).empty());
     ASSERT_TRUE(clipboard.set_content(
-        {{}, {{"text/uri-list", "file:///home/ann/my%20cat.jpg\r\nfile://desk/b.png\r\nhttps://a.example/c\r\n"}}}));
+        {{},
+         {{"text/uri-list",
+           "file:///home/ann/my%20cat.jpg\r\nfile://desk/b.png\r\nhttps://a.example/c\r\n"}}}));
     EXPECT_EQ(copied_files(clipboard), (std::vector<std::string>{"/home/ann/my cat.jpg", "/b.png"}));
 }
 

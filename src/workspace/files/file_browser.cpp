@@ -170,7 +170,8 @@ Result<std::string> fs_read_text_file(const std::string& path) {
 
 Result<NewerText> fs_read_newer_text(const std::string& path, std::uint64_t length, std::int64_t sum) {
     std::error_code error;
-    if (fs::status(path_shown_as(path), error).type() == fs::file_type::not_found) return NewerText{.missing = true};
+    if (fs::status(path_shown_as(path), error).type() == fs::file_type::not_found)
+        return NewerText{.missing = true};
     std::string text = TRY(fs_read_text_file(path));
     const std::u16string units = to_utf16(text);
     if (length > units.size()) return NewerText{false, std::move(text)};
