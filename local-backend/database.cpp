@@ -51,6 +51,15 @@ Result<Database> Database::open(const std::filesystem::path& file, std::string_v
     return database;
 }
 
+bool Database::is_damaged(const std::filesystem::path& file) {
+    sqlite3* connection = nullptr;
+    sqlite3_open_v2(file.c_str(), &connection, SQLITE_OPEN_READWRITE, nullptr);
+    const Database opened(connection);
+    const int found =
+        sqlite3_exec(connection, "SELECT count(*) FROM sqlite_schema", nullptr, nullptr, nullptr);
+    return found == SQLITE_NOTADB || found == SQLITE_CORRUPT;
+}
+
 Result<Json> Database::run(std::string_view statement, std::initializer_list<Json> values) {
     const std::lock_guard held(*lock_);
     sqlite3_stmt* prepared = nullptr;

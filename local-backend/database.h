@@ -19,6 +19,9 @@ public:
     // Creates what the schema (CREATE … IF NOT EXISTS) names and is missing.
     static Result<Database> open(const std::filesystem::path& file, std::string_view schema);
 
+    // Whether the file is why it doesn't open, and no lock or missing right.
+    static bool is_damaged(const std::filesystem::path& file);
+
     // One statement, its "?" filled with texts, numbers, booleans and nulls in their order. Answers the rows,
     // each an object by column name.
     Result<Json> run(std::string_view statement, std::initializer_list<Json> values = {});

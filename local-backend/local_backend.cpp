@@ -2,6 +2,7 @@
 
 #include "base/encoding.h"
 #include "base/files.h"
+#include "base/log.h"
 #include "base/text.h"
 #include "local-backend/accounts.h"
 #include "local-backend/endpoints.h"
@@ -113,6 +114,7 @@ struct LocalBackend::Running {
     HttpClient http;
     BackendServices services;
     const std::vector<Endpoint> endpoints = all_endpoints();
+    std::string remark;
     std::optional<HttpServer> server; // last: its threads use the others
 
     Running(Database database, Options options)
@@ -150,11 +152,34 @@ private:
     }
 };
 
+namespace {
+
+// With its journal, without which nobody could mend it. Answers where it lies now.
+Result<std::string> put_aside(const std::string& file, Clock& clock) {
+    const std::string place = fmt::format("{}.unreadable-{}", file, clock.unix_milliseconds());
+    TRY(rename_without_replacing(file, place));
+    for (const char* part : {"-wal", "-shm"})
+        if (is_there(file + part)) TRY(rename_without_replacing(file + part, place + part));
+    return place;
+}
+
+} // namespace
+
 Result<LocalBackend> LocalBackend::start(Options options) {
     TRY(make_private_folder(options.folder));
     const std::uint16_t port = options.port;
-    auto running = std::make_unique<Running>(TRY(Database::open(options.folder / "data.sqlite", schema)),
-                                             std::move(options));
+    const std::string file = options.folder / "data.sqlite";
+    std::string remark;
+    auto database = Database::open(file, schema);
+    if (!database && Database::is_damaged(file)) {
+        remark =
+            fmt::format("The file with your chats is damaged, so new ones begin. The old ones lie in {}.",
+                        TRY(put_aside(file, options.clock)));
+        log("backend", remark);
+        database = Database::open(file, schema);
+    }
+    auto running = std::make_unique<Running>(TRY(std::move(database)), std::move(options));
+    running->remark = std::move(remark);
     const auto answer = [&it = *running](const ServedRequest& request, std::stop_token stop) {
         return it.answer(request, stop);
     };
@@ -170,5 +195,6 @@ LocalBackend::LocalBackend(std::unique_ptr<Running> running) : running_(std::mov
 LocalBackend::LocalBackend(LocalBackend&&) noexcept = default;
 LocalBackend::~LocalBackend() = default;
 std::uint16_t LocalBackend::port() const { return running_->server->port(); }
+const std::string& LocalBackend::remark() const { return running_->remark; }
 
 } // namespace zizo

@@ -28,6 +28,7 @@ public:
     LocalBackend(LocalBackend&&) noexcept;
     ~LocalBackend();
     std::uint16_t port() const;
+    const std::string& remark() const; // for the user, about this start; mostly empty
 
 private:
     struct Running;

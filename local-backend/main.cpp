@@ -22,9 +22,9 @@ std::optional<std::filesystem::path> data_folder() {
     return home ? std::optional(*home / ".local/share" / name) : std::nullopt;
 }
 
-// The installed program waits for this line, and holds our input open as long as it lives.
-void serve_the_parent(std::uint16_t port) {
-    std::printf("%u\n", unsigned{port});
+// The installed program waits for this, and holds our input open as long as it lives.
+void serve_the_parent(const zizo::LocalBackend& backend) {
+    std::printf("%u\n%s", unsigned{backend.port()}, backend.remark().c_str());
     std::fflush(stdout);
     std::thread([] {
         for (char byte; ::read(STDIN_FILENO, &byte, 1) > 0;)
@@ -68,8 +68,7 @@ int main(int argument_count, char** arguments) {
         return 1;
     }
     log("backend", fmt::format("answers at http://127.0.0.1:{}", backend->port()));
-    if (argument_count > 1 && std::string_view(arguments[1]) == "--with-parent")
-        serve_the_parent(backend->port());
+    if (argument_count > 1 && std::string_view(arguments[1]) == "--with-parent") serve_the_parent(*backend);
     int signal = 0;
     sigwait(&end_signals, &signal);
     return 0;

@@ -20,6 +20,11 @@ run_apt() {
     complaints=$(mktemp)
     until as_root env LC_ALL=C DEBIAN_FRONTEND=noninteractive \
         apt-get -qq -o Dpkg::Use-Pty=0 "$@" >/dev/null 2>"$complaints"; do
+        # An earlier installation was broken off.
+        if grep -q 'dpkg was interrupted' "$complaints" &&
+            as_root env DEBIAN_FRONTEND=noninteractive dpkg --configure -a >/dev/null; then
+            continue
+        fi
         if ! grep -qE 'Could not get lock|Unable to acquire' "$complaints"; then
             cat "$complaints" >&2
             rm "$complaints"

@@ -53,6 +53,8 @@ int main(int argument_count, char** arguments) {
                        [&](std::function<void()> work) { shell->on_window_thread(std::move(work)); });
     add_commands(table, services);
 
+    if (own_backend && !own_backend->remark.empty()) shell->emit_to("main", "notice", own_backend->remark);
+
     ShellHooks hooks = program_hooks(services, table, **instance);
     // By its path: an update may have put another program there, and taken our working folder away.
     hooks.start_again = [&, program = (program_folder() / "zizo").string()] {

@@ -21,11 +21,14 @@ std::optional<OwnBackend> start_own_backend(const fs::path& state_folder) {
         log("start", program.string() + ": " + backend.error().sentence);
         return std::nullopt;
     }
-    const auto said = backend->read(5s);
-    if (!said) log("start", "the backend doesn't answer yet");
-    const auto port = read_json<std::uint16_t>(said.value_or(""));
+    const auto read = backend->read(5s);
+    if (!read) log("start", "the backend doesn't answer yet");
+    const std::string said = read.value_or("");
+    const std::size_t end = std::min(said.find('\n'), said.size());
+    const auto port = read_json<std::uint16_t>(said.substr(0, end));
     return OwnBackend{std::move(*backend),
-                      port ? fmt::format("http://127.0.0.1:{}", *port) : ZIZO_BACKEND_URL};
+                      port ? fmt::format("http://127.0.0.1:{}", *port) : ZIZO_BACKEND_URL,
+                      end < said.size() ? said.substr(end + 1) : ""};
 }
 
 } // namespace zizo

@@ -11,6 +11,7 @@ namespace zizo {
 struct OwnBackend {
     ChildProcess process; // ends with us, however we end
     std::string url;      // it takes another port when another user's copy has the usual one
+    std::string remark;   // for the user, about its start; mostly empty
 };
 
 // An installed copy that was built for the local backend brings it along. Returns when that answers, or has

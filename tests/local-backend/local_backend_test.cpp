@@ -127,6 +127,15 @@ TEST_F(OutOfTheBox, SignsInAndKeepsConversationsOverARestart) {
     EXPECT_EQ(list[0].message_count, 4);
 }
 
+TEST_F(OutOfTheBox, BeginsAnewBesideAFileThatIsDamaged) {
+    ASSERT_TRUE(create_file(folder / "data/data.sqlite", std::string(5000, 'x')));
+    start();
+    EXPECT_THAT(running->remark(), HasSubstr("data.sqlite.unreadable-"));
+    EXPECT_TRUE(sign_in("Ann"));
+    start();
+    EXPECT_THAT(running->remark(), IsEmpty());
+}
+
 TEST_F(OutOfTheBox, TakesTheNameThatItProposesWhenNoneIsTyped) {
     start();
     const std::string page =
