@@ -73,11 +73,12 @@ describe("the banner", () => {
     ])("leads to a question of %s for as long as it waits", async (source, window) => {
         tell(source, line.runs("lp letters.pdf"));
         tell(source, line.asks("q1", "Print them?"));
+        tell("main:9", line.runs("make")); // another one goes on
         expect(shown()).toBe("Zizo asksGo ahead? Print them?");
         await userEvent.click(screen.getByRole("button", { name: "Answer" }));
         expect(program.toldOthers).toEqual([[window, "show-question", "q1"]]);
         program.emit("question-answered", "q1");
-        expect(shown()).toBe("Zizo is working$ lp letters.pdf");
+        expect(shown()).toBe("Zizo is working$ make");
     });
 
     test("says how many runs its key stops", () => {

@@ -21,6 +21,12 @@ void add_window_commands(CommandTable& table, Services& services) {
                         else
                             shell.bring_up("main");
                     }),
+            command("question_waits", Runs::in_order, {"waits"},
+                    [&](bool waits) {
+                        const bool by_banner = waits && services.window_order.would_hide_the_window_in_use();
+                        services.working_banner.show_question(by_banner);
+                        if (waits && !by_banner) shell.show("main", OwnWindows::Activate::no);
+                    }),
             command("quit_app", Runs::at_once, {}, [&] { shell.quit(0); }),
             command("window_prefs_get", Runs::in_order, {}, preferences,
                     &WindowPreferences::load_window_prefs),

@@ -21,6 +21,14 @@ void WindowOrder::keep(std::stop_token stop) {
     desktop_.windows.follow_changes([this] { look(); }, std::move(stop));
 }
 
+bool WindowOrder::would_hide_the_window_in_use() const {
+    const DesktopWindow used = desktop_.windows.describe(desktop_.windows.foreground());
+    if (used.id == 0 || used.ours || used.part_of_desktop) return false;
+    const auto main = desktop_.own_windows.state("main");
+    const auto place = desktop_.windows.rect(used.id);
+    return main && place && hides_more_than_half(main->frame, *place);
+}
+
 void WindowOrder::look() {
     const auto windows = desktop_.windows.list();
     WindowId in_front = desktop_.windows.foreground();

@@ -29,6 +29,8 @@ public:
     WindowOrder(Desktop desktop, const InputLease& input) : desktop_(desktop), input_(input) {}
 
     void keep(std::stop_token stop); // until the stop
+    // Whether the main window would lie on what the user works in, if it came up now.
+    bool would_hide_the_window_in_use() const;
 
 private:
     void look();

@@ -58,10 +58,7 @@ void WorkingBanner::follow_choice() {
     const std::string now = choice();
     if (std::exchange(choice_, now) == now) return; // a banner that the user has closed stays closed
     follow_runs();
-    const auto is_told = [&](const auto& run) {
-        return run.second.listens || (now != "never" && is_shown(run.second));
-    };
-    const auto run = std::ranges::find_if(runs_, is_told);
+    const auto run = std::ranges::find_if(runs_, [this](const auto& run) { return is_told(run.second); });
     if (run == runs_.end())
         desktop_.windows.hide(banner);
     else
@@ -77,17 +74,35 @@ void WorkingBanner::shield_show_microphone(std::string_view run_id) {
     tell_of_microphone();
 }
 
+// Its page has heard the question, as every page does.
+void WorkingBanner::show_question(bool waits) {
+    const std::lock_guard held(lock_);
+    if (std::exchange(asks_, waits) == waits) return;
+    if (waits) {
+        was_there_before_question_ = desktop_.windows.state(banner).value_or(OwnWindow()).visible;
+        follow_runs();
+        put_on_screen();
+    } else if (!was_there_before_question_ ||
+               std::ranges::none_of(runs_, [this](const auto& run) { return is_told(run.second); })) {
+        desktop_.windows.hide(banner);
+    }
+}
+
 void WorkingBanner::tell_of_microphone() {
     events_.emit_to(banner, "shield-microphone",
                     std::ranges::any_of(runs_, [](const auto& run) { return run.second.listens; }));
 }
 
 void WorkingBanner::show_banner(std::string_view run_id, const Run& run) {
+    put_on_screen();
+    events_.emit_to(banner, "shield-show",
+                    ShieldShow{std::string(run_id), std::string(first_characters(run.task, 80))});
+}
+
+void WorkingBanner::put_on_screen() {
     place_banner();
     desktop_.windows.set_accepts_focus(banner, false); // the program that the run types into has it
     desktop_.windows.show(banner, OwnWindows::Activate::no);
-    events_.emit_to(banner, "shield-show",
-                    ShieldShow{std::string(run_id), std::string(first_characters(run.task, 80))});
 }
 
 void WorkingBanner::shield_end_run(std::string_view run_id) {
@@ -105,9 +120,13 @@ void WorkingBanner::shield_end_run(std::string_view run_id) {
 
 bool WorkingBanner::is_shown(const Run& run) const { return run.acts || run.listens || choice_ == "always"; }
 
+bool WorkingBanner::is_told(const Run& run) const {
+    return run.listens || (choice_ != "never" && is_shown(run));
+}
+
 void WorkingBanner::follow_runs() {
     follow_drivers();
-    if (std::ranges::none_of(runs_, [this](const auto& run) { return is_shown(run.second); }))
+    if (!asks_ && std::ranges::none_of(runs_, [this](const auto& run) { return is_shown(run.second); }))
         return desktop_.windows.hide(banner);
     // Under Wayland only from our own windows.
     const bool is_heard = escape_ && reach_other_windows();

@@ -36,6 +36,9 @@ public:
                             std::stop_token stop) override;
     Milliseconds since_user_acted() override;
 
+    // A question waits for the user, and only the banner can tell him without being in his way.
+    void show_question(bool waits);
+
     // Told by each of our pages: a field in it has the keyboard, and a text that the user has not sent. Until
     // he does, or has left it alone for a minute, he counts as busy.
     void note_unsent_text(std::string_view window, bool waits);
@@ -48,10 +51,12 @@ private:
     std::string choice() const;
     void follow_choice();
     bool is_shown(const Run& run) const;
+    bool is_told(const Run& run) const; // by the banner, as the user has chosen
     bool is_user_writing();
     void follow_runs(); // with the lock held
     void follow_drivers();
     void show_banner(std::string_view run_id, const Run& run);
+    void put_on_screen();
     void tell_of_microphone();
     void place_banner();
     void cut_out_bar(double scale);
@@ -66,6 +71,7 @@ private:
 
     std::mutex lock_;
     std::string choice_;
+    bool asks_ = false, was_there_before_question_ = false;
     std::map<std::string, Run, std::less<>> runs_;
     std::map<std::string, std::chrono::steady_clock::time_point, std::less<>>
         unsent_texts_;               // by their windows, with the time of their last change

@@ -80,6 +80,15 @@ TEST_F(TheMainWindow, StaysWhateverTheAgentTurnsTo) {
     EXPECT_FALSE(stays_when([&] { turn_to_letter(); }));
 }
 
+TEST_F(TheMainWindow, KnowsWhetherItWouldHideWhatTheUserWorksIn) {
+    const WindowOrder order({own, windows, user, screen}, input);
+    EXPECT_FALSE(order.would_hide_the_window_in_use()) << "he works in it";
+    turn_to_letter();
+    EXPECT_TRUE(order.would_hide_the_window_in_use());
+    own.windows["main"].frame.height = 400;
+    EXPECT_FALSE(order.would_hide_the_window_in_use());
+}
+
 TEST_F(TheMainWindow, StaysBelowTheSmallOnes) {
     own.windows["shield"] = {.visible = true, .id = 3};
     const auto lowered_when = [&](const std::vector<DesktopWindow>& order) {

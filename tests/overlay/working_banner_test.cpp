@@ -181,6 +181,22 @@ TEST_F(TheWorkingBanner, LetsEscapeStopTheRunThatActsAndElseAllThatHave) {
                                     Pair("shield-stopping", "1"), Pair("shield-stopping", "2")));
 }
 
+TEST_F(TheWorkingBanner, AsksWhateverIsChosenForItAndGoesWithTheAnswer) {
+    prefer("never");
+    banner.shield_begin_run("main:1", "Read a page");
+    banner.show_question(true);
+    EXPECT_TRUE(is_visible());
+    EXPECT_FALSE(escape.is_held());
+    EXPECT_THAT(told(), ElementsAre(Pair("shield-escape", "false"))) << "the question stays in it";
+    banner.show_question(false);
+    EXPECT_FALSE(is_visible());
+
+    banner.shield_show_microphone("main:1");
+    banner.show_question(true);
+    banner.show_question(false);
+    EXPECT_TRUE(is_visible());
+}
+
 TEST_F(TheWorkingBanner, StandsWhereTheUserWantsItAsLongAsThereIsAMonitor) {
     banner.shield_show("main:1");
     EXPECT_EQ(place(), (Point{-640 + (640 - 460) / 2, 8})); // where the mouse is

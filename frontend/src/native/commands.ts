@@ -125,6 +125,7 @@ export interface Commands {
     set_backend_url(args: { url: string }): unknown;
     set_conversation_id(args: { id?: string }): void;
     set_mcp_servers(args: { json: string }): string;
+    question_waits(args: { waits: boolean }): void;
     show_main_window(args?: { focus?: boolean }): void;
     sign_in_with_token(args: { accessToken: string }): AuthState;
     start_google_signin(): AuthState;

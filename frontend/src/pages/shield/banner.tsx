@@ -10,7 +10,7 @@ import { useBeat } from "../../ui/beat";
 import { Button, IconButton } from "../../ui/button";
 import { Mark } from "../../ui/character";
 import { Lamp, Scale } from "../../ui/marks";
-import { showing, type Shown, shownAfter, step } from "./step";
+import { type Shown, shownAfter, step } from "./step";
 
 // The banner that stands on the desktop while Zizo uses mouse and keyboard. All of it moves its window.
 export function Banner() {
@@ -19,13 +19,15 @@ export function Banner() {
         plans: {},
         atWork: [],
         source: "",
+        questions: [],
     });
     const [listening, setListening] = useState(false);
     const [escapeStops, setEscapeStops] = useState(true);
-    const say = (kind: string, text: string) => setShown((shown) => showing(shown, step(kind, text)));
-    const { step: now, question, atWork } = shown;
+    const say = (kind: string, text: string) => setShown((shown) => ({ ...shown, step: step(kind, text) }));
+    const { step: now, atWork } = shown;
+    const question = shown.questions.at(-1);
     const plan = shown.plans[shown.source];
-    const walking = useBeat<SVGSVGElement>(32, 250, !["confirm", "done", "error"].includes(now.kind));
+    const walking = useBeat<SVGSVGElement>(32, 250, !question && !["done", "error"].includes(now.kind));
 
     useEvent("agent-progress", (progress) => setShown((shown) => shownAfter(shown, progress)));
     useEvent("shield-show", (run) => say("plan", run?.task ? `Task: ${run.task}` : "Starting…"));
@@ -33,7 +35,10 @@ export function Banner() {
     useEvent("shield-escape", setEscapeStops);
     useEvent("shield-stopping", () => say("done", "Stopping… (Esc)"));
     useEvent("question-answered", (id) =>
-        setShown((shown) => (shown.question?.id === id ? showing(shown, shown.question.before) : shown)),
+        setShown((shown) => ({
+            ...shown,
+            questions: shown.questions.filter((question) => question.id !== id),
+        })),
     );
 
     const stop = () => {
@@ -44,7 +49,7 @@ export function Banner() {
     const hide = () => void invoke("plugin:window|hide").catch(() => {});
 
     return (
-        <section className="float banner" data-drag data-kind={now.kind}>
+        <section className="float banner" data-drag data-kind={question ? "confirm" : now.kind}>
             <svg className="walk" ref={walking} aria-hidden="true">
                 {[0, 1, 2, 3, 4, 5].map((stroke) => (
                     <rect key={stroke} pathLength="100" />
@@ -55,8 +60,8 @@ export function Banner() {
                 <strong>
                     {question ? "Zizo asks" : listening ? "Zizo is listening" : "Zizo is working"}
                 </strong>
-                {now.paused && <span className="pause">Waiting for you to finish…</span>}
-                <span className="clip">{now.text}</span>
+                {now.paused && !question && <span className="pause">Waiting for you to finish…</span>}
+                <span className="clip">{question?.text ?? now.text}</span>
             </div>
             {plan && !now.paused && !question && <Scale done={plan.done} of={plan.titles.length} />}
             {/* An open microphone stays in sight. */}

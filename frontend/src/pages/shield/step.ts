@@ -35,15 +35,8 @@ export interface Shown {
     plans: Readonly<Record<string, PlanProgress | undefined>>; // of the runs under way
     atWork: readonly string[]; // the ids of these runs
     source: string; // of the run whose plan is shown
-    question?: { id: string; source: string; before: Step }; // that the step asks
+    questions: readonly { id: string; source: string; text: string }[]; // that wait, whatever other runs do
 }
-
-export const showing = ({ plans, atWork, source }: Shown, step: Step): Shown => ({
-    step,
-    plans,
-    atWork,
-    source,
-});
 
 // The card's title, and what it is about where that is a sentence.
 function asked(progress: AgentProgress): string {
@@ -54,14 +47,20 @@ function asked(progress: AgentProgress): string {
 export function shownAfter(shown: Shown, progress: AgentProgress): Shown {
     const { source, kind, request_id, remark, end, plan: told } = progress;
     if (!source) return shown;
-    if (isFromTheBrowser(progress) && (shown.question || source !== shown.source)) return shown;
+    const asks = shown.questions.some((question) => question.source === source);
+    if (isFromTheBrowser(progress) && (asks || source !== shown.source)) return shown;
+    // Any other word of a run says that its question is over.
+    const questions = shown.questions.filter((question) => question.source !== source);
+    if (request_id) {
+        const { text } = step(kind, asked(progress));
+        return { ...shown, questions: [...questions, { id: request_id, source, text }] };
+    }
     const { [source]: known, ...others } = shown.plans;
     const plan = kind === "plan" ? told : kind === "done" ? undefined : known;
     // The plan's step says what the work is about; what it waits for, or asks, comes first.
-    const planned = remark || request_id || kind === "error" ? undefined : plan?.titles[plan.done];
+    const planned = remark || kind === "error" ? undefined : plan?.titles[plan.done];
     const isResult = kind === "tool-result" && !isFromTheBrowser(progress); // may be long, and is over in a moment
-    const said = planned ?? (told || isResult ? "" : plainly(progress));
-    const text = request_id ? asked(progress) : said;
+    const text = planned ?? (told || isResult ? "" : plainly(progress));
     const isHelper = source.startsWith("sub:");
     const otherRuns = shown.atWork.filter((id) => id !== source);
     return {
@@ -69,6 +68,6 @@ export function shownAfter(shown: Shown, progress: AgentProgress): Shown {
         plans: plan ? { ...others, [source]: plan } : others,
         atWork: isHelper || end || kind === "done" ? otherRuns : [...otherRuns, source],
         source: isHelper ? shown.source : source,
-        question: request_id ? { id: request_id, source, before: shown.step } : undefined,
+        questions,
     };
 }

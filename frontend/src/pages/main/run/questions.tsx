@@ -23,12 +23,16 @@ function showLamps() {
     }
 }
 
-function comeUp(question: Question | undefined, focus: boolean) {
-    if (!question) return;
+function showItsTab(question: Question) {
     const tab = tabOf(question);
-    if (focus) turnToChat();
     if (tab) showTab(tab.id);
-    void invoke("show_main_window", { focus }).catch(tellFailure);
+}
+
+// Whoever works elsewhere still has to be asked, be the window closed, behind another one or on another workspace. What
+// he types meanwhile is for that program, so the banner asks him where our window would hide it.
+function askElsewhere(question: Question | undefined) {
+    if (question) showItsTab(question);
+    void invoke("question_waits", { waits: question !== undefined }).catch(tellFailure);
 }
 
 // Questions of runs that are to be seen in no tab.
@@ -48,16 +52,15 @@ export function LooseQuestions() {
     const newest = waiting.at(-1);
     useEffect(showLamps, [waiting.length, atWork]);
     useEffect(() => {
-        // Whoever works elsewhere still has to be asked, be the window closed, behind another one or on another
-        // workspace. What he types meanwhile is for that program.
-        if (!document.hasFocus()) comeUp(newest, false);
+        if (!newest || !document.hasFocus()) askElsewhere(newest);
     }, [newest?.id]);
-    useEvent("show-question", (wanted) =>
-        comeUp(
-            waiting.find(({ id }) => id === wanted),
-            true,
-        ),
-    );
+    useEvent("show-question", (wanted) => {
+        const question = waiting.find(({ id }) => id === wanted);
+        if (!question) return;
+        turnToChat();
+        showItsTab(question);
+        void invoke("show_main_window").catch(tellFailure);
+    });
 
     const loose = waiting.filter((question) => !tabOf(question));
     if (loose.length === 0) return null;
