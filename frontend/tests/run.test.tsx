@@ -118,7 +118,7 @@ test("questions of runs without a tab are asked here, unless their own window do
     const focus = vi.spyOn(document, "hasFocus").mockReturnValue(false);
     tell("copilot", line.asks("q1", "The bar asks this"));
     tell("overlay:1", line.asks("q2", "The Lens asks this"));
-    expect(program.called("question_waits")).toEqual([{ waits: false }]);
+    expect(program.called("question_waits")).toEqual([]);
     tell("browser:7", line.asks("q3", "Files", "open_app"));
     tell("sub:copilot:1.1:worker", line.asks("q4", "Go on?"));
     focus.mockRestore();
@@ -126,7 +126,7 @@ test("questions of runs without a tab are asked here, unless their own window do
         "Open this program?",
         "Go ahead?",
     ]);
-    expect(program.called("question_waits").slice(1)).toEqual([{ waits: true }, { waits: true }]);
+    expect(program.called("question_waits")).toEqual([{ waits: true }, { waits: true }]);
 });
 
 test("what the user says in between reaches the run, or is the next task", async () => {

@@ -1,6 +1,6 @@
 import "./questions.css";
 
-import { useEffect } from "react";
+import { useEffect, useRef } from "react";
 
 import { invoke } from "../../../native/shell";
 import { useEvent } from "../../../native/use-event";
@@ -50,9 +50,12 @@ export function LooseQuestions() {
         return () => void following.then((stop) => stop());
     }, []);
     const newest = waiting.at(-1);
+    const asksElsewhere = useRef(false);
     useEffect(showLamps, [waiting.length, atWork]);
     useEffect(() => {
-        if (!newest || !document.hasFocus()) askElsewhere(newest);
+        if (newest ? document.hasFocus() : !asksElsewhere.current) return;
+        asksElsewhere.current = newest !== undefined;
+        askElsewhere(newest);
     }, [newest?.id]);
     useEvent("show-question", (wanted) => {
         const question = waiting.find(({ id }) => id === wanted);
