@@ -55,15 +55,17 @@ TEST_F(OnTwoMonitors, ThePilotBarIsNotCutOff) {
         << wanted;
 }
 
-// As when the monitor on which it was has been unplugged.
-TEST_F(OnTwoMonitors, AnOpenWindowThatNoMonitorShowsComesBackWhenItIsAskedFor) {
+TEST_F(OnTwoMonitors, AnOpenWindowComesBackFromOneThatWasUnplugged) {
     auto& main = program->page("main");
     main.wait_until("document.hasFocus()");
-    ASSERT_TRUE(does({"xdotool", "search", "--sync", "--onlyvisible", "--name", "^Zuze Vuvurar$",
-                      "windowmove", "2500", "100"}));
-    main.wait_until("screenX > 1920");
-    main.run("shell.invoke('show_main_window')");
-    main.wait_until("screenX < 500");
+    ASSERT_TRUE(
+        does({"xdotool", "search", "--onlyvisible", "--name", "^Zuze Vuvurar$", "windowmove", "800", "100"}));
+    main.wait_until("screenX > 600");
+    ASSERT_TRUE(does({"xrandr", "--delmonitor", "right"}));
+    ASSERT_TRUE(eventually([&] {
+        main.run("shell.invoke('show_main_window')");
+        return main.run("screenX < 500") == true;
+    }));
 }
 
 } // namespace

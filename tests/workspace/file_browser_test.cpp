@@ -91,7 +91,7 @@ TEST_F(TheFileTree, TellsWhatAFileIs) {
         ASSERT_TRUE(info) << name;
         EXPECT_EQ(std::tuple(info->size, info->kind, info->crlf), std::tuple(content.size(), kind, crlf))
             << name;
-        fs::last_write_time(folder / name, fs::last_write_time(folder / name) + 1s);
+        fs::last_write_time(folder / name, fs::last_write_time(folder / name) + std::chrono::seconds(1));
         EXPECT_NE(fs_file_info(path(name))->modified, info->modified);
     }
     EXPECT_EQ(fs_file_info(folder.path()).error().sentence, folder.path().string() + " is a folder");

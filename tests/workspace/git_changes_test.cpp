@@ -99,9 +99,6 @@ TEST_F(ARepository, ShowsWhatIsNewRenamedDeletedOrBinary) {
     EXPECT_EQ(versions(renamed)->path, top / "after all");
     EXPECT_EQ(versions("new")->head, std::nullopt);
     EXPECT_EQ(versions("gone")->working, std::nullopt);
-    sh("git init -q module; cd module; git commit -q --allow-empty -m one; cd ..; git add module 2>&1");
-    EXPECT_EQ(versions("module").error().sentence,
-              "module is a repository of its own. Open that folder to compare its files.");
     EXPECT_EQ(
         write_record(*versions("picture")),
         fmt::format(R"({{"head":null,"working":null,"path":"{}/picture","binary":true}})", top.string()));

@@ -142,9 +142,6 @@ Result<GitFileVersions> git_file_versions(const std::string& folder, const std::
         shown && shown->succeeded())
         head = std::move(shown->output.head);
     if (auto read = read_file(path, largest + 1)) working = std::move(*read);
-    std::error_code unknown;
-    if (!now.empty() && !head && fs::is_directory(path, unknown))
-        return fail(now + " is a repository of its own. Open that folder to compare its files.");
     if ((head && head->size() > largest) || (working && working->size() > largest))
         return fail("This file is too large to compare here (over 5 MB).");
 

@@ -69,6 +69,9 @@ function useListed(repository: Repository | null | undefined, opened: readonly s
     );
 }
 
+// Of a repository within this one git compares the commits, and no text.
+const isSubmodule = (diff = "") => /^@@ .*@@\n[-+]Subproject commit [0-9a-f]{40}/m.test(diff);
+
 function ChosenChange({
     folder,
     change,
@@ -89,9 +92,11 @@ function ChosenChange({
         <>
             <div className="diff-head">
                 <code className="clip spacer">{change.name}</code>
-                <Button small onClick={() => void compare(folder, change).catch(tellFailure)}>
-                    Side by side
-                </Button>
+                {!isSubmodule(value) && (
+                    <Button small onClick={() => void compare(folder, change).catch(tellFailure)}>
+                        Side by side
+                    </Button>
+                )}
                 <IconButton label="Close the diff" onClick={onClose}>
                     <X className="small" />
                 </IconButton>
