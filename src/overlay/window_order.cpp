@@ -33,8 +33,10 @@ void WindowOrder::look() {
     const auto windows = desktop_.windows.list();
     WindowId in_front = desktop_.windows.foreground();
     const OwnWindow main = desktop_.own_windows.state("main").value_or(OwnWindow());
-    if (const bool is_up = is_main_up(); std::exchange(was_main_up_, is_up) != is_up)
+    if (const bool is_up = is_main_up(); std::exchange(was_main_up_, is_up) != is_up) {
         main_came_up_ = std::chrono::steady_clock::now();
+        used_before_main_ = used_last_;
+    }
     if (was_main_up_) {
         const auto hidden = std::ranges::find_if(windows, [&](const DesktopWindow& window) {
             if (!has_come_forward(window, in_front)) return false;
@@ -52,8 +54,10 @@ void WindowOrder::look() {
 void WindowOrder::remember(const std::vector<DesktopWindow>& windows, WindowId in_front) {
     in_front_ = in_front;
     open_.clear();
-    for (const DesktopWindow& window : windows)
+    for (const DesktopWindow& window : windows) {
         open_.insert(window.id);
+        if (window.id == in_front && !window.ours) used_last_ = in_front;
+    }
 }
 
 bool WindowOrder::is_main_up() const {
@@ -61,19 +65,19 @@ bool WindowOrder::is_main_up() const {
     return main.visible && !main.minimized && main.on_top;
 }
 
-// The user has done nothing since the main window came up. A menu in which he has asked for it gives the
-// keyboard back to the window before as it closes.
-bool WindowOrder::was_asked_for_last() const {
+// A menu in which the user has asked for the main window gives the keyboard back to the window before as it
+// closes. He has done nothing since.
+bool WindowOrder::has_only_got_the_keyboard_back(const DesktopWindow& window) const {
     constexpr Milliseconds until_a_menu_has_closed = 1s;
     const auto idle = desktop_.activity.since_user_input();
-    if (!main_came_up_ || !idle) return false;
+    if (window.id != used_before_main_ || !main_came_up_ || !idle) return false;
     return std::chrono::steady_clock::now() - *main_came_up_ < std::min(*idle, until_a_menu_has_closed);
 }
 
 bool WindowOrder::has_come_forward(const DesktopWindow& window, WindowId in_front) const {
     if (window.ours || window.part_of_desktop || window.minimized) return false;
     if (!open_.contains(window.id)) return true;
-    return window.id == in_front && in_front != in_front_ && !was_asked_for_last();
+    return window.id == in_front && in_front != in_front_ && !has_only_got_the_keyboard_back(window);
 }
 
 bool WindowOrder::make_way_for(WindowId window, bool main_has_keyboard) {

@@ -36,7 +36,7 @@ private:
     void look();
     void remember(const std::vector<DesktopWindow>& windows, WindowId in_front);
     bool is_main_up() const;
-    bool was_asked_for_last() const;
+    bool has_only_got_the_keyboard_back(const DesktopWindow& window) const;
     bool has_come_forward(const DesktopWindow& window, WindowId in_front) const;
     bool make_way_for(WindowId window, bool main_has_keyboard);
     bool lies_on_small_window(const std::vector<DesktopWindow>& windows, WindowId main) const;
@@ -46,7 +46,9 @@ private:
     const InputLease& input_;
     WindowId in_front_ = 0; // at the last look, as the next one
     std::set<WindowId> open_;
+    WindowId used_last_ = 0; // of other programs'
     bool was_main_up_ = false;
+    WindowId used_before_main_ = 0;
     std::optional<std::chrono::steady_clock::time_point> main_came_up_; // while somebody looked
 };
 

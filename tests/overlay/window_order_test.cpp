@@ -42,12 +42,17 @@ TEST_F(TheMainWindow, StepsBackFromAWindowThatItHidesWhenTheUserTurnsToIt) {
 }
 
 TEST_F(TheMainWindow, StaysWhenTheMenuThatAskedForItGivesTheKeyboardBack) {
+    turn_to_letter();
     own.windows["main"].on_top = false;
     user.idle = 100ms;
-    EXPECT_TRUE(stays_when([&] {
+    const auto open_menu = [&] { open({.id = 3, .title = "Menu", .ours = true}); };
+    const auto choose_in_it = [&] {
         own.show("main", OwnWindows::Activate::yes);
-        turn_to_letter();
-    }));
+        std::erase_if(windows.windows, [](const DesktopWindow& window) { return window.id == 3; });
+    };
+    windows.changes = {open_menu, choose_in_it};
+    WindowOrder({own, windows, user, screen}, input).keep({});
+    EXPECT_TRUE(own.windows["main"].on_top);
 }
 
 TEST_F(TheMainWindow, StepsBackFromOneThatAProgramOpens) {
