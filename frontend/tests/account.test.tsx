@@ -127,7 +127,7 @@ test("what could not be loaded says why, and comes with the next try", async () 
 test("what was typed waits for the user who typed it", async () => {
     const { accept, signOut } = await import("../src/pages/main/account/session");
     const { conversationOf } = await import("../src/pages/main/chat/conversation");
-    const { openTab, openTabs } = await import("../src/pages/main/tabs");
+    const { changeTab, openTab, openTabs } = await import("../src/pages/main/tabs");
     const typed = () => openTabs().map(({ id }) => conversationOf(id).draft.get());
     const signInAs = (id: string) =>
         act(() =>
@@ -136,7 +136,9 @@ test("what was typed waits for the user who typed it", async () => {
 
     const { ask, exchanges } = await import("../src/pages/main/own-model/direct-chat");
     await act(() => ask("Am I ill?"));
-    conversationOf(openTab("chat", "Trip", "c1")).draft.set("Dear Bob");
+    const tab = openTab("chat", "Trip", "c1");
+    changeTab(tab, { mode: "agent", project: "/trip" });
+    conversationOf(tab).draft.set("Dear Bob");
     await act(signOut);
     expect(typed()).toEqual([""]);
     signInAs("ben");
@@ -144,5 +146,10 @@ test("what was typed waits for the user who typed it", async () => {
     expect(exchanges.get()).toEqual([]);
     signInAs("ana");
     expect(typed()).toContain("Dear Bob");
-    expect(openTabs().at(-1)).toMatchObject({ subject: "c1", title: "Trip" });
+    expect(openTabs().at(-1)).toMatchObject({
+        subject: "c1",
+        title: "Trip",
+        mode: "agent",
+        project: "/trip",
+    });
 });

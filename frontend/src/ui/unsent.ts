@@ -5,6 +5,8 @@ export interface Unsent {
     subject: string | null; // the conversation
     title: string;
     text: string;
+    mode?: "chat" | "agent"; // of a chat in the main window, with its project
+    project?: string | null;
 }
 
 // Each window has a key of its own: they write at the same moment.

@@ -1,5 +1,5 @@
 import { keepUnsent, takeUnsent, type Unsent } from "../../../ui/unsent";
-import { openTab, openTabs, shownTab, showTab } from "../tabs";
+import { changeTab, openTab, openTabs, shownTab, showTab } from "../tabs";
 import { conversationOf } from "./conversation";
 
 export function keepUnsentChats(user: string) {
@@ -8,12 +8,20 @@ export function keepUnsentChats(user: string) {
     keepUnsent(
         user,
         "main",
-        chats.map(({ id, subject, title }) => ({ subject, title, text: unsentOf(id) })),
+        chats.map(({ id, subject, title, mode, project }) => ({
+            subject,
+            title,
+            text: unsentOf(id),
+            mode,
+            project,
+        })),
     );
 }
 
-function typeAgain({ subject, title, text }: Unsent) {
-    const { draft } = conversationOf(openTab("chat", title, subject));
+function typeAgain({ subject, title, text, mode, project }: Unsent) {
+    const tab = openTab("chat", title, subject);
+    if (mode) changeTab(tab, { mode, project });
+    const { draft } = conversationOf(tab);
     draft.set([text, draft.get()].filter(Boolean).join("\n\n"));
 }
 
