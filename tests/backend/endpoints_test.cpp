@@ -184,7 +184,7 @@ TEST_F(TheBackend, KeepsConversationsUnderTheirIds) {
         R"([{"id":"a","title":null,"created_at":"1","updated_at":"2","message_count":3,"app":null,"kind":null}])");
     EXPECT_EQ(backend.last_request().target, "/api/history/conversations?limit=0");
     backend.on("GET /api/history/conversations", R"({"conversations":[{"id":"a","updated_at":null}]})");
-    EXPECT_EQ(backend_conversations(client, {}, {}).value().size(), 1);
+    EXPECT_EQ(backend_conversations(client.present_user(), {}, {}).value().size(), 1);
     for (const auto* unreadable :
          {"{}", "[]", R"({"conversations":null})",
           R"({"conversations":[{"id":"a","created_at":"1","updated_at":"2","message_count":3.0}]})"}) {
