@@ -36,6 +36,19 @@ std::optional<std::string> path_of(const std::string& id) {
     return "/api/history/conversations/" + percent_encode(id);
 }
 
+// One without a date would hide all others.
+template<class List>
+Result<List> read_list(HttpResponse response, std::string_view key, std::string_view sentence) {
+    if (auto list = read_reply_as<List>(response, sentence)) return list;
+    Json reply = parse_json(response.body).value_or(Json());
+    if (member(reply, key) && reply[key].is_array())
+        for (Json& one : reply[key])
+            for (const char* date : {"created_at", "updated_at"})
+                if (one.is_object() && !text_member(one, date)) one[date] = "";
+    response.body = write_json(reply);
+    return read_reply_as<List>(response, sentence);
+}
+
 } // namespace
 
 Result<std::vector<HistoryConversation>>
@@ -44,7 +57,8 @@ backend_conversations(const UserSession& user, std::optional<std::uint32_t> limi
         TRY(user.send({.method = "GET", .path = "/api/history/conversations" + limit_query(limit)}, stop));
     if (!response.succeeded())
         return refusal(response, fmt::format("Failed to load conversations ({})", response.status));
-    return TRY(read_reply_as<ConversationList>(response, "Failed to parse conversations: ")).conversations;
+    return TRY(read_list<ConversationList>(response, "conversations", "Failed to parse conversations: "))
+        .conversations;
 }
 
 Result<std::vector<HistoryMessage>> backend_conversation_messages(const UserSession& user,
@@ -59,7 +73,7 @@ Result<std::vector<HistoryMessage>> backend_conversation_messages(const UserSess
     if (response.status == 404) return refusal(response, not_found);
     if (!response.succeeded())
         return refusal(response, fmt::format("Failed to load conversation ({})", response.status));
-    return TRY(read_reply_as<MessageList>(response, "Failed to parse messages: ")).messages;
+    return TRY(read_list<MessageList>(response, "messages", "Failed to parse messages: ")).messages;
 }
 
 Result<> backend_delete_conversation(const UserSession& user, const std::string& id, std::stop_token stop) {

@@ -36,6 +36,17 @@ class ButtonsOfMail : public PretendedControls {
     }
 };
 
+class ScreenOfWindows : public PretendedScreen {
+public:
+    Result<ScreenPicture> picture_of(Rect area, OurWindows ours) override {
+        return PretendedScreen::picture_of(area, ours);
+    }
+    Result<ScreenPicture> picture_of(WindowId) override {
+        return fail("no picture", windows_are_hidden ? FailureKind::unreachable : FailureKind::other);
+    }
+    bool windows_are_hidden = false;
+};
+
 class InTheLens : public testing::Test {
 protected:
     InTheLens() {
@@ -69,7 +80,7 @@ protected:
     TestFolder folder;
     ScriptedBackend backend;
     PretendedClipboard clipboard;
-    PretendedScreen screen;
+    ScreenOfWindows screen;
     WindowsThatClose windows;
     ButtonsOfMail controls;
     OneFolder file_manager;

@@ -27,12 +27,9 @@ public:
         std::fill_n(pixels.row(0), pixels.count(), *colour);
         return ScreenPicture{pixels, area};
     }
-    Result<ScreenPicture> picture_of(WindowId) override {
-        return fail("no window's picture", windows_are_hidden ? FailureKind::unreachable : FailureKind::other);
-    }
+    Result<ScreenPicture> picture_of(WindowId) override { return fail("window is gone"); }
 
     std::atomic<std::size_t> looks = 0;
-    bool windows_are_hidden = false;
 
 private:
     std::vector<std::optional<std::uint32_t>> colours_;
