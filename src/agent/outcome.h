@@ -8,6 +8,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace zizo {
 
@@ -30,6 +31,9 @@ struct ToolOutcome {
     std::optional<std::string> amount{}; // for the feed, what it brought: "12 lines"
     FailureKind failure_kind =
         FailureKind::other; // `declined` also where the model gets the user's no as a result
+
+    std::vector<std::string>
+        denied{}; // what others were refused who worked for this call; else it was itself
 
     bool failed() const { return data.is_object() && data.contains("error"); }
 };

@@ -11,6 +11,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <span>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -44,6 +45,7 @@ struct ToolCallContext {
     DesktopState& desktop;
     // What the user has said of it, for all who work at the same; never null.
     std::shared_ptr<Mandate> mandate = std::make_shared<Mandate>();
+    std::span<const std::string> user_words{}; // what he has added since it began
     ToolSet* gained = nullptr; // a tool added here is the run's from its next step on; null: it can gain none
     bool changed_again = false; // the file, by a later call of the same reply: it is checked after that
     // True after the user's no, until he allows this run something: whatever changes anything is asked about.

@@ -335,6 +335,11 @@ void ChildProcess::end_tree(Milliseconds patience) {
     if (!wait(last_threads_gone)) let_go();
 }
 
+bool ChildProcess::listens() const {
+    const std::lock_guard held(state_->exit_lock);
+    return process_tree_listens(state_->exit_code ? 0 : state_->id, state_->tree_mark);
+}
+
 void ChildProcess::let_go() {
     {
         const std::lock_guard held(state_->exit_lock);
@@ -444,7 +449,7 @@ Result<FinishedProcess> run_process(const ProcessSpec& spec, const RunLimits& li
         finished.exit_code = child.exit_code().value();
     } else {
         finished.end = exchange.was_stopped ? FinishedProcess::End::stopped : FinishedProcess::End::timed_out;
-        child.end_tree();
+        child.end_tree(limits.patience);
     }
     state.input.close();
     // Both are read all the while, so only an end of the output leaves the other one something to wait for.

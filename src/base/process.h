@@ -54,6 +54,8 @@ struct RunLimits {
     std::size_t keep_head = 16 * 1024, keep_tail = 240 * 1024;
     // What the program left behind may hold its streams open for ever. They get this long after its end.
     Milliseconds output_grace = 3s, error_grace = 500ms;
+    // On time-out and stop it is asked to end first, and gets so long to tidy up: git leaves its locks else.
+    Milliseconds patience = Milliseconds::zero();
 };
 
 // Runs a program to its end. On time-out and stop it ends with everything that it started.
@@ -94,7 +96,8 @@ public:
     // ended. Returns when they are dead. With patience they are asked first, and get so long to save what
     // they have.
     void end_tree(Milliseconds patience = Milliseconds::zero());
-    void let_go(); // it lives on without us, and is still reaped
+    bool listens() const; // on a port, itself or something that it has started
+    void let_go();        // it lives on without us, and is still reaped
 
 private:
     struct State;

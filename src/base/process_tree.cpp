@@ -119,6 +119,23 @@ std::vector<Descriptor> send_signal_to_tree(pid_t root, std::string_view mark, i
     return reached;
 }
 
+// As a process's descriptors name them: "socket:[12345]".
+std::set<std::string> listening_sockets() {
+    constexpr std::string_view listens = "0A";
+    std::set<std::string> sockets;
+    for (const char* table : {"/proc/net/tcp", "/proc/net/tcp6"}) {
+        std::istringstream lines(read_file(table).value_or(""));
+        for (std::string line; std::getline(lines, line);) {
+            std::istringstream fields(line);
+            std::string number, local, remote, state, queues, timer, retries, user, timeout, inode;
+            fields >> number >> local >> remote >> state >> queues >> timer >> retries >> user >> timeout >>
+                inode;
+            if (fields && state == listens) sockets.insert(fmt::format("socket:[{}]", inode));
+        }
+    }
+    return sockets;
+}
+
 // 0 when it has ended, and its number may be another's.
 pid_t root_in_note(const fs::path& note) {
     RunningProcess noted;
@@ -157,6 +174,19 @@ void end_process_tree(pid_t root, std::string_view mark) {
         if (dying.empty()) return;
         wait_for_ends(dying, deadline);
     }
+}
+
+bool process_tree_listens(pid_t root, std::string_view mark) {
+    const auto sockets = listening_sockets();
+    for (const RunningProcess& process : tree_members(root, mark)) {
+        std::error_code ignored;
+        for (fs::directory_iterator file(fmt::format("/proc/{}/fd", process.id), ignored), end;
+             !ignored && file != end; file.increment(ignored)) {
+            std::error_code closed;
+            if (sockets.contains(fs::read_symlink(file->path(), closed).string())) return true;
+        }
+    }
+    return false;
 }
 
 std::set<pid_t> processes_with_children() {

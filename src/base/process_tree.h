@@ -32,6 +32,9 @@ void wait_for_ends(const std::vector<Descriptor>& processes, std::chrono::steady
 // when the system cannot end one).
 void end_process_tree(pid_t root, std::string_view mark);
 
+// Whether one of them waits for others to connect to it, over TCP.
+bool process_tree_listens(pid_t root, std::string_view mark);
+
 std::set<pid_t> processes_with_children(); // that still run
 
 // Says on the disk that a tree is ours to end, for as long as it lives. It holds a lock (flock) on its file,

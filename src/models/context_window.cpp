@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <ranges>
+#include <utility>
 
 namespace zizo {
 
@@ -28,15 +29,25 @@ struct WeighedMessage {
         return text && text->is_string() ? text->get_ref<const std::string&>() : std::string_view();
     }
 
-    void shorten(std::size_t head, std::size_t tail) {
-        message["content"] = fmt::format("{}\n...[trimmed to fit the model's context window]...\n{}",
-                                         first_characters(content(), head), last_characters(content(), tail));
-        length = count_characters(content());
+    void shorten(std::size_t head, std::size_t tail, std::span<const std::string> kept = {}) {
+        constexpr std::string_view trimmed = "\n...[trimmed to fit the model's context window]...\n";
+        constexpr std::size_t longest_kept = 3000;
+        const std::string_view begin = first_characters(content(), head),
+                               end = last_characters(content(), tail);
+        std::string middle;
+        for (const std::string& text : kept)
+            if (!begin.contains(text) && !end.contains(text) && !middle.contains(text) &&
+                content().contains(text))
+                middle.append(shorten_middle(text, longest_kept)).append(trimmed);
+        message["content"] = fmt::format("{}{}{}{}", begin, trimmed, middle, end);
+        const std::size_t before = std::exchange(length, count_characters(content()));
+        is_short = length >= before;
     }
 
     Json message;
     std::string role;
     std::size_t length, overhead = 16;
+    bool is_short = false; // as it can be
 };
 
 using WeighedMessages = std::vector<WeighedMessage>;
@@ -71,27 +82,29 @@ bool drop_oldest_step(WeighedMessages& messages) {
     return true;
 }
 
-bool shorten_a_request(WeighedMessages& messages) {
+bool shorten_a_request(WeighedMessages& messages, std::span<const std::string> kept) {
     for (WeighedMessage& each : messages | std::views::drop(1)) {
-        if (each.role != "user" || each.length <= 5200) continue;
-        each.shorten(1500, 3500); // the task stands at the end
+        if (each.role != "user" || each.length <= 5200 || each.is_short) continue;
+        each.shorten(1500, 3500, kept);
         return true;
     }
     return false;
 }
 
-bool shorten_the_longest(WeighedMessages& messages) {
+bool shorten_the_longest(WeighedMessages& messages, std::span<const std::string> kept) {
     WeighedMessage* longest = nullptr;
     for (WeighedMessage& each : messages | std::views::drop(1))
-        if (each.role != "system" && each.length > 3000 && (!longest || each.length >= longest->length))
+        if (each.role != "system" && each.length > 3000 && !each.is_short &&
+            (!longest || each.length >= longest->length))
             longest = &each;
-    if (longest) longest->shorten(1200, 1200);
+    if (longest) longest->shorten(1200, 1200, kept);
     return longest != nullptr;
 }
 
 } // namespace
 
-bool trim_to_context_window(std::vector<Json>& messages, std::size_t extra_tokens, std::size_t budget) {
+bool trim_to_context_window(std::vector<Json>& messages, std::size_t extra_tokens, std::size_t budget,
+                            std::span<const std::string> kept) {
     constexpr int most_changes = 400;
     WeighedMessages weighed;
     for (Json& message : messages)
@@ -99,8 +112,8 @@ bool trim_to_context_window(std::vector<Json>& messages, std::size_t extra_token
 
     const auto fits = [&] { return tokens_of(weighed) + extra_tokens <= budget; };
     for (int changes = 0; changes < most_changes && !fits(); ++changes)
-        if (!shorten_a_result(weighed) && !drop_oldest_step(weighed) && !shorten_a_request(weighed) &&
-            !shorten_the_longest(weighed))
+        if (!shorten_a_result(weighed) && !drop_oldest_step(weighed) && !shorten_a_request(weighed, kept) &&
+            !shorten_the_longest(weighed, kept))
             break;
 
     messages.clear();

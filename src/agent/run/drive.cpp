@@ -47,7 +47,10 @@ Reply read_reply(const Run& run, const Json& step) {
 
 void take_user_updates(Run& run) {
     const auto updates = run.services.runs.take_user_updates(run.id);
-    if (!updates.empty()) run.hear(updates, fmt::format(notes::user_update, join(updates, "\n")));
+    if (updates.empty()) return;
+    const std::string words = join(updates, "\n");
+    run.hear(updates, is_helper(run.id) ? fmt::format(notes::said_to_main_agent, words)
+                                        : fmt::format(notes::user_update, words));
 }
 
 std::optional<std::string> reason_to_stop(Run& run) {

@@ -59,7 +59,7 @@ bool claims_what_it_has_not_done(const Run& run, std::string_view answer) {
 
 // A helper's files are for the run that has started it.
 std::vector<std::string> misplaced_files(const Run& run) {
-    return run.id.starts_with("sub:") ? std::vector<std::string>() : run.scratch_files.left();
+    return is_helper(run.id) ? std::vector<std::string>() : run.scratch_files.left();
 }
 
 // What speaks against an answer, seen against what the run really did. A no is never argued with.
@@ -95,6 +95,17 @@ bool may_be_checked(const Run& run) {
            (!run.checked_answer || run.ledger.tool_calls > run.checked_answer->tool_calls);
 }
 
+// A plan and its goal are as old as they are; what the user said later may have changed them.
+std::string goal_and_later_words(const RunLedger& ledger) {
+    std::string text =
+        ledger.done_when.empty() ? "" : fmt::format("Definition of done: {}\n", ledger.done_when);
+    const auto later = std::span(ledger.user_words).subspan(ledger.words_before_plan);
+    if (!later.empty())
+        text += fmt::format(notes::said_since_plan,
+                            join(std::vector<std::string>(later.begin(), later.end()), "\n- "));
+    return text;
+}
+
 void hold_completion_check(Run& run, const std::string& answer, const std::vector<std::string>& concerns) {
     trace("run: {} has to check its answer, against which {} things speak", run.id, concerns.size());
     ++run.completion_checks;
@@ -103,10 +114,8 @@ void hold_completion_check(Run& run, const std::string& answer, const std::vecto
     run.think_next = true;
     run.tell_phase_summary();
     run.remark("Checking the result before finishing…");
-    const std::string& done_when = run.ledger.done_when;
-    run.history.add_note(fmt::format(
-        notes::completion_check, done_when.empty() ? "" : fmt::format("Definition of done: {}\n", done_when),
-        join(concerns, "\n- ")));
+    run.history.add_note(
+        fmt::format(notes::completion_check, goal_and_later_words(run.ledger), join(concerns, "\n- ")));
 }
 
 // After a check models mostly say that all is done, and what they had found out stands in the answer before.
@@ -169,6 +178,28 @@ std::string text_of_reply(const Json& reply) {
     return join(texts, "\n\n");
 }
 
+std::string named(const std::vector<JobSummary>& jobs) {
+    std::vector<std::string> names;
+    for (const JobSummary& job : jobs)
+        names.push_back(fmt::format("{} (`{}`)", job.name, job.command));
+    return join(names, ", ");
+}
+
+std::string stopped_answer(const Run& run, LaterSteps later_steps, const BackgroundJobs::Left& jobs) {
+    std::vector<std::string> half_done;
+    if (!run.half_done.empty()) half_done.push_back(run.half_done);
+    if (!jobs.ended.empty()) half_done.push_back(named(jobs.ended));
+    std::string answer =
+        !half_done.empty()
+            ? "⏹ Stopped at your request. This was under way, and a part of it may be done: " +
+                  join(half_done, ", ")
+        : later_steps == LaterSteps::skipped
+            ? "⏹ Stopped at your request. I've halted the task - later steps were not run."
+            : "⏹ Stopped at your request. I've halted the task - nothing further was done.";
+    if (!jobs.servers.empty()) answer += "\n\nStill running: " + named(jobs.servers);
+    return answer;
+}
+
 } // namespace
 
 std::optional<RunEnd> consider_answer(Run& run, const std::string& answer) {
@@ -198,12 +229,11 @@ std::optional<RunEnd> consider_answer(Run& run, const std::string& answer) {
 }
 
 RunEnd stopped_by_user(Run& run, LaterSteps later_steps) {
+    // A helper's jobs are the main run's too.
+    const auto jobs = is_helper(run.id) ? BackgroundJobs::Left() : run.services.end_jobs(run.mandate->id);
     run.write_checkpoint("cancelled");
     tell_end(run, Ending::stopped, "Stopped");
-    return {RunEnd::Kind::cancelled,
-            later_steps == LaterSteps::skipped
-                ? "⏹ Stopped at your request. I've halted the task - later steps were not run."
-                : "⏹ Stopped at your request. I've halted the task - nothing further was done."};
+    return {RunEnd::Kind::cancelled, stopped_answer(run, later_steps, jobs)};
 }
 
 RunEnd wrap_up(Run& run, const std::string& reason) {

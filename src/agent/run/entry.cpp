@@ -78,14 +78,18 @@ RunEnd run_agent_task(const RunServices& services, AgentRunRequest request, std:
         run.ledger = std::move(resumed->ledger);
         run.mandate = std::move(resumed->mandate);
     }
+    const TaskPlace place{id, request.conversation_id.value_or("")};
+    if (!resumed) run.ledger.earlier_task = interrupted_task(services, place);
     // From now on "continue" means this task, and not one that was stopped here before.
     services.checkpoints.write_run_ledger(id, task, "running", run.ledger, *run.mandate);
-    const TaskPlace place{id, request.conversation_id.value_or("")};
     const std::shared_ptr<const Mandate> mandate = run.mandate;
     services.past_tasks.keep(*mandate, place, task, "running", run.ledger);
     McpRunState mcp(services.mcp_servers, mcp_server_configs_from_json(services.backend.mcp_servers()));
     add_mcp_search_tool(run.own_tools, mcp, services.events);
-    prepare_first_turn(services, request, resumed ? resumed->note : "", mcp.server_names(), run);
+    const std::string note = resumed                           ? resumed->note
+                             : run.ledger.earlier_task.empty() ? ""
+                                                               : "\n\n" + run.ledger.earlier_task;
+    prepare_first_turn(services, request, note, mcp.server_names(), run);
     RunEnd end = drive_run(services, std::move(run));
 
     // An interrupted job outlives a failed attempt to go on with it, but not the stay of its user: the next

@@ -40,6 +40,7 @@ Json update_plan(Run& run, const Json& args) {
         if (auto steps = plan_steps(*list); !steps.empty()) ledger.plan = std::move(steps);
     if (const auto done_when = given.trimmed("done_when"))
         ledger.done_when = truncate_ellipsis(*done_when, 300);
+    if (given.value("plan") || given.value("done_when")) ledger.words_before_plan = ledger.user_words.size();
     if (const auto completed = given.number("completed"))
         ledger.plan_done = std::uint64_t(std::clamp(*completed, 0.0, double(ledger.plan.size())));
     if (const auto notes = given.trimmed("notes")) ledger.add_note(*notes);

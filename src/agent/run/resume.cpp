@@ -1,6 +1,8 @@
 #include "agent/run/resume.h"
 
 #include "agent/run/prompt/phrases.h"
+#include "agent/run/run_services.h"
+#include "agent/state/past_tasks.h"
 #include "agent/state/project.h"
 #include "base/text.h"
 
@@ -80,8 +82,29 @@ std::optional<ResumedRun> resume_run(const Checkpoints& checkpoints, RunRegistri
                     "record is below. The screen and files may have changed since: re-observe first "
                     "(capture_screen / read_file / list_directory), then continue from where it left off - "
                     "do not redo steps that are already complete.\n\n{}",
-                    checkpoint->ledger.steps, ledger_progress_summary(resumed.ledger, 30));
+                    checkpoint->ledger.steps, record_with_earlier_task(resumed.ledger));
     return resumed;
+}
+
+std::string interrupted_task(const RunServices& services, const TaskPlace& place) {
+    constexpr std::size_t longest = 8000;
+    const auto tasks = services.past_tasks.at(place);
+    if (tasks.empty() || tasks.front().status == "done") return "";
+    const PastTask& last = tasks.front();
+    if (last.source != place.source && services.runs.is_active(last.source)) return "";
+    LedgerSnapshot ledger = last.ledger;
+    if (last.status == "running") // until the program ended
+        if (const auto checkpoint = services.checkpoints.read_run_ledger(last.source);
+            checkpoint && checkpoint->mandate == last.id)
+            ledger = checkpoint->ledger;
+    return shorten_middle(
+        fmt::format(
+            "[THE TASK BEFORE THIS ONE IN THE SAME CHAT WAS {} BEFORE ITS END - for information. If the "
+            "user wants to go on with it, look what there is already, and redo nothing that is done.]\n"
+            "{}\n\n{}",
+            last.status == "cancelled" ? "STOPPED BY THE USER" : "INTERRUPTED",
+            strip_project_folder_tag(last.task), record_with_earlier_task(ledger.resumed())),
+        longest);
 }
 
 } // namespace zizo

@@ -10,6 +10,9 @@
 
 namespace zizo {
 
+struct RunServices;
+struct TaskPlace;
+
 // A run that goes on where an interrupted one stopped.
 struct ResumedRun {
     std::string task; // of the interrupted run, with what the user has added
@@ -24,6 +27,10 @@ enum class AskedBy { words, button };
 std::optional<ResumedRun> resume_run(const Checkpoints& checkpoints, RunRegistries& runs,
                                      std::string_view run_id, std::string_view task, AskedBy asked_by,
                                      const Clock& clock);
+
+// What the next run of a chat is told of the last one, if that was stopped or interrupted: "Mach weiter" can
+// be said in any words. Empty: it came to its end, or there was none.
+std::string interrupted_task(const RunServices& services, const TaskPlace& place);
 bool can_resume(const Checkpoints& checkpoints, std::string_view run_id);
 
 } // namespace zizo

@@ -62,6 +62,7 @@ struct Run {
     bool needs_a_yes; // see tool.h
 
     std::uint64_t steps_without_screen = 0; // in a row
+    std::string half_done;                  // the call that the user's stop has met, if it changes anything
     bool think_next = false;                // the next step needs more thought
     bool calls_properly = false;            // the model has called a tool, and not only written so
     bool asked_for_a_call = false;          // after it has written one, and until it calls

@@ -8,7 +8,7 @@
 #include "agent/state/registries.h"
 #include "agent/tool.h"
 #include "agent/tools/browser_link_status.h"
-#include "agent/tools/commands/background_job.h"
+#include "agent/tools/commands/background_jobs.h"
 #include "backend/usage_events.h"
 #include "chat/history_writer.h"
 #include "desktop/screen_context.h"
@@ -77,6 +77,9 @@ struct RunServices {
 
     std::function<BrowserLinkStatus()> browser_link = [] { return BrowserLinkStatus(); };
     std::function<std::vector<JobSummary>()> jobs = [] { return std::vector<JobSummary>(); };
+    std::function<BackgroundJobs::Left(std::string_view mandate)> end_jobs = [](std::string_view) {
+        return BackgroundJobs::Left();
+    };
 
     std::string_view version; // of this program
     Clock& clock = system_clock();

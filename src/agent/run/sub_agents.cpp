@@ -60,19 +60,23 @@ Json tools_of(const SubAgentTask& task, const ToolSet& tools) {
     return offered;
 }
 
-std::string prompt_for(const SubAgentTask& task) {
+std::string prompt_for(const SubAgentTask& task, std::span<const std::string> user_words) {
     const std::string_view rights = task.is_worker() ? "You may read, search, edit and create files and run "
                                                        "commands, but only for YOUR piece of the work."
                                                      : "You are read-only: read, search, fetch and run "
                                                        "read-only commands. You cannot change anything.";
+    const std::string said = user_words.empty()
+                                 ? ""
+                                 : "[THE USER HAS SAID, and it comes before your task]\n- " +
+                                       join({user_words.begin(), user_words.end()}, "\n- ") + "\n\n";
     return fmt::format(
         "[SUB-AGENT \"{}\" - role: {}]\nYou were started by a main agent to do ONE focused piece of a larger "
         "job, in parallel with other sub-agents. {}\nRules: you cannot ask the user anything and cannot "
         "control the screen; use absolute paths exactly as given in the task; do not repeat work the task "
         "says is already done. Finish with a SHORT report for the main agent: the answer or result first, "
         "then the evidence (file paths with line numbers, URLs, command output you relied on) and anything "
-        "you could not determine. No preamble, no offers of further help.\n\n[TASK]\n{}",
-        task.name, task.role, rights, task.task);
+        "you could not determine. No preamble, no offers of further help.\n\n{}[TASK]\n{}",
+        task.name, task.role, rights, said, task.task);
 }
 
 RunEnd subagent_run(const RunServices& services, const std::string& id, const SubAgentTask& task,
@@ -85,7 +89,7 @@ RunEnd subagent_run(const RunServices& services, const std::string& id, const Su
                         {.run_id = id,
                          .user = caller.user,
                          .task = task.task,
-                         .history = Conversation(prompt_for(task)),
+                         .history = Conversation(prompt_for(task, caller.user_words)),
                          .prompt = {.system_instruction = base_system_instruction(true),
                                     .environment = environment_block(services.guard_settings, services.clock),
                                     .tools = tools_of(task, services.tools)},
@@ -110,6 +114,7 @@ Json result_of(const SubAgentTask& task, const RunEnd& end) {
         result["report"] = spill_large_output("subagent", end.text, 6000);
     else
         result["error"] = truncate_ellipsis(end.text, 400);
+    if (!end.ledger.refused.empty()) result["denied"] = end.ledger.refused;
     return result;
 }
 
@@ -118,8 +123,7 @@ std::vector<std::string> subagent_run_ids(const std::vector<SubAgentTask>& tasks
                                           std::uint64_t batch) {
     std::vector<std::string> ids;
     for (const SubAgentTask& task : tasks)
-        ids.push_back(
-            fmt::format("sub:{}:{}.{}:{}", replace_all(caller, ":", "-"), batch, ids.size() + 1, task.role));
+        ids.push_back(fmt::format("{}{}.{}:{}", helpers_of(caller), batch, ids.size() + 1, task.role));
     return ids;
 }
 
@@ -135,7 +139,7 @@ std::vector<RunEnd> run_all(const RunServices& services, const std::vector<std::
 
 ToolOutcome spawn_agents(const RunServices& services, std::atomic<std::uint64_t>& batches,
                          const ToolCallContext& context, const ToolArguments& arguments) {
-    if (context.run_id.starts_with("sub:"))
+    if (is_helper(context.run_id))
         return tool_error(
             "A sub-agent cannot start more sub-agents. Do the work yourself, or report back to the "
             "main agent.");
@@ -174,6 +178,12 @@ ToolOutcome spawn_agents(const RunServices& services, std::atomic<std::uint64_t>
                     {"note",
                      "Reports are summaries. Verify anything critical yourself before relying on it, and "
                      "merge the pieces into one answer for the user."}};
+    for (const RunEnd& end : ends)
+        outcome.denied.insert(outcome.denied.end(), end.ledger.refused.begin(), end.ledger.refused.end());
+    if (!outcome.denied.empty()) {
+        outcome.failure_kind = FailureKind::declined;
+        if (context.needs_a_yes) *context.needs_a_yes = true;
+    }
     if (dropped > 0)
         outcome.data["dropped"] =
             fmt::format("{} task(s) beyond the limit of {} parallel sub-agents were not run; "

@@ -1,6 +1,7 @@
 #include "agent/safety/confirmations.h"
 
 #include "agent/progress.h"
+#include "agent/state/registries.h"
 #include "base/encoding.h"
 #include "base/outside_text.h"
 #include "base/text.h"
@@ -65,7 +66,7 @@ bool Confirmations::agent_confirm(const std::string& request_id, bool approved) 
 }
 
 void Confirmations::answer_in_words(std::string_view run_id) {
-    const std::string helpers = fmt::format("sub:{}:", replace_all(std::string(run_id), ":", "-"));
+    const std::string helpers = helpers_of(run_id);
     const std::lock_guard held(lock_);
     for (auto& [id, question] : waiting_)
         if (question.run_id == run_id || question.run_id.starts_with(helpers))

@@ -33,7 +33,9 @@ LedgerSnapshot snapshot_of(const RunLedger& ledger) {
                             .effects = ledger.effects,
                             .errors = ledger.errors,
                             .user_words = ledger.user_words,
-                            .undone = ledger.undone};
+                            .undone = ledger.undone,
+                            .refused = ledger.refused,
+                            .earlier_task = ledger.earlier_task};
     const std::size_t finished = std::min(ledger.log.size(), most_entries - ledger.under_way.has_value());
     snapshot.log.assign(ledger.log.end() - std::ptrdiff_t(finished), ledger.log.end());
     if (ledger.under_way) snapshot.log.push_back(unfinished(ledger.steps, *ledger.under_way));
@@ -47,6 +49,8 @@ RunLedger LedgerSnapshot::resumed() const {
     ledger.done_when = done_when;
     ledger.notes = notes;
     ledger.user_words = user_words;
+    ledger.refused = refused;
+    ledger.earlier_task = earlier_task;
     ledger.log.assign(log.begin(), log.end());
     ledger.facts.assign(facts.begin(), facts.end());
     ledger.earlier_steps = steps;

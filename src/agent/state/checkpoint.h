@@ -24,8 +24,9 @@ struct LedgerSnapshot {
     std::vector<std::string> facts;
     std::uint64_t steps = 0; // with those of the runs that this one resumed
     std::uint64_t effects = 0, errors = 0;
-    std::vector<std::string> user_words;
+    std::vector<std::string> user_words, refused;
     std::optional<UndoneCall> undone;
+    std::string earlier_task;
 
     static constexpr auto fields() {
         return record(field("plan", &LedgerSnapshot::plan), field("done_when", &LedgerSnapshot::done_when),
@@ -34,7 +35,9 @@ struct LedgerSnapshot {
                       field("steps", &LedgerSnapshot::steps), field("effects", &LedgerSnapshot::effects),
                       field("errors", &LedgerSnapshot::errors),
                       field("user_words", &LedgerSnapshot::user_words).or_default(),
-                      field("undone", &LedgerSnapshot::undone).or_default());
+                      field("undone", &LedgerSnapshot::undone).or_default(),
+                      field("refused", &LedgerSnapshot::refused).or_default(),
+                      field("earlier_task", &LedgerSnapshot::earlier_task).or_default());
     }
 
     RunLedger resumed() const; // for the run that goes on from here; it counts its own steps anew

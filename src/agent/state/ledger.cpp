@@ -51,6 +51,10 @@ void RunLedger::add_note(const std::string& note) {
     notes = last_characters(notes, most);
 }
 
+void RunLedger::note_refusal(std::string what) {
+    if (std::ranges::find(refused, what) == refused.end()) refused.push_back(std::move(what));
+}
+
 std::string RunLedger::newest_notes(std::size_t most) const {
     const std::string_view newest = last_characters(notes, most);
     return newest.size() < notes.size() ? fmt::format("…{}", newest) : notes;
@@ -76,6 +80,9 @@ std::string ledger_progress_summary(const RunLedger& ledger, std::size_t most_li
     if (!ledger.user_words.empty())
         blocks.push_back("The user added, and it holds for all that is left (the last word counts):\n- " +
                          join(ledger.user_words, "\n- "));
+    if (!ledger.refused.empty())
+        blocks.push_back("Not allowed, which holds until the user allows it himself:\n- " +
+                         join(ledger.refused, "\n- "));
     if (!ledger.plan.empty()) blocks.push_back("Plan:\n" + join(format_plan_checklist(ledger), "\n"));
     if (!ledger.done_when.empty()) blocks.push_back("Done when: " + ledger.done_when);
     if (!ledger.notes.empty()) blocks.push_back("Notes: " + ledger.newest_notes(1200));
@@ -87,6 +94,12 @@ std::string ledger_progress_summary(const RunLedger& ledger, std::size_t most_li
         blocks.push_back(std::move(data));
     }
     return join(blocks, "\n\n");
+}
+
+std::string record_with_earlier_task(const RunLedger& ledger) {
+    constexpr std::size_t most_listed = 30;
+    const std::string own = ledger_progress_summary(ledger, most_listed);
+    return ledger.earlier_task.empty() ? own : ledger.earlier_task + "\n\n" + own;
 }
 
 } // namespace zizo

@@ -44,6 +44,9 @@ struct RunLedger {
     std::uint64_t plan_done = 0; // steps of the plan, never more than it has
     std::string done_when, notes;
     std::vector<std::string> user_words; // what the user has added while it worked, whole and in order
+    std::size_t words_before_plan = 0;   // of those, when the plan and its goal were written last
+    std::vector<std::string> refused;    // what he or a rule of his has not allowed
+    std::string earlier_task;            // the record of the one before it in the same conversation
 
     std::deque<LogEntry> log; // the newest 40
     std::uint64_t dropped_entries = 0;
@@ -60,6 +63,7 @@ struct RunLedger {
     void push_recent_action(std::string_view what, bool ok, std::optional<std::string> note = {});
     void push_fact(std::string fact);
     void add_note(const std::string& note);
+    void note_refusal(std::string what);
     std::string newest_notes(std::size_t most) const; // in characters
 };
 
@@ -67,5 +71,6 @@ std::string_view plan_mark(const RunLedger& ledger, std::size_t step); // done "
 std::vector<std::string> format_plan_checklist(const RunLedger& ledger); // "✓ 1. Read the file"
 // All of it as a text for the model, with the newest `most_listed` entries of the log.
 std::string ledger_progress_summary(const RunLedger& ledger, std::size_t most_listed);
+std::string record_with_earlier_task(const RunLedger& ledger); // for whoever goes on from here
 
 } // namespace zizo

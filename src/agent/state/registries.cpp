@@ -8,6 +8,12 @@
 // called without ours.
 namespace zizo {
 
+std::string helpers_of(std::string_view run_id) {
+    return "sub:" + replace_all(std::string(run_id), ":", "-") + ":";
+}
+
+bool is_helper(std::string_view run_id) { return run_id.starts_with("sub:"); }
+
 void RunRegistries::connect(BrowserTasks browser_tasks) { browser_tasks_ = std::move(browser_tasks); }
 
 std::stop_token RunRegistries::register_active_run(std::string_view run_id) {
@@ -63,6 +69,10 @@ bool RunRegistries::agent_steer(std::string_view run_id, std::string_view text) 
     const auto run = runs_.find(run_id);
     if (run == runs_.end() || !run->second.takes_updates) return taken_in_the_browser;
     run->second.updates.emplace_back(update);
+    const std::string helpers = helpers_of(run_id);
+    for (auto helper = runs_.lower_bound(helpers);
+         helper != runs_.end() && helper->first.starts_with(helpers); ++helper)
+        helper->second.updates.emplace_back(update);
     return true;
 }
 

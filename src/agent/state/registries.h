@@ -15,6 +15,10 @@
 
 namespace zizo {
 
+// A run's helpers: "sub:main-2:1.3:worker" works for "main:2".
+std::string helpers_of(std::string_view run_id); // how their ids begin
+bool is_helper(std::string_view run_id);
+
 // How the rest of the program talks to running runs, which it knows by their ids ("main:2", "copilot",
 // "sub:...").
 class RunRegistries {
@@ -36,7 +40,8 @@ public:
     void cancel_run(std::string_view run_id);
     std::size_t cancel_all_runs(); // how many were asked to stop
 
-    bool agent_steer(std::string_view run_id, std::string_view text); // false: nobody took it
+    // Its helpers hear it too. False: nobody took it.
+    bool agent_steer(std::string_view run_id, std::string_view text);
     std::vector<std::string> take_user_updates(std::string_view run_id);
     // Before the run ends. When there are none, agent_steer() takes no more for it.
     std::vector<std::string> take_last_updates(std::string_view run_id);

@@ -75,7 +75,10 @@ private:
         run_.write_checkpoint("running");
         ToolOutcome outcome = perform(call, more_pictures);
         // Nobody knows how far a call came that was stopped: for whoever goes on, it stays under way.
-        if (run_.is_stopped()) return report(call, std::move(outcome));
+        if (run_.is_stopped()) {
+            if (changes_anything(call)) run_.half_done = label;
+            return report(call, std::move(outcome));
+        }
         run_.ledger.under_way.reset();
         if (more_pictures && outcome.failed()) failed_on_desktop_ = true;
 
@@ -188,6 +191,7 @@ private:
         if (outcome.image) run_.watch.see_screen(*outcome.image);
         run_.standing.call_ended(call, outcome);
         if (gives_no_permission(call, outcome)) is_forbidden_ = true;
+        if (is_a_no(outcome)) remember_refusal(call, outcome);
         if (is_a_no(outcome) && outcome.failed()) return note_refusal(label, outcome.data);
         if (has_call_failed(call, outcome))
             note_failure(call, label, outcome);
@@ -222,6 +226,16 @@ private:
         run_.watch.call_failed();
         if (const auto hint = hint_for(call.name, result)) result["hint"] = *hint;
         run_.ledger.push_recent_action(label, false, note);
+    }
+
+    // It must outlast the turn that tells it.
+    void remember_refusal(const ToolCall& call, const ToolOutcome& outcome) {
+        const std::string subject = call.subject();
+        if (outcome.denied.empty())
+            run_.ledger.note_refusal(subject.empty() ? call.label()
+                                                     : fmt::format("{}: {}", call.name, subject));
+        for (const std::string& what : outcome.denied)
+            run_.ledger.note_refusal(what);
     }
 
     // All that we say after a failure is advice to find another way, which is not wanted here.
@@ -281,6 +295,7 @@ private:
                              .stop = run_.stop,
                              .desktop = run_.desktop,
                              .mandate = run_.mandate,
+                             .user_words = run_.ledger.user_words,
                              .gained = &run_.own_tools,
                              .needs_a_yes = &run_.needs_a_yes};
 

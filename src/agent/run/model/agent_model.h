@@ -23,6 +23,7 @@ struct ModelStep {
     std::string_view tools;                 // their declarations, as JSON text too
     std::span<const std::string> tool_names;
     Thinking thinking = Thinking::usual;
+    std::vector<std::string> said_by_user{}; // no shortening may cut this away
 };
 
 // Who answers the steps of runs. From any thread.

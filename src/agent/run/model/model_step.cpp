@@ -3,6 +3,7 @@
 #include "agent/run/model/cut_off_reply.h"
 #include "agent/run/model/settled_calls.h"
 #include "agent/run/prompt/notes.h"
+#include "agent/state/project.h"
 #include "base/text.h"
 #include "base/trace.h"
 
@@ -54,6 +55,14 @@ std::string_view reason_to_wait(const Failure& failure) {
     return failure.kind == FailureKind::http_status ? "The model is busy" : "Connection problem";
 }
 
+// The task, what he has added, and what he has refused.
+std::vector<std::string> what_the_user_has_said(const Run& run) {
+    std::vector<std::string> said = {std::string(strip_project_folder_tag(run.task))};
+    said.insert(said.end(), run.ledger.user_words.begin(), run.ledger.user_words.end());
+    said.insert(said.end(), run.ledger.refused.begin(), run.ledger.refused.end());
+    return said;
+}
+
 ModelStep step_of(const Run& run, Thinking thinking) {
     return {.user = run.user,
             .run_id = run.id,
@@ -63,7 +72,8 @@ ModelStep step_of(const Run& run, Thinking thinking) {
             .contents = run.history.pieces(),
             .tools = run.offered.text,
             .tool_names = run.offered.names,
-            .thinking = thinking};
+            .thinking = thinking,
+            .said_by_user = what_the_user_has_said(run)};
 }
 
 void make_room(Run& run) {

@@ -14,6 +14,11 @@ inline constexpr char update_after_answer[] =
     "[USER UPDATE - sent just as you finished. Treat it as the next instruction and continue; your previous "
     "answer was:]\n{}\n\n[UPDATE]\n{}";
 
+inline constexpr char said_to_main_agent[] =
+    "[USER UPDATE - said to the main agent while you were working; it takes priority over your task.]\n{}\n\n"
+    "Leave off at once what it forbids, and change what concerns your piece of the work. What it adds is the "
+    "main agent's to do.";
+
 inline constexpr char empty_turn[] =
     "[SYSTEM NOTE] Your last turn had no content (no text, no tool call). Please continue: call a tool if "
     "you need more information, or give a plain-text final answer if the task is already done.";
@@ -72,6 +77,8 @@ inline constexpr char completion_check[] =
     "it with a fresh observation (re-run the check, read_file the result, capture_screen) and then give your "
     "final answer. If it isn't met, keep working now - you still have steps left. If it truly can't be done, "
     "say exactly what blocks it.";
+inline constexpr char said_since_plan[] =
+    "The user has said since, and it comes before the plan and its definition of done:\n- {}\n";
 inline constexpr char gives_up_early[] =
     "You're giving up fairly early. Before reporting failure, make sure you tried a genuinely different "
     "route: a different command or tool, checking the path/prerequisites, the terminal instead of the GUI, a "

@@ -141,6 +141,19 @@ bool BackgroundJob::is_running() {
     return note_state();
 }
 
+void BackgroundJob::note_ready() {
+    const std::lock_guard held(lock_);
+    was_ready_ = true;
+}
+
+bool BackgroundJob::is_server() {
+    {
+        const std::lock_guard held(lock_);
+        if (was_ready_) return true;
+    }
+    return process_.listens();
+}
+
 std::optional<BackgroundJob::Time> BackgroundJob::end_seen() const {
     const std::lock_guard held(lock_);
     return end_seen_;

@@ -41,6 +41,7 @@ public:
     using Time = std::chrono::steady_clock::time_point;
     struct Description {
         std::string id, name, source; // the source is the run that starts it
+        std::string mandate;          // for which it does so
         CommandRequest request;
     };
 
@@ -72,6 +73,8 @@ public:
     bool stop(); // with everything that it started; false: the system did not let us
 
     bool is_running();
+    void note_ready();                    // it has said what was awaited of it
+    bool is_server();                     // it was ready, or listens on a port
     std::optional<Time> end_seen() const; // when somebody first learned of its end
     JobSummary summary();
 
@@ -90,7 +93,7 @@ private:
     std::string newest_output_; // somewhat more than is shown, so that it is seldom moved
     std::uint64_t output_end_ = 0, read_until_ = 0;
     Time last_output_{};
-    bool ended_ = false, stopped_ = false;
+    bool ended_ = false, stopped_ = false, was_ready_ = false;
     std::optional<int> exit_code_;
     std::optional<Time> end_seen_;
 

@@ -45,7 +45,7 @@ std::size_t BackgroundJobs::running_job_count() {
     return std::ranges::count_if(all(), &BackgroundJob::is_running);
 }
 
-Result<BackgroundJobs::Job> BackgroundJobs::start(std::string name, std::string run_id,
+Result<BackgroundJobs::Job> BackgroundJobs::start(std::string name, std::string run_id, std::string mandate,
                                                   CommandRequest request) {
     all(); // forgets what ended long ago
     const std::lock_guard held(lock_);
@@ -63,7 +63,8 @@ Result<BackgroundJobs::Job> BackgroundJobs::start(std::string name, std::string 
     while (is_taken(id));
     ChildProcess process = TRY(start_process(request));
     return jobs_.emplace_back(std::make_shared<BackgroundJob>(
-        BackgroundJob::Description{std::move(id), std::move(name), std::move(run_id), std::move(request)},
+        BackgroundJob::Description{std::move(id), std::move(name), std::move(run_id), std::move(mandate),
+                                   std::move(request)},
         std::move(process), clock_));
 }
 
@@ -94,6 +95,18 @@ void BackgroundJobs::stop_all() {
     std::vector<std::jthread> stops; // at once, for the program has little time left
     for (const Job& job : jobs)
         if (job->is_running()) stops.emplace_back([job] { job->stop(); });
+}
+
+BackgroundJobs::Left BackgroundJobs::end_of_task(std::string_view mandate) {
+    Left left;
+    std::vector<std::jthread> stops; // at once: each may need a moment to close its files
+    for (const Job& job : all()) {
+        if (job->description.mandate != mandate || !job->is_running()) continue;
+        const bool is_server = job->is_server();
+        (is_server ? left.servers : left.ended).push_back(job->summary());
+        if (!is_server) stops.emplace_back([job] { job->stop(); });
+    }
+    return left;
 }
 
 std::vector<JobSummary> BackgroundJobs::agent_jobs_list() {

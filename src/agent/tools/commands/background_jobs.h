@@ -20,12 +20,18 @@ public:
     explicit BackgroundJobs(const Clock& clock = system_clock()) : clock_(clock) {}
     ~BackgroundJobs() { stop_all(); }
 
-    Result<Job> start(std::string name, std::string run_id, CommandRequest request);
+    Result<Job> start(std::string name, std::string run_id, std::string mandate, CommandRequest request);
     Result<Job> find(std::string_view id) const;
     std::vector<Job> all(); // the oldest first; what ended long ago is forgotten
     std::size_t running_job_count();
     std::optional<std::string> folder_of(std::string_view id) const; // where its command leads it
     void stop_all();                                                 // no other starts any more
+
+    // When the user stops a task: what it has started ends with it. Servers go on, for others may use them.
+    struct Left {
+        std::vector<JobSummary> ended, servers;
+    };
+    Left end_of_task(std::string_view mandate);
 
     // For the pages.
     std::vector<JobSummary> agent_jobs_list();

@@ -58,11 +58,12 @@ ToolOutcome job_start(BackgroundJobs& jobs, const GuardSettings& settings, const
     const std::string command = request->command;
     const std::string name =
         truncate_ellipsis(arguments.trimmed("name").value_or(std::string(split_words(command).front())), 24);
-    const auto job = jobs.start(name, context.run_id, std::move(*request));
+    const auto job = jobs.start(name, context.run_id, context.mandate->id, std::move(*request));
     if (!job) return tool_error(job.error().sentence);
 
     const auto awaited = awaited_text(arguments, "ready_when");
     const Look first = (*job)->wait_output(0, wait_of(arguments, 3000), awaited, context.stop);
+    if (first.matched) (*job)->note_ready();
     Json result = job_read_result(**job, first, awaited.has_value());
     result["started"] = true;
     result["pid"] = (*job)->summary().pid;

@@ -35,7 +35,7 @@ std::string short_result(const FinishedProcess& finished, std::string_view outpu
 
 ToolOutcome run_to_its_end(const CommandRequest& request, std::chrono::seconds limit, std::stop_token stop) {
     const auto start = std::chrono::steady_clock::now();
-    const auto finished = run_command_line(request.process(), {.limit = limit}, stop);
+    const auto finished = run_command_line(request.process(), {.limit = limit, .patience = 100ms}, stop);
     const auto took = std::chrono::steady_clock::now() - start;
     if (!finished) return tool_error("failed to start: " + finished.error().sentence);
     if (finished->end == End::stopped)
