@@ -94,7 +94,7 @@ struct Attempt {
 };
 
 TEST_F(AgentGuard, AsksAboutAControlByItsNameAndProgram) {
-    needs_a_yes = std::make_shared<std::atomic<bool>>(true); // he has said no to something
+    needs_a_yes = true; // he has said no to something
     desktop.target = {7, "Letter to Ann", std::uint32_t(getpid())};
     desktop.found = {{.record = {.id = "u1", .role = "button", .name = "Send"}}};
     const std::string program = "\nin \"Letter to Ann\" (agent_tests)";
