@@ -32,7 +32,7 @@ struct Snap {
 };
 
 // What the agent changed with its file tools, so that it can be undone: for three days, also after a restart.
-// Beyond 60 changes of a run, a file that was changed again and again loses its oldest copies.
+// Beyond 60 changes of a run, a file that was changed again and again loses copies, but never its first.
 class FileHistory {
 public:
     explicit FileHistory(fs::path folder, Clock& clock = system_clock());
