@@ -6,7 +6,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <array>
+#include <map>
 #include <span>
 #include <vector>
 
@@ -126,37 +126,24 @@ constexpr std::string_view markdown_places[] = {
     "stack exchange", "super user", "server fault", "ask ubuntu", "dev community",
     "hackmd",         "obsidian",   "linear"};
 
+// List marks, quotes and rules are signs of Markdown only beside one of these: people write them too.
 bool has_markdown(std::string_view text) {
-    static const RegularExpression signs[] = {
-        RegularExpression(R"((?dm)^\s{0,3}#{1,6}\s+\S)"),
-        RegularExpression(R"((?d)\*\*[^*\n]+\*\*)"),
-        RegularExpression(R"((?d)__[^_\n]+__)"),
-        RegularExpression(R"((?dm)^\s*[-*+]\s+\S)"),
-        RegularExpression(R"((?dm)^\s*\d+[.)]\s+\S)"),
-        RegularExpression(R"((?d)\[[^\]\n]+\]\(https?:[^)\s]+\))"),
-        RegularExpression(R"((?d)`[^`\n]+`)"),
-        RegularExpression(R"((?dm)^\s*```)"),
-        RegularExpression(R"((?dm)^\s*>\s+\S)"),
-        RegularExpression(R"((?dm)^\s*(?:-{3,}|\*{3,}|_{3,})\s*$)"),
-        RegularExpression(R"((?dm)^\s*\|.+\|\s*$)"),
-    };
     static const RegularExpression strong(
         R"((?dm)\*\*[^*\n]+\*\*|^\s{0,3}#{1,6}\s|\[[^\]\n]+\]\(https?:|^\s*```)");
-    const auto found = [&](const RegularExpression& sign) { return sign.found_in(text); };
-    return std::ranges::count_if(signs, found) >= 2 || strong.found_in(text);
+    return strong.found_in(text);
 }
 
-// Writes a Markdown text line by line as plain text.
+// Writes a Markdown text line by line as plain text. What was written as a number stays that number, and
+// every line break stays.
 class PlainText {
 public:
-    explicit PlainText(std::vector<std::string_view> lines) : lines_(std::move(lines)) {}
+    explicit PlainText(std::vector<std::string_view> lines) : lines_(std::move(lines)) { count_items(); }
 
     std::string write() {
         while (at_ < lines_.size()) {
             code() || blank() || heading() || rule() || table() || list() || quote() || paragraph();
         }
-        static const RegularExpression gap(R"(\n{3,})");
-        return std::string(trim(gap.replace_all(join(output_, "\n"), "\n\n")));
+        return join(output_, "\n");
     }
 
 private:
@@ -190,7 +177,7 @@ private:
 
     bool blank() {
         if (!is_blank(line())) return false;
-        add_gap();
+        add("");
         ++at_;
         return true;
     }
@@ -206,8 +193,12 @@ private:
 
     bool rule() {
         if (!rule_line().found_in(line())) return false;
-        add_gap();
         ++at_;
+        const bool gap_follows = at_ < lines_.size() && is_blank(line());
+        if (!gap_follows)
+            add_gap();
+        else if (!output_.empty() && output_.back().empty())
+            ++at_;
         return true;
     }
 
@@ -243,22 +234,57 @@ private:
         return join(texts, " | ");
     }
 
+    static const RegularExpression& item() {
+        static const RegularExpression pattern(R"((?d)^(\s*)([-*+]|\d+[.)])\s+(.*)$)");
+        return pattern;
+    }
+    static std::size_t level_of(const Match& item) {
+        const std::string indentation = zizo::replace_all(std::string(group(item, 1)), "\t", "    ");
+        return std::min<std::size_t>(count_characters(indentation) / 2, 3);
+    }
+
     bool list() {
-        static const RegularExpression item(R"((?d)^(\s*)([-*+]|\d+[.)])\s+(.*)$)");
-        auto match = item.find(line());
+        const auto match = item().find(line());
         if (!match) return false;
-        const auto is_numbered = [](const Match& match) { return group(match, 2).size() > 1; };
-        const bool numbered = is_numbered(*match);
-        for (int number = 0; match && is_numbered(*match) == numbered;) {
-            const std::string indentation = zizo::replace_all(std::string(group(*match, 1)), "\t", "    ");
-            const std::size_t level = std::min<std::size_t>(count_characters(indentation) / 2, 3);
-            std::string marker = "•";
-            if (numbered) marker = level == 0 ? fmt::format("{}.", ++number) : "-";
-            add(std::string(level * 2, ' ') + marker + " " + strip_inline_markdown(group(*match, 3)));
-            match.reset();
-            if (++at_ < lines_.size()) match = item.find(line());
-        }
+        const std::string_view written = group(*match, 2);
+        std::string marker(written);
+        if (const auto counted = numbers_.find(at_); counted != numbers_.end())
+            marker = fmt::format("{}.", counted->second);
+        else if (written.size() == 1 && !is_signature())
+            marker = "•";
+        add(std::string(level_of(*match) * 2, ' ') + marker + " " + strip_inline_markdown(group(*match, 3)));
+        ++at_;
         return true;
+    }
+
+    // "- J." at the end of a letter.
+    bool is_signature() const {
+        const bool follows_item = at_ > 0 && item().found_in(lines_[at_ - 1]);
+        return line().starts_with("- ") && !follows_item &&
+               std::all_of(lines_.begin() + std::ptrdiff_t(at_) + 1, lines_.end(), is_blank);
+    }
+
+    // Where every item is written as "1.", the reader is meant to see them counted.
+    void count_items() {
+        std::vector<std::size_t> items;
+        bool all_ones = true;
+        const auto end_list = [&] {
+            for (std::size_t i = 0; all_ones && items.size() > 1 && i < items.size(); ++i)
+                numbers_[items[i]] = i + 1;
+            items.clear();
+            all_ones = true;
+        };
+        for (std::size_t place = 0; place < lines_.size(); ++place) {
+            const auto match = item().find(lines_[place]);
+            const bool is_part_of_item = is_blank(lines_[place]) || lines_[place].starts_with("  ");
+            if (match && level_of(*match) == 0 && group(*match, 2).size() > 1) {
+                items.push_back(place);
+                all_ones &= group(*match, 2) == "1.";
+            } else if (!is_part_of_item) {
+                end_list();
+            }
+        }
+        end_list();
     }
 
     bool quote() {
@@ -285,6 +311,7 @@ private:
     }
 
     std::vector<std::string_view> lines_;
+    std::map<std::size_t, std::size_t> numbers_; // of the lines that are counted
     std::size_t at_ = 0;
     std::vector<std::string> output_;
 };

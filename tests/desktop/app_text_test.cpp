@@ -42,11 +42,12 @@ INSTANTIATE_TEST_SUITE_P(
     , PlainText,
     testing::Values(
         Case{"**Hi**", "Hi"}, Case{"**", nullptr}, Case{"- one\n- two", nullptr},
-        Case{"nothing special", nullptr}, Case{"- one\n7. two", "• one\n1. two"},
-        Case{"# Title ##\n\n\n---\nText with `code` and ~~old~~ new", "Title\n\nText with code and old new"},
-        Case{"**x**\n1. a\n2. b\n\n5. c\n  6. d", "x\n1. a\n2. b\n\n1. c\n  - d"},
+        Case{"nothing special", nullptr}, Case{"- one\n7. two", nullptr},
+        Case{"# Title ##\n\n\n---\nText with `code` and ~~old~~ new",
+             "Title\n\n\nText with code and old new"},
+        Case{"**x**\n1. a\n2. b\n\n5. c\n  6. d", "x\n1. a\n2. b\n\n5. c\n  6. d"},
         Case{"**x**\n* a\n  * b\n\t\t* c", "x\n• a\n  • b\n      • c"},
-        Case{"1. a\n  - b\n**c**", "1. a\n  • b\nc"}, Case{"  1. a\n  2. b\n**c**", "- a\n  - b\nc"},
+        Case{"1. a\n  - b\n**c**", "1. a\n  • b\nc"}, Case{"  1. a\n  2. b\n**c**", "  1. a\n  2. b\nc"},
         Case{"| A | B |\n|---|:--:|\n| **1** | 2 |", "A | B\n1 | 2"},
         Case{"before\n```cpp\n**kept**\n\n- as it is\n```\nafter", "before\n**kept**\n\n- as it is\nafter"},
         Case{"```\nopen # end", "open # end"}, Case{"> said **loud**\n>\n> done", "“said loud”\n\n“done”"},
@@ -54,8 +55,17 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"**b** [https://a.example](https://a.example)", "b https://a.example"},
         Case{"**b** 2*3*4 *word* (*in*) *no*pe snake_case_name _so_.",
              "b 2*3*4 word (in) *no*pe snake_case_name so."},
-        Case{"**a**\r\n**b**\r", "a\nb"}, Case{"plain\r\nlines", nullptr},
-        Case{"**x**\n| half a table", "x\n| half a table"}, Case{"**Ωραία** 🚀 *μέρα*", "Ωραία 🚀 μέρα"}));
+        Case{"**a**\r\n**b**\r", "a\nb\n"}, Case{"plain\r\nlines", nullptr},
+        Case{"**x**\n| half a table", "x\n| half a table"}, Case{"**Ωραία** 🚀 *μέρα*", "Ωραία 🚀 μέρα"},
+        // What people write in letters and orders.
+        Case{"24. December\n31. December\n- J.", nullptr}, Case{"> quoted\n---\n1. one\n- two", nullptr},
+        Case{"**Closed**\n24. December\n31. December\n\n- J.\n",
+             "Closed\n24. December\n31. December\n\n- J.\n"},
+        Case{"**Where**\n3. floor\n\n\n4) left\n\n", "Where\n3. floor\n\n\n4) left\n\n"},
+        Case{"**Steps**\n1. a\n\n2. b\n\n3. c", "Steps\n1. a\n\n2. b\n\n3. c"},
+        Case{"**Steps**\n1. a\n\n1. b\n   more\n1. c\n\nEnd\n1. d",
+             "Steps\n1. a\n\n2. b\n   more\n3. c\n\nEnd\n1. d"},
+        Case{"**a**\n\n---\n\nb", "a\n\nb"}));
 
 TEST(Markdown, stays_where_it_is_at_home) {
     EXPECT_FALSE(format_text_for_app("# A\n**b**", AppKind::editor, ""));
