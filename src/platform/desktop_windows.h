@@ -3,6 +3,7 @@
 #include "base/result.h"
 #include "platform/geometry.h"
 
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -21,10 +22,16 @@ struct DesktopWindow {
     std::string title{}, class_name{};
     std::string program{};     // file name of its executable, "firefox-esr"; for a script, its class
     std::uint32_t process = 0; // 0: unknown
+    WindowId owner = 0;        // of a dialog: the window that it belongs to
     bool ours = false;
     bool minimized = false;
     bool part_of_desktop =
         false; // a panel, the desktop itself, a notification: nothing that a user calls a window
+};
+
+struct ProgramStart {
+    std::chrono::steady_clock::time_point at{};
+    bool by_us = false; // then `at` is when we asked for it
 };
 
 // The windows of every program, ours included. From any thread; waits for no other program. A window may
@@ -39,12 +46,15 @@ public:
     // Where its program's open menus, lists and tips are, which no list names.
     virtual std::vector<Rect> popups_of(WindowId /*window*/) { return {}; }
     virtual DesktopWindow describe(WindowId window) = 0;
-    virtual std::optional<Rect> rect(WindowId window) = 0; // with its frame, without its shadow
+    virtual ProgramStart start_of(std::uint32_t) { return {}; } // of a process
+    virtual std::optional<Rect> rect(WindowId window) = 0;      // with its frame, without its shadow
     // Leaves the minimized state, comes to the front and gets the keyboard. Returns when it is so, or why
     // not.
     virtual Result<> activate(WindowId window) = 0;
     // Whenever a window has opened, closed or come to the front, until the stop.
     virtual void follow_changes(const std::function<void()>& changed, std::stop_token stop) = 0;
+    // Another window that gets the keyboard would close it.
+    virtual bool has_open_menu(WindowId) { return false; }
     // As long as it is held, clicks go through our own windows to what lies below them. Null: not here.
     virtual std::shared_ptr<void> let_clicks_through() { return nullptr; }
 };

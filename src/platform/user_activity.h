@@ -1,11 +1,36 @@
 #pragma once
 
 #include "base/clock.h"
+#include "platform/desktop_windows.h"
 
+#include <algorithm>
+#include <chrono>
+#include <map>
 #include <memory>
 #include <optional>
 
 namespace zizo {
+
+// What the user and the programs have done on the desktop since somebody began to keep it. A time at the
+// beginning of the clock means: not since then.
+struct DesktopHistory {
+    using Time = std::chrono::steady_clock::time_point;
+    struct Change {
+        Time at{};
+        Time user_before{}; // when he had last pressed something then
+    };
+    struct Window {
+        Change opened{}, came_forward{};
+        Time typed_in{}, clicked_in{}; // by the user
+    };
+    std::map<WindowId, Window> windows{}; // that are open
+    Time user_pressed{};                  // a key or a mouse button, anywhere
+
+    Time user_pressed_in(WindowId window) const {
+        const auto known = windows.find(window);
+        return known == windows.end() ? Time() : std::max(known->second.typed_in, known->second.clicked_in);
+    }
+};
 
 // When the user last moved the mouse or pressed a key. The desktop counts our own synthetic input like a
 // person's, so whoever sends such input says so here, after each event. From any thread.
@@ -17,6 +42,11 @@ public:
     // cannot tell.
     virtual std::optional<Milliseconds> since_user_input() = 0;
 
+    // Kept as long as somebody holds it; costs nothing before. Under Wayland it stays empty.
+    virtual std::shared_ptr<void> keep_history() { return nullptr; }
+    virtual DesktopHistory history() { return {}; }
+
+    virtual void note_own_press() {} // of a key or a button, before it is sent
     virtual void note_own_input() = 0;
     virtual Milliseconds since_own_input() const = 0; // Milliseconds::max() before the first
 

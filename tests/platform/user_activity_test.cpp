@@ -1,4 +1,5 @@
 #include "platform/user_activity.h"
+#include "support/test_windows.h"
 #include "support/virtual_desktop.h"
 
 #include <xcb/xtest.h>
@@ -28,6 +29,40 @@ TEST(UserActivity, tells_the_users_input_from_our_own) {
     const auto since = activity->since_user_input();
     ASSERT_TRUE(since);
     EXPECT_LT(*since, activity->since_own_input());
+}
+
+TEST(UserActivity, keeps_where_the_user_pressed_and_what_opened) {
+    VirtualDesktop desktop;
+    const auto activity = desktop_user_activity();
+    const OtherProgram letter{{.title = "Letter"}};
+    const auto windows = desktop_windows();
+    ASSERT_TRUE(eventually([&] { return windows->foreground() == letter.window(); }));
+    const auto kept = activity->keep_history();
+    const auto press_key = [x = std::make_unique<XConnection>()] {
+        for (const auto change : {XCB_KEY_PRESS, XCB_KEY_RELEASE})
+            xcb_test_fake_input(*x, change, 38, XCB_CURRENT_TIME, XCB_NONE, 0, 0, 0);
+        xcb_flush(*x);
+    };
+    const auto has_opened = [&](WindowId window) {
+        return eventually([&] { return activity->history().windows.contains(window); });
+    };
+    const OtherProgram diary{{.title = "Diary"}};
+    ASSERT_TRUE(has_opened(diary.window()));
+    ASSERT_TRUE(eventually([&] { return windows->foreground() == diary.window(); }));
+    press_key();
+    ASSERT_TRUE(eventually([&] { return activity->history().user_pressed != DesktopHistory::Time(); }));
+    const DesktopHistory pressed = activity->history();
+    EXPECT_EQ(pressed.user_pressed_in(diary.window()), pressed.user_pressed);
+    EXPECT_EQ(pressed.user_pressed_in(letter.window()), DesktopHistory::Time());
+    EXPECT_EQ(pressed.windows.at(letter.window()).opened.at, DesktopHistory::Time()) << "it was there before";
+    EXPECT_GT(pressed.windows.at(diary.window()).opened.at, DesktopHistory::Time());
+
+    activity->note_own_press();
+    press_key();
+    const OtherProgram film{{.title = "Film"}};
+    ASSERT_TRUE(has_opened(film.window()));
+    EXPECT_EQ(activity->history().windows.at(film.window()).opened.user_before, pressed.user_pressed)
+        << "the last key was ours";
 }
 
 TEST(UserActivity, cannot_be_told_without_a_desktop) {

@@ -5,6 +5,7 @@
 #include "base/process.h"
 #include "base/text.h"
 #include "platform/folders.h"
+#include "platform/linux/opened_programs.h"
 #include "platform/linux/session_bus.h"
 
 #include <fmt/format.h>
@@ -89,9 +90,11 @@ Result<> launch(GDesktopAppInfo* application, std::string address) {
     const std::string home = user_folder(UserFolder::home).value_or("").string();
     gchar* const own_folder = g_desktop_app_info_get_string(application, "Path");
     GList what{address.data(), nullptr, nullptr};
+    const Object<GAppLaunchContext> context(g_app_launch_context_new());
+    g_app_launch_context_setenv(context.get(), opened_variable, opened_now().c_str());
     GError* error = nullptr;
-    g_desktop_app_info_launch_uris_as_manager(application, address.empty() ? nullptr : &what, nullptr, quiet,
-                                              settle_at, own_folder ? nullptr : gpointer(home.c_str()),
+    g_desktop_app_info_launch_uris_as_manager(application, address.empty() ? nullptr : &what, context.get(),
+                                              quiet, settle_at, own_folder ? nullptr : gpointer(home.c_str()),
                                               nullptr, nullptr, &error);
     g_free(own_folder);
     if (!error) return {};
@@ -146,8 +149,9 @@ Result<> open_without_running(const fs::path& path, std::stop_token stop) {
 
 Result<> open_externally(const std::string& address_or_path, std::stop_token stop) {
     const auto nothing = ChildProcess::Stream::nothing;
-    auto opener =
-        ChildProcess::start({.arguments = {"xdg-open", address_or_path}}, {nothing, nothing, nothing});
+    auto opener = ChildProcess::start(
+        {.arguments = {"xdg-open", address_or_path}, .environment = {{opened_variable, opened_now()}}},
+        {nothing, nothing, nothing});
     if (!opener) return fail("No program can be opened here: xdg-open is not installed.");
     // Where there is no desktop to hand it to, the opener stays as long as the program that it found.
     const auto exit_code = opener->wait(3s, std::move(stop));

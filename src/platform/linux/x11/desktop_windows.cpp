@@ -4,6 +4,7 @@
 #include "base/clock.h"
 #include "base/files.h"
 #include "base/text.h"
+#include "platform/linux/opened_programs.h"
 #include "platform/linux/x11/click_through.h"
 #include "platform/linux/x11/window_tree.h"
 
@@ -47,7 +48,25 @@ bool holds_pseudo_terminal(std::uint32_t process) {
     });
 }
 
+std::string opened_now() {
+    return std::to_string(std::chrono::steady_clock::now().time_since_epoch().count());
+}
+
 namespace {
+
+// In clock ticks since the machine was started, which also count while it sleeps.
+std::optional<std::chrono::steady_clock::time_point> start_of_process(std::uint32_t process) {
+    constexpr std::size_t start_time = 20; // after the name, which may hold blanks
+    const std::string status = read_file(fmt::format("/proc/{}/stat", process)).value_or("");
+    const auto fields = split_words(std::string_view(status).substr(status.rfind(')') + 1));
+    timespec now{};
+    if (fields.size() < start_time || clock_gettime(CLOCK_BOOTTIME, &now) != 0) return std::nullopt;
+    const double started =
+        std::strtod(std::string(fields[start_time - 1]).c_str(), nullptr) / double(sysconf(_SC_CLK_TCK));
+    const std::chrono::duration<double> age(double(now.tv_sec) + double(now.tv_nsec) / 1e9 - started);
+    return std::chrono::steady_clock::now() -
+           std::chrono::duration_cast<std::chrono::steady_clock::duration>(age);
+}
 
 std::string text_of(const Reply<xcb_get_property_reply_t>& property) {
     const auto bytes = bytes_of(property);
@@ -108,6 +127,17 @@ public:
         return describe_all(windows).front();
     }
 
+    ProgramStart start_of(std::uint32_t process) override {
+        const std::string environment =
+            '\0' + read_file(fmt::format("/proc/{}/environ", process)).value_or("");
+        const std::string mark = std::string(1, '\0') + opened_variable + "=";
+        if (const auto found = environment.find(mark); found != environment.npos) {
+            const auto opened = std::strtoll(environment.c_str() + found + mark.size(), nullptr, 10);
+            return {std::chrono::steady_clock::time_point(std::chrono::steady_clock::duration(opened)), true};
+        }
+        return {start_of_process(process).value_or(std::chrono::steady_clock::time_point()), false};
+    }
+
     std::optional<Rect> rect(WindowId window) override {
         const auto frame = frame_of(x_, xcb_window_t(window));
         if (frame == XCB_NONE) return {};
@@ -149,6 +179,8 @@ public:
             if (is_change) changed();
         }
     }
+
+    bool has_open_menu(WindowId window) override { return zizo::has_open_menu(x_, xcb_window_t(window)); }
 
     std::shared_ptr<void> let_clicks_through() override {
         if (!x_.has(xcb_shape_id)) return nullptr;
@@ -219,14 +251,15 @@ private:
 
     std::vector<DesktopWindow> describe_all(std::span<const xcb_window_t> windows) {
         struct Questions {
-            xcb_get_property_cookie_t title, class_name, types, states;
+            xcb_get_property_cookie_t title, class_name, types, states, owner;
         };
         // All are asked before the first answer is read: one way to the server and back for all windows.
         ProcessQuestion processes_asked(x_, windows);
         std::vector<Questions> asked;
         for (auto window : windows)
             asked.push_back({ask(window, "_NET_WM_NAME"), ask(window, "WM_CLASS"),
-                             ask(window, "_NET_WM_WINDOW_TYPE"), ask(window, "_NET_WM_STATE")});
+                             ask(window, "_NET_WM_WINDOW_TYPE"), ask(window, "_NET_WM_STATE"),
+                             ask(window, "WM_TRANSIENT_FOR")});
         const auto processes = processes_asked.answer();
 
         const auto known_programs = programs();
@@ -240,6 +273,8 @@ private:
             window.class_name = class_in(answer(asked[i].class_name));
             window.part_of_desktop = is_part_of_desktop(numbers_of(answer(asked[i].types)));
             window.minimized = is_minimized(windows[i], answer(asked[i].states));
+            const xcb_window_t owner = window_named_by(asked[i].owner);
+            window.owner = owner == x_.root() ? XCB_NONE : owner; // which stands for all of its program
             window.ours = window.process == std::uint32_t(getpid());
             const auto known = known_programs->find({window.id, window.process});
             window.program = known == known_programs->end() ? program_of(window) : known->second;

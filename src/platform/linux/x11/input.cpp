@@ -494,6 +494,7 @@ private:
 
     void key_event(xcb_keycode_t code, bool down) {
         keys_under_way_ = true;
+        if (down) activity_.note_own_press();
         xcb_test_fake_input(x_, down ? XCB_KEY_PRESS : XCB_KEY_RELEASE, code, XCB_CURRENT_TIME, XCB_NONE, 0,
                             0, 0);
     }
@@ -513,6 +514,7 @@ private:
             if (xcb_get_pointer_mapping_map(mapping.get())[place] == meant) button = std::uint8_t(place + 1);
         if (const auto place = std::exchange(aimed_at_, std::nullopt)) put_pointer(*place);
         for (; times > 0; --times) {
+            activity_.note_own_press();
             xcb_test_fake_input(x_, XCB_BUTTON_PRESS, button, XCB_CURRENT_TIME, XCB_NONE, 0, 0, 0);
             xcb_test_fake_input(x_, XCB_BUTTON_RELEASE, button, XCB_CURRENT_TIME, XCB_NONE, 0, 0, 0);
         }

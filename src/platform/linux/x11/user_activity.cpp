@@ -1,7 +1,9 @@
 // Idle time by the MIT-SCREEN-SAVER extension, through XCB.
 #include "platform/user_activity.h"
 
+#include "platform/linux/x11/desktop_history.h"
 #include "platform/linux/x11/x_connection.h"
+#include "platform/session.h"
 
 #include <xcb/screensaver.h>
 
@@ -25,6 +27,23 @@ public:
         const auto own = since_own_input();
         if (own != Milliseconds::max() && *idle + on_its_way >= own) return {};
         return idle;
+    }
+
+    std::shared_ptr<void> keep_history() override {
+        if (!reach_other_windows()) return nullptr;
+        const std::lock_guard held(history_lock_);
+        auto keeper = keeper_.lock();
+        if (!keeper) keeper_ = keeper = std::make_shared<DesktopHistoryKeeper>();
+        return keeper;
+    }
+
+    DesktopHistory history() override {
+        const auto keeper = present_keeper();
+        return keeper ? keeper->history() : DesktopHistory();
+    }
+
+    void note_own_press() override {
+        if (const auto keeper = present_keeper()) keeper->note_own_press();
     }
 
     void note_own_input() override { last_own_input_ = SteadyClock::now().time_since_epoch().count(); }
@@ -52,6 +71,11 @@ public:
     }
 
 private:
+    std::shared_ptr<DesktopHistoryKeeper> present_keeper() {
+        const std::lock_guard held(history_lock_);
+        return keeper_.lock();
+    }
+
     std::optional<Milliseconds> since_any_input() {
         x_.discard_events();
         if (!x_.has(xcb_screensaver_id)) return {};
@@ -63,6 +87,8 @@ private:
 
     static constexpr SteadyClock::rep never = -1;
     std::atomic<SteadyClock::rep> last_own_input_ = never;
+    std::mutex history_lock_;
+    std::weak_ptr<DesktopHistoryKeeper> keeper_;
     std::mutex escapes_lock_;
     std::vector<SteadyClock::time_point> own_escapes_;
     XConnection x_;

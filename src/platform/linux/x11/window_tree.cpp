@@ -182,6 +182,13 @@ std::vector<xcb_window_t> popup_windows_of(XConnection& x, xcb_window_t window) 
     return popups;
 }
 
+// The first one fits best. Menu bars, drop-down lists and tool tips have their own.
+xcb_atom_t best_type_of(XConnection& x, xcb_window_t window) {
+    const auto asked = xcb_get_property(x, 0, window, x.atom("_NET_WM_WINDOW_TYPE"), XCB_ATOM_ATOM, 0, 1);
+    const auto types = numbers_of(Reply<xcb_get_property_reply_t>(xcb_get_property_reply(x, asked, nullptr)));
+    return types.empty() ? XCB_NONE : types.front();
+}
+
 } // namespace
 
 std::vector<Rect> popups_of(XConnection& x, xcb_window_t window) {
@@ -191,14 +198,19 @@ std::vector<Rect> popups_of(XConnection& x, xcb_window_t window) {
     return places;
 }
 
+bool has_open_menu(XConnection& x, xcb_window_t window) {
+    return std::ranges::any_of(popup_windows_of(x, window), [&](xcb_window_t popup) {
+        const xcb_atom_t type = best_type_of(x, popup);
+        return type != x.atom("_NET_WM_WINDOW_TYPE_TOOLTIP") &&
+               type != x.atom("_NET_WM_WINDOW_TYPE_NOTIFICATION");
+    });
+}
+
 bool has_context_menu(XConnection& x, xcb_window_t window) {
     return std::ranges::any_of(popup_windows_of(x, window), [&](xcb_window_t popup) {
-        // The first type is the one that fits best. Menu bars, drop-down lists and tool tips have their own.
-        const auto asked = xcb_get_property(x, 0, popup, x.atom("_NET_WM_WINDOW_TYPE"), XCB_ATOM_ATOM, 0, 1);
-        const auto types =
-            numbers_of(Reply<xcb_get_property_reply_t>(xcb_get_property_reply(x, asked, nullptr)));
-        return !types.empty() && (types.front() == x.atom("_NET_WM_WINDOW_TYPE_POPUP_MENU") ||
-                                  types.front() == x.atom("_NET_WM_WINDOW_TYPE_NORMAL")); // Qt 6
+        const xcb_atom_t type = best_type_of(x, popup);
+        return type == x.atom("_NET_WM_WINDOW_TYPE_POPUP_MENU") ||
+               type == x.atom("_NET_WM_WINDOW_TYPE_NORMAL"); // Qt 6
     });
 }
 

@@ -1,0 +1,127 @@
+// Windows by EWMH, and raw key and button events of XInput 2, through XCB.
+#include "platform/linux/x11/desktop_history.h"
+
+#include "platform/linux/x11/window_tree.h"
+
+#include <sys/socket.h>
+#include <xcb/xinput.h>
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+namespace zizo {
+
+namespace {
+
+DesktopHistory::Time now() { return std::chrono::steady_clock::now(); }
+
+std::vector<std::uint32_t> windows_named_by(XConnection& x, std::string_view property) {
+    constexpr std::uint32_t most = 16 * 1024;
+    const auto asked = xcb_get_property(x, 0, x.root(), x.atom(property), XCB_ATOM_ANY, 0, most);
+    return numbers_of(Reply<xcb_get_property_reply_t>(xcb_get_property_reply(x, asked, nullptr)));
+}
+
+} // namespace
+
+DesktopHistoryKeeper::DesktopHistoryKeeper() {
+    const std::uint32_t properties = XCB_EVENT_MASK_PROPERTY_CHANGE;
+    xcb_change_window_attributes(x_, x_.root(), XCB_CW_EVENT_MASK, &properties);
+    if (x_.has(xcb_input_id)) {
+        xcb_discard_reply(x_, xcb_input_xi_query_version(x_, 2, 2).sequence);
+        const struct {
+            xcb_input_event_mask_t head{XCB_INPUT_DEVICE_ALL_MASTER, 1};
+            std::uint32_t events =
+                XCB_INPUT_XI_EVENT_MASK_RAW_KEY_PRESS | XCB_INPUT_XI_EVENT_MASK_RAW_BUTTON_PRESS;
+        } presses;
+        xcb_input_xi_select_events(x_, x_.root(), 1, &presses.head);
+    }
+    for (const std::uint32_t window : windows_named_by(x_, "_NET_CLIENT_LIST"))
+        history_.windows[window]; // was there before
+    if (const auto front = windows_named_by(x_, "_NET_ACTIVE_WINDOW"); !front.empty())
+        in_front_ = front.front();
+    follower_ = std::thread([this] { follow(); });
+}
+
+DesktopHistoryKeeper::~DesktopHistoryKeeper() {
+    if (x_.works()) shutdown(xcb_get_file_descriptor(x_), SHUT_RDWR);
+    follower_.join();
+}
+
+void DesktopHistoryKeeper::note_own_press() {
+    const std::lock_guard held(lock_);
+    own_presses_.push_back(now());
+}
+
+DesktopHistory DesktopHistoryKeeper::history() {
+    const std::lock_guard held(lock_);
+    return history_;
+}
+
+void DesktopHistoryKeeper::follow() {
+    const auto in_front = x_.atom("_NET_ACTIVE_WINDOW"), open = x_.atom("_NET_CLIENT_LIST");
+    while (const Reply<xcb_generic_event_t> event{xcb_wait_for_event(x_)}) {
+        const int type = event->response_type & 0x7f;
+        if (type == XCB_GE_GENERIC) {
+            const auto kind = reinterpret_cast<const xcb_ge_generic_event_t&>(*event).event_type;
+            note_press(kind == XCB_INPUT_RAW_KEY_PRESS);
+        } else if (type == XCB_PROPERTY_NOTIFY) {
+            const auto what = reinterpret_cast<const xcb_property_notify_event_t&>(*event).atom;
+            if (what == in_front || what == open) follow_windows();
+        }
+    }
+}
+
+void DesktopHistoryKeeper::follow_windows() {
+    const auto open = windows_named_by(asking_, "_NET_CLIENT_LIST");
+    const auto in_front = windows_named_by(asking_, "_NET_ACTIVE_WINDOW");
+    const std::lock_guard held(lock_);
+    const DesktopHistory::Change change{now(), history_.user_pressed};
+    std::erase_if(history_.windows,
+                  [&](const auto& each) { return std::ranges::count(open, each.first) == 0; });
+    for (const std::uint32_t window : open)
+        if (const auto [place, is_new] = history_.windows.try_emplace(window); is_new)
+            place->second.opened = change;
+    const WindowId front = in_front.empty() ? 0 : in_front.front();
+    if (std::exchange(in_front_, front) == front) return;
+    if (const auto window = history_.windows.find(front); window != history_.windows.end())
+        window->second.came_forward = change;
+}
+
+// They come on the same device as a remote user's.
+bool DesktopHistoryKeeper::was_ours() {
+    constexpr auto longest_way = std::chrono::seconds(2);
+    const std::lock_guard held(lock_);
+    while (!own_presses_.empty() && own_presses_.front() < now() - longest_way)
+        own_presses_.pop_front();
+    if (own_presses_.empty()) return false;
+    own_presses_.pop_front();
+    return true;
+}
+
+void DesktopHistoryKeeper::note_press(bool of_key) {
+    if (was_ours()) return;
+    const xcb_window_t pressed = pressed_window(of_key);
+    const std::lock_guard held(lock_);
+    history_.user_pressed = now();
+    const auto window = history_.windows.find(pressed);
+    if (window == history_.windows.end()) return;
+    (of_key ? window->second.typed_in : window->second.clicked_in) = history_.user_pressed;
+}
+
+// A click in an open menu counts for the window that the menu belongs to.
+xcb_window_t DesktopHistoryKeeper::pressed_window(bool of_key) {
+    const Reply<xcb_query_pointer_reply_t> pointer(
+        xcb_query_pointer_reply(asking_, xcb_query_pointer(asking_, asking_.root()), nullptr));
+    if (!of_key && pointer && pointer->child != XCB_NONE) {
+        const Reply<xcb_get_window_attributes_reply_t> kind(xcb_get_window_attributes_reply(
+            asking_, xcb_get_window_attributes(asking_, pointer->child), nullptr));
+        if (kind && !kind->override_redirect) return windows_in(asking_, std::array{pointer->child}).front();
+    }
+    const Reply<xcb_get_input_focus_reply_t> focus(
+        xcb_get_input_focus_reply(asking_, xcb_get_input_focus(asking_), nullptr));
+    const xcb_window_t frame = focus ? frame_of(asking_, focus->focus) : XCB_NONE;
+    return frame == XCB_NONE ? frame : windows_in(asking_, std::array{frame}).front();
+}
+
+} // namespace zizo

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "platform/linux/x11/x_connection.h"
+#include "platform/user_activity.h"
+
+#include <deque>
+#include <mutex>
+#include <thread>
+
+namespace zizo {
+
+// Keeps the history of the desktop from its first to its last moment. It learns that a key went down, and
+// never looks which.
+class DesktopHistoryKeeper {
+public:
+    DesktopHistoryKeeper();
+    ~DesktopHistoryKeeper();
+
+    void note_own_press();
+    DesktopHistory history();
+
+private:
+    void follow();
+    void follow_windows();
+    void note_press(bool of_key);
+    bool was_ours();
+    xcb_window_t pressed_window(bool of_key);
+
+    XConnection x_, asking_; // the second one is asked, so that no event comes between
+    std::mutex lock_;
+    DesktopHistory history_;
+    WindowId in_front_ = 0;
+    std::deque<DesktopHistory::Time> own_presses_; // that the server hasn't told yet
+    std::thread follower_;
+};
+
+} // namespace zizo
