@@ -1,6 +1,8 @@
 #include "desktop/agent_window.h"
 
 #include "base/clock.h"
+#include "base/regular_expression.h"
+#include "base/text.h"
 
 #include <fmt/format.h>
 
@@ -10,34 +12,225 @@ namespace zizo {
 
 namespace {
 
+// As long as programs take to open what they were asked for.
+constexpr Milliseconds time_to_open = 3s, time_to_start = 2s;
+
 const SeenWindow* find(const std::vector<SeenWindow>& windows, WindowId id) {
     const auto found = std::ranges::find(windows, id, &SeenWindow::id);
     return found == windows.end() ? nullptr : &*found;
 }
 
+constexpr std::string_view ours_has_keyboard =
+    "keyboard focus is currently on Zuze Vuvurar's OWN window, so the keystrokes would go into the "
+    "assistant's UI instead of the target app - nothing was typed. First click on the target app or "
+    "focus_window it, then type.";
+
 } // namespace
+
+std::string document_in_title(std::string_view title) {
+    static const RegularExpression changing(R"([*•●]|[(\[]\d+\+?[)\]])"), blanks(R"(\s+)");
+    return std::string(trim(blanks.replace_all(changing.replace_all(title, " "), " ")));
+}
+
+// ---- Whose a window is
+
+void AgentWindow::begin_in(WindowId window) {
+    run_.has_begun = true;
+    run_.acted_from = run_.acted_until = system_clock().steady_now();
+    run_.in_front = windows_.foreground();
+    const DesktopWindow begun = windows_.describe(window != 0 ? window : run_.in_front);
+    if (!begun.ours && !begun.part_of_desktop) set_agent_target_window(begun.id, begun.title);
+    look_around();
+}
 
 void AgentWindow::set_agent_target_window(WindowId window, std::string title) {
     if (window == 0) return;
-    run_.target = {window, std::move(title), windows_.describe(window).process};
+    const DesktopWindow now = windows_.describe(window);
+    run_.target = {window, std::move(title), now.process, now.owner};
+    if (!is_own(now)) run_.own.push_back(*run_.target);
     run_.unclaimed = 0;
+    run_.awaits_window = false;
+    if (run_.users == window) run_.users = 0;
 }
 
-void AgentWindow::follow() {
+void AgentWindow::has_opened(const DesktopWindow& window) {
+    set_agent_target_window(window.id, window.title);
+    std::ranges::find(run_.own, window.id, &DesktopState::OwnWindow::window)->opened = true;
+}
+
+void AgentWindow::has_clicked(Point place) {
+    DesktopWindow clicked = windows_.describe(windows_.at(place));
+    if (clicked.id == 0 || clicked.part_of_desktop) return void(run_.went_through_desktop = true);
+    // An open menu is a window of its own, which no list names.
     const DesktopWindow front = windows_.describe(windows_.foreground());
-    if (!front.ours && !front.part_of_desktop) set_agent_target_window(front.id, front.title);
-    see_windows();
+    if (!is_open(clicked.id) && clicked.process == front.process) clicked = front;
+    if (!is_open(clicked.id)) return;
+    set_agent_target_window(clicked.id, clicked.title);
+    has_used(clicked.id);
+}
+
+void AgentWindow::await_window() {
+    run_.target.reset();
+    run_.awaits_window = true;
+}
+
+void AgentWindow::has_used(WindowId window) {
+    for (DesktopState::OwnWindow& own : run_.own)
+        if (own.window == window) own.used = system_clock().steady_now();
+}
+
+bool AgentWindow::is_selection_users(WindowId window) const {
+    const auto own = std::ranges::find(run_.own, window, &DesktopState::OwnWindow::window);
+    if (own == run_.own.end()) return true;
+    const auto pressed = run_.history().user_pressed_in(window);
+    return pressed > own->used || (own->used == DesktopState::Time() && !own->opened);
+}
+
+bool AgentWindow::is_own(const DesktopWindow& window) const {
+    return std::ranges::any_of(run_.own, [&](const DesktopState::OwnWindow& own) {
+        return own.window == window.id && own.process == window.process; // the numbers are given again
+    });
+}
+
+bool AgentWindow::is_somebody_elses(const DesktopWindow& window) const {
+    return window.id != 0 && !window.ours && !window.part_of_desktop && !is_own(window);
+}
+
+bool AgentWindow::is_of_own_program(const DesktopWindow& window) const {
+    return window.process != 0 &&
+           std::ranges::count(run_.own, window.process, &DesktopState::OwnWindow::process) > 0;
+}
+
+bool AgentWindow::is_new(const DesktopWindow& window) const {
+    return window.id != 0 && !run_.windows.empty() && !find(run_.windows, window.id);
+}
+
+void AgentWindow::claim_windows(const std::vector<DesktopWindow>& open, const DesktopHistory& history) {
+    // Some programs only hide a window that is closed, and show it again for somebody else.
+    std::erase_if(run_.own, [&](const DesktopState::OwnWindow& own) {
+        return std::ranges::count(open, own.window, &DesktopWindow::id) == 0;
+    });
+    for (bool found_more = true; found_more;) {
+        found_more = false;
+        for (const DesktopWindow& window : open) {
+            if (!is_somebody_elses(window) || !has_become_own(window, open, history)) continue;
+            const bool is_new = opening_of(window, history).at > run_.acted_from;
+            run_.own.push_back({window.id, window.title, window.process, window.owner, is_new});
+            found_more = true;
+        }
+    }
+}
+
+bool AgentWindow::has_become_own(const DesktopWindow& window, const std::vector<DesktopWindow>& open,
+                                 const DesktopHistory& history) {
+    const auto is_own_one = [&](const DesktopWindow& other) {
+        return other.id != window.id && is_own(other);
+    };
+    if (std::ranges::any_of(open, [&](const DesktopWindow& other) {
+            return is_own_one(other) && (other.id == window.owner || other.owner == window.id);
+        }))
+        return true;
+    const DesktopHistory::Change opened = opening_of(window, history);
+    if (has_started_program_of(window, opened)) return true;
+    return is_of_own_program(window) && !run_.others_acted && opened.at > run_.acted_from &&
+           opened.at - time_to_open <= run_.acted_until && opened.user_before <= run_.acted_from;
+}
+
+bool AgentWindow::has_started(const DesktopWindow& window) {
+    return has_started_program_of(window, opening_of(window, run_.history()));
+}
+
+// However late its window comes. A program that the desktop starts for us carries no mark of ours.
+bool AgentWindow::has_started_program_of(const DesktopWindow& window, const DesktopHistory::Change& opened) {
+    if (run_.openings.empty()) return false;
+    const ProgramStart start = windows_.start_of(window.process);
+    return std::ranges::any_of(run_.openings, [&](const DesktopState::Opening& opening) {
+        if (start.at < opening.from) return false;
+        if (start.by_us) return start.at <= opening.until;
+        return start.at <= opening.until + time_to_start && opened.user_before <= opening.from;
+    });
+}
+
+// Where nobody keeps the history: just now, if it is new.
+DesktopHistory::Change AgentWindow::opening_of(const DesktopWindow& window,
+                                               const DesktopHistory& history) const {
+    if (const auto known = history.windows.find(window.id); known != history.windows.end())
+        return known->second.opened;
+    if (!is_new(window)) return {};
+    return {system_clock().steady_now(), history.user_pressed};
+}
+
+DesktopHistory::Change AgentWindow::coming_forward_of(const DesktopWindow& front,
+                                                      const DesktopHistory& history) const {
+    const auto known = history.windows.find(front.id);
+    const auto last = known == history.windows.end() ? DesktopHistory::Change() : known->second.came_forward;
+    if (front.id == run_.in_front || last.at > run_.looked_at) return last;
+    return {system_clock().steady_now(), history.user_pressed};
+}
+
+bool AgentWindow::was_brought_by_user(const DesktopWindow& front, const DesktopHistory& history) const {
+    return front.id == run_.users || coming_forward_of(front, history).user_before > run_.acted_from;
+}
+
+// By what the run has done last.
+bool AgentWindow::was_led_to(const DesktopWindow& front, const DesktopHistory& history) const {
+    return !run_.others_acted && !was_brought_by_user(front, history) &&
+           coming_forward_of(front, history).at >= run_.acted_from;
+}
+
+// Within its program, as by a menu that names the windows. When its own has closed, the next one that gets
+// the keyboard is anybody's.
+bool AgentWindow::has_keyed_to(const DesktopWindow& front, const DesktopHistory& history) {
+    return run_.target && is_open(run_.target->window) && is_of_own_program(front) && !is_new(front) &&
+           coming_forward_of(front, history).at - time_to_open <= run_.acted_until;
+}
+
+// Somebody else's window, though the run has seen it come: a link that it has clicked may have opened it.
+bool AgentWindow::may_be_meant(const DesktopWindow& front, const DesktopHistory& history) const {
+    if (!is_somebody_elses(front) || run_.others_acted) return false;
+    if (front.id == run_.unclaimed || was_led_to(front, history)) return true;
+    return is_new(front) && (is_of_own_program(front) || !was_brought_by_user(front, history));
+}
+
+// ---- Where it goes on
+
+void AgentWindow::begin_to_act() {
+    const DesktopHistory history = run_.history();
+    claim_windows(windows_.list(), history);
+    const DesktopWindow front = windows_.describe(windows_.foreground());
+    if (is_somebody_elses(front) && history.user_pressed_in(front.id) != DesktopHistory::Time())
+        run_.users = front.id;
+    run_.acted_from = system_clock().steady_now();
+    run_.acted_until = DesktopState::Time::max();
 }
 
 void AgentWindow::look_around() {
+    if (!run_.has_begun) return begin_in(0);
+    const auto open = windows_.list();
+    const DesktopHistory history = run_.history();
+    claim_windows(open, history);
     const DesktopWindow front = windows_.describe(windows_.foreground());
-    if (!run_.target || has_come_by_itself(front)) return follow();
-    if (is_new(front)) run_.unclaimed = front.id;
-    see_windows();
-}
+    const bool is_elsewhere = front.id != 0 && !front.ours && !front.part_of_desktop &&
+                              (!run_.target || front.id != run_.target->window);
+    const bool is_its_dialog = run_.target && front.owner == run_.target->window && is_new(front);
+    const bool is_reached =
+        std::exchange(run_.went_through_desktop, false) || is_own(front) || has_keyed_to(front, history);
+    if (is_elsewhere && ((is_reached && was_led_to(front, history)) || is_its_dialog))
+        set_agent_target_window(front.id, front.title);
+    leave_closed_window(open);
+    run_.unclaimed = may_be_meant(front, history) ? front.id : 0;
 
-void AgentWindow::see_windows() {
-    run_.windows = windows_in_sight();
+    auto windows = windows_in_sight();
+    for (SeenWindow& window : windows) {
+        const SeenWindow* before = find(run_.windows, window.id);
+        if (!before || before->document == window.document) continue;
+        if (!before->turned_by_user && history.user_pressed_in(window.id) <= before->seen_at) continue;
+        window.document = before->document;
+        window.seen_at = before->seen_at;
+        window.turned_by_user = true;
+    }
+    run_.windows = std::move(windows);
+    run_.in_front = front.id;
     run_.looked_at = system_clock().steady_now();
 }
 
@@ -45,40 +238,42 @@ std::vector<SeenWindow> AgentWindow::windows_in_sight() {
     std::vector<SeenWindow> seen;
     for (const DesktopWindow& window : windows_.list())
         if (!window.ours && !window.minimized)
-            seen.push_back({window.id, windows_.rect(window.id).value_or(Rect{})});
+            seen.push_back({window.id, windows_.rect(window.id).value_or(Rect{}),
+                            document_in_title(window.title), false, system_clock().steady_now()});
     return seen;
 }
 
-bool AgentWindow::is_new(const DesktopWindow& front) const {
-    return front.id != 0 && !front.ours && !run_.others_acted && !run_.windows.empty() &&
-           !find(run_.windows, front.id);
-}
-
-// The run's own doing: what it had started has opened a window, or has closed the one that it worked in.
-bool AgentWindow::has_come_by_itself(const DesktopWindow& front) {
-    const bool is_of_its_program = front.process == run_.target->process;
-    if (is_new(front)) return is_of_its_program || !run_.user_acted;
-    return is_of_its_program && front.id != 0 && !front.ours && !run_.others_acted &&
-           !is_open(run_.target->window);
-}
-
-// Some programs only hide a dialog that is closed.
 bool AgentWindow::is_open(WindowId window) {
     return std::ranges::count(windows_.list(), window, &DesktopWindow::id) > 0;
 }
 
-// When its window has closed, the run goes on in the next one of that program, whatever is in front.
-void AgentWindow::leave_closed_window() {
-    if (!run_.target || run_.target->process == 0 || is_open(run_.target->window)) return;
-    const auto windows = windows_.list();
-    const auto next = std::ranges::find(windows, run_.target->process, &DesktopWindow::process);
-    if (next != windows.end()) set_agent_target_window(next->id, next->title);
+// A dialog leads back to its window. Any other one of that program may be the user's.
+void AgentWindow::leave_closed_window(const std::vector<DesktopWindow>& open) {
+    const auto find_open = [&](WindowId id) { return std::ranges::find(open, id, &DesktopWindow::id); };
+    if (run_.target && find_open(run_.target->window) == open.end()) {
+        const auto owner = find_open(std::exchange(run_.target, std::nullopt)->owner);
+        if (owner != open.end()) set_agent_target_window(owner->id, owner->title);
+    }
+    if (run_.target || !run_.awaits_window) return;
+    const auto awaited =
+        std::ranges::find_if(open, [&](const DesktopWindow& each) { return is_new(each) && is_own(each); });
+    if (awaited != open.end()) set_agent_target_window(awaited->id, awaited->title);
+}
+
+std::optional<std::string> AgentWindow::note_on_front() {
+    if (run_.unclaimed == 0) return std::nullopt;
+    return fmt::format("\"{}\" is in front now and may be the user's. If it is the window that you need, "
+                       "focus_window it first.",
+                       windows_.describe(run_.unclaimed).title);
 }
 
 Result<WindowId> AgentWindow::window_to_read() {
-    leave_closed_window();
+    const auto open = windows_.list();
+    claim_windows(open, run_.history());
     const DesktopWindow front = windows_.describe(windows_.foreground());
-    if (run_.target && is_open(run_.target->window) && !has_come_by_itself(front)) return run_.target->window;
+    if (is_own(front) && is_new(front)) return front.id;
+    leave_closed_window(open);
+    if (run_.target) return run_.target->window;
     if (front.ours)
         return fail(
             "the foreground window is Zuze Vuvurar itself - focus_window the app you want to inspect first");
@@ -86,27 +281,53 @@ Result<WindowId> AgentWindow::window_to_read() {
     return front.id;
 }
 
-Result<std::optional<std::string>> AgentWindow::come_to_front(std::stop_token stop) {
-    leave_closed_window();
+// ---- Before it acts
+
+Result<std::optional<std::string>> AgentWindow::come_to_front(std::stop_token stop, Aim aim) {
+    if (!run_.has_begun) begin_in(0);
+    const auto open = windows_.list();
+    claim_windows(open, run_.history());
     const DesktopWindow front = windows_.describe(windows_.foreground());
-    if (!run_.target && !front.ours) return std::nullopt;
-    if (run_.target && front.id == run_.target->window) return std::nullopt;
-    if (run_.target && has_come_by_itself(front)) {
-        if (!is_open(run_.target->window)) return std::nullopt;
+    const bool is_there = run_.target && front.id == run_.target->window;
+    if (!is_there && is_own(front) && is_new(front)) {
+        if (aim == Aim::control) return std::nullopt;
         return fail(
             fmt::format("the window \"{}\" has opened since you last looked and has the keyboard now, "
                         "so nothing was done. Look at it first, then do what it needs.",
                         front.title));
     }
-    if (run_.target && front.id != 0 && front.id == run_.unclaimed)
+    if (run_.target && std::ranges::count(open, run_.target->window, &DesktopWindow::id) == 0) {
+        const std::string closed = run_.target->title;
+        leave_closed_window(open);
+        return fail(fmt::format(
+            "the window \"{}\" that you worked in has closed, so nothing was done. {}", closed,
+            run_.target
+                ? fmt::format("You are in \"{}\" now: look at it, then do what it needs.", run_.target->title)
+                : "focus_window the one that you mean."));
+    }
+    if (!run_.target) {
+        if (front.id == 0) return std::nullopt;
+        if (front.ours) return fail(std::string(ours_has_keyboard));
         return fail(
-            fmt::format("the window \"{}\" has opened while the user was working, and may be theirs, so "
-                        "nothing was done. focus_window the one that you mean, then send this step again.",
+            fmt::format("you work in no window now, and \"{}\", which is in front, may be in use by the "
+                        "user, so nothing was done. focus_window the one that you mean, then send this "
+                        "step again.",
                         front.title));
-    if (run_.target && windows_.activate(run_.target->window)) {
+    }
+    if (front.id != 0 && front.id == run_.unclaimed)
+        return fail(fmt::format(
+            "the window \"{}\" has come to the front and may be the user's, so nothing was done. "
+            "focus_window the one that you mean (you worked in \"{}\"), then send this step again.",
+            front.title, run_.target->title));
+    TRY(shows_what_was_seen(run_.target->window));
+    if (is_there) return std::nullopt;
+
+    const bool is_known = front.id == run_.users; // it was given back to him
+    if (windows_.activate(run_.target->window)) {
         if (!system_clock().sleep(250ms, stop)) return fail("Stopped.", FailureKind::stopped);
         if (!windows_.describe(windows_.foreground()).ours) {
             run_.others_acted = false;
+            if (is_known) return std::nullopt;
             return front.ours
                        ? fmt::format("focus had drifted to Zuze Vuvurar's own window - auto-refocused "
                                      "\"{}\" first",
@@ -119,10 +340,42 @@ Result<std::optional<std::string>> AgentWindow::come_to_front(std::stop_token st
         return fail(
             "another window is in front now, and the one that you worked in can't be brought back, so "
             "nothing was done. focus_window the app you need, then send this step again.");
+    return fail(std::string(ours_has_keyboard));
+}
+
+// A window is not yet the place: he may have turned to another tab or file in it.
+Result<> AgentWindow::shows_what_was_seen(WindowId window) {
+    const auto seen = std::ranges::find(run_.windows, window, &SeenWindow::id);
+    if (seen == run_.windows.end()) return {};
+    const std::string title = windows_.describe(window).title, document = document_in_title(title);
+    const bool user_was_there =
+        seen->turned_by_user || run_.history().user_pressed_in(window) > seen->seen_at;
+    seen->turned_by_user = false;
+    seen->seen_at = system_clock().steady_now();
+    if (!user_was_there || is_same_page(window).value_or(document == seen->document)) return {};
+    const std::string before = std::exchange(seen->document, document);
     return fail(
-        "keyboard focus is currently on Zuze Vuvurar's OWN window, so the keystrokes would go into the "
-        "assistant's UI instead of the target app - nothing was typed. First click on the target app or "
-        "focus_window it, then type.");
+        fmt::format("the user has worked in this window, and it shows \"{}\" now in place of \"{}\", so "
+                    "nothing was done. Go back to your own place in it first, or work elsewhere.",
+                    title, before));
+}
+
+// None: it shows none, or doesn't tell. Pages change their titles, and two may have the same.
+std::optional<bool> AgentWindow::is_same_page(WindowId window) {
+    const auto before = run_.page.window == window && run_.page.address ? run_.page.address->load() : nullptr;
+    if (!before || before->empty()) return std::nullopt;
+    const std::string now = run_.page_address(window);
+    return now.empty() ? std::nullopt : std::optional(now == *before);
+}
+
+void AgentWindow::give_keyboard_back() {
+    const DesktopHistory history = run_.history();
+    const DesktopWindow front = windows_.describe(windows_.foreground());
+    if (front.id == run_.users) return;
+    const bool is_wanted = run_.users != 0 && is_own(front) && is_open(run_.users) &&
+                           history.user_pressed_in(run_.users) > history.user_pressed_in(front.id);
+    if (!is_wanted) return void(run_.users = 0);
+    if (!windows_.has_open_menu(front.id) && windows_.activate(run_.users)) run_.in_front = run_.users;
 }
 
 // One of ours may come to the front in this moment, also one that has just opened and can't be made to let
@@ -154,6 +407,7 @@ bool AgentWindow::would_get_click(WindowId window, Point place) {
 
 Result<AgentWindow::Way> AgentWindow::way_to(Point place, WindowId window) {
     Way way = TRY(way_through_ours(place));
+    has_used(window);
     if (would_get_click(window, place)) return way;
     if (windows_.activate(window) && would_get_click(window, place)) return way;
     return fail(
@@ -165,6 +419,7 @@ Result<AgentWindow::Way> AgentWindow::way_to_pictured(Point place) {
     const auto pictured = std::ranges::find_if(
         run_.pictured_windows, [&](const SeenWindow& each) { return each.place.contains(place); });
     if (pictured == run_.pictured_windows.end()) return way_through_ours(place);
+    TRY(shows_what_was_seen(pictured->id));
     if (windows_.rect(pictured->id) == pictured->place) return way_to(place, pictured->id);
     return fail(
         "the window at that place has moved or closed since your last screenshot, so nothing was done. "

@@ -8,30 +8,51 @@
 #include <optional>
 #include <stop_token>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace zizo {
 
 // The window that a run works in. Another run, the user or a program may put a different one to the front at
 // any time, and our own windows are never meant: what the run does must still reach its own.
+//
+// A run's own are the window that its task was given for; those that it has focused, opened, clicked in or
+// reached by its keys; their dialogs, and the windows that these belong to; those of programs that it has
+// started; and what the program of one of these opens right after the run has acted, unless the user has
+// pressed anything meanwhile. Every other window is taken for the user's. Looking changes nothing about this.
 class AgentWindow {
 public:
     AgentWindow(DesktopWindows& windows, DesktopState& run) : windows_(windows), run_(run) {}
 
+    void begin_in(WindowId window); // none: in the one in front, unless ours
     void set_agent_target_window(WindowId window, std::string title); // no window: keeps the last one
-    // The run has acted: it goes on in the window that is in front now.
-    void follow();
-    // It was told or shown what is there. Only a window that has come by itself is its next one: the user may
-    // have turned to something else.
+    void has_opened(const DesktopWindow& window);
+    void has_clicked(Point place);  // or is about to
+    void await_window();            // of what it has opened; until then it works in none
+    void has_used(WindowId window); // its keyboard or its mouse is about to act there
+    // What is selected there was selected by the user, and not by the run or for it.
+    bool is_selection_users(WindowId window) const;
+    bool is_own(const DesktopWindow& window) const;
+    bool has_started(const DesktopWindow& window); // its program
+
+    // It has mouse and keyboard now. What has come since it last had them is sorted out first.
+    void begin_to_act();
+    // The run has acted, or was told or shown what is there. It goes on where its own doing has led.
     void look_around();
     std::vector<SeenWindow> windows_in_sight();
+
+    // For the model, when another window than its own has come to the front without the user.
+    std::optional<std::string> note_on_front();
 
     // What the run means by "the window in front". Whoever only reads leaves all windows where they are.
     Result<WindowId> window_to_read();
 
     // Before keys or the mouse are used: the run's window comes to the front where another one is. The note
     // says so. Fails with what the model has to do.
-    Result<std::optional<std::string>> come_to_front(std::stop_token stop = {});
+    enum class Aim { focus, control }; // which is found by its name, also in a window that has just opened
+    Result<std::optional<std::string>> come_to_front(std::stop_token stop = {}, Aim aim = Aim::focus);
+    // The window in which the user was writing gets it again.
+    void give_keyboard_back();
 
     // Before the mouse acts. Our windows lie above all others, and the model's pictures leave them out: as
     // long as the way is held, a click goes through them. Fails, with what the model has to do, when
@@ -41,16 +62,33 @@ public:
     Result<Way> way_to_pictured(Point place);
 
 private:
-    void see_windows();
     bool is_open(WindowId window);
-    void leave_closed_window();
-    bool is_new(const DesktopWindow& front) const;
-    bool has_come_by_itself(const DesktopWindow& front);
+    bool is_new(const DesktopWindow& window) const;
+    bool is_of_own_program(const DesktopWindow& window) const;
+    bool is_somebody_elses(const DesktopWindow& window) const;
+
+    void claim_windows(const std::vector<DesktopWindow>& open, const DesktopHistory& history);
+    bool has_become_own(const DesktopWindow& window, const std::vector<DesktopWindow>& open,
+                        const DesktopHistory& history);
+    bool has_started_program_of(const DesktopWindow& window, const DesktopHistory::Change& opened);
+    DesktopHistory::Change opening_of(const DesktopWindow& window, const DesktopHistory& history) const;
+    bool was_led_to(const DesktopWindow& front, const DesktopHistory& history) const;
+    bool was_brought_by_user(const DesktopWindow& front, const DesktopHistory& history) const;
+    DesktopHistory::Change coming_forward_of(const DesktopWindow& front, const DesktopHistory& history) const;
+    bool has_keyed_to(const DesktopWindow& front, const DesktopHistory& history);
+    bool may_be_meant(const DesktopWindow& front, const DesktopHistory& history) const;
+    void leave_closed_window(const std::vector<DesktopWindow>& open);
+
+    Result<> shows_what_was_seen(WindowId window);
+    std::optional<bool> is_same_page(WindowId window);
     Result<Way> way_through_ours(Point place);
     bool would_get_click(WindowId window, Point place);
 
     DesktopWindows& windows_;
     DesktopState& run_;
 };
+
+// A title without what changes by itself: whether all is saved, and how many messages are new.
+std::string document_in_title(std::string_view title);
 
 } // namespace zizo

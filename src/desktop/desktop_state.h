@@ -4,7 +4,9 @@
 #include "desktop/picture.h"
 #include "platform/accessibility.h"
 #include "platform/desktop_windows.h"
+#include "platform/user_activity.h"
 
+#include <atomic>
 #include <chrono>
 #include <functional>
 #include <map>
@@ -48,23 +50,54 @@ struct LastScreenshotRect {
 struct SeenWindow {
     WindowId id = 0;
     Rect place;
+    std::string document{};      // what it shows, by its title
+    bool turned_by_user = false; // it shows another one by now, of which the run hasn't heard yet
+    std::chrono::steady_clock::time_point seen_at{};
 };
 
 // What one run knows of the desktop. Whatever others do there, it stays as this run has left it.
 struct DesktopState {
-    struct Target {
+    using Time = std::chrono::steady_clock::time_point;
+
+    struct OwnWindow {
         WindowId window = 0;
         std::string title;
         std::uint32_t process = 0; // 0: unknown
+        WindowId owner = 0;        // of a dialog
+        bool opened = false;       // by the run: what is selected there has been by its program
+        Time used{};               // last, by the run's keys or mouse
     };
-    std::optional<Target> target{}; // the window that it works in
+    bool has_begun = false;
+    std::optional<OwnWindow> target{}; // the window that it works in
+    std::vector<OwnWindow> own{};      // all that are its own (see AgentWindow)
+    struct Opening {
+        Time from{}, until{};
+    };
+    std::vector<Opening> openings{}; // of programs
+    bool awaits_window = false;      // of the last one, which has shown none yet
 
     // All windows but ours, the topmost first: when it last acted or looked, and on its last picture.
     std::vector<SeenWindow> windows{}, pictured_windows{};
-    std::chrono::steady_clock::time_point looked_at{};
-    bool others_acted = false; // since it last acted, another run had mouse and keyboard
-    bool user_acted = false;   // since it last looked, the user had them
-    WindowId unclaimed = 0;    // opened while he had them: by him, or by what the run has done
+    WindowId in_front = 0; // likewise
+    Time looked_at{};
+    Time acted_from{}, acted_until{};  // its last action; when it began, before its first
+    bool went_through_desktop = false; // a menu of the desktop's or Alt+Tab, which lead to any window
+    bool others_acted = false;         // since it last acted, another run had mouse and keyboard
+    WindowId unclaimed =
+        0;              // in front when it last looked, and opened by the user or by what the run has done
+    WindowId users = 0; // that the user worked in when the run took the keyboard
+
+    std::function<DesktopHistory()> history = [] { return DesktopHistory(); };
+    std::function<std::string(WindowId)> page_address = [](WindowId) { return std::string(); };
+
+    // Of the page that its window showed when it last looked. It is read while the model thinks.
+    struct Page {
+        WindowId window = 0;
+        std::shared_ptr<std::atomic<std::shared_ptr<const std::string>>> address{};
+    };
+    Page page{};
+
+    std::string told_selection{}; // of the user's: the next text may replace it
 
     LastScreenshotRect screenshot{};
     std::shared_ptr<const Picture> picture{}; // that it was given last

@@ -46,6 +46,10 @@ public:
 
     Result<ElementRecord> locate_element(const ElementTarget& target, std::stop_token stop = {});
 
+    // What the user has selected there, where typing would replace it. Empty: nothing, or its program doesn't
+    // tell.
+    std::string users_selection(const DesktopWindow& window, Clipboard& clipboard, std::stop_token stop = {});
+
     struct Done {
         ElementRecord element;
         std::string message;           // "toggled"

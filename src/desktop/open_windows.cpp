@@ -1,11 +1,13 @@
 #include "desktop/open_windows.h"
 
+#include "base/regular_expression.h"
 #include "base/text.h"
 #include "desktop/app_text.h"
 
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cstdlib>
 
 namespace zizo {
 
@@ -34,15 +36,51 @@ WindowList list_windows(DesktopWindows& windows) {
     return list;
 }
 
+namespace {
+
+// In an order that lasts: they are told apart by their numbers in it.
+std::vector<DesktopWindow> with_title(std::vector<DesktopWindow> windows, std::string_view title) {
+    std::erase_if(windows,
+                  [&](const auto& each) { return lower_case(trim(each.title)) != lower_case(trim(title)); });
+    std::ranges::sort(windows, {}, &DesktopWindow::id);
+    return windows;
+}
+
+// "Letter (2)"
+std::optional<DesktopWindow> numbered(const std::vector<DesktopWindow>& windows, std::string_view text) {
+    static const RegularExpression number(R"((?s)^(.*) \((\d{1,3})\)$)");
+    const auto match = number.find(text);
+    if (!match) return std::nullopt;
+    const auto called_so = with_title(windows, *match->groups[1]);
+    const auto place = std::strtoul(std::string(*match->groups[2]).c_str(), nullptr, 10);
+    return place >= 1 && place <= called_so.size() ? std::optional(called_so[place - 1]) : std::nullopt;
+}
+
+std::optional<DesktopWindow> window_meant(const std::vector<DesktopWindow>& all,
+                                          const AgentWindow& agent_window, const std::string& needle) {
+    const auto is_called_so = [&](const auto& window) { return lower_case(trim(window.title)) == needle; };
+    auto match = std::ranges::find_if(all, is_called_so);
+    if (match == all.end()) {
+        if (auto meant = numbered(all, needle)) return meant;
+        match = std::ranges::find_if(all, [&](const auto& window) {
+            return lower_case(window.title + " " + window.program).contains(needle);
+        });
+    }
+    if (match == all.end()) return std::nullopt;
+    const auto own = std::ranges::find_if(all, [&](const auto& window) {
+        return trim(window.title) == trim(match->title) && agent_window.is_own(window);
+    });
+    return own == all.end() ? *match : *own;
+}
+
+} // namespace
+
 Result<std::string> focus_window_by_title(DesktopWindows& windows, AgentWindow& agent_window,
                                           std::string_view text) {
     const auto needle = lower_case(trim(text));
     if (needle.empty()) return fail("title_contains is required");
-    const auto all = windows_with_titles(windows);
-    const auto match = std::ranges::find_if(all, [&](const auto& window) {
-        return lower_case(window.title + " " + window.program).contains(needle);
-    });
-    if (match == all.end())
+    const auto match = window_meant(windows_with_titles(windows), agent_window, needle);
+    if (!match)
         return fail(
             fmt::format("no open window matches \"{}\" - check list_windows for the exact title", needle));
     if (!windows.activate(match->id))
@@ -53,35 +91,64 @@ Result<std::string> focus_window_by_title(DesktopWindows& windows, AgentWindow& 
     return match->title;
 }
 
-WindowToCome::WindowToCome(DesktopWindows& windows)
-    : windows_(windows), before_(windows.list()), in_front_before_(windows.foreground()) {}
+std::optional<std::string> namesakes_of(DesktopWindows& windows, WindowId window) {
+    const std::string title(trim(windows.describe(window).title));
+    const auto called_so = with_title(windows_with_titles(windows), title);
+    if (called_so.size() < 2) return std::nullopt;
+    std::vector<std::string> others;
+    for (std::size_t i = 0; i < called_so.size(); ++i) {
+        const Rect place = windows.rect(called_so[i].id).value_or(Rect{});
+        const std::string where =
+            called_so[i].minimized
+                ? "minimized"
+                : fmt::format("{}x{} pixels at ({}, {})", place.width, place.height, place.x, place.y);
+        others.push_back(called_so[i].id == window
+                             ? fmt::format("this one, {}", where)
+                             : fmt::format("\"{} ({})\" for the one {}", title, i + 1, where));
+    }
+    return fmt::format("{} windows have this title: {}.", called_so.size(), join(others, "; "));
+}
 
-void WindowToCome::bring_up(AgentWindow& agent_window, std::stop_token stop, Clock& clock) {
+WindowToCome::WindowToCome(DesktopWindows& windows, DesktopState& run, Of what)
+    : windows_(windows), run_(run), what_(what), begun_(system_clock().steady_now()), before_(windows.list()),
+      in_front_before_(windows.foreground()) {}
+
+bool WindowToCome::bring_up(std::stop_token stop, Clock& clock) {
     constexpr Milliseconds longest_wait = 3s, between_looks = 50ms;
+    run_.openings.push_back({begun_, system_clock().steady_now()});
     for (Milliseconds waited = 0ms; waited < longest_wait; waited += between_looks) {
         if (const auto window = find()) {
             (void)windows_.activate(window->id);
-            return agent_window.set_agent_target_window(window->id, window->title);
+            agent_window_.has_opened(*window);
+            return true;
         }
-        if (!clock.sleep(between_looks, stop)) return;
+        if (!clock.sleep(between_looks, stop)) break;
     }
+    agent_window_.await_window();
+    return false;
 }
 
 std::optional<DesktopWindow> WindowToCome::find() {
     auto now = windows_with_titles(windows_);
     std::erase_if(now, [](const DesktopWindow& window) { return window.ours; });
     const WindowId in_front = windows_.foreground();
+    const DesktopHistory history = run_.history();
+    const bool user_was_away = history.user_pressed <= begun_;
     const auto before = [&](const DesktopWindow& window) {
         return std::ranges::find(before_, window.id, &DesktopWindow::id);
     };
-    const auto is_new = [&](const DesktopWindow& window) { return before(window) == before_.end(); };
+    const auto is_new = [&](const DesktopWindow& window) {
+        return before(window) == before_.end() && (user_was_away || agent_window_.has_started(window));
+    };
     const auto has_come_forward = [&](const DesktopWindow& window) {
-        return window.id == in_front && in_front != in_front_before_;
+        return window.id == in_front && in_front != in_front_before_ && user_was_away;
     };
     // Many a title changes by itself, so a window further back must be one that shows pages.
     const auto shows_something_else = [&](const DesktopWindow& window) {
-        return before(window)->title != window.title &&
-               (window.id == in_front || app_kind_for_exe(window.program) == AppKind::browser);
+        return what_ == Of::page && before(window) != before_.end() &&
+               before(window)->title != window.title &&
+               (window.id == in_front || app_kind_for_exe(window.program) == AppKind::browser) &&
+               history.user_pressed_in(window.id) <= begun_;
     };
     auto found = std::ranges::find_if(now, is_new);
     if (found == now.end()) found = std::ranges::find_if(now, has_come_forward);

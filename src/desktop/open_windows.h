@@ -38,24 +38,34 @@ struct WindowList {
 
 WindowList list_windows(DesktopWindows& windows);
 
-// Brings the topmost window to the front whose title or program contains the text, in any letter case, and
-// makes it the agent's. Returns its title.
+// Brings the window with this title to the front, else the topmost one whose title or program contains the
+// text, in any letter case, and makes it the agent's. Returns its title. Of several with the same title its
+// own is taken, else the topmost; "Letter (2)" means the second of them.
 Result<std::string> focus_window_by_title(DesktopWindows& windows, AgentWindow& agent_window,
                                           std::string_view text);
+// Tells the model of the others that are called the same, and by which text it gets them. None: there are
+// none.
+std::optional<std::string> namesakes_of(DesktopWindows& windows, WindowId window);
 
-// What somebody is about to open gets a new window, or one that its program already has. The desktop may
-// leave it behind the one in use, which is ours when the user has just spoken with us.
+// What a run is about to open gets a new window, or one that its program already has. The desktop may leave
+// it behind the one in use, which is ours when the user has just spoken with us.
 class WindowToCome {
 public:
-    explicit WindowToCome(DesktopWindows& windows); // before it is opened
+    enum class Of { program, page }; // which may also come in a window that is there
+    WindowToCome(DesktopWindows& windows, DesktopState& run, Of what); // before it is opened
 
-    // Waits a moment for it, brings it to the front and makes it the agent's.
-    void bring_up(AgentWindow& agent_window, std::stop_token stop, Clock& clock = system_clock());
+    // Waits a moment for it, brings it to the front and makes it the agent's. False: none has come, and
+    // nobody knows which one the user may have opened meanwhile.
+    bool bring_up(std::stop_token stop, Clock& clock = system_clock());
 
 private:
     std::optional<DesktopWindow> find();
 
     DesktopWindows& windows_;
+    DesktopState& run_;
+    AgentWindow agent_window_{windows_, run_};
+    Of what_;
+    DesktopHistory::Time begun_;
     std::vector<DesktopWindow> before_;
     WindowId in_front_before_;
 };

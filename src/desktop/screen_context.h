@@ -81,6 +81,8 @@ public:
     Result<Screenshot> capture_target_window(WindowId target, Point point);
     std::string screen_context_block(WindowId target, Point point, std::string_view environment_block);
 
+    std::string browser_address(WindowId window); // of the page that it shows; empty: none
+
     AppContent read_app_content(WindowId window, std::stop_token stop = {});
     ScreenFacts screen_facts(std::stop_token stop = {});
     // One of our windows at that place is looked through. Where no window is, the picture reaches `radius`
@@ -95,7 +97,6 @@ public:
 
 private:
     void add_texts_shown_in(WindowId window, AppContent& content, std::stop_token stop);
-    std::string browser_address(WindowId window);
 
     Screen& screen_;
     DesktopWindows& windows_;

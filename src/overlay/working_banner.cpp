@@ -39,6 +39,7 @@ void WorkingBanner::shield_begin_run(std::string_view run_id, std::string_view t
     const std::lock_guard held(lock_);
     Run& run = runs_[std::string(run_id)];
     run.task = task;
+    if (!history_) history_ = desktop_.activity.keep_history();
     if (!is_shown(run)) return;
     follow_runs();
     show_banner(run_id, run);
@@ -112,6 +113,7 @@ void WorkingBanner::shield_end_run(std::string_view run_id) {
         if (run == runs_.end()) return;
         const bool listened = run->second.listens;
         runs_.erase(run);
+        if (runs_.empty()) history_.reset();
         if (listened) tell_of_microphone();
         follow_runs();
     }
@@ -218,10 +220,6 @@ bool WorkingBanner::wait_for_user_idle(std::string_view run_id, Milliseconds qui
                         Remark::waits_for_user);
         if (!clock_.sleep(250ms, stop)) return false;
     }
-}
-
-Milliseconds WorkingBanner::since_user_acted() {
-    return desktop_.activity.since_user_input().value_or(Milliseconds::max());
 }
 
 void WorkingBanner::note_unsent_text(std::string_view window, bool waits) {

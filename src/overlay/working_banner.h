@@ -34,7 +34,7 @@ public:
     void shield_end_run(std::string_view run_id) override;
     bool wait_for_user_idle(std::string_view run_id, Milliseconds quiet, Milliseconds limit,
                             std::stop_token stop) override;
-    Milliseconds since_user_acted() override;
+    DesktopHistory history() override { return desktop_.activity.history(); }
 
     // A question waits for the user, and only the banner can tell him without being in his way.
     void show_question(bool waits);
@@ -73,6 +73,7 @@ private:
     std::string choice_;
     bool asks_ = false, was_there_before_question_ = false;
     std::map<std::string, Run, std::less<>> runs_;
+    std::shared_ptr<void> history_; // kept for them
     std::map<std::string, std::chrono::steady_clock::time_point, std::less<>>
         unsent_texts_;               // by their windows, with the time of their last change
     GlobalShortcuts::Handle escape_; // while there is one that it stops

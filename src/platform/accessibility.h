@@ -159,6 +159,11 @@ public:
     // What is checked, selected or expanded already stays so.
     virtual Result<> act(const ElementReference& element, ElementAction action, Milliseconds limit = 3s,
                          std::stop_token stop = {}) = 0;
+    // Whether text is selected in it. None: the program doesn't tell.
+    virtual std::optional<bool> has_selected_text(const ElementReference&, Milliseconds /*limit*/ = 1s,
+                                                  std::stop_token /*stop*/ = {}) {
+        return std::nullopt;
+    }
     // Replaces the whole value and returns what the element holds then.
     virtual Result<std::string> set_value(const ElementReference& element, std::string_view text,
                                           Milliseconds limit = 3s, std::stop_token stop = {}) = 0;

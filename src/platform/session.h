@@ -11,4 +11,7 @@ namespace zizo {
 // thread.
 Result<> reach_other_windows();
 
+// So that keys and clicks would go to the password field. A screen that is only dark is not locked.
+bool is_screen_locked();
+
 } // namespace zizo

@@ -870,6 +870,60 @@ TEST_F(AnAgentsRun, SkipsWhatBuildsOnAFailedOrUnseenStep) {
     EXPECT_EQ(last_turn[1]["text"], "Screenshot after the action:") << "what the failure looks like";
 }
 
+TEST_F(AnAgentsRun, TypesNothingForAProgramThatShowsNoWindowYet) {
+    agent.tools.add("open_app", [](const ToolCallContext&, const ToolArguments&) {
+        ToolOutcome opened = tool_ok("Opened Calc.");
+        opened.still_waiting = true;
+        return opened;
+    });
+    agent.tools.add("type_text", [](const ToolCallContext&, const ToolArguments&) {
+        ADD_FAILURE() << "it would go into the window that was used before";
+        return tool_ok("typed");
+    });
+    model.gives({ScriptedModel::call("open_app", {{"target", "calc"}}),
+                 ScriptedModel::call("type_text", {{"text", "1"}})});
+    model.says("It is still starting.");
+    agent.run("Write 1 into a new sheet");
+    const auto results = model.results_in(1);
+    EXPECT_EQ(results[0]["result"], "Opened Calc.");
+    EXPECT_THAT(write_json(results[1]), HasSubstr("has shown no window yet"));
+}
+
+TEST_F(AnAgentsRun, WaitsLongerForAUserWhoWritesElsewhere) {
+    agent.windows.windows = {{.id = 7, .title = "Form"}, {.id = 8, .title = "His letter"}};
+    agent.tools.add("type_text",
+                    [](const ToolCallContext&, const ToolArguments&) { return tool_ok("typed"); });
+    std::vector<Milliseconds> pauses;
+    const auto type_after_key_in = [&](WindowId window) {
+        model.does([&, window] {
+            agent.notice.past.windows = {{window, {.typed_in = std::chrono::steady_clock::now()}}};
+            agent.notice.longest_pause = 0ms;
+            return ScriptedModel::reply({ScriptedModel::call("type_text", {{"text", "a"}})});
+        });
+        model.does([&] {
+            pauses.push_back(agent.notice.longest_pause);
+            return ScriptedModel::reply({ScriptedModel::call("list_windows", Json::object())});
+        });
+    };
+    type_after_key_in(7);
+    type_after_key_in(8);
+    model.says("It stands there.");
+    agent.run("Fill in the form");
+    EXPECT_EQ(pauses, (std::vector<Milliseconds>{600ms, 3s}));
+}
+
+TEST_F(AnAgentsRun, TypesNothingOnALockedScreen) {
+    agent.services.is_screen_locked = [] { return true; };
+    agent.tools.add("type_text", [](const ToolCallContext&, const ToolArguments&) {
+        ADD_FAILURE() << "it would go into the password field";
+        return tool_ok("typed");
+    });
+    model.calls("type_text", {{"text", "a"}}).says("The screen is locked.");
+    agent.run("Fill in the form");
+    EXPECT_THAT(write_json(model.results_in(1)),
+                HasSubstr("The screen is locked, so this GUI action was NOT"));
+}
+
 TEST(SeveralRuns, TakeTurnsAtTheKeyboard) {
     AgentAtWork agent{system_clock()};
     std::mutex lock;

@@ -1,4 +1,5 @@
 #include "desktop/agent_window.h"
+#include "desktop/open_windows.h"
 #include "support/pretended_desktop.h"
 
 #include <gmock/gmock.h>
@@ -7,14 +8,24 @@
 namespace zizo {
 namespace {
 
+using testing::AllOf;
 using testing::HasSubstr;
 
-// A run that works in a letter, and has seen a film behind it.
+// A run that works in a letter, and has seen a film behind it. It acted five seconds ago.
 class TheWindowOfARun : public testing::Test {
 protected:
     TheWindowOfARun() {
         windows.windows = {letter, film};
-        window.look_around();
+        for (const DesktopWindow& each : windows.windows)
+            past.windows[each.id];
+        run.history = [this] { return past; };
+        window.begin_in(letter.id);
+        has_acted();
+    }
+    void has_acted() {
+        run.acted_from = run.acted_until = run.looked_at = acted;
+        for (SeenWindow& seen : run.windows)
+            seen.seen_at = acted;
     }
     // What is done to the window in front when keys are sent; else why not.
     std::string title_in_front() {
@@ -22,11 +33,36 @@ protected:
         return came ? windows.describe(windows.foreground()).title : came.error().sentence;
     }
 
+    // ---- What happens after the run has acted
+
+    void user_clicks_in(const DesktopWindow& clicked, Milliseconds after) {
+        past.user_pressed = past.windows[clicked.id].clicked_in = acted + after;
+        if (clicked.id != windows.foreground()) comes_forward(clicked, after);
+    }
+    void comes_forward(const DesktopWindow& shown, Milliseconds after) {
+        past.windows[shown.id].came_forward = {acted + after, past.user_pressed};
+        std::erase_if(windows.windows, [&](const DesktopWindow& each) { return each.id == shown.id; });
+        windows.windows.insert(windows.windows.begin(), shown);
+    }
+    void opens(const DesktopWindow& opened, Milliseconds after) {
+        past.windows[opened.id].opened = {acted + after, past.user_pressed};
+        comes_forward(opened, after);
+    }
+    void closes(const DesktopWindow& closed) {
+        past.windows.erase(closed.id);
+        std::erase_if(windows.windows, [&](const DesktopWindow& each) { return each.id == closed.id; });
+    }
+    void shows(const DesktopWindow& renamed, std::string title) {
+        std::ranges::find(windows.windows, renamed.id, &DesktopWindow::id)->title = std::move(title);
+    }
+
+    const DesktopHistory::Time acted = std::chrono::steady_clock::now() - 5s;
     const DesktopWindow letter{.id = 7, .title = "Letter", .program = "writer", .process = 70},
         film{.id = 8, .title = "Film", .program = "player", .process = 80},
-        question{.id = 9, .title = "Save changes?", .program = "writer", .process = 70},
+        question{.id = 9, .title = "Save changes?", .program = "writer", .process = 70, .owner = 7},
         ours{.id = 1, .title = "Zuze Vuvurar", .process = 10, .ours = true};
     PretendedWindows windows;
+    DesktopHistory past;
     DesktopState run;
     AgentWindow window{windows, run};
 };
@@ -38,48 +74,114 @@ TEST_F(TheWindowOfARun, ComesBackBeforeItsNextKey) {
         EXPECT_EQ(windows.foreground(), other.id) << "who only reads leaves all windows where they are";
         EXPECT_EQ(title_in_front(), "Letter");
     }
-    run.others_acted = true;
-    windows.windows = {question, letter};
-    EXPECT_EQ(title_in_front(), "Letter") << "another run has opened that one";
 }
 
 TEST_F(TheWindowOfARun, IsFollowedWhereItLeads) {
-    windows.windows = {question, letter, film};
+    opens(question, 200ms);
     EXPECT_EQ(window.window_to_read(), question.id);
     EXPECT_THAT(title_in_front(), HasSubstr("\"Save changes?\" has opened since you last looked"))
         << "a key that was meant for the letter would answer it";
     window.look_around();
     EXPECT_EQ(title_in_front(), "Save changes?");
-    windows.windows = {letter, film};
-    EXPECT_EQ(title_in_front(), "Letter") << "the question was answered";
-
-    window.look_around();
-    windows.windows = {question, letter};
-    window.look_around();
-    windows.windows = {ours, film, letter};
-    EXPECT_EQ(title_in_front(), "Letter") << "though the user has answered in our window meanwhile";
-
-    window.look_around();
-    windows.windows = {film};
-    EXPECT_THAT(title_in_front(), HasSubstr("can't be brought back")) << "the film is not meant";
+    closes(question);
+    EXPECT_THAT(title_in_front(), HasSubstr("\"Save changes?\" that you worked in has closed"))
+        << "a second Enter was meant for it";
+    EXPECT_EQ(title_in_front(), "Letter");
 }
 
-TEST_F(TheWindowOfARun, IsNoneThatTheUserHasOpenedMeanwhile) {
-    const DesktopWindow diary{.id = 11, .title = "Diary", .program = "editor", .process = 110};
-    run.user_acted = true;
-    windows.windows = {diary, letter};
+TEST_F(TheWindowOfARun, IsNoneOfTheUsers) {
+    const DesktopWindow diary{.id = 11, .title = "Diary", .program = "writer", .process = 70},
+        news{.id = 12, .title = "News", .program = "browser", .process = 120};
+    struct Case {
+        const char* what;
+        std::function<void()> happens;
+        const char* comes; // to the front before the next key, or why none is sent
+    };
+    const auto open_diary = [&] {
+        past.windows[diary.id];
+        windows.windows.push_back(diary);
+        window.look_around();
+        has_acted();
+    };
+    const Case cases[] = {
+        {"he turns to another letter at once", [&] { open_diary(), user_clicks_in(diary, 200ms); }, "Letter"},
+        {"he does so three seconds later", [&] { open_diary(), user_clicks_in(diary, 3s); }, "Letter"},
+        {"the run's own keys lead there", [&] { open_diary(), comes_forward(diary, 200ms); }, "Diary"},
+        {"its program opens another window", [&] { opens(diary, 800ms); }, "Diary"},
+        {"it does so long after", [&] { opens(diary, 4s); }, "may be the user's"},
+        {"he opens another letter", [&] { user_clicks_in(letter, 300ms), opens(diary, 800ms); },
+         "may be the user's"},
+        {"he opens another program", [&] { user_clicks_in(film, 300ms), opens(news, 800ms); }, "Letter"},
+        {"a link opens another program", [&] { opens(news, 800ms); }, "may be the user's"},
+        {"a dialog comes while he writes", [&] { user_clicks_in(film, 300ms), opens(question, 2s); },
+         "Save changes?"},
+        {"its window closes", [&] { open_diary(), closes(letter); },
+         "you work in no window now"},
+        {"it shows that something isn't saved",
+         [&] { user_clicks_in(letter, 1s), shows(letter, "• Letter* (2)"); }, "• Letter* (2)"},
+        {"a page has loaded", [&] { shows(letter, "Order"); }, "Order"},
+        {"he turns to another tab", [&] { user_clicks_in(letter, 1s), shows(letter, "Chat"); },
+         "shows \"Chat\" now in place of \"Letter\""},
+    };
+    for (const Case& each : cases) {
+        SCOPED_TRACE(each.what);
+        windows.windows = {letter, film};
+        past = {};
+        for (const DesktopWindow& known : windows.windows)
+            past.windows[known.id];
+        run = {.history = run.history};
+        window.begin_in(letter.id);
+        has_acted();
+        each.happens();
+        window.look_around();
+        EXPECT_THAT(title_in_front(), HasSubstr(each.comes));
+    }
+}
+
+TEST_F(TheWindowOfARun, IsTheOneOfTheProgramThatItHasStarted) {
+    const DesktopWindow slow{.id = 13, .title = "Sheet", .program = "calc", .process = 130},
+        notes{.id = 14, .title = "Notes", .program = "notes", .process = 140};
+    run.openings = {{acted, acted + 100ms}};
+    window.await_window();
+    EXPECT_THAT(title_in_front(), HasSubstr("you work in no window now"));
+    user_clicks_in(film, 1s);
+    windows.starts[notes.process] = {acted + 1100ms, false};
+    opens(notes, 2s);
+    window.look_around();
+    EXPECT_THAT(title_in_front(), HasSubstr("you work in no window now")) << "he has opened that one";
+    windows.starts[slow.process] = {acted + 50ms, true};
+    opens(slow, 4s);
+    window.look_around();
+    EXPECT_EQ(title_in_front(), "Sheet");
+}
+
+TEST_F(TheWindowOfARun, GivesTheKeyboardBackToHimWhoWrites) {
+    user_clicks_in(film, 1s);
+    window.begin_to_act();
+    EXPECT_EQ(title_in_front(), "Letter");
+    window.look_around();
+    window.give_keyboard_back();
+    EXPECT_EQ(windows.foreground(), film.id);
+    window.look_around();
     EXPECT_EQ(title_in_front(), "Letter");
 
-    windows.windows = {diary, letter};
-    window.look_around();
-    EXPECT_THAT(title_in_front(), HasSubstr("\"Diary\" has opened while the user was working"))
-        << "the run may also have opened it and seen it on its picture";
-    window.set_agent_target_window(letter.id, letter.title);
-    EXPECT_EQ(title_in_front(), "Letter");
+    user_clicks_in(letter, 2s);
+    window.give_keyboard_back();
+    EXPECT_EQ(windows.foreground(), letter.id) << "he has turned to it himself";
+}
 
-    windows.windows = {question, diary, letter};
-    window.look_around();
-    EXPECT_EQ(title_in_front(), "Save changes?") << "which belongs to its program";
+TEST_F(TheWindowOfARun, IsFoundAmongThoseWithItsTitle) {
+    const DesktopWindow copy{.id = 11, .title = "Copy of Letter"},
+        other{.id = 6, .title = "Letter", .process = 60};
+    windows.windows = {copy, other, letter, film};
+    EXPECT_EQ(focus_window_by_title(windows, window, "Letter"), "Letter");
+    EXPECT_EQ(windows.foreground(), letter.id) << "the run's own";
+    EXPECT_THAT(namesakes_of(windows, letter.id).value(),
+                AllOf(HasSubstr("2 windows have this title"), HasSubstr("\"Letter (1)\" for the one")));
+    EXPECT_EQ(focus_window_by_title(windows, window, "letter (1)"), "Letter");
+    EXPECT_EQ(windows.foreground(), other.id);
+    EXPECT_EQ(focus_window_by_title(windows, window, "copy"), "Copy of Letter");
+    EXPECT_EQ(namesakes_of(windows, copy.id), std::nullopt);
 }
 
 TEST_F(TheWindowOfARun, IsClickedOnlyWhereThePictureShowsIt) {

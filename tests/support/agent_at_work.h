@@ -103,10 +103,13 @@ public:
     void shield_show(std::string_view) override { ++shown; }
     void shield_show_microphone(std::string_view) override {}
     void shield_end_run(std::string_view) override {}
-    bool wait_for_user_idle(std::string_view, Milliseconds, Milliseconds, std::stop_token) override {
+    bool wait_for_user_idle(std::string_view, Milliseconds quiet, Milliseconds, std::stop_token) override {
+        longest_pause = std::max(longest_pause, quiet);
         return user_is_idle;
     }
-    Milliseconds since_user_acted() override { return Milliseconds::max(); }
+    DesktopHistory history() override { return past; }
+    DesktopHistory past;
+    Milliseconds longest_pause = 0ms; // of the user's that was waited for
     std::atomic<int> shown = 0;
 };
 
@@ -180,6 +183,7 @@ struct AgentAtWork {
                          .windows = windows,
                          .capture = capture,
                          .screen_context = screen_context,
+                         .is_screen_locked = [] { return false; },
                          .version = "0.2.26",
                          .clock = clock};
 

@@ -20,8 +20,9 @@ class PretendedWindows : public DesktopWindows {
 public:
     std::vector<DesktopWindow> windows;
     bool refuses_focus = false;
-    std::map<WindowId, Rect> places;            // of those that lie elsewhere than the others
-    std::vector<std::function<void()>> changes; // that happen while somebody follows them
+    std::map<WindowId, Rect> places;              // of those that lie elsewhere than the others
+    std::vector<std::function<void()>> changes;   // that happen while somebody follows them
+    std::map<std::uint32_t, ProgramStart> starts; // of processes
 
     std::vector<DesktopWindow> list() override { return windows; }
     WindowId foreground() override { return windows.empty() ? 0 : windows.front().id; }
@@ -29,6 +30,10 @@ public:
     DesktopWindow describe(WindowId id) override {
         const auto found = std::ranges::find(windows, id, &DesktopWindow::id);
         return found == windows.end() ? DesktopWindow() : *found;
+    }
+    ProgramStart start_of(std::uint32_t process) override {
+        const auto known = starts.find(process);
+        return known == starts.end() ? ProgramStart() : known->second;
     }
     std::optional<Rect> rect(WindowId id) override {
         if (const auto place = places.find(id); place != places.end()) return place->second;

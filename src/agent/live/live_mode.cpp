@@ -112,8 +112,7 @@ RunEnd live_mode_run(const LiveServices& services, AgentRunRequest request, cons
     const AnyStop any_stop(by_user.token(), std::move(stop));
 
     LiveRun run{services.run, request.user, id, task.text, task.voice, any_stop.token()};
-    AgentWindow(services.run.windows, run.desktop)
-        .set_agent_target_window(request.target_window, "the window you asked about");
+    AgentWindow(services.run.windows, run.desktop).begin_in(request.target_window);
     emit_agent_progress(services.run.events, {id, "plan", run.status()});
     if (task.voice)
         run.voice.open(

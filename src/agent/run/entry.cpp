@@ -72,8 +72,7 @@ RunEnd run_agent_task(const RunServices& services, AgentRunRequest request, std:
     emit_agent_progress(services.events, {id, "plan", "Understanding your request…"});
 
     DriveRunInput run{.run_id = id, .user = request.user, .task = task, .stop = any_stop.token()};
-    AgentWindow(services.windows, run.desktop)
-        .set_agent_target_window(request.target_window, "the window you asked about");
+    AgentWindow(services.windows, run.desktop).begin_in(request.target_window);
     if (resumed) {
         run.ledger = std::move(resumed->ledger);
         run.mandate = std::move(resumed->mandate);

@@ -13,6 +13,8 @@
 #include "chat/history_writer.h"
 #include "desktop/screen_context.h"
 #include "platform/own_windows.h"
+#include "platform/session.h"
+#include "platform/user_activity.h"
 
 #include <functional>
 #include <stop_token>
@@ -41,7 +43,7 @@ public:
     // the stop came.
     virtual bool wait_for_user_idle(std::string_view run_id, Milliseconds quiet, Milliseconds limit,
                                     std::stop_token stop) = 0;
-    virtual Milliseconds since_user_acted() = 0; // Milliseconds::max(): a run has used them since
+    virtual DesktopHistory history() { return {}; } // since the first of the runs began that are under way
 };
 
 // Everything that runs work with, the same for all of them.
@@ -80,6 +82,8 @@ struct RunServices {
     std::function<BackgroundJobs::Left(std::string_view mandate)> end_jobs = [](std::string_view) {
         return BackgroundJobs::Left();
     };
+
+    std::function<bool()> is_screen_locked = zizo::is_screen_locked;
 
     std::string_view version; // of this program
     Clock& clock = system_clock();

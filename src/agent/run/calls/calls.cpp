@@ -7,6 +7,7 @@
 #include "agent/run/plan.h"
 #include "agent/run/prompt/notes.h"
 #include "base/text.h"
+#include "desktop/agent_window.h"
 #include "desktop/screenshots.h"
 
 #include <fmt/format.h>
@@ -22,6 +23,11 @@ bool is_on_desktop(const ToolCall& call) { return call.tool->effect == Effect::d
 
 // The last of several such calls shows what came of them all.
 bool brings_picture(const ToolCall& call) { return call.tool->settle_ms.has_value(); }
+
+// Of what it has opened. Whatever builds on that would go elsewhere.
+bool awaits_window(const ToolCall& call, const ToolOutcome& outcome) {
+    return is_on_desktop(call) && outcome.still_waiting;
+}
 
 bool uses_screen(const ToolCall& call) { return call.tool->needs_windows || brings_picture(call); }
 
@@ -57,6 +63,7 @@ public:
                 carry_out(calls_[i], brings_picture(calls_[i]) && more_pictures);
         }
         if (run_.is_stopped()) return stopped_by_user(run_);
+        AgentWindow(services_.windows, run_.desktop).give_keyboard_back();
         finish_turn();
         return look_back();
     }
@@ -80,7 +87,8 @@ private:
             return report(call, std::move(outcome));
         }
         run_.ledger.under_way.reset();
-        if (more_pictures && outcome.failed()) failed_on_desktop_ = true;
+        if (more_pictures && outcome.failed()) skipped_since_ = notes::failed_before;
+        if (awaits_window(call, outcome)) skipped_since_ = notes::no_window;
 
         judge(call, label, outcome);
         report(call, std::move(outcome));
@@ -91,7 +99,7 @@ private:
     std::optional<std::string> reason_to_skip(const ToolCall& call) const {
         if (is_forbidden_ && changes_anything(call)) return notes::after_a_no;
         if (!is_on_desktop(call)) return std::nullopt;
-        if (failed_on_desktop_) return fmt::format(notes::not_performed, notes::failed_before);
+        if (skipped_since_) return fmt::format(notes::not_performed, *skipped_since_);
         if (window_changed_ && call.tool->points)
             return fmt::format(notes::not_performed, notes::unseen_screen);
         return std::nullopt;
@@ -119,7 +127,7 @@ private:
         const auto look_afterwards = [&](ToolOutcome& outcome) {
             if (is_on_desktop(call) && outcome.failed())
                 show_failure(outcome, more_pictures);
-            else if (!more_pictures)
+            else if (!more_pictures || awaits_window(call, outcome))
                 add_screenshot(call, outcome);
             else
                 let_screen_settle(call, outcome);
@@ -302,7 +310,8 @@ private:
     std::shared_ptr<const Picture> before_; // the present call
     std::vector<Json> answers_;
     std::size_t last_answer_ = 0;
-    bool failed_on_desktop_ = false, window_changed_ = false;
+    std::optional<std::string_view> skipped_since_; // why nothing more is done on the desktop
+    bool window_changed_ = false;
     bool is_forbidden_ = false; // something, by the user or a rule; the model has not heard of it yet
 };
 

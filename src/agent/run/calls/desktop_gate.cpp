@@ -1,14 +1,18 @@
 #include "agent/run/calls/desktop_gate.h"
 
 #include "agent/progress.h"
+#include "desktop/agent_window.h"
 
 #include <fmt/format.h>
+
+#include <algorithm>
 
 namespace zizo {
 
 namespace {
 
-constexpr Milliseconds quiet = 600ms, patience_with_runs = 90s, between_looks = 120ms;
+constexpr Milliseconds quiet = 600ms, quiet_after_writing = 3s, patience_with_runs = 90s,
+                       between_looks = 120ms, between_looks_at_lock = 250ms;
 
 Result<InputLease::Hold> wait_for_other_runs(const RunServices& services, std::string_view run_id,
                                              const std::stop_token& stop) {
@@ -27,15 +31,50 @@ Result<InputLease::Hold> wait_for_other_runs(const RunServices& services, std::s
                 "the parts that need no mouse or keyboard (files, commands, web), then try this step again.");
 }
 
+Result<> wait_for_unlocked_screen(const RunServices& services, const ToolCallContext& context,
+                                  std::chrono::steady_clock::time_point deadline) {
+    for (bool told = false; services.is_screen_locked(); told = true) {
+        if (!told)
+            emit_remark(services.events, context.run_id,
+                        "Waiting - the screen is locked; I'll continue when you unlock it.",
+                        Remark::waits_for_user);
+        if (services.clock.steady_now() >= deadline)
+            return fail(
+                "The screen is locked, so this GUI action was NOT performed: it would have gone into the "
+                "password field. Do the parts of the task that need no mouse or keyboard (files, "
+                "commands, reading, web), then try this step again later. If nothing else can be done "
+                "without the GUI, say what you did and what remains, and stop.");
+        if (!services.clock.sleep(between_looks_at_lock, context.stop))
+            return fail("Stopped.", FailureKind::stopped);
+    }
+    return {};
+}
+
+// In a window of his own.
+bool is_user_writing(const RunServices& services, DesktopState& desktop) {
+    const AgentWindow window(services.windows, desktop);
+    const DesktopHistory history = services.notice.history();
+    return std::ranges::any_of(history.windows, [&](const auto& known) {
+        return system_clock().steady_now() - known.second.typed_in < quiet_after_writing &&
+               !window.is_own(services.windows.describe(known.first));
+    });
+}
+
 } // namespace
 
-Result<InputLease::Hold> wait_for_input(const RunServices& services, std::string_view run_id,
-                                        Milliseconds patience_with_user, std::string_view when_user_is_busy,
-                                        std::stop_token stop) {
-    services.notice.shield_show(run_id);
-    InputLease::Hold hold = TRY(wait_for_other_runs(services, run_id, stop));
-    if (services.notice.wait_for_user_idle(run_id, quiet, patience_with_user, stop)) return hold;
-    if (stop.stop_requested()) return fail("Stopped.", FailureKind::stopped);
+Result<InputLease::Hold> wait_for_input(const RunServices& services, const ToolCallContext& context,
+                                        Milliseconds patience_with_user, std::string_view when_user_is_busy) {
+    services.notice.shield_show(context.run_id);
+    InputLease::Hold hold = TRY(wait_for_other_runs(services, context.run_id, context.stop));
+    const auto deadline = services.clock.steady_now() + patience_with_user;
+    TRY(wait_for_unlocked_screen(services, context, deadline));
+    const auto has_paused = [&](Milliseconds pause) {
+        const auto left = std::chrono::ceil<Milliseconds>(deadline - services.clock.steady_now());
+        return services.notice.wait_for_user_idle(context.run_id, pause, std::max(left, 0ms), context.stop);
+    };
+    if (has_paused(quiet) && (!is_user_writing(services, context.desktop) || has_paused(quiet_after_writing)))
+        return hold;
+    if (context.stop.stop_requested()) return fail("Stopped.", FailureKind::stopped);
     return fail(std::string(when_user_is_busy));
 }
 

@@ -2,31 +2,57 @@
 
 #include "agent/run/calls/desktop_gate.h"
 #include "desktop/agent_window.h"
+#include "desktop/app_text.h"
 
+#include <algorithm>
+#include <atomic>
+#include <memory>
 #include <optional>
 #include <utility>
 
 namespace zizo {
 
+namespace {
+
+// For the model's next step, which begins in some seconds.
+void read_page_address(const RunServices& services, DesktopState& desktop) {
+    if (!desktop.target) return;
+    const WindowId window = desktop.target->window;
+    const auto is_unheard_of = [&](const SeenWindow& seen) {
+        return seen.id == window && seen.turned_by_user;
+    };
+    if (std::ranges::any_of(desktop.windows, is_unheard_of)) return;
+    desktop.page = {};
+    if (app_kind_for_exe(services.windows.describe(window).program) != AppKind::browser) return;
+    desktop.page = {window, std::make_shared<std::atomic<std::shared_ptr<const std::string>>>()};
+    services.workers.run(
+        [&screen = services.screen_context, window, address = desktop.page.address](std::stop_token) {
+            address->store(std::make_shared<const std::string>(screen.browser_address(window)));
+        });
+}
+
+} // namespace
+
 ToolOutcome execute_on_desktop(const RunServices& services, const ToolCallContext& context, const Tool& tool,
                                const Json& args, const Performing& how) {
     DesktopState& desktop = context.desktop;
     AgentWindow window(services.windows, desktop);
+    desktop.history = [&notice = services.notice] { return notice.history(); };
+    desktop.page_address = [&screen = services.screen_context](WindowId id) {
+        return screen.browser_address(id);
+    };
     const auto see_who_acted = [&] {
         desktop.others_acted = services.input.have_others_acted(context.run_id);
-        // In whole milliseconds: "never" doesn't fit into a finer unit.
-        desktop.user_acted =
-            services.notice.since_user_acted() <
-            std::chrono::floor<Milliseconds>(system_clock().steady_now() - desktop.looked_at);
     };
     see_who_acted();
-    const auto looked_at = [&](ToolOutcome outcome, bool has_acted = false) {
+    const auto looked_at = [&](ToolOutcome outcome) {
         if (how.look_afterwards) how.look_afterwards(outcome);
-        if (has_acted)
-            window.follow();
-        else if (outcome.image || tool.record.needs_windows)
+        if (outcome.image || tool.record.needs_windows || tool.record.effect == Effect::desktop)
             window.look_around();
         if (outcome.image) desktop.pictured_windows = desktop.windows;
+        if (outcome.image) read_page_address(services, desktop);
+        if (const auto note = window.note_on_front(); note && outcome.data.is_object())
+            outcome.data["in_front"] = *note;
         return outcome;
     };
     if (tool.record.effect != Effect::desktop) {
@@ -37,9 +63,9 @@ ToolOutcome execute_on_desktop(const RunServices& services, const ToolCallContex
 
     std::optional<InputLease::Hold> input;
     const auto take_input = [&]() -> Result<> {
-        input.emplace(TRY(wait_for_input(services, context.run_id, how.patience_with_user,
-                                         how.when_user_is_busy, context.stop)));
+        input.emplace(TRY(wait_for_input(services, context, how.patience_with_user, how.when_user_is_busy)));
         see_who_acted();
+        window.begin_to_act();
         return {};
     };
     if (const auto taken = take_input(); !taken) return looked_at(tool_error(taken.error()));
@@ -52,8 +78,8 @@ ToolOutcome execute_on_desktop(const RunServices& services, const ToolCallContex
         });
     ToolOutcome outcome = tool.execute_tool(context, args);
     desktop.without_input = as_before;
-    const bool has_acted = !outcome.failed();
-    return looked_at(std::move(outcome), has_acted);
+    desktop.acted_until = system_clock().steady_now();
+    return looked_at(std::move(outcome));
 }
 
 } // namespace zizo

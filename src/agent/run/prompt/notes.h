@@ -63,6 +63,7 @@ inline constexpr char no_text[] = "Not performed: the argument `{}` is no text. 
 inline constexpr char not_deleted[] =
     "Not deleted: {} `gio trash` puts it where the user can take it back from; what rm deletes is gone.";
 inline constexpr char failed_before[] = "an earlier action in this same turn failed";
+inline constexpr char no_window[] = "what was opened earlier in this turn has shown no window yet";
 inline constexpr char unseen_screen[] = "a window was opened or switched earlier in this turn, so these "
                                         "coordinates point at a screen you have not seen";
 

@@ -14,20 +14,14 @@ Result<AgentWindow::Way> AppControl::allow_point(const ToolCallContext& context,
 
 Result<AgentWindow::Way> AppControl::allow_click(const ToolCallContext& context, Point place) {
     auto way = TRY(allow_point(context, place));
-    const DesktopWindow window = windows_.describe(windows_.at(place));
-    AgentWindow(windows_, context.desktop).set_agent_target_window(window.id, window.title);
+    AgentWindow(windows_, context.desktop).has_clicked(place);
     return way;
 }
 
-Result<> AppControl::allow_window(const ToolCallContext& context, WindowId window) {
-    TRY(allowed(context, [&]() -> Result<WindowId> { return window; }));
-    return {};
-}
-
-Result<AppControl::Focus> AppControl::allow_keys(const ToolCallContext& context) {
+Result<AppControl::Focus> AppControl::allow_keys(const ToolCallContext& context, AgentWindow::Aim aim) {
     std::optional<std::string> note;
     DesktopWindow window = TRY(allowed(context, [&]() -> Result<WindowId> {
-        if (auto refocused = TRY(AgentWindow(windows_, context.desktop).come_to_front(context.stop)))
+        if (auto refocused = TRY(AgentWindow(windows_, context.desktop).come_to_front(context.stop, aim)))
             note = std::move(refocused);
         return windows_.foreground();
     }));
@@ -35,7 +29,7 @@ Result<AppControl::Focus> AppControl::allow_keys(const ToolCallContext& context)
 }
 
 Result<> AppControl::allow_further_keys(const ToolCallContext& context) {
-    AgentWindow(windows_, context.desktop).follow();
+    AgentWindow(windows_, context.desktop).look_around();
     TRY(allow_keys(context));
     return {};
 }

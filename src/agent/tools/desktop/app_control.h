@@ -21,13 +21,11 @@ public:
     // The same for a click, after which the agent works in the window there.
     Result<AgentWindow::Way> allow_click(const ToolCallContext& context, Point place);
 
-    Result<> allow_window(const ToolCallContext& context, WindowId window);
-
     struct Focus {
         DesktopWindow window;            // none: the keys go to the desktop itself
         std::optional<std::string> note; // for the model: the keyboard had to be brought back first
     };
-    Result<Focus> allow_keys(const ToolCallContext& context);
+    Result<Focus> allow_keys(const ToolCallContext& context, AgentWindow::Aim aim = AgentWindow::Aim::focus);
     // After a key, which may have brought another window to the front.
     Result<> allow_further_keys(const ToolCallContext& context);
 

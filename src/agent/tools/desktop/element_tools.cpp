@@ -53,9 +53,9 @@ Result<ElementTarget> read_target(const Elements& elements, const ToolArguments&
 
 // Before the element is looked for: a user who takes time to answer may change its window meanwhile.
 Result<WindowId> allow_window(const AgentDesktop& desktop, const ToolCallContext& context) {
-    const WindowId window = TRY(desktop.window_of(context).window_to_read());
-    TRY(desktop.control().allow_window(context, window));
-    return window;
+    TRY(desktop.window_of(context).window_to_read());
+    // In front: a window with the same title, in the same place, would be taken for it.
+    return TRY(desktop.control().allow_keys(context, AgentWindow::Aim::control)).window.id;
 }
 
 // ---- click_element

@@ -1,4 +1,5 @@
 #include "agent/tools/desktop/desktop_tools.h"
+#include "base/outside_text.h"
 #include "base/text.h"
 #include "desktop/app_text.h"
 #include "desktop/decimals.h"
@@ -7,6 +8,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <utility>
 
 namespace zizo {
 
@@ -98,6 +100,20 @@ void verify(const AgentDesktop& desktop, const std::string& text, std::stop_toke
                        "before relying on it (some apps do not expose their text).";
 }
 
+// He may have marked a letter only to say which one he means.
+Result<> spare_users_selection(const AgentDesktop& desktop, const ToolCallContext& context,
+                               const DesktopWindow& window) {
+    const std::string selected =
+        desktop.elements(context).users_selection(window, desktop.clipboard, context.stop);
+    const std::string told = std::exchange(context.desktop.told_selection, selected);
+    if (selected.empty()) return {};
+    if (selected == told) return context.desktop.told_selection.clear(), Result<>();
+    return fail(fmt::format("the user has selected {} characters here (\"{}\"), which this would replace, so "
+                            "nothing was done. Press Right first to write behind them; the same call again "
+                            "replaces them.",
+                            count_characters(selected), truncate_ellipsis(on_one_line(selected), 120)));
+}
+
 ToolOutcome type_text(const AgentDesktop& desktop, const ToolCallContext& context,
                       const ToolArguments& arguments) {
     std::string text = arguments.text("text");
@@ -112,6 +128,10 @@ ToolOutcome type_text(const AgentDesktop& desktop, const ToolCallContext& contex
     if (formatted) text = *formatted;
     if (const auto allowed = desktop.check_text_for(focus->window, context, text); !allowed)
         return tool_error(allowed.error());
+
+    if (const auto spared = spare_users_selection(desktop, context, focus->window); !spared)
+        return tool_error(spared.error());
+    desktop.window_of(context).has_used(focus->window.id);
 
     const bool by_paste = is_pasted(lower_case(arguments.text("mode")), text, app);
     const auto how = enter_text(desktop.keyboard, text, by_paste, context.stop);
@@ -139,6 +159,13 @@ bool is_for_desktop(std::string_view combo) {
            lower.starts_with("ctrl+alt+") || is_one_of(lower, combos);
 }
 
+bool replaces_selection(std::string_view combo) {
+    constexpr std::string_view keys[] = {"enter", "return", "space",  "backspace",   "delete",
+                                         "del",   "ctrl+v", "ctrl+x", "shift+insert"};
+    const std::string lower = lower_case(trim(combo));
+    return is_one_of(lower, keys) || count_characters(lower) == 1;
+}
+
 Result<std::string> press_key(const AgentDesktop& desktop, const ToolCallContext& context,
                               const ToolArguments& arguments) {
     const std::string keys = arguments.text("keys");
@@ -150,6 +177,10 @@ Result<std::string> press_key(const AgentDesktop& desktop, const ToolCallContext
         return fail("no window is in front, so no key was pressed - focus_window the one that is meant");
     if (!has_no_window)
         TRY(desktop.check_text_for(focus.window, context, text_of_keys(combos, desktop.clipboard)));
+    if (!has_no_window && !combos.empty() && replaces_selection(combos.front()))
+        TRY(spare_users_selection(desktop, context, focus.window));
+    desktop.window_of(context).has_used(focus.window.id);
+    context.desktop.went_through_desktop |= std::ranges::any_of(combos, is_for_desktop);
     TRY(desktop.keyboard.press_keys(combos, context.stop,
                                     [&] { return desktop.control().allow_further_keys(context); }));
     if (has_no_window) return fmt::format("Pressed {}; no window was in front, so the desktop got it.", keys);

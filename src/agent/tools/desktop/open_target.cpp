@@ -94,11 +94,19 @@ Result<std::string> open_target(const ProgramOpener& opener, const ToolArguments
 void add_open_tools(ToolSet& tools, ProgramOpener opener, DesktopWindows& windows, Clock& clock) {
     const auto opening = [=, &windows, &clock](std::string_view key) {
         return [=, &windows, &clock](const ToolCallContext& context, const ToolArguments& arguments) {
-            WindowToCome window(windows);
+            const std::string target = arguments.text(key);
+            const bool shows_page =
+                target.find_first_of("/:.") != target.npos || is_there(resolve_agent_path(target));
+            WindowToCome window(windows, context.desktop,
+                                shows_page ? WindowToCome::Of::page : WindowToCome::Of::program);
             const auto opened = open_target(opener, arguments, key, context.stop);
-            AgentWindow agent_window(windows, context.desktop);
-            if (opened && reach_other_windows()) window.bring_up(agent_window, context.stop, clock);
-            return tool_outcome(opened);
+            ToolOutcome outcome = tool_outcome(opened);
+            if (!opened || !reach_other_windows() || window.bring_up(context.stop, clock)) return outcome;
+            outcome.data["window"] =
+                "No window of it has come up within 3 seconds. Look whether it is there before "
+                "you type or click, or focus_window another one.";
+            outcome.still_waiting = true;
+            return outcome;
         };
     };
     tools.add("open_url", opening("url"));

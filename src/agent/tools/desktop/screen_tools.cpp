@@ -29,6 +29,8 @@ ToolOutcome focus_window(const AgentDesktop& desktop, const ToolCallContext& con
     if (!title) return tool_error(title.error());
     ToolOutcome outcome = tool_ok(fmt::format("Focused \"{}\".", *title));
     outcome.changed = desktop.windows.foreground() != before;
+    if (const auto others = namesakes_of(desktop.windows, context.desktop.target->window))
+        outcome.data["others"] = *others;
     return outcome;
 }
 

@@ -6,6 +6,7 @@
 #include "platform/linux/atspi/covering_control.h"
 #include "platform/linux/atspi/element_actions.h"
 #include "platform/linux/atspi/element_at_point.h"
+#include "platform/linux/atspi/selected_text.h"
 #include "platform/linux/atspi/texts_inside.h"
 #include "platform/linux/atspi/window_reader.h"
 
@@ -99,6 +100,14 @@ public:
         if (!connection) return no_service();
         BusConversation bus(connection.get(), limit, stop);
         return traced("acted on", act_on(bus, element, wanted));
+    }
+
+    std::optional<bool> has_selected_text(const ElementReference& field, Milliseconds limit,
+                                          std::stop_token stop) override {
+        const auto connection = bus_.connect(stop);
+        if (!connection) return std::nullopt;
+        BusConversation bus(connection.get(), limit, stop);
+        return zizo::has_selected_text(bus, field);
     }
 
     Result<std::string> set_value(const ElementReference& element, std::string_view text, Milliseconds limit,

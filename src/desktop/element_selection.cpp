@@ -1,0 +1,25 @@
+#include "desktop/elements.h"
+
+#include <algorithm>
+
+namespace zizo {
+
+// Some programs still offer as selected what no longer is. So the field has to say so too.
+std::string Elements::users_selection(const DesktopWindow& window, Clipboard& clipboard,
+                                      std::stop_token stop) {
+    if (!AgentWindow(windows_, run_).is_selection_users(window.id)) return {};
+    std::string selected = clipboard.selected_in(window.id);
+    if (selected.empty() || keyboard_.types_into_terminal(window, stop)) return {};
+    const Accessibility::Question question{
+        .types = {ControlType::document, ControlType::edit, ControlType::text},
+        .hidden_too = false,
+        .limit = 1s};
+    const auto fields =
+        accessibility_.descendants(window.id, question, stop).value_or(std::vector<AccessibleNode>());
+    const bool is_still_selected = std::ranges::any_of(fields, [&](const AccessibleNode& field) {
+        return field.has_focus && accessibility_.has_selected_text(field.reference, 1s, stop) == true;
+    });
+    return is_still_selected ? selected : "";
+}
+
+} // namespace zizo

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "platform/linux/atspi/accessibility_bus.h"
+
+#include <optional>
+
+namespace zizo {
+
+// In a field, or in the paragraphs of a document. None: its program doesn't tell.
+std::optional<bool> has_selected_text(BusConversation& bus, const ElementReference& field);
+
+} // namespace zizo
