@@ -38,6 +38,7 @@ TEST_F(AWholeDay, KeepsEveryJobInSightAmongTenTabs) {
     sees("Sign in to talk");
     look_at("first-minute");
     model.calls("update_plan", {{"plan", {"Convert the letters", "Print them", "File them"}}})
+        .calls("run_command", {{"command", "touch ~/letters"}})
         .calls("run_command", {{"command", "no-such-converter letters"}});
     for (int answer = 0; answer < 2; ++answer) // the first one is sent back to be checked
         model.says(

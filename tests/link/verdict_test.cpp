@@ -12,7 +12,6 @@
 namespace zizo {
 namespace {
 
-using testing::AllOf;
 using testing::HasSubstr;
 
 struct End {

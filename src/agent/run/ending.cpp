@@ -123,8 +123,8 @@ void hold_completion_check(Run& run, const std::string& answer, const std::vecto
 std::string whole_answer(const Run& run, const std::string& answer) {
     if (!run.checked_answer || run.ledger.effects > run.checked_answer->effects) return answer;
     const auto& [before, tool_calls, effects] = *run.checked_answer;
-    if (answer.size() >= before.size()) return answer;
-    return run.ledger.tool_calls > tool_calls ? before + "\n\n" + answer : before;
+    if (run.ledger.tool_calls == tool_calls) return answer.size() > before.size() ? answer : before;
+    return answer.size() >= before.size() ? answer : before + "\n\n" + answer;
 }
 
 std::string stopped_early_answer(const RunLedger& ledger, std::string_view reason) {
