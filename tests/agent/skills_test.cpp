@@ -164,6 +164,29 @@ TEST_F(AWordDocument, OfARunIsOpenedByLibreOfficeAndByOurReader) {
     EXPECT_THAT(office->output.text(), HasSubstr("# code"));
 }
 
+TEST_F(AWordDocument, LosesNoCharacterThatIsNoMark) {
+    const std::pair<std::string, std::string> lines[] = {
+        {"Place, date: ____________ Signature: ____", "Place, date: ____________ Signature: ____"},
+        {"(____) or (____)", "(____) or (____)"},
+        {"2 * 3 m, 2*3*4 m and 5 ** 2", "2 * 3 m, 2*3*4 m and 5 ** 2"},
+        {"Tea* is **cheap**.", "Tea* is cheap."},
+        {"***All*** of _it_ and *some **more***", "All of it and some more"},
+        {"**Price: 5 €* without tax**", "Price: 5 €* without tax"},
+        {"my_own_file and __init__.py", "my_own_file and __init__.py"},
+        {"Only `one", "Only `one"},
+        {"A full ``c ` d``", "A full c ` d"},
+        {"```all in one line```", "all in one line"},
+        {"| A* | - |\n|---|---|\n| - | - |", "| A* | - |\n| - | - |"},
+    };
+    std::string markdown, text;
+    for (const auto& [written, read] : lines) {
+        markdown += written + "\n\n";
+        text += read + "\n";
+    }
+    create("~/new/letter", markdown + "---\n***\nThe end");
+    EXPECT_EQ(extract_document_text(file).value(), text + "The end\n");
+}
+
 TEST_F(AWordDocument, KeepsEachCellInItsColumn) {
     create("~/new/letter", "||2025|\n|-|-|\n|Tea|3|");
     EXPECT_THAT(part("word/document.xml"), testing::ContainsRegex("<w:p></w:p></w:tc><w:tc>.*2025"));

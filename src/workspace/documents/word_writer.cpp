@@ -3,6 +3,7 @@
 
 #include "base/text.h"
 #include "base/zip_archive.h"
+#include "workspace/documents/inline_markdown.h"
 
 #include <fmt/format.h>
 
@@ -96,10 +97,6 @@ std::string xml_escape(std::u32string_view text) {
     return escaped;
 }
 
-struct Emphasis {
-    bool bold = false, italic = false, code = false;
-};
-
 std::string docx_run_xml(std::u32string_view text, Emphasis emphasis = {}) {
     std::string looks;
     if (emphasis.bold) looks += "<w:b/>";
@@ -111,34 +108,10 @@ std::string docx_run_xml(std::u32string_view text, Emphasis emphasis = {}) {
     return fmt::format(R"(<w:r>{}<w:t xml:space="preserve">{}</w:t></w:r>)", looks, xml_escape(text));
 }
 
-std::string markdown_inline_runs(std::string_view markdown) {
-    const std::u32string line = to_characters(markdown);
+std::string markdown_inline_runs(std::string_view markdown, Emphasis around = {}) {
     std::string runs;
-    std::u32string pending;
-    Emphasis emphasis;
-    const auto write_pending = [&] {
-        if (!pending.empty()) runs += docx_run_xml(std::exchange(pending, {}), emphasis);
-    };
-    for (std::size_t at = 0; at < line.size(); ++at) {
-        const std::size_t code_end = line[at] == '`' ? line.find('`', at + 1) : line.npos;
-        if (line.compare(at, 2, U"**") == 0) {
-            write_pending();
-            emphasis.bold = !emphasis.bold;
-            ++at;
-        } else if (line[at] == '*' || (line[at] == '_' && (at == 0 || !is_letter_or_digit(line[at - 1])))) {
-            write_pending();
-            emphasis.italic = !emphasis.italic;
-        } else if (code_end != line.npos) {
-            write_pending();
-            if (code_end > at + 1)
-                runs += docx_run_xml(line.substr(at + 1, code_end - at - 1),
-                                     {emphasis.bold, emphasis.italic, true});
-            at = code_end;
-        } else {
-            pending += line[at];
-        }
-    }
-    write_pending();
+    for (const auto& [text, emphasis] : read_inline_markdown(to_characters(markdown), around))
+        runs += docx_run_xml(text, emphasis);
     return runs;
 }
 
@@ -186,7 +159,8 @@ std::vector<std::string_view> cells_of(std::string_view line) {
     return split(line, "|");
 }
 
-// "|---|:-:|". Blanks alone are an empty row, which the reader is meant to fill in.
+// "|---|:-:|" below the headings. Further down a dash says that there is nothing, and blanks alone are an
+// empty row, which the reader is meant to fill in.
 bool is_separator(std::string_view cell) {
     return !is_blank(cell) && cell.find_first_not_of(" -:") == cell.npos;
 }
@@ -195,15 +169,18 @@ std::string table_of(std::span<const std::string_view> lines) {
     constexpr std::string_view shaded =
         R"(<w:tcPr><w:shd w:val="clear" w:color="auto" w:fill="EAF0FB"/></w:tcPr>)";
     std::string rows;
+    bool has_separator = false;
     for (const std::string_view line : lines) {
         const auto cells = cells_of(line);
-        if (std::ranges::all_of(cells, is_separator)) continue;
+        if (!has_separator && std::ranges::all_of(cells, is_separator)) {
+            has_separator = true;
+            continue;
+        }
         const bool is_header = rows.empty();
         rows += "<w:tr>";
         for (const std::string_view cell : cells)
-            rows += fmt::format(
-                "<w:tc>{}<w:p>{}</w:p></w:tc>", is_header ? shaded : "",
-                markdown_inline_runs(fmt::format("{0}{1}{0}", is_header ? "**" : "", trim(cell))));
+            rows += fmt::format("<w:tc>{}<w:p>{}</w:p></w:tc>", is_header ? shaded : "",
+                                markdown_inline_runs(trim(cell), {.bold = is_header}));
         rows += "</w:tr>";
     }
     if (rows.empty()) return {};
@@ -215,12 +192,18 @@ std::string table_of(std::span<const std::string_view> lines) {
                        borders, rows);
 }
 
+// "```text```" is code within a line.
+bool is_fence(std::string_view line) {
+    line = trim_start(line);
+    return line.starts_with("```") && line.find('`', line.find_first_not_of('`')) == line.npos;
+}
+
 std::string body_of(std::string_view markdown) {
     const auto lines = split_lines(markdown);
     std::string body;
     bool in_code = false;
     for (auto line = lines.begin(); line != lines.end(); ++line) {
-        if (trim_start(*line).starts_with("```")) {
+        if (is_fence(*line)) {
             in_code = !in_code;
         } else if (in_code) {
             body += docx_paragraph_xml("Code", docx_run_xml(to_characters(trim_end(*line))));
