@@ -1,0 +1,58 @@
+#include "agent/tools/files/how_to_make.h"
+
+#include "agent/state/paths.h"
+#include "base/text.h"
+#include "workspace/documents/plain_text.h"
+
+#include <fmt/format.h>
+
+namespace zizo {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::string ending_of(const fs::path& path) { return lower_case_ascii(path.extension().string()); }
+
+std::string as_shell_word(const fs::path& path) {
+    return "'" + replace_all(path.string(), "'", R"('\'')") + "'";
+}
+
+// With settings of its own: beside a LibreOffice that is open it would do nothing, and say that it succeeded.
+std::string conversion(const fs::path& from, const fs::path& to, std::string_view options = "") {
+    static constexpr std::string_view formats[] = {".xls", ".ods", ".odp", ".odt"};
+    std::string format = ending_of(to);
+    if (!is_one_of(format, formats))
+        format = preview_kind(to) == "sheet" ? ".xlsx" : preview_kind(to) == "pptx" ? ".pptx" : ".pdf";
+    return fmt::format("soffice -env:UserInstallation=file:///tmp/zizo-soffice --headless {}--convert-to {} "
+                       "--outdir {} {}",
+                       options, format.substr(1), as_shell_word(to.parent_path()), as_shell_word(from));
+}
+
+} // namespace
+
+bool is_made_of_text(const fs::path& path) {
+    static constexpr std::string_view others[] = {".odt", ".odp"};
+    return ending_of(path) == ".svg" || (preview_kind(path).empty() && !is_one_of(ending_of(path), others));
+}
+
+std::string how_to_make(const fs::path& path) {
+    const auto draft = [&](std::string_view ending) {
+        return agent_scratch_dir() / (path.stem().string() + std::string(ending));
+    };
+    const std::string_view kind = preview_kind(path);
+    if (kind == "docx") return "create_document makes a Word document.";
+    if (kind == "sheet") // 44 is the comma, 34 the quotation mark, 76 is UTF-8
+        return fmt::format("Write the table to {}, with commas, and run: {}", draft(".csv").string(),
+                           conversion(draft(".csv"), path, "--infilter=CSV:44,34,76 "));
+    if (kind == "pptx" || ending_of(path) == ".odp")
+        return fmt::format(
+            "Write the slides to {}, an OpenDocument presentation in one XML file, and run: {}",
+            draft(".fodp").string(), conversion(draft(".fodp"), path));
+    if (kind == "pdf" || ending_of(path) == ".odt")
+        return fmt::format("Make {} with create_document, and run: {}", draft(".docx").string(),
+                           conversion(draft(".docx"), path));
+    return "A command can make one.";
+}
+
+} // namespace zizo

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+
+namespace zizo {
+
+// Whether write_file can write such a file. By its name.
+bool is_made_of_text(const std::filesystem::path& path);
+
+// Else: what makes one. The commands stand there as they have to be run.
+std::string how_to_make(const std::filesystem::path& path);
+
+} // namespace zizo
