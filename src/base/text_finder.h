@@ -12,6 +12,7 @@ class TextFinder {
 public:
     explicit TextFinder(std::string_view wanted);
     bool found_in(std::string_view text) const;
+    bool is_ascii() const { return is_ascii_; }
 
 private:
     bool found_as_ascii_in(std::string_view text) const;

@@ -5,6 +5,7 @@
 #include "base/files.h"
 #include "base/outside_text.h"
 #include "base/text.h"
+#include "base/text_in_file.h"
 #include "desktop/clipboard_text.h"
 #include "net/readable_page.h"
 #include "platform/session.h"
@@ -50,6 +51,7 @@ Result<MentionResult> mention_window(ScreenContext& screen, const Mention& menti
     if (!seen.content.window.window_title.empty()) label += " - " + seen.content.window.window_title;
     std::string lines = app_content_lines(seen.content);
     if (lines.empty()) lines = "(no readable accessible content; see the screenshot)\n";
+    if (seen.content.is_incomplete) lines += "(the program was busy, so more may be shown there)\n";
     return MentionResult{"window", label,
                          framed(fmt::format("[WINDOW - {}]", label), truncate_with_note(lines)),
                          std::move(seen.image_data_url)};
@@ -76,9 +78,11 @@ Result<MentionResult> mention_file(const std::string& path) {
     if (picture_type)
         return MentionResult{"file", name, std::nullopt,
                              fmt::format("data:image/{};base64,{}", *picture_type, base64_encode(*bytes))};
-    if (bytes->contains('\0'))
+    if (!holds_text(*bytes))
         return fail(fmt::format("{} is a binary file; attach text, code or an image.", name));
-    const std::string text = to_valid_utf8(first_characters(*bytes, most_characters + 1));
+    constexpr std::size_t longest_character = 4;
+    const std::string text =
+        text_in_file(std::string_view(*bytes).substr(0, longest_character * (most_characters + 1)));
     return MentionResult{"file", name, framed(fmt::format("[FILE - {}]", path), truncate_with_note(text))};
 }
 

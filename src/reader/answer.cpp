@@ -24,7 +24,7 @@ Result<std::string> text_of(const std::string& path) {
     case DocumentKind::plain_text:
         break;
     }
-    return plain_text(path);
+    return fail("It is no document.");
 }
 
 } // namespace

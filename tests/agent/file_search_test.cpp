@@ -1,4 +1,5 @@
 #include "agent/tools/files/file_search.h"
+#include "base/file_text.h"
 #include "base/files.h"
 #include "base/text.h"
 #include "platform/folders.h"
@@ -114,14 +115,28 @@ TEST_F(FileSearch, FindsLinesWhateverTheCaseOfLetters) {
     EXPECT_EQ(search(" "), "(error)");
 }
 
+TEST_F(FileSearch, FindsWordsInOlderEncodingsAndTellsWhatIsNotSearched) {
+    put("old.csv", "a\nM\xFCller;Bad T\xF6lz\n");
+    put("excel.txt", "\xFF\xFE" + encode_file_text("Müller;5\n", FileEncoding::Kind::utf16_little));
+    put("new.txt", "Herr Müller");
+    for (const char* query : {"müller", "LLER"})
+        EXPECT_THAT(split(search(query), "\n"),
+                    UnorderedElementsAre("old.csv:2: Müller;Bad Tölz", "excel.txt:1: Müller;5",
+                                         "new.txt:1: Herr Müller"));
+    put("Letter.DOCX", "Müller");
+    EXPECT_EQ(search("Mueller"), "No matches. 1 document left out, which read_file reads: Letter.DOCX");
+    EXPECT_THAT(search("müller"), EndsWith("\n…1 document left out, which read_file reads: Letter.DOCX"));
+    EXPECT_EQ(search("Mueller", "txt"), "No matches.");
+}
+
 TEST_F(FileSearch, ReadsOnlyTextOfTheUsersOwn) {
     put("Build/a", "word");
     for (const char* skipped : {"build/a", "node_modules/a", ".git/a", "target/a", "dist/a", ".venv/a"})
         put(skipped, "word");
-    put("binary", "word \xFF\xFE");
+    put("binary", std::string("word \0\xFE", 7));
     put("large", std::string(1'500'001 - 4, '\n') + "word");
     put("full", std::string(1'500'000 - 4, '\n') + "word");
-    put("large binary", "\xFF" + std::string(100'000, ' ') + "word");
+    put("large binary", std::string(1, '\0') + std::string(100'000, ' ') + "word");
     ::mkfifo((home / "pipe").c_str(), 0600);
     fs::create_symlink("/dev/zero", home / "endless");
     fs::create_symlink(home / "Build/a", home / "link");
@@ -134,7 +149,7 @@ TEST_F(FileSearch, SearchesOneFileButNothingThatTheSystemMakesUp) {
     EXPECT_EQ(call("search_in_files", {{"folder", "~/a.txt"}, {"query", "name"}}).text, "1 match");
     EXPECT_EQ(call("search_in_files", {{"folder", "/proc/self"}, {"query", "name"}}).text, "No matches.");
     put("large", std::string(1'500'001, 'a'));
-    put("picture", "\xFF\xD8");
+    put("picture", std::string("\xFF\xD8\0\x10", 4));
     for (const auto& [file, advice] : {std::pair("~/large", "use grep"), {"~/picture", "no plain text"}})
         EXPECT_THAT(call("search_in_files", {{"folder", file}, {"query", "a"}}).text, HasSubstr(advice));
 }

@@ -67,7 +67,10 @@ TEST_F(FileTools, ReadTextInWhateverEncodingAndNothingElse) {
         {"\xFF\xFE" + utf16("grün 😀"), "grün 😀"},
         {"\xFE\xFF" + encode_file_text("grün", FileEncoding::Kind::utf16_big), "grün"},
         {utf16("plain"), "plain"},
-        {"broken \xFF!", "broken \uFFFD!"},
+        {"gr\xC3\xBCn, then broken \xFF!", "grün, then broken \uFFFD!"},
+        {"M\xFCller;5 \x80", "Müller;5 €"},
+        {"M\x81ller;K\x94ln", "Müller;Köln"},
+        {"\xC8\xE2\xE0\xED;\xCC\xEE\xF1\xEA\xE2\xE0", "Иван;Москва"},
         {"", ""},
     };
     for (const auto& [bytes, text] : readable)
@@ -159,21 +162,20 @@ TEST_F(FileTools, KeepWhatAFileIs) {
     EXPECT_EQ(content("a.log"), zeros + "line");
 }
 
-TEST_F(FileTools, SpoilNoLettersOfAnOlderEncoding) {
+TEST_F(FileTools, KeepTheOlderEncodingOfAFile) {
     const std::string latin = "M\xFCller;K\xF6ln\n", path = put("a.csv", latin);
     const Json read = call("read_file", {{"path", path}}).data;
-    EXPECT_THAT(read.value("encoding_note", ""), HasSubstr("Do not write this text back"));
-    const Json calls[] = {
-        {{"path", path}, {"content", read.at("content")}},
-        {{"path", path}, {"content", "J\u00E4ger;Ulm\n"}, {"append", true}},
-    };
-    for (const Json& arguments : calls)
-        EXPECT_THAT(error_of("write_file", arguments), HasSubstr("It is not UTF-8 text"));
+    EXPECT_THAT(read.value("encoding_note", ""), HasSubstr("windows-1252"));
     EXPECT_THAT(error_of("edit_file", {{"path", path}, {"old_text", "ln"}, {"new_text", "x"}}),
-                HasSubstr("names its encoding"));
+                HasSubstr("encoding=\"windows-1252\""));
+    EXPECT_THAT(error_of("write_file", {{"path", path}, {"content", "Łódź\n"}, {"append", true}}),
+                HasSubstr("lacks some of these letters"));
     EXPECT_EQ(content("a.csv"), latin);
-    call("write_file", {{"path", path}, {"content", "Ott;Ulm\n"}, {"append", true}});
-    EXPECT_EQ(content("a.csv"), latin + "Ott;Ulm\n");
+
+    call("write_file", {{"path", path}, {"content", "Jäger;Ulm\n"}, {"append", true}});
+    EXPECT_EQ(content("a.csv"), latin + "J\xE4ger;Ulm\n");
+    call("write_file", {{"path", path}, {"content", "Jäger;Ulm\n"}});
+    EXPECT_EQ(content("a.csv"), "J\xE4ger;Ulm\n");
 }
 
 TEST_F(FileTools, OverwriteNothingThatTheTaskHasNotSeen) {

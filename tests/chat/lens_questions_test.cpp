@@ -98,11 +98,12 @@ TEST_F(InTheLens, AFileIsAttachedOrRefusedInOneSentence) {
         longest += "ä";
     const std::pair<std::string, testing::Matcher<std::string>> cases[] = {
         {"   ", "No file chosen."},
-        {file("a.txt", "ok\xff"), "[FILE - " + (folder / "a.txt").string() + "]\n```\nok\ufffd\n```"},
+        {file("a.txt", "M\xFCller"), "[FILE - " + (folder / "a.txt").string() + "]\n```\nMüller\n```"},
+        {file("excel.txt", std::string("\xFF\xFE\xFC\0;\0", 6)), EndsWith("]\n```\nü;\n```")},
         {file("whole", longest), EndsWith("]\n```\n" + longest + "\n```")},
         {file("cut", longest + "bc"), EndsWith("\n…[truncated at 12000 characters]\n```")},
-        {file("wide", longest + std::string("a\0", 2)),
-         "wide is a binary file; attach text, code or an image."},
+        {file("program", std::string("ELF\0", 4)),
+         "program is a binary file; attach text, code or an image."},
         {file("a.JPG", std::string(6 << 20, 'x')), StartsWith("data:image/jpeg;base64,eHh4")},
         {file("b.png", std::string((6 << 20) + 1, 'x')), "b.png is too large to attach (max 6 MB)."},
         {huge, "huge.log is too large to attach (max 64 MB)."},

@@ -50,7 +50,9 @@ TEST_F(ChangingFiles, NeverSavesOverLettersThatCouldNotBeRead) {
     ASSERT_TRUE(create_file(file, "caf\xE9"));
     EXPECT_THAT(refusal(fs_write_text_file(file, "caf\uFFFD!")), HasSubstr("Could not write " + file + ": "));
     EXPECT_EQ(bytes(), "caf\xE9");
-    EXPECT_TRUE(fs_write_text_file(file, "café"));
+    EXPECT_TRUE(fs_write_text_file(file, fs_read_text_file(file).value() + "s"));
+    EXPECT_EQ(bytes(), "caf\xE9s");
+    ASSERT_TRUE(replace_file(file, "café"));
     EXPECT_TRUE(fs_write_text_file(file, "\uFFFD is meant"));
 
     for (const std::string& broken : {"\xEF\xBB\xBF"

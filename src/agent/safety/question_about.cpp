@@ -4,11 +4,11 @@
 #include "agent/safety/commands/command_safety.h"
 #include "agent/safety/commands/shell_line.h"
 #include "agent/state/paths.h"
-#include "base/file_text.h"
 #include "base/files.h"
 #include "base/line_changes.h"
 #include "base/outside_text.h"
 #include "base/text.h"
+#include "base/text_in_file.h"
 #include "desktop/desktop_state.h"
 
 #include <fmt/format.h>
@@ -64,8 +64,8 @@ std::string signed_lines(std::string_view before, std::string_view after) {
 std::string written_over(const fs::path& path, std::string_view content) {
     constexpr std::uint64_t longest_compared = 1024 * 1024;
     const auto before = is_there(path) ? read_file(path, longest_compared + 1) : Result<std::string>("");
-    if (before && before->size() <= longest_compared && !before->contains('\0'))
-        return signed_lines(decode_file_text(*before), content);
+    if (before && before->size() <= longest_compared && holds_text(*before))
+        return signed_lines(text_in_file(*before), content);
     return "@All that the file holds is replaced\n" + signed_lines("", content);
 }
 

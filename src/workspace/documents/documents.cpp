@@ -1,10 +1,16 @@
 #include "workspace/documents/documents.h"
 
 #include "base/file_names.h"
+#include "base/files.h"
 #include "base/log.h"
 #include "base/process.h"
 #include "base/program_folder.h"
+#include "base/text_in_file.h"
 #include "workspace/documents/plain_text.h"
+
+#include <fmt/format.h>
+
+#include <unistd.h>
 
 namespace zizo {
 
@@ -44,6 +50,18 @@ Result<std::string> read_in_its_own_process(std::vector<std::string> arguments, 
     if (finished->output.truncated())
         return fail("It holds too much to preview here - open it with its usual app instead.");
     return std::move(finished->output.head);
+}
+
+Result<std::string> plain_text(const std::string& path) {
+    constexpr std::uint64_t most_read = 400'000;
+    const auto bytes = read_file(path, most_read);
+    if (!bytes) {
+        const bool was_opened = ::access(path.c_str(), R_OK) == 0;
+        return fail(
+            fmt::format("Could not {} {}: {}", was_opened ? "read" : "open", path, bytes.error().sentence));
+    }
+    if (!holds_text(*bytes)) return fail("It's a binary file, so there's no text to share.");
+    return truncate_text_200k(text_in_file(*bytes));
 }
 
 Result<JsonText> preview(std::vector<std::string> arguments, std::stop_token stop) {

@@ -3,10 +3,7 @@
 #include "base/files.h"
 #include "base/text.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
-#include <unistd.h>
 #include <vector>
 
 namespace zizo {
@@ -49,6 +46,14 @@ DocumentKind document_kind(const std::string& path) {
     return kind ? kind->document : DocumentKind::plain_text;
 }
 
+bool is_document(std::string_view path) {
+    constexpr std::size_t longest = std::string_view(".docx").size();
+    const std::string_view end = path.substr(path.size() - std::min(path.size(), longest));
+    const std::size_t letter = end.rfind('.') + 1;
+    return letter > 0 && letter < end.size() && std::string_view("dopxDOPX").contains(end[letter]) &&
+           document_kind(std::string(path)) != DocumentKind::plain_text;
+}
+
 std::string_view preview_kind(const std::string& path) {
     const FileKind* kind = known_kind(path);
     return kind ? kind->preview : "";
@@ -60,20 +65,6 @@ std::string picture_type(const std::string& path) {
     if (extension == "jpg") return "image/jpeg";
     if (extension == "ico") return "image/x-icon";
     return "image/" + (extension == "svg" ? "svg+xml" : extension);
-}
-
-Result<std::string> plain_text(const std::string& path) {
-    constexpr std::uint64_t most_read = 400'000;
-    constexpr std::size_t looked_at = 8'192;
-    const auto bytes = read_file(path, most_read);
-    if (!bytes) {
-        const bool was_opened = ::access(path.c_str(), R_OK) == 0;
-        return fail(
-            fmt::format("Could not {} {}: {}", was_opened ? "read" : "open", path, bytes.error().sentence));
-    }
-    if (std::string_view(*bytes).substr(0, looked_at).find('\0') != std::string_view::npos)
-        return fail("It's a binary file, so there's no text to share.");
-    return truncate_text_200k(to_valid_utf8(*bytes));
 }
 
 std::string truncate_text_200k(std::string text) {

@@ -2,8 +2,8 @@
 
 #include "base/encoding.h"
 #include "base/file_names.h"
-#include "base/file_text.h"
 #include "base/text.h"
+#include "base/text_in_file.h"
 #include "platform/folders.h"
 #include "workspace/documents/plain_text.h"
 
@@ -105,9 +105,12 @@ std::int32_t checksum(std::u16string_view text) {
 }
 
 bool reads_as_text(std::string_view head) {
-    if (head.starts_with("\xFF\xFE") || head.starts_with("\xFE\xFF")) return true;
     constexpr int most_broken = 2;
-    return !head.contains('\0') && std::ranges::count(to_characters(head), U'\uFFFD') <= most_broken;
+    const auto is_broken = [](char32_t letter) {
+        return letter == U'\uFFFD' || (is_control(letter) && !is_white_space(letter));
+    };
+    return holds_text(head) &&
+           std::ranges::count_if(to_characters(text_in_file(head)), is_broken) <= most_broken;
 }
 
 } // namespace
@@ -158,14 +161,14 @@ Result<FileInfo> fs_file_info(const std::string& shown) {
     const auto head = read_file(path, looked_at);
     if (!head) return could_not("read", path, head.error().sentence);
     return FileInfo{size, reads_as_text(*head) ? "text" : "binary",
-                    head->contains("\r\n") || decode_file_text(*head).contains("\r\n"), modified};
+                    head->contains("\r\n") || text_in_file(*head).contains("\r\n"), modified};
 }
 
 Result<std::string> fs_read_text_file(const std::string& path) {
     const auto bytes = read_file(path_shown_as(path), largest_text + 1);
     if (!bytes) return could_not("read", path, bytes.error().sentence);
     if (bytes->size() > largest_text) return could_not("read", path, "it is larger than 32 MB.");
-    return decode_file_text(*bytes);
+    return text_in_file(*bytes);
 }
 
 Result<NewerText> fs_read_newer_text(const std::string& path, std::uint64_t length, std::int64_t sum) {

@@ -5,6 +5,7 @@
 #include "base/file_text.h"
 #include "base/file_turn.h"
 #include "base/text.h"
+#include "base/text_in_file.h"
 #include "platform/desktop_files.h"
 #include "platform/external_programs.h"
 #include "platform/folders.h"
@@ -32,20 +33,22 @@ Result<> write_file_bytes(const fs::path& path, std::string_view bytes) {
 
 Result<> write_text(const fs::path& path, std::string_view text) {
     const FileTurn turn(path);
-    constexpr std::uint64_t tells_encoding = 1024;
-    const std::string head = read_file(path, tells_encoding).value_or("");
-    const FileEncoding encoding = encoding_of(head);
-    const auto encoded = [&](std::string_view content) {
-        std::string bytes = head.substr(0, encoding.mark_bytes) + encode_file_text(content, encoding.kind);
+    const std::string old = read_file(path).value_or("");
+    const FileEncoding encoding = encoding_of(old);
+    const std::string older = older_character_set(old);
+    const auto encoded = [&](std::string_view content) -> Result<std::string> {
+        auto bytes = encode_for_file(content, old);
+        if (!bytes) return fail(fmt::format("it is stored as {}, which lacks some of these letters.", older));
+        bytes->insert(0, old, 0, encoding.mark_bytes);
         // Without a mark, UTF-16 is only known while it is Latin.
-        if (encoding_of(bytes).kind != encoding.kind) bytes.insert(0, "\xFF\xFE");
-        return bytes;
+        if (encoding_of(*bytes).kind != encoding.kind) bytes->insert(0, "\xFF\xFE");
+        return std::move(*bytes);
     };
     // What could not be read was shown as U+FFFD, and that would take the place of the real letters.
-    if (text.contains("\uFFFD"))
-        if (const auto old = read_file(path); old && encoded(decode_file_text(*old)) != *old)
+    if (text.contains("\uFFFD") || !older.empty())
+        if (encoded(text_in_file(old)).value_or("") != old)
             return fail("some of its characters could not be read, and saving would destroy them.");
-    return write_file_bytes(path, encoded(text));
+    return write_file_bytes(path, TRY(encoded(text)));
 }
 
 Result<> saved(const Result<>& attempt, const std::string& path) {

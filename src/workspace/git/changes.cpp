@@ -3,6 +3,7 @@
 
 #include "base/files.h"
 #include "base/text.h"
+#include "base/text_in_file.h"
 #include "workspace/git/git.h"
 
 #include <charconv>
@@ -87,9 +88,7 @@ bool looks_binary(const std::optional<std::string>& bytes) {
 // Without the byte-order mark, which saving puts in front again.
 std::optional<std::string> normalize_crlf(const std::optional<std::string>& bytes, bool binary) {
     if (!bytes || binary) return std::nullopt;
-    constexpr std::string_view mark = "\uFEFF";
-    const std::string_view text = std::string_view(*bytes).substr(bytes->starts_with(mark) ? mark.size() : 0);
-    return replace_all(to_valid_utf8(text), "\r\n", "\n");
+    return replace_all(text_in_file(*bytes), "\r\n", "\n");
 }
 
 } // namespace

@@ -55,7 +55,8 @@ protected:
 
 TEST_F(AnAttachedFile, IsPlainTextUnlessItsNameSaysOtherwise) {
     EXPECT_EQ(text("Makefile", ""), "");
-    EXPECT_EQ(text(".env", "a\xFF"), "a\uFFFD");
+    EXPECT_EQ(text(".env", "M\xFCller"), "Müller");
+    EXPECT_EQ(text("excel.txt", std::string("\xFF\xFE\xFC\0;\0", 6)), "ü;");
     EXPECT_EQ(text("a.txt", std::string("a\0b", 3)), "It's a binary file, so there's no text to share.");
     EXPECT_EQ(text("b.txt", std::string(8192, 'a') + '\0').size(), 8193u);
     EXPECT_THAT(text("Report.DOCX", "text"), StartsWith("This isn't a readable Office document"));

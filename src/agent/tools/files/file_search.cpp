@@ -4,11 +4,14 @@
 #include "agent/state/paths.h"
 #include "base/all_cores.h"
 #include "base/descriptor.h"
+#include "base/file_text.h"
 #include "base/files.h"
 #include "base/folder_walk.h"
 #include "base/text.h"
 #include "base/text_finder.h"
+#include "base/text_in_file.h"
 #include "platform/folders.h"
+#include "workspace/documents/plain_text.h"
 
 #include <fmt/format.h>
 #include <sys/stat.h>
@@ -203,7 +206,7 @@ public:
         constexpr std::size_t first_piece = 64 * 1024;
         const std::string_view beginning = read_until(opened.get(), 0, first_piece);
         if (beginning.size() < first_piece) return beginning;
-        if (!is_valid_utf8(first_bytes(beginning, first_piece - 1))) return {};
+        if (!holds_text(beginning)) return {};
         const std::string_view whole = read_until(opened.get(), first_piece, largest_file + 1);
         return whole.size() > largest_file ? std::string_view() : whole;
     }
@@ -228,10 +231,19 @@ private:
     std::unique_ptr<char[]> bytes_ = std::make_unique_for_overwrite<char[]>(largest_file + 1);
 };
 
+// The letters of ASCII are the same in every encoding but UTF-16.
+bool is_decoded_first(std::string_view text, const TextFinder& wanted) {
+    if (encoding_of(text).kind != FileEncoding::Kind::utf8) return true;
+    return !wanted.is_ascii() && holds_text(text) && !is_valid_utf8(text);
+}
+
 std::vector<std::string> matching_lines(const std::string& path, std::string_view text,
                                         const TextFinder& wanted) {
     std::vector<std::string> found;
-    if (!wanted.found_in(text) || !is_valid_utf8(text)) return found;
+    std::string decoded;
+    if (is_decoded_first(text, wanted)) text = decoded = text_in_file(text);
+    if (!wanted.found_in(text) || !holds_text(text)) return found;
+    if (!is_valid_utf8(text)) text = decoded = text_in_file(text);
     std::size_t number = 0;
     for (const std::string_view line : split_lines(text)) {
         ++number;
@@ -246,6 +258,7 @@ std::vector<std::string> matching_lines(const std::string& path, std::string_vie
 
 struct ContentSearch {
     std::vector<std::string> lines;
+    std::vector<std::string> documents; // whose text is not searched
     bool stopped_early = false;
 };
 
@@ -258,6 +271,9 @@ ContentSearch search_in_files_walk(const fs::path& folder, std::string_view quer
                                    std::stop_token stop) {
     const TextFinder wanted(query);
     const std::vector<FoundFile> files = files_below(folder, stop);
+    const auto is_wanted = [&](const FoundFile& file) {
+        return extension.empty() || has_extension(file.path, extension);
+    };
     const std::size_t searched = std::min(files.size(), most_files);
 
     // Files are taken in their order. So whenever enough was found, no later file can matter.
@@ -268,7 +284,7 @@ ContentSearch search_in_files_walk(const fs::path& folder, std::string_view quer
         while (found < most_lines && !stop.stop_requested()) {
             const std::size_t at = next++;
             if (at >= searched) return;
-            if (!extension.empty() && !has_extension(files[at].path, extension)) continue;
+            if (!is_wanted(files[at]) || is_document(files[at].path)) continue;
             lines_of[at] = matching_lines(files[at].path, reader.read(files[at]), wanted);
             if (!lines_of[at].empty() && is_path_denied(config, "search_in_files", files[at].path))
                 lines_of[at].clear();
@@ -276,7 +292,11 @@ ContentSearch search_in_files_walk(const fs::path& folder, std::string_view quer
         }
     });
 
-    ContentSearch result{.lines = {}, .stopped_early = files.size() > searched};
+    ContentSearch result{.stopped_early = files.size() > searched};
+    for (const FoundFile& file : std::span(files).first(searched))
+        if (is_document(file.path) && is_wanted(file) &&
+            !is_path_denied(config, "search_in_files", file.path))
+            result.documents.push_back(to_valid_utf8(file.path));
     for (std::size_t at = 0; at < searched && result.lines.size() < most_lines; ++at) {
         std::ranges::move(lines_of[at], std::back_inserter(result.lines));
         if (result.lines.size() >= most_lines) result.stopped_early = at + 1 < files.size();
@@ -291,7 +311,8 @@ Result<> may_be_searched(const fs::path& root) {
     if (lies_in_made_up(root) || !fs::is_regular_file(root, unknown)) return {};
     if (fs::file_size(root, unknown) > largest_file)
         return fail(fmt::format("{} is too large for search_in_files - use grep.", root.string()));
-    if (const auto text = read_file(root, largest_file); text && !is_valid_utf8(*text))
+    const auto text = read_file(root, largest_file);
+    if (is_document(root.native()) || (text && !holds_text(*text)))
         return fail(fmt::format("{} is no plain text - read_file tells what it holds.", root.string()));
     return {};
 }
@@ -306,6 +327,15 @@ std::string extension_filter(const ToolArguments& arguments) {
     return lower_case(extension);
 }
 
+// A blank and a sentence, or nothing.
+std::string note_of_documents(const std::vector<std::string>& documents) {
+    constexpr std::size_t most_named = 5;
+    if (documents.empty()) return "";
+    const auto named = std::span(documents).first(std::min(documents.size(), most_named));
+    return fmt::format(" {} left out, which read_file reads: {}{}", counted(documents.size(), "document"),
+                       join(named, ", "), documents.size() > most_named ? ", …" : "");
+}
+
 ToolOutcome search_in_files_tool(const ToolCallContext& context, const ToolArguments& arguments,
                                  const GuardConfig& config) {
     const auto folder = arguments.trimmed("folder"), query = arguments.trimmed("query");
@@ -316,22 +346,22 @@ ToolOutcome search_in_files_tool(const ToolCallContext& context, const ToolArgum
 
     if (const auto text = may_be_searched(root); !text) return tool_error(text.error().sentence);
 
-    const auto [lines, stopped_early] =
+    const auto [lines, documents, stopped_early] =
         search_in_files_walk(root, *query, extension_filter(arguments), config, context.stop);
     if (context.stop.stop_requested()) return tool_error("Stopped.");
     if (lines.empty()) {
         constexpr std::string_view none = "No matches.";
         const bool is_pattern = query->find_first_of("|\\*") != std::string::npos;
-        return {
-            .text = std::string(none),
-            .data = {{"result", stopped_early ? "No matches in the files scanned - narrow the folder or add "
-                                                "an extension filter."
-                                : is_pattern  ? "No matches. The query is taken letter by letter; grep -rE "
-                                                "finds a pattern."
-                                              : none}}};
+        const std::string_view said =
+            stopped_early ? "No matches in the files scanned - narrow the folder or add an extension filter."
+            : is_pattern  ? "No matches. The query is taken letter by letter; grep -rE finds a pattern."
+                          : none;
+        return {.text = std::string(none),
+                .data = {{"result", std::string(said) + note_of_documents(documents)}}};
     }
     std::string result = join(lines, "\n");
     if (stopped_early) result += "\n…(stopped early - narrow the search for more)";
+    if (!documents.empty()) result += "\n…" + note_of_documents(documents).substr(1);
     return {.text = fmt::format("{} match{}", lines.size(), lines.size() == 1 ? "" : "es"),
             .data = {{"result", std::move(result)}},
             .amount = counted(lines.size(), "match", "es")};

@@ -4,12 +4,14 @@
 #include "agent/tools/files/changed_lines.h"
 #include "agent/tools/files/diagnostics.h"
 #include "agent/tools/files/document_words.h"
+#include "agent/tools/files/how_to_make.h"
 #include "agent/tools/files/known_files.h"
 #include "agent/tools/files/snippet.h"
 #include "base/file_text.h"
 #include "base/file_turn.h"
 #include "base/files.h"
 #include "base/text.h"
+#include "base/text_in_file.h"
 #include "workspace/documents/documents.h"
 #include "workspace/documents/plain_text.h"
 
@@ -47,27 +49,16 @@ std::uint64_t size_of(const fs::path& path) {
 
 // ---- read_file
 
-bool is_binary(std::string_view bytes) {
-    constexpr std::size_t looked_at = 8192;
-    return encoding_of(bytes).kind == FileEncoding::Kind::utf8 &&
-           bytes.substr(0, looked_at).find('\0') != std::string_view::npos;
-}
-
-// Like Windows-1252: letters are lost when it is read, and would be when it is written back.
-bool has_older_encoding(std::string_view bytes) {
-    return encoding_of(bytes).kind == FileEncoding::Kind::utf8 && !is_valid_utf8(bytes);
-}
-
-std::string how_to_change(FileEncoding::Kind kind) {
+std::string how_to_change(std::string_view bytes) {
+    const std::string older = older_character_set(bytes);
     return fmt::format("change it with a command that names its encoding, such as python3 with open(path, "
                        "encoding=\"{}\", newline=\"\").",
-                       kind == FileEncoding::Kind::utf8 ? "cp1252" : "utf-16");
+                       older.empty() ? "utf-16" : older);
 }
 
 struct TextRead {
     std::string text;
     std::optional<std::string> bytes{}; // of a document there is no need of them
-    bool has_older_encoding = false;
 };
 
 // The text, or the sentence for the model.
@@ -88,8 +79,9 @@ Result<TextRead> read_text(const fs::path& path, std::stop_token stop) {
     if (bytes->starts_with("%PDF-"))
         return fail(
             fmt::format("{} is a PDF, and can be read under a name that ends in .pdf.", path.string()));
-    if (is_binary(*bytes)) return fail(fmt::format("{} is a binary file (no text to read).", path.string()));
-    return TextRead{decode_file_text(*bytes), *bytes, has_older_encoding(*bytes)};
+    if (!holds_text(*bytes))
+        return fail(fmt::format("{} is a binary file (no text to read).", path.string()));
+    return TextRead{text_in_file(*bytes), *bytes};
 }
 
 std::string some_lines(const std::vector<std::string_view>& lines, std::uint64_t offset,
@@ -140,10 +132,10 @@ ToolOutcome read_file_tool(const Caller& caller, const fs::path& path, const Too
         data["note"] = how_to_read_on(content, offset);
     else if (!lines.empty() && offset >= lines.size())
         data["note"] = fmt::format("Nothing stands there: the last line has offset={}.", lines.size() - 1);
-    if (read->has_older_encoding)
-        data["encoding_note"] = fmt::format(
-            "The file is not UTF-8: each \uFFFD stands for a letter. Do not write this text back, but {}",
-            how_to_change(FileEncoding::Kind::utf8));
+    if (const std::string older = older_character_set(read->bytes.value_or("")); !older.empty())
+        data["encoding_note"] =
+            fmt::format("The file is not UTF-8 but, by its letters, {}. write_file keeps that; else {}",
+                        older, how_to_change(*read->bytes));
     return {.text = fmt::format("Read {} ({} lines)", path.string(), lines.size()),
             .data = std::move(data),
             .amount = counted(lines.size(), "line")};
@@ -158,7 +150,12 @@ struct Before {
     FileEncoding encoding{};
     std::optional<std::string> bytes{}, text{};
 
-    bool had_older_encoding() const { return text && bytes && has_older_encoding(*bytes); }
+    bool had_older_encoding() const { return bytes && !older_character_set(*bytes).empty(); }
+    // Nothing if a letter is missing there.
+    std::optional<std::string> in_its_encoding(const std::string& content) const {
+        return had_older_encoding() ? encode_for_file(content, *bytes)
+                                    : encode_file_text(content, encoding.kind);
+    }
 };
 
 Before look_before_writing(const fs::path& path) {
@@ -167,7 +164,7 @@ Before look_before_writing(const fs::path& path) {
     if (auto bytes = read_file(path, largest_text)) {
         // Zeros alone are no text in UTF-16.
         if (!bytes->starts_with('\0')) before.encoding = encoding_of(*bytes);
-        if (size_of(path) <= largest_text) before.text = decode_file_text(*bytes);
+        if (size_of(path) <= largest_text) before.text = text_in_file(*bytes);
         before.bytes = std::move(*bytes);
     }
     return before;
@@ -200,12 +197,6 @@ std::optional<std::string> note_of_joined_line(const std::string& before, std::s
                        shorten_middle(line, 200));
 }
 
-bool is_made_of_text(const fs::path& path) {
-    static constexpr std::string_view others[] = {".odt", ".odp"};
-    const std::string ending = lower_case_ascii(path.extension().string());
-    return ending == ".svg" || (preview_kind(path).empty() && !is_one_of(ending, others));
-}
-
 // The refusal brings the text along, as read_file would: that saves a step.
 ToolOutcome show_unseen(const Caller& caller, const fs::path& path, std::string_view content) {
     const Json whole = Json::object();
@@ -228,12 +219,10 @@ ToolOutcome show_unseen(const Caller& caller, const fs::path& path, std::string_
 
 ToolOutcome write_file_tool(const Caller& caller, const fs::path& path, const ToolArguments& arguments) {
     if (!is_made_of_text(path))
-        return tool_error(fmt::format(
-            "Not written: write_file writes plain text, and no program could open that as {}. "
-            "create_document "
-            "makes a Word document, and soffice --headless --convert-to makes others of it. Change an "
-            "existing file of this kind with a command.",
-            path.filename().string()));
+        return tool_error(
+            fmt::format("Not written: write_file writes plain text, and no program could open that "
+                        "as {}. Change an existing file of this kind with a command. {}",
+                        path.filename().string(), how_to_make(path)));
     const std::string content = arguments.text("content");
     const bool append = arguments.flag("append");
     const FileTurn turn(path);
@@ -243,12 +232,13 @@ ToolOutcome write_file_tool(const Caller& caller, const fs::path& path, const To
     if (!append && holds_text && !path_within_dir(path, agent_scratch_dir()) &&
         !caller.known.knows_all(caller.task, path, *before.bytes))
         return show_unseen(caller, path, *before.bytes);
-    const auto would_spoil = [&] {
-        return append ? std::ranges::any_of(content, [](unsigned char byte) { return byte >= 0x80; })
-                      : content.contains("\uFFFD");
-    };
-    if (before.had_older_encoding() && would_spoil())
-        return could_not("write", path, "It is not UTF-8 text - " + how_to_change(before.encoding.kind));
+    // UTF-16 becomes UTF-8 where the whole text is new. What knows an older encoding often knows no other.
+    const auto written = append || before.had_older_encoding() ? before.in_its_encoding(content) : content;
+    if (!written)
+        return could_not("write", path,
+                         fmt::format("it is {}, which lacks some of these letters. Do without them, or write "
+                                     "another file: a new one is UTF-8.",
+                                     older_character_set(*before.bytes)));
 
     fs::path created_folder;
     if (const fs::path parent = path.parent_path(); !is_there(parent)) {
@@ -257,25 +247,22 @@ ToolOutcome write_file_tool(const Caller& caller, const fs::path& path, const To
         if (failure) return could_not("create folder", parent, system_error_text(failure.value()));
         created_folder = parent;
     }
-    const Result<> done = append && before.existed
-                              ? append_to_file(path, encode_file_text(content, before.encoding.kind))
-                              : replace_file(path, content);
+    const Result<> done =
+        append && before.existed ? append_to_file(path, *written) : replace_file(path, *written);
     if (!done) return could_not("write", path, done.error().sentence);
 
     const std::string_view verb = append ? "Appended to" : before.existed ? "Overwrote" : "Created";
     ToolOutcome outcome = written_file(path, verb, !before.existed, created_folder);
     if (before.text)
         outcome.changed_lines = line_change_counts(*before.text, append ? *before.text + content : content);
-    outcome.changed = !before.existed || (append ? !content.empty() : before.bytes != content);
+    outcome.changed = !before.existed || (append ? !content.empty() : before.bytes != *written);
     if (append && before.text && before.bytes)
-        caller.known.changed(caller.task, path, *before.bytes,
-                             *before.bytes + encode_file_text(content, before.encoding.kind));
+        caller.known.changed(caller.task, path, *before.bytes, *before.bytes + *written);
     else if (!append)
-        caller.known.saw(caller.task, path, content, {});
+        caller.known.saw(caller.task, path, *written, {});
     if (append && before.text)
         if (const auto joined = note_of_joined_line(*before.text, content)) outcome.data["note"] = *joined;
-    if (!append && (before.had_older_encoding() || before.encoding.mark_bytes > 0 ||
-                    before.encoding.kind != FileEncoding::Kind::utf8))
+    if (!append && (before.encoding.mark_bytes > 0 || before.encoding.kind != FileEncoding::Kind::utf8))
         outcome.data["encoding_note"] = "The file had another encoding, and is plain UTF-8 now.";
     return outcome;
 }
@@ -288,9 +275,8 @@ Result<std::string> read_edited(const fs::path& path) {
                     how_to_change_words(path));
     if (size_of(path) > largest_edited) return fail(system_error_text(EFBIG));
     std::string text = TRY(read_file(path, largest_edited));
-    const auto kind = encoding_of(text).kind;
-    if (!is_valid_utf8(text) || kind != FileEncoding::Kind::utf8)
-        return fail("Not valid UTF-8 text - " + how_to_change(kind));
+    if (!is_valid_utf8(text) || encoding_of(text).kind != FileEncoding::Kind::utf8)
+        return fail("Not valid UTF-8 text - " + how_to_change(text));
     return text;
 }
 
