@@ -118,9 +118,9 @@ std::string ScreenContext::screen_context_block(WindowId target, Point point,
     return block + fmt::format("\n\n{}", environment_block);
 }
 
-AppContent ScreenContext::read_app_content(WindowId window, std::stop_token stop) {
+AppContent ScreenContext::read_app_content(WindowId window, std::stop_token stop, Milliseconds limit) {
     AppContent content{.window = window_context(windows_, window, {})};
-    add_texts_shown_in(window, content, stop);
+    add_texts_shown_in(window, content, stop, limit);
 
     // Of a long page only the beginning is listed; what is to be seen of the rest is found where it stands.
     constexpr std::size_t told_apart_by = 160;
@@ -136,14 +136,19 @@ AppContent ScreenContext::read_app_content(WindowId window, std::stop_token stop
     return content;
 }
 
-void ScreenContext::add_texts_shown_in(WindowId window, AppContent& content, std::stop_token stop) {
+void ScreenContext::add_texts_shown_in(WindowId window, AppContent& content, std::stop_token stop,
+                                       Milliseconds limit) {
     const Accessibility::Question texts{
         .wanted = [](const AccessibleNode& node) { return !is_blank(node.name) || !is_blank(node.value); },
         .hidden_too = false,
-        .limit = 2s};
+        .limit = limit,
+        .cut_short = [&content] { content.is_incomplete = true; }};
     std::vector<AccessibleElement>& items = content.items;
     const auto nodes = accessibility_.descendants(window, texts, std::move(stop));
-    if (!nodes) return;
+    if (!nodes) {
+        content.is_incomplete = true;
+        return;
+    }
     content.goes_on = nodes->size() >= texts.enough;
     Rect outer;
     for (const AccessibleNode& node : *nodes) {

@@ -16,7 +16,8 @@ namespace zizo {
 struct AppContent {
     CursorContext window;
     std::vector<AccessibleElement> items;
-    bool goes_on = false; // outside of what the window shows now
+    bool goes_on = false;       // outside of what the window shows now
+    bool is_incomplete = false; // the program was too busy to tell all that it shows
 };
 std::string app_content_text(const AppContent& content);  // for the model, a line an item
 std::string app_content_lines(const AppContent& content); // the same without its heading
@@ -83,7 +84,7 @@ public:
 
     std::string browser_address(WindowId window); // of the page that it shows; empty: none
 
-    AppContent read_app_content(WindowId window, std::stop_token stop = {});
+    AppContent read_app_content(WindowId window, std::stop_token stop = {}, Milliseconds limit = 2s);
     ScreenFacts screen_facts(std::stop_token stop = {});
     // One of our windows at that place is looked through. Where no window is, the picture reaches `radius`
     // far.
@@ -96,7 +97,8 @@ public:
     std::optional<FolderContext> folder_in_sight(WindowId window, Point point, std::stop_token stop = {});
 
 private:
-    void add_texts_shown_in(WindowId window, AppContent& content, std::stop_token stop);
+    void add_texts_shown_in(WindowId window, AppContent& content, std::stop_token stop,
+                            Milliseconds limit = 2s);
 
     Screen& screen_;
     DesktopWindows& windows_;

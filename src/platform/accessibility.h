@@ -132,6 +132,7 @@ public:
         std::size_t most_looked_at = 2500; // of these types
         std::size_t enough = 2500;         // found
         Milliseconds limit = 5s;
+        std::function<void()> cut_short = {}; // called when the time was up before all was told
     };
     virtual Result<std::vector<AccessibleNode>> descendants(WindowId window, const Question& question,
                                                             std::stop_token stop = {}) = 0;

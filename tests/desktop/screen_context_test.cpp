@@ -7,6 +7,8 @@
 
 #include <gmock/gmock.h>
 
+#include <thread>
+
 namespace zizo {
 namespace {
 
@@ -159,6 +161,34 @@ TEST(ScreenContext, reads_the_texts_of_the_window_in_front) {
     EXPECT_TRUE(text.starts_with("[APP CONTENT - Order form (test_form)]\n```\n- ")) << text;
     EXPECT_FALSE(text.contains("open sesame"));
     EXPECT_TRUE(context.capture_target_window(form.window(), {}));
+}
+
+TEST(ScreenContext, waits_for_a_busy_program_or_says_what_is_missing) {
+    AccessibleDesktop desktop;
+    const TestFolder folder;
+    const OrderForm form(folder);
+    const auto screen = desktop_screen();
+    const auto windows = desktop_windows();
+    const auto accessibility = desktop_accessibility(*windows);
+    const auto file_managers = desktop_file_managers(*windows);
+    ScreenCapture capture(*screen, *windows);
+    ScreenContext context(*screen, *windows, *accessibility, *file_managers, capture);
+    const auto read = [&](Milliseconds limit) { return context.read_app_content(form.window(), {}, limit); };
+    std::string whole;
+    ASSERT_TRUE(eventually([&] {
+        whole = app_content_lines(read(2s));
+        return whole.contains("- edit: Password\n");
+    }));
+
+    form.hang();
+    EXPECT_TRUE(read(500ms).is_incomplete);
+    const std::jthread busy([&] {
+        std::this_thread::sleep_for(2s);
+        form.go_on();
+    });
+    const AppContent content = read(20s);
+    EXPECT_EQ(app_content_lines(content), whole);
+    EXPECT_FALSE(content.is_incomplete);
 }
 
 TEST(FileManagers, tell_the_folder_that_their_window_shows) {

@@ -36,10 +36,16 @@ ToolOutcome focus_window(const AgentDesktop& desktop, const ToolCallContext& con
 
 ToolOutcome read_app_content(const AgentDesktop& desktop, const ToolCallContext& context) {
     constexpr std::size_t kept_inline = 6000;
+    constexpr Milliseconds longest_wait = 20s; // for a program that is calculating or saving
     const auto read = desktop.window_of(context).window_to_read();
     if (!read) return tool_error(read.error());
-    const AppContent content = desktop.context.read_app_content(*read, context.stop);
+    const AppContent content = desktop.context.read_app_content(*read, context.stop, longest_wait);
     const CursorContext& window = content.window;
+    if (content.items.empty() && content.is_incomplete)
+        return tool_error(
+            fmt::format("\"{}\" ({}) is busy and does not tell what it shows - wait, and read it "
+                        "again.",
+                        window.window_title, window.process_name));
     if (content.items.empty())
         return tool_ok(fmt::format("No readable accessible content found in \"{}\" ({}) - it may not expose "
                                    "accessible content, could be empty, or you may need to click into it "
@@ -49,6 +55,10 @@ ToolOutcome read_app_content(const AgentDesktop& desktop, const ToolCallContext&
     if (content.goes_on)
         data["goes_on"] =
             "The window holds more than it shows now: scroll and read it again, or read its file.";
+    if (content.is_incomplete)
+        data["incomplete"] =
+            "The program was busy and has not told all that it shows: rows and columns may be "
+            "missing. Read it again before you rely on this, or read its file.";
     return {.text = fmt::format("read {} content node(s) from {}", content.items.size(), window.process_name),
             .data = std::move(data)};
 }

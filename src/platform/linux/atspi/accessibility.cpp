@@ -56,6 +56,7 @@ public:
         if (direct) shorter_way.emplace(direct.get(), bus.time_left(), stop);
         BusConversation& program = shorter_way ? *shorter_way : bus;
         auto nodes = read_elements(bus, program, *found, question);
+        if (question.cut_short && !program.has_heard(name)) question.cut_short();
         // What a very large window has told in time is worth something; half of what a program has left is
         // not.
         if (stop.stop_requested() || program.has_lost(name) || nodes.empty()) TRY(program.has_heard(name));
