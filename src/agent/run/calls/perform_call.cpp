@@ -1,6 +1,7 @@
 #include "agent/run/calls/perform_call.h"
 
 #include "agent/run/calls/tool_arguments.h"
+#include "agent/run/calls/unsaved_changes.h"
 #include "agent/run/prompt/notes.h"
 #include "agent/safety/commands/read_only_command.h"
 #include "agent/safety/commands/shell_line.h"
@@ -87,6 +88,7 @@ ToolOutcome perform_call(const RunServices& services, const ToolCallContext& con
     if (!outcome.data.is_object()) outcome.data = {{"result", std::move(outcome.data)}};
     if (outcome.failed()) services.file_history.forget_if_unchanged(context.run_id, call);
     if (undo_warning && !outcome.failed()) outcome.data["undo_warning"] = *undo_warning;
+    if (const auto note = note_of_unsaved_changes(call)) outcome.data["unsaved_changes"] = *note;
     if (!outcome.failed()) run_hooks(services.guard_settings.load_guard_config(), context, call, outcome);
     return outcome;
 }
