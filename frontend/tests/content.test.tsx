@@ -225,6 +225,8 @@ test("of what was sent, the user sees what he asked", () => {
         "Sum it up",
     );
     expect(asked(offer)).toEqual({ text: "Sum it up", files: ["offer  .txt"] });
+    const long = { name: "book.pdf", text: "é".repeat(1234) + "\n… (truncated)" };
+    expect(asked(withFile(long, "Sum it up")).files).toEqual(["book.pdf, its first 1,234 characters"]);
     const inAnEarlierChat = "[Attached file: a.txt]\none\n[End of a.txt]\n\nSum it up";
     expect(asked(inAnEarlierChat)).toEqual({ text: "Sum it up", files: ["a.txt"] });
     const hover =

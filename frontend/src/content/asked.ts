@@ -2,7 +2,7 @@
 
 export interface Asked {
     text: string;
-    files: string[]; // names of what went along
+    files: string[]; // names of what went along, and how much of it if not all
 }
 
 const fileEnds = (name: string) => `\n[End of ${name}]\n\n`;
@@ -60,6 +60,14 @@ function ownWords(sent: string): string {
     return sentWithSurroundings.test(sent) ? withoutSurroundings(sent) : sent.split(mentionsBegin)[0]!;
 }
 
+const cut = "\n… (truncated)"; // ends what is longer than a model is given
+
+function nameWithAmount(name: string, text: string): string {
+    if (!text.endsWith(cut)) return name;
+    const characters = [...text.slice(0, -cut.length)].length;
+    return `${name}, its first ${characters.toLocaleString("en")} characters`;
+}
+
 // A title may end in the middle of it.
 const projectTag = /^\[Project folder: (?:.*?\]\n+|.*$)/;
 
@@ -70,12 +78,12 @@ export function asked(sent: string): Asked {
     const files: string[] = [];
     for (;;) {
         // In earlier chats the text stands there without a frame.
-        const [, name, fence] =
+        const [head = "", name, fence] =
             /^\[Attached file: (.*)\]\n(?:\[Its path: .*\]\n)?(?:(`{3,})\n)?/.exec(sent) ?? [];
         const lastLines = (fence ? `\n${fence}` : "") + fileEnds(name ?? "");
         const end = name === undefined ? -1 : sent.indexOf(lastLines);
         if (end < 0) return { text: ownWords(sent), files };
-        files.push(name!);
+        files.push(nameWithAmount(name!, sent.slice(head.length, end)));
         sent = sent.slice(end + lastLines.length);
     }
 }
