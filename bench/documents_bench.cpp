@@ -109,6 +109,38 @@ void measure_pdf(std::string_view what, fs::path file) {
         });
 }
 
+// Statements of a page or two, as banks and shops send them.
+void measure_tables() {
+    constexpr int files = 100;
+    std::vector<std::string> sheets;
+    for (int file = 0; file < files; ++file) {
+        std::string text = "Day,Text,Debit,Credit,Balance\n";
+        for (int row = 0; row < 10 + file % 7 * 10; ++row)
+            text += fmt::format("{:02}.03.,Booking number {},{},{}.25\n", row % 28 + 1, row * file,
+                                row % 3 == 0 ? "12.50," : ",980.00", row * 31);
+        sheets.push_back(folder / fmt::format("statement-{}.csv", file));
+        must_work(create_file(sheets.back(), text));
+    }
+    std::vector<std::string> command = {
+        "soffice",    "-env:UserInstallation=file://" + (folder / "settings").string(),
+        "--headless", "--convert-to",
+        "pdf",        "--outdir",
+        folder.path()};
+    command.insert(command.end(), sheets.begin(), sheets.end());
+    run(command);
+    const auto for_each_pdf = [&](const auto& read) {
+        return [&sheets, read] {
+            for (const std::string& sheet : sheets)
+                read(fs::path(sheet).replace_extension("pdf").string());
+        };
+    };
+    measure_against("text of 100 PDFs with tables", 1.2, "pdftotext -layout",
+                    for_each_pdf([](const std::string& file) { must_work(extract_document_text(file)); }),
+                    for_each_pdf([](const std::string& file) {
+                        run({"pdftotext", "-layout", file, folder / "text.txt"});
+                    }));
+}
+
 void measure_sheets(int columns) {
     const fs::path cells = write_million_cells(columns);
     for (const std::string format : {"xlsx", "ods", "xls"})
@@ -134,6 +166,8 @@ void measure() {
 
     measure_pdf("text of a 500-page PDF, up to our 200,000 bytes", write_book("long", 250));
     measure_pdf("text of a 500-page PDF, all of it", write_forms(500));
+
+    measure_tables();
 
     measure_sheets(20);
     measure_sheets(100); // whose window is the largest that there is
