@@ -37,8 +37,9 @@ std::vector<Rows> groups_of(const std::vector<PageRow>& rows) {
 
 // Two headings with their numbers are no table yet, and neither is a list with its words explained.
 bool has_enough_rows(Rows rows, std::size_t columns) {
+    constexpr std::size_t most_columns = 100;
     const std::size_t full = std::ranges::count_if(rows, is_part_of_table);
-    if (columns > 2) return full >= 2 && 3 * full >= rows.size();
+    if (columns > 2) return columns <= most_columns && full >= 2 && 3 * full >= rows.size();
     const bool has_number = std::ranges::any_of(
         rows, [](const PageRow& row) { return is_part_of_table(row) && has_digit(row.cells.back()); });
     return columns == 2 && full >= (has_number ? 2 : 3) && 2 * full >= rows.size();
@@ -122,6 +123,15 @@ std::string text_of(const PageRow& row, const TableColumns& columns) {
     return text + '\n';
 }
 
+// More than anybody could read on a page, and slow.
+bool is_absurd(const std::vector<PageLine>& lines) {
+    constexpr std::size_t most_lines = 2'000, most_words = 50'000;
+    std::size_t words = 0;
+    for (const PageLine& line : lines)
+        words += line.words.size();
+    return lines.size() > most_lines || words > most_words;
+}
+
 bool runs_to_the_left(const PageLine& line) {
     return std::ranges::any_of(line.words, [](const PageWord& word) {
         return std::ranges::any_of(to_characters(word.text), [](char32_t letter) {
@@ -135,8 +145,7 @@ bool runs_to_the_left(const PageLine& line) {
 
 std::vector<PageTable> find_tables(const std::vector<PageLine>& lines,
                                    const std::vector<Span>& columns_before) {
-    constexpr std::size_t most_lines = 5'000; // more than anybody could read, and slow
-    if (lines.size() > most_lines) return {};
+    if (is_absurd(lines)) return {};
     if (std::ranges::any_of(lines, runs_to_the_left)) return {}; // the library alone knows its order
     const std::vector<PageRow> rows = rows_of(lines);
     std::vector<PageTable> tables;
