@@ -103,6 +103,22 @@ TEST_F(Jobs, TakeAllTheirDescendantsWithThemWhenTheProgramEnds) {
     EXPECT_TRUE(start("true").contains("error"));
 }
 
+TEST_F(Jobs, EndWithTheTaskUnlessTheyAreServers) {
+    const std::string sends = start("sleep 60", {{"wait_ms", 0}})["job_id"],
+                      listens = start("node -e 'require(\"net\").createServer().listen(0, \"127.0.0.1\")'",
+                                      {{"wait_ms", 0}})["job_id"],
+                      says_so = start("echo ready; sleep 60", {{"ready_when", "ready"}})["job_id"];
+    ASSERT_TRUE(eventually([&] { return jobs.find(listens).value()->is_server(); }));
+    EXPECT_TRUE(jobs.end_of_task("another").ended.empty());
+
+    const auto left = jobs.end_of_task(agent.mandate->id);
+    ASSERT_EQ(left.ended.size(), 1u);
+    EXPECT_EQ(left.ended[0].job_id, sends);
+    EXPECT_EQ(left.servers.size(), 2u);
+    EXPECT_FALSE(jobs.find(sends).value()->is_running());
+    EXPECT_TRUE(jobs.find(listens).value()->is_running() && jobs.find(says_so).value()->is_running());
+}
+
 TEST_F(Jobs, ThatDoNotReadCanStillBeStopped) {
     const Json job = start("exec sleep 1000", {{"wait_ms", 0}});
     const std::jthread writer([&] {

@@ -46,8 +46,10 @@ protected:
                                       .needs_a_yes = needs_a_yes ? &*needs_a_yes : nullptr};
         auto verdict = std::async(std::launch::async, [&] { return judge(context); });
         while (verdict.wait_for(1ms) != std::future_status::ready)
-            for (const std::string& id : waiting_questions())
+            for (const std::string& id : waiting_questions()) {
+                if (const auto does = std::exchange(meanwhile, {})) does();
                 confirmations.agent_confirm(id, user_agrees);
+            }
         const GuardVerdict decided = verdict.get();
         return decided ? "" : decided.error().sentence;
     }
@@ -82,6 +84,7 @@ protected:
     std::shared_ptr<Mandate> mandate = std::make_shared<Mandate>();
     std::optional<bool> needs_a_yes; // none: each question stands alone
     bool user_agrees = false;
+    std::function<void()> meanwhile; // while the next question is open
 };
 
 struct Attempt {
@@ -152,6 +155,17 @@ TEST_F(AgentGuard, LetsNothingElseDoWhatTheUserSaidNoTo) {
     user_agrees = false;
     EXPECT_EQ(check("delete_file", {{"path", photo}}), "") << "his last word counts";
     EXPECT_THAT(command("mv ~/photos/old /tmp/gone"), HasSubstr("declined"));
+}
+
+TEST_F(AgentGuard, AsksAgainWhereTheFileHasChangedUnderTheQuestion) {
+    set({.mode = "approve"});
+    const fs::path book = home / "book.txt";
+    ASSERT_TRUE(create_file(book, "One"));
+    user_agrees = true;
+    meanwhile = [&] { (void)replace_file(book, "One\nTwo"); };
+    EXPECT_EQ(check("write_file", {{"path", book}, {"content", "Nothing"}}), "");
+    ASSERT_EQ(questions().size(), 2u);
+    EXPECT_THAT(questions()[1].change.value(), HasSubstr("-Two"));
 }
 
 // What the rule denies does not happen by another road.

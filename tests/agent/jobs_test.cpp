@@ -134,6 +134,36 @@ TEST_F(AJob, KnowsWhatTheOneBeforeHasLeft) {
                       HasSubstr("files changed last: " + file("a.txt")), Not(HasSubstr("jdead"))));
 }
 
+// "Mach weiter" can be said in any words.
+TEST_F(AJob, KnowsTheOneBeforeIfThatWasInterrupted) {
+    const Json books = ScriptedModel::call("write_file", {{"path", file("books.csv")}, {"content", "12.50"}});
+    model.gives({books}).fails(400);
+    agent.run("Book the receipts");
+    const auto first_turn = [&] { return write_json(model.requests().back()["contents"][0]); };
+    model.fails(400);
+    agent.run("Mach weiter");
+    EXPECT_THAT(first_turn(), AllOf(HasSubstr("Book the receipts"), HasSubstr("books.csv")));
+    model.says("All are booked.");
+    agent.run("Weiter, bitte");
+    EXPECT_THAT(first_turn(), AllOf(HasSubstr("Book the receipts"), HasSubstr("books.csv")));
+    model.says("Hello.");
+    agent.run("Hello");
+    EXPECT_THAT(first_turn(), Not(HasSubstr("Book the receipts")));
+}
+
+TEST_F(AJob, IsCheckedAgainstWhatTheUserSaidLast) {
+    model.calls("update_plan", {{"plan", {"Translate"}}, {"done_when", "The offer is in German"}});
+    model.does([&] {
+        agent.runs.agent_steer("main:1", "No, leave it in English!");
+        return ScriptedModel::reply({ScriptedModel::call("list_directory", {{"path", file("")}})});
+    });
+    model.says("It is in English.").says("It is in English.");
+    agent.run("Translate the offer");
+    EXPECT_THAT(last_note(),
+                AllOf(HasSubstr("Definition of done: The offer is in German"),
+                      HasSubstr("comes before the plan and its definition of done:\n- No, leave")));
+}
+
 TEST_F(AJob, KeepsItsConsentUntilItIsDone) {
     agent.tools.add("scroll", [&](const ToolCallContext& context, const ToolArguments&) {
         deeds += !context.mandate->may_control("gedit");

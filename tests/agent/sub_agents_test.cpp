@@ -100,6 +100,29 @@ TEST_F(SubAgents, KeepTheirHandsOffTheDesktop) {
     EXPECT_EQ(agent.notice.shown, 0) << "nobody would take the banner away again";
 }
 
+TEST_F(SubAgents, HearWhatTheUserSaysToTheMainRun) {
+    const ActiveRun main_run(agent.runs, "main:1");
+    ScriptedModel model(agent.backend);
+    model.does([&] {
+        EXPECT_TRUE(agent.runs.agent_steer("main:1", "Wait, not into German!"));
+        return ScriptedModel::reply({ScriptedModel::call("list_directory", {{"path", "/"}})});
+    });
+    model.says("I left it in English.");
+    spawn({{"task", "Translate the letter"}, {"role", "worker"}});
+    EXPECT_THAT(write_json(model.requests().at(1)["contents"].back()),
+                testing::AllOf(HasSubstr("said to the main agent"), HasSubstr("Wait, not into German!")));
+    EXPECT_THAT(agent.runs.take_user_updates("main:1"), ElementsAre("Wait, not into German!"));
+}
+
+TEST_F(SubAgents, TellWhatWasNotAllowed) {
+    ASSERT_TRUE(agent.guard_settings.guard_set({.deny = {"/forbidden"}}));
+    ScriptedModel model(agent.backend);
+    model.calls("write_file", {{"path", "/forbidden"}, {"content", ""}}).says("Done.");
+    const auto outcome = spawn({{"task", "Write it"}, {"role", "worker"}});
+    EXPECT_EQ(outcome.data["agents"][0]["denied"], Json::array({"write_file: /forbidden"}));
+    EXPECT_EQ(outcome.failure_kind, FailureKind::declined) << "the main run stands as if refused itself";
+}
+
 TEST_F(SubAgents, AreRefusedWithTheReason) {
     EXPECT_THAT(spawn(researchers(1), "sub:main-1:1.1:worker").text,
                 HasSubstr("cannot start more sub-agents"));

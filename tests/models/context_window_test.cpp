@@ -44,5 +44,21 @@ TEST(AFullContextWindow, LosesFirstLongResultsThenOldStepsThenTheMiddleOfTheRest
     EXPECT_THAT(fitted({}, 0, true), ElementsAre());
 }
 
+// The record of earlier steps stands behind the task in one message.
+TEST(AFullContextWindow, KeepsWhatTheUserHasSaid) {
+    const std::vector<std::string> said = {"Translate the offer", "No, leave it in English!"};
+    const std::string first = std::string(9000, 'c') + "[TASK]\n" + said[0] + "\nThe user added: " + said[1] +
+                              std::string(9000, 's');
+    for (const std::size_t budget : {4000u, 2000u, 1000u}) {
+        std::vector<Json> messages = {{{"role", "system"}, {"content", "s"}},
+                                      {{"role", "user"}, {"content", first}}};
+        trim_to_context_window(messages, 0, budget, said);
+        const std::string left = messages[1]["content"];
+        EXPECT_LT(left.size(), 6000u);
+        for (const std::string& words : said)
+            EXPECT_THAT(left, testing::HasSubstr(words)) << budget;
+    }
+}
+
 } // namespace
 } // namespace zizo

@@ -33,8 +33,8 @@ LedgerSnapshot snapshot_of(const RunLedger& ledger) {
                             .effects = ledger.effects,
                             .errors = ledger.errors,
                             .user_words = ledger.user_words,
-                            .undone = ledger.undone,
                             .refused = ledger.refused,
+                            .undone = ledger.undone,
                             .earlier_task = ledger.earlier_task};
     const std::size_t finished = std::min(ledger.log.size(), most_entries - ledger.under_way.has_value());
     snapshot.log.assign(ledger.log.end() - std::ptrdiff_t(finished), ledger.log.end());
