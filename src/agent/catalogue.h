@@ -78,12 +78,15 @@ struct ToolRecord {
     std::string label{};
     std::vector<std::string> subject{}; // the arguments that the user's rules and an approval are about
     std::vector<std::string> paths{};   // the arguments that name files or folders of this machine
+    // Of these, whose file gets a whole new text from the model, whose file is changed or replaced in another
+    // way, and whose is deleted.
+    std::vector<std::string> rewrites{}, changes{}, deletes{};
+    std::string ending{}; // that its file has, whatever the path says: ".docx"
 
     bool does_work = false;      // a run without any such call has done nothing
     bool brings_data = false;    // a new result is progress
     bool repeats = false;        // it is meant to be called again and again
     bool keeps_gist = false;     // the run remembers what it brought when the result has grown old
-    bool undoable = false;       // the file that it names is copied before
     bool needs_windows = false;  // of other programs, which not every session lets us have
     bool changes_window = false; // another window may be in front afterwards
     bool points = false;         // at a place in the last screenshot
@@ -102,9 +105,11 @@ struct ToolRecord {
         return record(
             field("declaration", &R::declaration), field("effect", &R::effect),
             field("label", &R::label).or_default(), field("subject", &R::subject).or_default(),
-            field("paths", &R::paths).or_default(), field("does_work", &R::does_work).or_default(),
+            field("paths", &R::paths).or_default(), field("rewrites", &R::rewrites).or_default(),
+            field("changes", &R::changes).or_default(), field("deletes", &R::deletes).or_default(),
+            field("ending", &R::ending).or_default(), field("does_work", &R::does_work).or_default(),
             field("brings_data", &R::brings_data).or_default(), field("repeats", &R::repeats).or_default(),
-            field("keeps_gist", &R::keeps_gist).or_default(), field("undoable", &R::undoable).or_default(),
+            field("keeps_gist", &R::keeps_gist).or_default(),
             field("needs_windows", &R::needs_windows).or_default(),
             field("changes_window", &R::changes_window).or_default(),
             field("points", &R::points).or_default(), field("settle_ms", &R::settle_ms).or_default(),

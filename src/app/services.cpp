@@ -25,10 +25,10 @@ namespace zizo {
 Services::Services(Shell& shell, const std::string& backend_url)
     : shell(shell), backend(http, *secrets, backend_url, app_data_dir()) {
     add_file_tools(tools);
-    add_document_tool(tools, guard_settings, file_history);
+    add_document_tool(tools);
     add_skill_tools(tools, skills);
     add_file_search_tools(tools, guard_settings);
-    add_undo_tool(tools, file_history, guard_settings);
+    add_undo_tool(tools, file_history, past_tasks, guard_settings);
     add_command_tool(tools, guard_settings);
     add_job_tools(tools, jobs, guard_settings);
     add_workspace_tool(tools);

@@ -10,6 +10,7 @@
 #include "agent/state/checkpoint.h"
 #include "agent/state/connection_health.h"
 #include "agent/state/file_history.h"
+#include "agent/state/known_files.h"
 #include "agent/state/memory.h"
 #include "agent/state/past_tasks.h"
 #include "agent/tools/commands/background_jobs.h"
@@ -150,6 +151,7 @@ struct Services {
                 [this](std::string_view job) { return jobs.folder_of(job); }};
     PastTasks past_tasks{app_data_dir().value_or(temporary_folder() / "vedid-av") / "tasks"};
     FileHistory file_history{app_data_dir().value_or(temporary_folder() / "vedid-av") / "undo"};
+    KnownFiles known_files;
     Checkpoints checkpoints{app_data_dir().value_or(temporary_folder() / "vedid-av") / "runs"};
     AgentMemory memory{app_data_dir()};
     ConnectionHealth connection{app_data_dir()};
@@ -206,6 +208,7 @@ struct Services {
         .checkpoints = checkpoints,
         .past_tasks = past_tasks,
         .file_history = file_history,
+        .known_files = known_files,
         .memory = memory,
         .connection = connection,
         .windows = *windows,

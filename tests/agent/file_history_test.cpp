@@ -1,3 +1,4 @@
+#include "agent/safety/changed_paths.h"
 #include "agent/state/file_history.h"
 #include "agent/state/paths.h"
 #include "agent/tools/files/files.h"
@@ -18,20 +19,21 @@ using testing::StartsWith;
 class FileHistoryOfAgent : public testing::Test, protected ToolCalls {
 protected:
     FileHistoryOfAgent() {
+        mandate = std::make_shared<Mandate>("main");
         add_file_tools(tools);
         start_program();
     }
 
-    void see(const std::string& name) { call("read_file", {{"path", home / name}}); }
     void start_program() {
         history.emplace(home / "undo", clock);
-        add_undo_tool(tools, *history, guard_settings);
+        add_undo_tool(tools, *history, past_tasks, guard_settings);
     }
     std::optional<std::string> change(const std::string& tool, Json arguments,
                                       const std::string& run = "main") {
-        auto warning = history->snapshot_before_change(run, {tool, arguments});
+        const auto kept = history->keep(run, tool, paths_changed_by({tool, arguments}, {}));
         call(tool, std::move(arguments));
-        return warning;
+        history->call_ended(kept);
+        return kept.warning;
     }
     auto write(const std::string& name, const std::string& text, const std::string& run = "main") {
         return change("write_file", {{"path", home / name}, {"content", text}}, run);
@@ -47,6 +49,7 @@ protected:
     TestHome home;
     TestClock clock;
     GuardSettings guard_settings{home / "settings"};
+    PastTasks past_tasks{home / "tasks", clock};
     std::optional<FileHistory> history;
 };
 
@@ -171,7 +174,6 @@ TEST_F(FileHistoryOfAgent, BringsBackWhatAFileWas) {
 
 TEST_F(FileHistoryOfAgent, KeepsWhatAFileWasAtFirstAndListsEachOnce) {
     ASSERT_TRUE(create_file(home / "a.txt", "the user's"));
-    see("a.txt");
     for (int change = 0; change < 70; ++change) {
         write("a.txt", std::to_string(change));
         if (change < 40) write(std::to_string(change), "new");
@@ -204,7 +206,6 @@ TEST_F(FileHistoryOfAgent, KnowsNamesThatAreNoUtf8) {
     const std::string name = "M\xFCller.txt";
     ASSERT_TRUE(create_file(home / name, "one"));
     const Json shown = {{"path", (home / "M\uFFFDller.txt").string()}};
-    call("read_file", shown);
     change("write_file", {{"path", shown["path"]}, {"content", "two"}});
     change("delete_file", shown);
     EXPECT_FALSE(is_there(home / name));

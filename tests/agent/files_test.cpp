@@ -154,7 +154,6 @@ TEST_F(FileTools, KeepWhatAFileIs) {
 
     const std::string zeros(8, '\0');
     for (const std::string& old : {"\xFF\xFE" + utf16("one"), utf16("one"), zeros, std::string("\uFEFF1")}) {
-        call("read_file", {{"path", put("a.py", old)}});
         call("write_file", {{"path", put("a.py", old)}, {"content", "x = 'grün'"}});
         EXPECT_EQ(content("a.py"), "x = 'grün'");
     }
@@ -176,36 +175,6 @@ TEST_F(FileTools, KeepTheOlderEncodingOfAFile) {
     EXPECT_EQ(content("a.csv"), latin + "J\xE4ger;Ulm\n");
     call("write_file", {{"path", path}, {"content", "Jäger;Ulm\n"}});
     EXPECT_EQ(content("a.csv"), "J\xE4ger;Ulm\n");
-}
-
-TEST_F(FileTools, OverwriteNothingThatTheTaskHasNotSeen) {
-    const std::string path = put("plan.txt", "alpha\n");
-    const auto write = [&](const char* text) {
-        return !call("write_file", {{"path", path}, {"content", text}}).failed();
-    };
-    const ToolOutcome refused = call("write_file", {{"path", path}, {"content", "beta\n"}});
-    EXPECT_THAT(refused.data.value("error", ""), StartsWith("Not written: "));
-    EXPECT_EQ(refused.data.value("content", ""), "alpha\n") << "which saves a step";
-    EXPECT_TRUE(write("beta\n"));
-    put("plan.txt", "beta\nfrom the user\n");
-    call("edit_file", {{"path", path}, {"old_text", "beta"}, {"new_text", "delta"}});
-    EXPECT_FALSE(write("gamma\n")) << "an edit shows nothing of the rest";
-    EXPECT_EQ(content("plan.txt"), "delta\nfrom the user\n");
-    call("edit_file", {{"path", path}, {"old_text", "delta"}, {"new_text", "beta"}});
-    call("write_file", {{"path", path}, {"content", "end\n"}, {"append", true}});
-    EXPECT_TRUE(write("gamma\nfrom the user\n")) << "what it changed by itself it knows";
-    const auto first = std::exchange(mandate, std::make_shared<Mandate>());
-    EXPECT_FALSE(write("two\n")) << "another task has not seen it";
-
-    std::string lines;
-    for (int line = 0; line < 6'000; ++line)
-        lines += "line " + std::to_string(line) + "\n";
-    const Json whole = {{"path", put("long", lines)}, {"content", "short"}};
-    EXPECT_THAT(error_of("write_file", whole), HasSubstr("Its beginning stands here."));
-    EXPECT_TRUE(call("write_file", whole).failed());
-    for (const int offset : {1'500, 3'000, 4'500})
-        call("read_file", {{"path", home / "long"}, {"offset", offset}, {"limit", 1'500}});
-    EXPECT_FALSE(call("write_file", whole).failed());
 }
 
 TEST_F(FileTools, WriteNoTextWhereADocumentIsExpected) {
@@ -230,7 +199,6 @@ TEST_F(FileTools, TellWhenALineWasJoined) {
 
 TEST_F(FileTools, LeaveNothingHalfWrittenWhenTheDiskIsFull) {
     const std::string path = put("folder/a.txt", "old"), large(10'000, 'x');
-    call("read_file", {{"path", path}});
     const auto on_signal = std::signal(SIGXFSZ, SIG_IGN);
     rlimit before;
     ::getrlimit(RLIMIT_FSIZE, &before);

@@ -71,9 +71,7 @@ struct Way {
 const Way ways[] = {
     {"write_file",
      [](const fs::path& file) {
-         Writer writer;
-         return writer.works("read_file", {{"path", file}}) &&
-                writer.works("write_file", {{"path", file}, {"content", "[\"new\"]"}});
+         return Writer().works("write_file", {{"path", file}, {"content", "[\"new\"]"}});
      }},
     {"edit_file",
      [](const fs::path& file) {

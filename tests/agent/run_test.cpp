@@ -279,23 +279,20 @@ TEST_F(AnAgentsRun, ShowsThatACommandFailedHoweverMuchItPrinted) {
     EXPECT_THAT(agent.feed(), Contains(AllOf(StartsWith("tool-result 1\n2\n"), EndsWith(" [exit 3]"))));
 }
 
-TEST_F(AnAgentsRun, PassesOnWhatHooksSayAndWhatCannotBeUndone) {
+TEST_F(AnAgentsRun, PassesOnWhatHooksSay) {
     ASSERT_TRUE(agent.guard_settings.guard_set({.post_tool = {{"write_file|read_file", "echo checked"},
                                                               {"*", "true"},
                                                               {"edit_file", "echo other"}}}));
-    ASSERT_TRUE(create_file(file("large")));
-    fs::resize_file(file("large"), 3ull << 30); // takes no room itself
-    model.gives({ScriptedModel::call("write_file", {{"path", file("large")}, {"content", "small"}}),
+    model.gives({ScriptedModel::call("write_file", {{"path", file("new")}, {"content", "small"}}),
                  ScriptedModel::call("read_file", {{"path", file("gone")}})});
     agent.run("Look around");
     const auto results = model.results_in(1);
     EXPECT_EQ(results.at(0).value("hook_output", ""), "checked");
-    EXPECT_THAT(results.at(0).value("undo_warning", ""), HasSubstr("no room to keep a copy"));
     EXPECT_FALSE(results.at(1).contains("hook_output")) << "that call has failed";
 }
 
 TEST_F(AnAgentsRun, UndoesTheLastChangeAndNotTheTryAfterIt) {
-    add_undo_tool(agent.tools, agent.file_history, agent.guard_settings);
+    add_undo_tool(agent.tools, agent.file_history, agent.past_tasks, agent.guard_settings);
     ASSERT_TRUE(create_file(file("a.txt"), "one"));
     const auto edit = [&](const char* old_text) {
         return Json{{"path", file("a.txt")}, {"old_text", old_text}, {"new_text", "two"}};
@@ -303,6 +300,22 @@ TEST_F(AnAgentsRun, UndoesTheLastChangeAndNotTheTryAfterIt) {
     model.calls("edit_file", edit("one")).calls("edit_file", edit("gone")).calls("undo_edit", Json::object());
     agent.run("Change it");
     EXPECT_EQ(read_file(file("a.txt")).value_or(""), "one");
+}
+
+TEST_F(AnAgentsRun, UndoesWhatAnEarlierTaskOfItsConversationHasChanged) {
+    add_undo_tool(agent.tools, agent.file_history, agent.past_tasks, agent.guard_settings);
+    ASSERT_TRUE(create_file(file("a.txt"), "one"));
+    const Json edit = {{"path", file("a.txt")}, {"old_text", "one"}, {"new_text", "two"}};
+    model.calls("edit_file", edit).fails(400);
+    agent.run("Change it");
+    model.calls("undo_edit", Json::object()).fails(400);
+    agent.run("Undo that", "main:2");
+    EXPECT_EQ(read_file(file("a.txt")).value_or(""), "two") << "that was another conversation";
+    model.calls("undo_edit", Json::object()).fails(400);
+    agent.run("Undo that");
+    EXPECT_EQ(read_file(file("a.txt")).value_or(""), "one");
+    EXPECT_THAT(write_json(model.requests().at(4)["contents"]),
+                HasSubstr("files changed last: " + file("a.txt")));
 }
 
 TEST_F(AnAgentsRun, DeletesNothingThatItCouldNotBringBack) {
@@ -353,7 +366,7 @@ TEST_F(AnAgentsRun, SaysTrulyThatItCannotGoOn) {
 }
 
 TEST_F(AnAgentsRun, CopesWithWhatAModelShouldNotSay) {
-    add_undo_tool(agent.tools, agent.file_history, agent.guard_settings);
+    add_undo_tool(agent.tools, agent.file_history, agent.past_tasks, agent.guard_settings);
     model.answers(ScriptedBackend::reply("[]")).answers(ScriptedBackend::reply(R"({"parts":{"text":1}})"));
     model.gives({Json{{"text", "  "}}, Json("text"), Json{{"functionCall", "read_file"}}});
     model.gives({Json{{"functionCall", Json::object()}}, Json{{"functionCall", {{"name", 5}, {"args", "x"}}}},

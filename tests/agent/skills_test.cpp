@@ -118,7 +118,7 @@ TEST_F(TheSkills, WrittenByHandCanBeEditedAndRenamedAndKeepWhatLiesBesideThem) {
 
 class AWordDocument : public testing::Test {
 protected:
-    AWordDocument() { add_document_tool(agent.tools, agent.guard_settings, agent.file_history); }
+    AWordDocument() { add_document_tool(agent.tools); }
     Json create(std::string_view path, std::string_view markdown) {
         const std::size_t step = agent.model.requests().size() + 1;
         agent.model.calls("create_document", {{"path", path}, {"markdown", markdown}})
@@ -194,18 +194,11 @@ TEST_F(AWordDocument, KeepsEachCellInItsColumn) {
 
 TEST_F(AWordDocument, TakesTheNameOfNoOther) {
     ToolCalls run;
-    add_document_tool(run.tools, agent.guard_settings, agent.file_history);
-    const auto write = [&](const char* name, const char* text) {
+    add_document_tool(run.tools);
+    for (const auto& [name, text] :
+         {std::pair("new/Meeting 12.03.2026", "Tea"), {"new/Meeting 12.03.2027", "Coffee"}})
         run.call("create_document", {{"path", agent.home / name}, {"markdown", text}});
-    };
-    write("Meeting 12.03.2026", "Tea");
-    write("Meeting 12.03.2027", "Coffee");
-    const Json first = {{"path", agent.home / "Meeting 12.03.2026.docx"}};
-    EXPECT_THAT(extract_document_text(first["path"]).value(), HasSubstr("Tea"));
-
-    write("Meeting 12.03.2026", "Milk");
-    agent.file_history.undo_edit_restore(run.run_id, ToolArguments(first), [](auto&) { return Result<>(); });
-    EXPECT_THAT(extract_document_text(first["path"]).value(), HasSubstr("Tea"));
+    EXPECT_THAT(extract_document_text(agent.home / "new/Meeting 12.03.2026.docx").value(), HasSubstr("Tea"));
 }
 
 TEST_F(AWordDocument, GetsPastNoDenyRuleByItsEnding) {

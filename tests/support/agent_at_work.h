@@ -6,6 +6,7 @@
 #include "agent/skills/skills.h"
 #include "agent/state/checkpoint.h"
 #include "agent/state/connection_health.h"
+#include "agent/state/known_files.h"
 #include "agent/state/memory.h"
 #include "agent/state/past_tasks.h"
 #include "settings/window_preferences.h"
@@ -155,6 +156,7 @@ struct AgentAtWork {
     Checkpoints checkpoints{backend.folder() / "runs", clock};
     PastTasks past_tasks{backend.folder() / "tasks", clock};
     FileHistory file_history{backend.folder() / "undo", clock};
+    KnownFiles known_files;
     AgentMemory memory{backend.folder(), clock};
     ConnectionHealth connection{backend.folder(), clock};
     BackendModel backend_model{backend.client, connection, "0.2.26", clock};
@@ -178,6 +180,7 @@ struct AgentAtWork {
                          .checkpoints = checkpoints,
                          .past_tasks = past_tasks,
                          .file_history = file_history,
+                         .known_files = known_files,
                          .memory = memory,
                          .connection = connection,
                          .windows = windows,

@@ -26,6 +26,7 @@ class AgentMemory;      // agent/state/memory.h
 class Checkpoints;      // agent/state/checkpoint.h
 class ConnectionHealth; // agent/state/connection_health.h
 class PastTasks;        // agent/state/past_tasks.h
+class KnownFiles;       // agent/state/known_files.h
 class McpRegistry;      // agent/mcp/registry.h
 class Skills;           // agent/skills/skills.h
 
@@ -70,6 +71,7 @@ struct RunServices {
     Checkpoints& checkpoints;
     PastTasks& past_tasks;
     FileHistory& file_history;
+    KnownFiles& known_files;
     AgentMemory& memory;
     ConnectionHealth& connection;
 

@@ -245,7 +245,7 @@ OtherNames other_names(const ToolCall& call) {
         return std::move(collector.found);
     }
     for (const std::string& written : call.paths()) {
-        const fs::path path = resolve_agent_path(written);
+        const fs::path path = with_ending(resolve_agent_path(written), call.tool->ending);
         collector.add_path(path);
         if (call.tool->effect >= Effect::files) collector.add_changed(path, true);
     }

@@ -166,6 +166,20 @@ bool is_allowed_command(const GuardConfig& config, std::string_view tool, std::s
            });
 }
 
+// For what only shows itself on the disk: no command passes as harmless beside one that a rule allows.
+bool is_allowed_word_for_word(const GuardConfig& config, std::string_view tool, const ToolCall& call) {
+    const std::string line = call.subject();
+    const auto is_named = [&](std::string_view text) {
+        return std::ranges::any_of(config.allow, [&](const std::string& rule) {
+            const auto pattern = guard_rule_pattern(rule, tool);
+            return pattern && (*pattern == "*" || glob_match(*pattern, text));
+        });
+    };
+    const auto commands = read_shell_line(line);
+    return std::ranges::all_of(commands,
+                               [&](const ShellCommand& command) { return is_named(command.text()); });
+}
+
 // What counts is where a path leads: "~/project/*" does not allow "~/project/../.bashrc".
 bool is_allowed(const GuardConfig& config, std::string_view tool, const ToolCall& call) {
     std::string subject = call.subject();
@@ -223,16 +237,17 @@ Result<std::string> find_risk(const GuardConfig& config, const ToolCall& call) {
 
 } // namespace
 
-GuardVerdict Guard::guard_check_call(const ToolCallContext& context, const ToolCall& call) {
+GuardVerdict Guard::guard_check_call(const ToolCallContext& context, const ToolCall& call,
+                                     const Objection& objection) {
     const GuardConfig config = settings_.load_guard_config();
     tell_of_lost_settings(context);
     if (call.name == "job_write") return check_job_input(config, context, call);
-    TRY(check(config, context, {{call.name, call}}));
+    TRY(check(config, context, {{call.name, call}}, objection));
     return check_hooks(config, context, call);
 }
 
 GuardVerdict Guard::check(const GuardConfig& config, const ToolCallContext& context,
-                          const std::vector<Reading>& readings) {
+                          const std::vector<Reading>& readings, const Objection& objection) {
     const Reading* to_ask = nullptr;
     std::string reason;
     std::vector<std::string> paths;
@@ -260,6 +275,14 @@ GuardVerdict Guard::check(const GuardConfig& config, const ToolCallContext& cont
             paths = at_stake;
         }
     }
+    if (const std::string more = objection ? TRY(objection()) : ""; reason.empty() && !more.empty())
+        if (const auto& [tool, call] = readings.front();
+            !config.unrestricted && !(runs_commands(call) ? is_allowed_word_for_word(config, tool, call)
+                                                          : is_allowed(config, tool, call))) {
+            to_ask = &readings.front();
+            reason = more;
+            paths = paths_at_stake(other_names(call));
+        }
     if (!to_ask) return {};
     return ask_the_user(context, *to_ask, reason, std::move(paths));
 }

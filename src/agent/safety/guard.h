@@ -33,8 +33,12 @@ public:
         : settings_(settings), confirmations_(confirmations), events_(events),
           job_folder_(std::move(job_folder)) {}
 
+    // What else speaks against a call that no rule forbids: a reason to ask the user, or a refusal.
+    using Objection = std::function<Result<std::string>()>;
+
     // May wait for the user and for hooks.
-    GuardVerdict guard_check_call(const ToolCallContext& context, const ToolCall& call);
+    GuardVerdict guard_check_call(const ToolCallContext& context, const ToolCall& call,
+                                  const Objection& objection = {});
     // The same for a text that `type_text` is about to type into a terminal, where it is a command.
     GuardVerdict check_typed_command(const ToolCallContext& context, const std::string& text);
 
@@ -48,7 +52,7 @@ private:
                                                   const TypedLines::State& before);
 
     GuardVerdict check(const GuardConfig& config, const ToolCallContext& context,
-                       const std::vector<Reading>& readings);
+                       const std::vector<Reading>& readings, const Objection& objection = {});
     GuardVerdict check_job_input(const GuardConfig& config, const ToolCallContext& context,
                                  const ToolCall& call);
     void tell_of_lost_settings(const ToolCallContext& context);

@@ -1,73 +1,116 @@
 #pragma once
 
+#include "agent/state/changed_path.h"
+#include "agent/state/folder_watch.h"
 #include "agent/tool.h"
 #include "base/clock.h"
 #include "base/files.h"
 
 #include <cstdint>
+#include <functional>
 #include <mutex>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
 namespace zizo {
 
-// One file as it was before a tool changed it.
+// One file or folder as it was before a call changed it.
 struct Snap {
     std::uint64_t seq = 0;
     std::string path;
-    std::optional<std::string> backup; // where the copy lies; none: the file did not exist
+    std::optional<std::string> backup; // where the copy lies; none: there was nothing to copy
     std::string tool;
-    std::int64_t at = 0;                // Unix seconds
-    std::optional<std::string> bytes{}; // of a path that is no UTF-8, percent-encoded
+    std::int64_t at = 0;                   // Unix seconds
+    std::optional<std::string> bytes{};    // of a path that is no UTF-8, percent-encoded
+    std::optional<std::uint64_t> call{};   // the same for all that one call has changed
+    std::optional<std::string> moved_to{}; // percent-encoded: it has another name since
 
     static constexpr auto fields() {
         return record(field("seq", &Snap::seq), field("path", &Snap::path), field("backup", &Snap::backup),
                       field("tool", &Snap::tool), field("at", &Snap::at),
-                      field("bytes", &Snap::bytes).left_out());
+                      field("bytes", &Snap::bytes).left_out(), field("call", &Snap::call).left_out(),
+                      field("moved_to", &Snap::moved_to).left_out());
     }
     fs::path place() const;
+    fs::path new_place() const; // of what was moved
     bool operator==(const Snap&) const = default;
 };
 
-// What the agent changed with its file tools, so that it can be undone: for three days, also after a restart.
-// Beyond 60 changes of a run, a file that was changed again and again loses copies, but never its first.
+// What calls have changed, replaced, moved and deleted, so that it can be undone: for three days, also after
+// a restart. It is kept by task, whose ids are never given out again. Beyond 60 changes of a task, a file
+// that was changed again and again loses copies, but neither its first nor its newest.
 class FileHistory {
 public:
     explicit FileHistory(fs::path folder, Clock& clock = system_clock());
 
-    // Before every call that is going to be carried out; only tools that are `undoable` leave a
-    // trace. What comes back is for the model: this change cannot be undone, and why. It says so too when it
-    // tries, so that it doesn't undo the change before.
-    std::optional<std::string> snapshot_before_change(std::string_view run_id, const ToolCall& call);
+    // Whether copies of all that is sure to be changed still fit: 2 GB are kept, and a tenth of what is free.
+    bool has_room_for(std::span<const ChangedPath> paths) const;
 
-    // After a call that has failed: what it left as it was needs no undoing.
-    void forget_if_unchanged(std::string_view run_id, const ToolCall& call);
+    // What is known of one call's paths from before it.
+    struct Kept {
+        struct Before {
+            Snap snap;
+            FileIdentity identity;
+            LastLink last_link;
+        };
+        std::string task, tool;
+        std::vector<Before> paths{};
+        std::optional<std::string> warning{}; // for the model: this change cannot be undone, and why
+    };
+    // Before a call that is going to be carried out. It leaves a trace also of what can't be copied, so that
+    // nobody undoes the change before.
+    Kept keep(const std::string& task, std::string_view tool, std::span<const ChangedPath> paths);
+    // After it: what it has left as it was needs no undoing, and what it moved can be moved back.
+    using Moves = std::vector<std::pair<fs::path, fs::path>>; // from where, and to where
+    void call_ended(const Kept& kept, const Moves& moves = {});
+    // For a tool that writes long after it was called: the file may have changed since.
+    void keep_again(const std::string& task, const fs::path& path);
 
-    // The newest first, none twice.
-    std::vector<std::string> changed_files(std::string_view run_id) const;
+    // For whoever goes on in the same conversation: the newest first, none twice, with their new names.
+    std::vector<std::string> changed_files(std::span<const std::string> tasks) const;
 
-    // Which file an undo is about may only be known here, so the caller is asked before it is touched.
+    // Which files an undo is about may only be known here, so the caller is asked before one is touched. The
+    // tasks are those of one conversation, the newest first.
     using MayChange = std::function<Result<>(const std::string& path)>;
-    ToolOutcome undo_edit_restore(std::string_view run_id, const ToolArguments& arguments,
+    ToolOutcome undo_edit_restore(std::span<const std::string> tasks, const ToolArguments& arguments,
                                   const MayChange& may_change);
 
 private:
+    using Snaps = std::vector<Snap>; // oldest first
     struct Found {
-        fs::path folder; // of the run
+        fs::path folder; // of the task
         Snap snap;
     };
+    struct Undone {
+        std::string detail;
+        bool changed; // something is different now
+    };
 
-    // Fails with the whole sentence.
-    Result<> snapshot(const fs::path& folder, const fs::path& path, std::string_view tool);
-    Result<> remember(const fs::path& folder, Snap snap);
-    void forget(const Found& undone);
-    std::optional<Found> newest_change(std::string_view run_id, const std::optional<fs::path>& path) const;
-    ToolOutcome list_changes(std::string_view run_id) const;
-    ToolOutcome undo(const Found& found);
+    fs::path folder_of(std::string_view task) const;
+    std::vector<fs::path> folders() const; // of all tasks
+    static StateFile<Snaps> list_in(const fs::path& folder);
+    static std::string name_of_copy(const Snap& snap, std::int64_t now);
+    static fs::path copy_of(const Snap& snap, const fs::path& folder);
+    static void remove_copy(const Snap& snap, const fs::path& folder);
+
+    std::uint64_t next_numbers(const fs::path& folder, std::size_t count);
+    Snap snap_of(const ChangedPath& changed, std::string_view tool) const;
+    Result<> copy_before(const fs::path& folder, const ChangedPath& changed, bool has_room, Snap& snap) const;
+    Result<> remember(const fs::path& folder, const Snaps& added);
+    void forget(const fs::path& folder, const Snaps& undone);
     void remove_old_folders() const;
 
+    std::vector<Found> last_call(std::span<const std::string> tasks) const;
+    std::optional<Found> newest_change(std::span<const std::string> tasks, const fs::path& path) const;
+    ToolOutcome list_changes(std::span<const std::string> tasks) const;
+    ToolOutcome nothing_to_undo() const;
+    Result<Undone> undo(const Found& found);
+    ToolOutcome undo_all(const std::vector<Found>& found, const MayChange& may_change);
+
+    static constexpr std::string_view taken_back = "taken-back"; // no task is called so
     const fs::path folder_;
     Clock& clock_;
     std::mutex lock_; // of the lists on disk

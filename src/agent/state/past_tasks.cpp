@@ -29,24 +29,25 @@ void write(const fs::path& file, const PastTask& task) {
 PastTasks::PastTasks(fs::path folder, Clock& clock)
     : folder_(std::move(folder)), clock_(clock), start_(random_uuid()) {}
 
+fs::path PastTasks::file_of(std::string_view id) const { return folder_ / (file_name_of_run(id) + ".json"); }
+
 void PastTasks::keep(const Mandate& mandate, const TaskPlace& place, std::string_view task,
                      std::string_view status, const RunLedger& ledger) {
     const std::lock_guard held(lock_);
-    write(folder_ / (file_name_of_run(mandate.id) + ".json"),
-          {.id = mandate.id,
-           .source = place.source,
-           .start = start_,
-           .conversation = place.conversation,
-           .task = std::string(task),
-           .status = std::string(status),
-           .updated_at_ms = std::uint64_t(clock_.unix_milliseconds()),
-           .ledger = snapshot_of(ledger),
-           .answers = mandate.answers()});
+    write(file_of(mandate.id), {.id = mandate.id,
+                                .source = place.source,
+                                .start = start_,
+                                .conversation = place.conversation,
+                                .task = std::string(task),
+                                .status = std::string(status),
+                                .updated_at_ms = std::uint64_t(clock_.unix_milliseconds()),
+                                .ledger = snapshot_of(ledger),
+                                .answers = mandate.answers()});
 }
 
 void PastTasks::was_filed(std::string_view id, const std::string& conversation) {
     const std::lock_guard held(lock_);
-    const fs::path file = folder_ / (file_name_of_run(id) + ".json");
+    const fs::path file = file_of(id);
     auto task = read(file);
     if (!task || task->conversation == conversation) return;
     task->conversation = conversation;
@@ -68,6 +69,18 @@ std::vector<PastTask> PastTasks::at(const TaskPlace& place) const {
     }
     std::ranges::stable_sort(tasks, std::greater(), &PastTask::updated_at_ms);
     return tasks;
+}
+
+std::vector<std::string> PastTasks::in_conversation_of(const std::string& id) const {
+    std::vector<std::string> ids = {id};
+    const auto own = [&] {
+        const std::lock_guard held(lock_);
+        return read(file_of(id));
+    }();
+    if (!own) return ids;
+    for (PastTask& task : at({own->source, own->conversation}))
+        if (task.id != id) ids.push_back(std::move(task.id));
+    return ids;
 }
 
 void PastTasks::remove_old() const { remove_old_files(folder_, kept_for, clock_); }

@@ -45,9 +45,13 @@ public:
     void was_filed(std::string_view id, const std::string& conversation);
 
     std::vector<PastTask> at(const TaskPlace& place) const; // the newest first
+    // The ids of a task and of those before it in the same conversation, the newest first.
+    std::vector<std::string> in_conversation_of(const std::string& id) const;
     void remove_old() const;
 
 private:
+    fs::path file_of(std::string_view id) const;
+
     const fs::path folder_;
     Clock& clock_;
     const std::string start_;

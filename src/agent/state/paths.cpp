@@ -175,6 +175,16 @@ fs::path resolve_agent_path(std::string_view written) {
     return agent_scratch_dir() / path;
 }
 
+// "Meeting 12.03.2026" has none, whatever follows its last point.
+fs::path with_ending(const fs::path& path, std::string_view ending) {
+    static constexpr std::string_view documents[] = {".doc", ".docm", ".dot", ".dotx", ".odt", ".rtf",
+                                                     ".txt", ".md",   ".pdf", ".html", ".htm"};
+    const std::string written = lower_case_ascii(path.extension().string());
+    if (ending.empty() || written == ending) return path;
+    return is_one_of(written, documents) ? fs::path(path).replace_extension(ending)
+                                         : fs::path(path.string() + std::string(ending));
+}
+
 fs::path agent_scratch_dir() {
     static constexpr std::string_view name = "vedid-av-agent-scratch";
     if (const auto folder = private_temporary_folder(name)) return *folder;

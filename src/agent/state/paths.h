@@ -13,6 +13,9 @@ namespace zizo {
 // "Documents\a.txt" for the user's real folders. What is still relative then lies in the scratch folder.
 std::filesystem::path resolve_agent_path(std::string_view written);
 
+// With the ending of a document that a tool makes, whatever the model calls it; an empty one changes nothing.
+std::filesystem::path with_ending(const std::filesystem::path& path, std::string_view ending);
+
 // For the agent's throw-away files; made when it is missing. What a user wants to keep may come to lie there
 // by mistake, so it stays for three days.
 std::filesystem::path agent_scratch_dir();

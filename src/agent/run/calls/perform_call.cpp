@@ -1,5 +1,6 @@
 #include "agent/run/calls/perform_call.h"
 
+#include "agent/run/calls/file_gate.h"
 #include "agent/run/calls/tool_arguments.h"
 #include "agent/run/calls/unsaved_changes.h"
 #include "agent/run/prompt/notes.h"
@@ -76,18 +77,19 @@ ToolOutcome perform_call(const RunServices& services, const ToolCallContext& con
     if (const auto reached = reach_other_windows(); !reached && tool.record.needs_windows)
         return tool_error(reached.error().sentence); // nobody forbids it
     const ToolCall call{tool.record.declaration.name, args, &tool.record};
-    if (auto allowed = services.guard.guard_check_call(context, call); !allowed)
-        return refusal(context, std::move(allowed.error()));
-    const auto undo_warning = services.file_history.snapshot_before_change(context.run_id, call);
-    if (undo_warning && call.name == "delete_file")
-        return tool_error(fmt::format(notes::not_deleted, *undo_warning));
+    FileGate files(services, context, call);
+    const auto allowed = services.guard.guard_check_call(context, call, [&] { return files.objection(); });
+    if (!allowed && !allowed.error().sentence.empty()) return refusal(context, allowed.error());
+    // Also when it was allowed: the user may have gone on with the file while he was asked.
+    if (auto refused = files.refuse()) return std::move(*refused);
+    if (!allowed) return tool_error(notes::changed_meanwhile);
+    if (const auto kept = files.keep_copies(); !kept) return tool_error(kept.error());
 
     ToolOutcome outcome = execute_on_desktop(services, context, tool, args, how);
     // A question that the tool had asked has ended with the run, and not with the user's no.
     if (outcome.failure_kind == FailureKind::declined && context.stop.stop_requested()) return stopped();
     if (!outcome.data.is_object()) outcome.data = {{"result", std::move(outcome.data)}};
-    if (outcome.failed()) services.file_history.forget_if_unchanged(context.run_id, call);
-    if (undo_warning && !outcome.failed()) outcome.data["undo_warning"] = *undo_warning;
+    files.call_ended(outcome);
     if (const auto note = note_of_unsaved_changes(call)) outcome.data["unsaved_changes"] = *note;
     if (!outcome.failed()) run_hooks(services.guard_settings.load_guard_config(), context, call, outcome);
     return outcome;

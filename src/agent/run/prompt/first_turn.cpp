@@ -7,6 +7,7 @@
 #include "agent/skills/skills.h"
 #include "agent/state/connection_health.h"
 #include "agent/state/memory.h"
+#include "agent/state/past_tasks.h"
 #include "backend/history.h"
 #include "backend/written.h"
 #include "base/outside_text.h"
@@ -63,16 +64,20 @@ std::string recent_conversation(const AgentRunRequest& request, const std::stop_
 }
 
 // "Stop it again" is about what an earlier task has left, which its answer may not have named.
-std::string left_by_earlier_tasks(const RunServices& services, const std::string& run_id) {
+std::string left_by_earlier_tasks(const RunServices& services, const std::string& task) {
     constexpr std::size_t most_files = 10;
     std::vector<std::string> lines;
     for (const JobSummary& job : services.jobs())
         if (job.running)
             lines.push_back(on_one_line(
                 fmt::format("- running job {}: {} ({}, in {})", job.job_id, job.name, job.command, job.cwd)));
-    auto files = services.file_history.changed_files(run_id);
-    files.resize(std::min(files.size(), most_files));
-    if (!files.empty()) lines.push_back("- files changed last: " + on_one_line(join(files, ", ")));
+    auto files = services.file_history.changed_files(services.past_tasks.in_conversation_of(task));
+    const std::size_t more = files.size() - std::min(files.size(), most_files);
+    files.resize(files.size() - more);
+    if (!files.empty())
+        lines.push_back(
+            "- files changed last: " + on_one_line(join(files, ", ")) +
+            (more > 0 ? fmt::format(", and {} more (undo_edit with list=true names all)", more) : ""));
     return lines.empty() ? "" : "[LEFT BY EARLIER TASKS]\n" + join(lines, "\n") + "\n\n";
 }
 
@@ -153,7 +158,8 @@ void prepare_first_turn(const RunServices& services, const AgentRunRequest& requ
 
     const auto project = project_folder_from_task(run.task);
     const BrowserLinkStatus link = services.browser_link();
-    const std::string context = conversation + left_by_earlier_tasks(services, request.source) + seen.context;
+    const std::string context =
+        conversation + left_by_earlier_tasks(services, run.mandate->id) + seen.context;
     run.history.add_note(sections({context, abilities(services.tools, link, mcp_servers),
                                    project_notes(services.guard_settings, project),
                                    services.memory.facts_for_run(request.user.user_id(), project),

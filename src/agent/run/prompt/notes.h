@@ -62,6 +62,25 @@ inline constexpr char missing_text[] =
 inline constexpr char no_text[] = "Not performed: the argument `{}` is no text. Send it as text, in quotes.";
 inline constexpr char not_deleted[] =
     "Not deleted: {} `gio trash` puts it where the user can take it back from; what rm deletes is gone.";
+inline constexpr char not_seen[] =
+    "Not written: {} is there already, and you have not seen all of it as it is now. {}";
+inline constexpr char all_is_shown[] =
+    "Its text stands here. Call again with a text that keeps what the user has there, or change only a part: "
+    "edit_file, or write_file with append=true for what comes at its end.";
+inline constexpr char part_is_shown[] =
+    "Its beginning stands here. Change a part with edit_file, or add to its end with write_file and "
+    "append=true. Who wants to write all of it anew has to read the rest before.";
+inline constexpr char nothing_is_shown[] = "It cannot be shown as text, so take another name.";
+inline constexpr char more_than_markdown[] =
+    "Not written: another program has put more into {} than create_document can write, such as pictures and "
+    "styles, and all of that would be lost. Take another name for a new document. {}";
+inline constexpr char open_elsewhere[] = "Not performed: the window \"{}\" shows changes in {} that are not "
+                                         "saved yet, and one would overwrite the "
+                                         "other. Make the change in that window, or have it saved first. "
+                                         "Where that isn't wanted, send the same call "
+                                         "again.";
+inline constexpr char changed_meanwhile[] =
+    "Not performed: its file has just changed. Send the same call again.";
 inline constexpr char failed_before[] = "an earlier action in this same turn failed";
 inline constexpr char no_window[] = "what was opened earlier in this turn has shown no window yet";
 inline constexpr char unseen_screen[] = "a window was opened or switched earlier in this turn, so these "

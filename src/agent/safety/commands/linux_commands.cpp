@@ -152,12 +152,6 @@ bool is_named_by_path(std::string_view operand) {
            operand.contains("..");
 }
 
-// It is emptied when the system starts.
-bool is_temporary(const fs::path& path) {
-    return (path / "").native().starts_with("/tmp/") &&
-           !path_within_dir(path, user_folder(UserFolder::home).value_or("/"));
-}
-
 // "cd ~; rm -r Documents" is no less than "rm -r ~/Documents", and neither is "mv ~/Documents /tmp". In a
 // project, "rm -r *" is everyday work.
 bool deletes_folder_at_home(const PlainCommand& command) {
@@ -415,22 +409,6 @@ bool takes_back_changes(const PlainCommand& command) {
            });
 }
 
-bool discards_work(const PlainCommand& command) {
-    if (takes_back_changes(command)) return true;
-    if (command.program != "git") return deletes_repository(command);
-    const std::string verb = first_operand(command);
-    if (verb == "rm" || verb == "worktree")
-        return command.has_switch("f", "--force") && !command.has_argument(Names{"--cached", "add", "prune"});
-    if (verb == "clean") return command.has_switch("f", "--force") && !command.has_switch("n", "--dry-run");
-    if (verb == "reset") return command.has_argument(Names{"--hard"});
-    if (verb == "restore")
-        return !command.has_switch("S", "--staged") || command.has_switch("W", "--worktree");
-    if (verb == "stash") return command.has_argument(Names{"drop", "clear"});
-    if (verb == "switch")
-        return command.has_switch("f", "--force") || command.has_argument(Names{"--discard-changes"});
-    return verb == "checkout" && (command.has_switch("f", "--force") || checks_out_files(command));
-}
-
 // f() { f | f & }; f
 bool is_fork_bomb(const CommandLine& line) {
     std::map<std::string_view, int> bare_calls;
@@ -454,14 +432,16 @@ std::optional<std::string_view> first_reason(const CommandLine& line, std::span<
 
 } // namespace
 
-bool deletes_only_build_output(const PlainCommand& removal) {
+bool is_temporary(const fs::path& path) {
+    return (path / "").native().starts_with("/tmp/") &&
+           !path_within_dir(path, user_folder(UserFolder::home).value_or("/"));
+}
+
+bool is_build_output(std::vector<fs::path> paths) {
     constexpr Milliseconds limit = 2s;
     int names_left = 20'000;
-    std::vector<fs::path> paths;
-    for (const std::string& operand : removal.operands()) {
-        paths.push_back(real_path(whole_of(removal, operand))); // also one that is not there
-        std::ranges::move(files_matching(paths.back(), names_left), std::back_inserter(paths));
-    }
+    for (fs::path& path : paths)
+        path = real_path(path);
     // Other projects may lie there, which have an ignored folder to themselves.
     const auto has_repository = [&](const fs::path& path) {
         return is_there(path / ".git") || !files_matching(path / "*" / ".git", names_left).empty();
@@ -477,6 +457,32 @@ bool deletes_only_build_output(const PlainCommand& removal) {
     question.insert(question.end(), paths.begin(), paths.end());
     const auto kept = run_git_text(folder, std::move(question), limit, {});
     return kept && kept->empty();
+}
+
+bool deletes_only_build_output(const PlainCommand& removal) {
+    int names_left = 20'000;
+    std::vector<fs::path> paths;
+    for (const std::string& operand : removal.operands()) {
+        paths.push_back(real_path(whole_of(removal, operand))); // also one that is not there
+        std::ranges::move(files_matching(paths.back(), names_left), std::back_inserter(paths));
+    }
+    return names_left > 0 && is_build_output(std::move(paths));
+}
+
+bool discards_work(const PlainCommand& command) {
+    if (takes_back_changes(command)) return true;
+    if (command.program != "git") return deletes_repository(command);
+    const std::string verb = first_operand(command);
+    if (verb == "rm" || verb == "worktree")
+        return command.has_switch("f", "--force") && !command.has_argument(Names{"--cached", "add", "prune"});
+    if (verb == "clean") return command.has_switch("f", "--force") && !command.has_switch("n", "--dry-run");
+    if (verb == "reset") return command.has_argument(Names{"--hard"});
+    if (verb == "restore")
+        return !command.has_switch("S", "--staged") || command.has_switch("W", "--worktree");
+    if (verb == "stash") return command.has_argument(Names{"drop", "clear"});
+    if (verb == "switch")
+        return command.has_switch("f", "--force") || command.has_argument(Names{"--discard-changes"});
+    return verb == "checkout" && (command.has_switch("f", "--force") || checks_out_files(command));
 }
 
 std::optional<std::string_view> destructive_on_linux(const CommandLine& line) {

@@ -13,7 +13,14 @@ std::optional<std::string_view> destructive_on_linux(const CommandLine& line);
 // Why the user is asked first.
 std::optional<std::string_view> risky_on_linux(const CommandLine& line);
 
-// Whether an `rm` takes only what git ignores in a project, as build output: the next build makes it anew.
+// Whether git ignores all of it in a project, as build output: the next build makes it anew.
+bool is_build_output(std::vector<std::filesystem::path> paths);
 bool deletes_only_build_output(const PlainCommand& removal);
+
+// In "/tmp", which is emptied when the system starts.
+bool is_temporary(const std::filesystem::path& path);
+
+// Whether git, or an `rm` in its folder, takes what nobody has committed.
+bool discards_work(const PlainCommand& command);
 
 } // namespace zizo

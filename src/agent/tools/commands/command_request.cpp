@@ -1,5 +1,6 @@
 #include "agent/tools/commands/command_request.h"
 
+#include "agent/safety/changed_paths.h"
 #include "agent/safety/commands/command_line.h"
 #include "agent/safety/commands/command_safety.h"
 #include "agent/state/paths.h"
@@ -17,32 +18,14 @@ namespace {
 
 constexpr int most_names = 20'000;
 
-struct Move {
-    std::vector<std::string> files;
-    std::string target; // the new name, or the folder that takes them
-};
-
-// None: it is no mv, or it says what happens to a file of the same name.
-std::optional<Move> silent_move(const PlainCommand& command) {
-    constexpr std::string_view target_option = "--target-directory=";
-    if (command.program != "mv" || command.has_switch("bfinu")) return std::nullopt;
-    Move move;
-    for (auto argument = command.arguments.begin(); argument != command.arguments.end(); ++argument) {
-        const bool is_long = argument->starts_with("--");
-        if (argument->starts_with(target_option))
-            move.target = argument->substr(target_option.size());
-        else if (is_long && *argument != "--" && *argument != "--verbose")
-            return std::nullopt;
-        else if (!argument->starts_with('-'))
-            move.files.push_back(*argument);
-        else if (!is_long && argument->ends_with('t') && argument + 1 != command.arguments.end())
-            move.target = *++argument;
-    }
-    if (move.target.empty() && move.files.size() > 1) {
-        move.target = move.files.back();
-        move.files.pop_back();
-    }
-    return move.target.empty() ? std::nullopt : std::optional(move);
+// It doesn't say what happens to a file of the same name.
+bool is_silent_move(const PlainCommand& command) {
+    const auto decides = [](std::string_view argument) {
+        return argument.starts_with("--") && argument != "--" && argument != "--verbose" &&
+               !argument.starts_with("--target-directory=");
+    };
+    return command.program == "mv" && !command.has_switch("bfinu") &&
+           std::ranges::none_of(command.arguments, decides);
 }
 
 // mv may only overwrite what the command names. Two photos of one day get the same name, or the folder that
@@ -55,7 +38,7 @@ std::optional<std::string> lost_by_moving(std::span<const PlainCommand> line) {
         if (command.program == "mkdir")
             for (const std::string& folder : command.operands())
                 new_folders.insert(folder_at(folder));
-        const auto move = silent_move(command);
+        const auto move = is_silent_move(command) ? read_transfer(command) : std::nullopt;
         if (!move) continue;
 
         std::error_code unreadable;

@@ -1,11 +1,11 @@
 #include "agent/tools/files/files.h"
 
+#include "agent/state/known_files.h"
 #include "agent/state/paths.h"
 #include "agent/tools/files/changed_lines.h"
 #include "agent/tools/files/diagnostics.h"
 #include "agent/tools/files/document_words.h"
 #include "agent/tools/files/how_to_make.h"
-#include "agent/tools/files/known_files.h"
 #include "agent/tools/files/snippet.h"
 #include "base/file_text.h"
 #include "base/file_turn.h"
@@ -34,12 +34,6 @@ constexpr std::string_view edit_needs = "edit_file needs 'path' and a non-empty 
 ToolOutcome could_not(std::string_view what, const fs::path& path, std::string_view why) {
     return tool_error(fmt::format("could not {} {}: {}", what, path.string(), why));
 }
-
-// The task that calls, and what it knows.
-struct Caller {
-    const std::string& task;
-    KnownFiles& known;
-};
 
 std::uint64_t size_of(const fs::path& path) {
     std::error_code unknown;
@@ -101,15 +95,20 @@ std::string how_to_read_on(std::string_view content, std::uint64_t offset) {
                                    offset + 1, most_characters + 1);
 }
 
-// Of what is cut, whole lines alone count.
-std::uint64_t last_line_shown(std::string_view content, std::uint64_t offset, bool whole, std::size_t all) {
+// Of what was cut, whole lines alone were seen.
+std::optional<SeenText> seen_lines(const fs::path& path, const TextRead& read, std::string_view content,
+                                   std::uint64_t offset, bool whole, std::size_t all_lines) {
+    const auto bytes = read.bytes ? Result<std::string>(*read.bytes) : read_file(path, largest_text);
+    if (!bytes) return std::nullopt;
+    SeenText seen{.file = path, .text = hash_of_text(*bytes), .first_line = offset, .all_lines = all_lines};
     if (count_characters(content) > most_characters)
-        return offset + std::ranges::count(first_characters(content, most_characters), '\n');
-    return whole ? all : offset + split_lines(content).size();
+        seen.end = offset + std::ranges::count(first_characters(content, most_characters), '\n');
+    else
+        seen.end = whole ? all_lines : offset + split_lines(content).size();
+    return seen;
 }
 
-ToolOutcome read_file_tool(const Caller& caller, const fs::path& path, const ToolArguments& arguments,
-                           std::stop_token stop) {
+ToolOutcome read_file_tool(const fs::path& path, const ToolArguments& arguments, std::stop_token stop) {
     const auto read = read_text(path, std::move(stop));
     if (!read) return tool_error(read.error().sentence);
 
@@ -119,10 +118,6 @@ ToolOutcome read_file_tool(const Caller& caller, const fs::path& path, const Too
     const auto limit = arguments.count("limit");
     const bool whole = offset == 0 && !limit;
     const std::string content = whole ? text : some_lines(lines, offset, limit);
-
-    if (read->bytes)
-        caller.known.saw(caller.task, path, *read->bytes,
-                         {offset, last_line_shown(content, offset, whole, lines.size()), lines.size()});
 
     Json data = {{"path", path.string()},
                  {"content", truncate_chars_note(content, most_characters)},
@@ -138,6 +133,7 @@ ToolOutcome read_file_tool(const Caller& caller, const fs::path& path, const Too
                         older, how_to_change(*read->bytes));
     return {.text = fmt::format("Read {} ({} lines)", path.string(), lines.size()),
             .data = std::move(data),
+            .seen = seen_lines(path, *read, content, offset, whole, lines.size()),
             .amount = counted(lines.size(), "line")};
 }
 
@@ -197,27 +193,7 @@ std::optional<std::string> note_of_joined_line(const std::string& before, std::s
                        shorten_middle(line, 200));
 }
 
-// The refusal brings the text along, as read_file would: that saves a step.
-ToolOutcome show_unseen(const Caller& caller, const fs::path& path, std::string_view content) {
-    const Json whole = Json::object();
-    const ToolOutcome read = read_file_tool(caller, path, ToolArguments(whole), {});
-    const std::string_view what_is_shown =
-        read.failed() ? "It cannot be shown as text, so take another name."
-        : caller.known.knows_all(caller.task, path, content)
-            ? "Its text stands here. Call again with a text that keeps what the user has there, or change "
-              "only a "
-              "part: with edit_file, or append=true for what comes at its end."
-            : "Its beginning stands here. Change a part with edit_file, or add to its end with append=true. "
-              "Who "
-              "wants to write all of it anew has to read the rest before.";
-    ToolOutcome refusal = tool_error(
-        fmt::format("Not written: {} is there already, and you have not seen all of it as it is now. {}",
-                    path.string(), what_is_shown));
-    if (!read.failed()) refusal.data.update(read.data);
-    return refusal;
-}
-
-ToolOutcome write_file_tool(const Caller& caller, const fs::path& path, const ToolArguments& arguments) {
+ToolOutcome write_file_tool(const fs::path& path, const ToolArguments& arguments) {
     if (!is_made_of_text(path))
         return tool_error(
             fmt::format("Not written: write_file writes plain text, and no program could open that "
@@ -227,11 +203,6 @@ ToolOutcome write_file_tool(const Caller& caller, const fs::path& path, const To
     const bool append = arguments.flag("append");
     const FileTurn turn(path);
     const Before before = look_before_writing(path);
-    const bool holds_text = before.bytes && before.bytes->find_first_not_of(
-                                                std::string_view("\0 \t\r\n", 5)) != std::string::npos;
-    if (!append && holds_text && !path_within_dir(path, agent_scratch_dir()) &&
-        !caller.known.knows_all(caller.task, path, *before.bytes))
-        return show_unseen(caller, path, *before.bytes);
     // UTF-16 becomes UTF-8 where the whole text is new. What knows an older encoding often knows no other.
     const auto written = append || before.had_older_encoding() ? before.in_its_encoding(content) : content;
     if (!written)
@@ -256,10 +227,12 @@ ToolOutcome write_file_tool(const Caller& caller, const fs::path& path, const To
     if (before.text)
         outcome.changed_lines = line_change_counts(*before.text, append ? *before.text + content : content);
     outcome.changed = !before.existed || (append ? !content.empty() : before.bytes != *written);
-    if (append && before.text && before.bytes)
-        caller.known.changed(caller.task, path, *before.bytes, *before.bytes + *written);
-    else if (!append)
-        caller.known.saw(caller.task, path, *written, {});
+    if (!append || !before.existed)
+        outcome.seen = {.file = path, .text = hash_of_text(*written)};
+    else if (before.text && before.bytes)
+        outcome.seen = {.file = path,
+                        .text = hash_of_text(*before.bytes + *written),
+                        .text_before = hash_of_text(*before.bytes)};
     if (append && before.text)
         if (const auto joined = note_of_joined_line(*before.text, content)) outcome.data["note"] = *joined;
     if (!append && (before.encoding.mark_bytes > 0 || before.encoding.kind != FileEncoding::Kind::utf8))
@@ -280,7 +253,7 @@ Result<std::string> read_edited(const fs::path& path) {
     return text;
 }
 
-ToolOutcome edit_file_tool(const Caller& caller, const fs::path& path, const ToolArguments& arguments) {
+ToolOutcome edit_file_tool(const fs::path& path, const ToolArguments& arguments) {
     const std::string old_text = arguments.text("old_text");
     if (old_text.empty()) return tool_error(std::string(edit_needs));
     const FileTurn turn(path);
@@ -299,9 +272,9 @@ ToolOutcome edit_file_tool(const Caller& caller, const fs::path& path, const Too
 
     if (const auto done = replace_file(path, after); !done)
         return could_not("write", path, done.error().sentence);
-    caller.known.changed(caller.task, path, *before, after);
     ToolOutcome outcome =
         tool_ok(fmt::format("Edited {} ({} replacement{}).", path.string(), count, count > 1 ? "s" : ""));
+    outcome.seen = {.file = path, .text = hash_of_text(after), .text_before = hash_of_text(*before)};
     outcome.amount = counted(count, "replacement");
     outcome.changed_lines = line_change_counts(*before, after);
     outcome.changed = after != *before;
@@ -310,7 +283,7 @@ ToolOutcome edit_file_tool(const Caller& caller, const fs::path& path, const Too
 
 // ---- delete_file and list_directory
 
-ToolOutcome delete_file_tool(const Caller&, const fs::path& path, const ToolArguments&) {
+ToolOutcome delete_file_tool(const fs::path& path, const ToolArguments&) {
     const FileTurn turn(path);
     const auto before = size_of(path) <= largest_text ? read_file(path, largest_text) : fail("");
     if (::unlink(path.c_str()) != 0) return could_not("delete", path, system_error_text(errno));
@@ -320,7 +293,7 @@ ToolOutcome delete_file_tool(const Caller&, const fs::path& path, const ToolArgu
     return outcome;
 }
 
-ToolOutcome list_directory_tool(const Caller&, const fs::path& path, const ToolArguments&) {
+ToolOutcome list_directory_tool(const fs::path& path, const ToolArguments&) {
     std::vector<std::string> names;
     std::error_code failure;
     for (fs::directory_iterator entry(path, failure), end; !failure && entry != end;
@@ -337,25 +310,23 @@ ToolOutcome list_directory_tool(const Caller&, const fs::path& path, const ToolA
             .amount = counted(count, "item")};
 }
 
-using PathTool = ToolOutcome (*)(const Caller& caller, const fs::path& path, const ToolArguments&);
+using PathTool = ToolOutcome (*)(const fs::path& path, const ToolArguments&);
+
+ToolExecutor with_path(PathTool tool, std::string_view otherwise = "no path provided") {
+    return [=](const ToolCallContext&, const ToolArguments& arguments) {
+        const std::string written = arguments.text("path");
+        return written.empty() ? tool_error(std::string(otherwise))
+                               : tool(resolve_agent_path(written), arguments);
+    };
+}
 
 } // namespace
 
 void add_file_tools(ToolSet& tools) {
-    const auto known = std::make_shared<KnownFiles>();
-    const auto with_path = [known](PathTool tool, std::string_view otherwise = "no path provided") {
-        return [=](const ToolCallContext& context, const ToolArguments& arguments) {
-            const std::string written = arguments.text("path");
-            return written.empty()
-                       ? tool_error(std::string(otherwise))
-                       : tool({context.mandate->id, *known}, resolve_agent_path(written), arguments);
-        };
-    };
-    tools.add("read_file", [known](const ToolCallContext& context, const ToolArguments& arguments) {
+    tools.add("read_file", [](const ToolCallContext& context, const ToolArguments& arguments) {
         const std::string written = arguments.text("path");
         return written.empty() ? tool_error("no path provided")
-                               : read_file_tool({context.mandate->id, *known}, resolve_agent_path(written),
-                                                arguments, context.stop);
+                               : read_file_tool(resolve_agent_path(written), arguments, context.stop);
     });
     tools.add("write_file", checked_after(with_path(write_file_tool)));
     tools.add("edit_file", checked_after(with_path(edit_file_tool, edit_needs)));

@@ -16,17 +16,11 @@ Result<> may_change(const GuardSettings& settings, const std::string& path) {
 
 } // namespace
 
-std::optional<std::string> copy_for_undo(FileHistory& history, const ToolCallContext& context,
-                                         std::string_view tool, const fs::path& path) {
-    static const ToolRecord undoable{.paths = {"path"}, .undoable = true};
-    return history.snapshot_before_change(context.run_id,
-                                          {std::string(tool), {{"path", path.string()}}, &undoable});
-}
-
-void add_undo_tool(ToolSet& tools, FileHistory& history, const GuardSettings& settings) {
+void add_undo_tool(ToolSet& tools, FileHistory& history, const PastTasks& past_tasks,
+                   const GuardSettings& settings) {
     tools.add("undo_edit", [&](const ToolCallContext& context, const ToolArguments& arguments) {
-        return history.undo_edit_restore(context.run_id, arguments,
-                                         std::bind_front(may_change, std::cref(settings)));
+        const auto tasks = past_tasks.in_conversation_of(context.mandate->id);
+        return history.undo_edit_restore(tasks, arguments, std::bind_front(may_change, std::cref(settings)));
     });
 }
 

@@ -2,7 +2,6 @@
 
 #include "agent/safety/guard_rules.h"
 #include "agent/state/paths.h"
-#include "agent/tools/files/undo.h"
 #include "base/clock.h"
 #include "base/files.h"
 #include "base/waiting.h"
@@ -29,7 +28,7 @@ std::uint64_t announced_size(const HttpResponse& head) {
 // Into the file, once it is whole.
 ToolOutcome download(HttpClient& http, const std::string& url, const fs::path& path,
                      const GuardConfig& config, std::stop_token stop,
-                     const std::function<std::optional<std::string>()>& before_writing) {
+                     const std::function<void()>& before_writing) {
     std::stop_source too_slow;
     const std::jthread watch([&](std::stop_token done) {
         if (system_clock().sleep(longest_download, done)) too_slow.request_stop();
@@ -73,13 +72,12 @@ ToolOutcome download(HttpClient& http, const std::string& url, const fs::path& p
     if (announced_size(*head) > largest_download)
         return tool_error("file is larger than 300 MB - use run_command (e.g. curl) if you really need it");
     if (size > largest_download) return tool_error("file is larger than 300 MB");
-    const auto undo_warning = written ? before_writing() : std::nullopt;
+    if (written) before_writing();
     if (written) written = file->finish();
     if (!written)
         return tool_error(fmt::format("could not write {}: {}", path.string(), written.error().sentence));
     ToolOutcome outcome = tool_ok(fmt::format("Saved {} ({} KB).", path.string(), size / 1024));
     outcome.changed = true;
-    if (undo_warning) outcome.data["undo_warning"] = *undo_warning;
     return outcome;
 }
 
@@ -91,7 +89,7 @@ ToolOutcome download_file(HttpClient& http, const GuardConfig& config, FileHisto
         return tool_error("download_file needs an http(s) 'url' and a destination 'path'");
     const fs::path path = resolve_agent_path(*written);
     return download(http, url, path, config, context.stop,
-                    [&] { return copy_for_undo(history, context, "download_file", path); });
+                    [&] { history.keep_again(context.mandate->id, path); });
 }
 
 } // namespace

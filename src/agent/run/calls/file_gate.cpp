@@ -1,0 +1,228 @@
+#include "agent/run/calls/file_gate.h"
+
+#include "agent/run/calls/open_editors.h"
+#include "agent/run/calls/perform_call.h"
+#include "agent/run/prompt/notes.h"
+#include "agent/safety/call_subjects.h"
+#include "agent/safety/changed_paths.h"
+#include "agent/safety/commands/linux_commands.h"
+#include "agent/state/file_copies.h"
+#include "agent/state/known_files.h"
+#include "agent/state/paths.h"
+#include "agent/tools/files/document_words.h"
+#include "base/text.h"
+#include "workspace/documents/word_writer.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <ranges>
+
+namespace zizo {
+
+namespace {
+
+using How = ChangedPath::How;
+
+constexpr std::uint64_t largest_text = 20 * 1024 * 1024;
+
+bool is_folder(const fs::path& path) {
+    std::error_code unknown;
+    return fs::symlink_status(path, unknown).type() == fs::file_type::directory;
+}
+
+// Nobody else works there, and nobody looks for his work there.
+bool is_throw_away(const fs::path& path) {
+    return is_temporary(path) || path_within_dir(path, agent_scratch_dir());
+}
+
+bool is_made_anew(const fs::path& path) {
+    static constexpr std::string_view by_tools[] = {"node_modules", "__pycache__", ".venv"};
+    return std::ranges::any_of(path, [](const fs::path& name) { return is_one_of(name.string(), by_tools); });
+}
+
+bool holds_files(const fs::path& folder) {
+    std::error_code unreadable;
+    for (fs::recursive_directory_iterator entry(folder, unreadable), end; !unreadable && entry != end;
+         entry.increment(unreadable))
+        if (!is_folder(*entry)) return true;
+    return bool(unreadable);
+}
+
+// A file of blanks or zeros.
+bool holds_nothing(std::string_view content) {
+    return content.find_first_not_of(std::string_view("\0 \t\r\n", 5)) == std::string_view::npos;
+}
+
+bool speaks_of_moving(const std::string& line) {
+    static constexpr std::string_view words[] = {"mv", "renam", "move"};
+    return std::ranges::any_of(words, [&](std::string_view word) { return line.contains(word); });
+}
+
+std::set<fs::path> folders_of(const ToolCall& call, const std::vector<ChangedPath>& paths) {
+    constexpr std::size_t most = 20;
+    std::set<fs::path> folders;
+    for (const ChangedPath& changed : paths)
+        if (folders.size() < most) folders.insert(changed.path.parent_path());
+    if (const fs::path folder = call_folder(call); !is_throw_away(folder)) folders.insert(folder);
+    return folders;
+}
+
+} // namespace
+
+FileGate::FileGate(const RunServices& services, const ToolCallContext& context, const ToolCall& call)
+    : services_(services), context_(context), call_(call), task_(context.mandate->id),
+      is_command_(runs_commands(call)),
+      goes_on_(call.tool->effect == Effect::process || bool_member(call.args, "background") == true),
+      paths_(paths_changed_by(call, call_folder(call))) {
+    std::erase_if(paths_, [](const ChangedPath& changed) { return is_throw_away(changed.path); });
+}
+
+// ---- Before the call
+
+std::optional<fs::path> FileGate::unseen_file() const {
+    for (const ChangedPath& changed : paths_) {
+        std::error_code unknown;
+        if (changed.how != How::rewritten || !fs::is_regular_file(changed.path, unknown)) continue;
+        const auto content = read_file(changed.path, largest_text);
+        if (content &&
+            (holds_nothing(*content) || services_.known_files.knows_all(task_, changed.path, *content)))
+            continue;
+        if (!is_build_output({changed.path})) return changed.path;
+    }
+    return std::nullopt;
+}
+
+std::optional<fs::path> FileGate::richer_document() const {
+    for (const ChangedPath& changed : paths_)
+        if (changed.how == How::rewritten && !call_.tool->ending.empty())
+            if (const auto content = read_file(changed.path); content && !is_made_of_markdown(*content))
+                return changed.path;
+    return std::nullopt;
+}
+
+std::optional<std::pair<fs::path, std::string>> FileGate::file_open_elsewhere() const {
+    for (const ChangedPath& changed : paths_) {
+        const bool is_sure = changed.how >= How::changed && changed.how != How::moved;
+        if (!is_sure || services_.known_files.has_warned_of(task_, changed.path)) continue;
+        if (auto title = window_with_changes_in(changed.path, services_.windows))
+            return std::pair(changed.path, std::move(*title));
+    }
+    return std::nullopt;
+}
+
+Result<std::string> FileGate::objection() const {
+    if (richer_document() || unseen_file() || file_open_elsewhere()) return fail("");
+    if (is_command_ && deletes_much()) return std::string("deleting a whole folder tree by path");
+    auto kept = worth_a_copy();
+    std::erase_if(kept, [&](const ChangedPath& changed) { return is_own(changed.path); });
+    if (call_.name != "delete_file" && !services_.file_history.has_room_for(kept))
+        return std::string("changing what is too large to keep a copy of");
+    return std::string();
+}
+
+std::optional<ToolOutcome> FileGate::refuse() const {
+    if (const auto document = richer_document())
+        return tool_error(
+            fmt::format(notes::more_than_markdown, document->string(), how_to_change_words(*document)));
+    if (const auto file = unseen_file()) return show_unseen(*file);
+    if (const auto open = file_open_elsewhere()) {
+        services_.known_files.warned_of(task_, open->first);
+        return tool_error(fmt::format(notes::open_elsewhere, open->second, open->first.string()));
+    }
+    return std::nullopt;
+}
+
+// With the text, as read_file would show it: that saves a step.
+ToolOutcome FileGate::show_unseen(const fs::path& file) const {
+    const Tool* reader = services_.tools.find("read_file");
+    const ToolOutcome read = reader ? perform_call(services_, context_, *reader, {{"path", file.string()}})
+                                    : tool_error("Unknown tool: read_file");
+    const std::string_view what_is_shown = read.failed()   ? notes::nothing_is_shown
+                                           : unseen_file() ? notes::part_is_shown
+                                                           : notes::all_is_shown;
+    ToolOutcome refusal = tool_error(fmt::format(notes::not_seen, file.string(), what_is_shown));
+    if (!read.failed()) refusal.data.update(read.data);
+    return refusal;
+}
+
+// A folder, or many files at once: nobody has named each of them.
+bool FileGate::deletes_much() const {
+    std::vector<fs::path> folders, files;
+    for (const ChangedPath& changed : paths_) {
+        if (changed.how != How::deleted || is_made_anew(changed.path) || is_own(changed.path)) continue;
+        if (is_folder(changed.path) && holds_files(changed.path))
+            folders.push_back(changed.path);
+        else if (!changed.is_named && !is_folder(changed.path))
+            files.push_back(changed.path);
+    }
+    if (files.size() > 1) folders.insert(folders.end(), files.begin(), files.end());
+    return !folders.empty() && !is_build_output(folders);
+}
+
+bool FileGate::is_own(const fs::path& path) const { return services_.known_files.has_made(task_, path); }
+
+std::vector<ChangedPath> FileGate::worth_a_copy() const {
+    constexpr std::uint64_t large = 1024 * 1024;
+    std::vector<ChangedPath> copied = paths_;
+    std::erase_if(copied, [&](const ChangedPath& changed) {
+        // What goes on may still change what it has left as it was, and nobody would know.
+        return (goes_on_ && changed.how == How::may_change) || is_made_anew(changed.path) ||
+               (is_command_ && size_of_all(changed.path) > large && is_build_output({changed.path}));
+    });
+    return copied;
+}
+
+Result<> FileGate::keep_copies() {
+    kept_ = services_.file_history.keep(task_, call_.name, worth_a_copy());
+    if (kept_.warning && call_.name == "delete_file")
+        return fail(fmt::format(notes::not_deleted, *kept_.warning));
+    if (is_command_ && !goes_on_ && changes_anything(call_)) watch_.emplace(folders_of(call_, paths_));
+    return {};
+}
+
+// ---- After it
+
+void FileGate::call_ended(ToolOutcome& outcome) {
+    const std::string line = is_command_ ? call_.subject() : "";
+    FolderChanges changes = watch_ ? watch_->changes() : FolderChanges();
+    // The user works there too: only what the line speaks of was its doing.
+    if (!speaks_of_moving(line)) changes.moved.clear();
+    std::erase_if(changes.created,
+                  [&](const fs::path& path) { return !line.contains(path.filename().string()); });
+
+    if (!goes_on_) services_.file_history.call_ended(kept_, changes.moved);
+    if (kept_.warning && !outcome.failed()) outcome.data["undo_warning"] = *kept_.warning;
+    for (const fs::path& path : changes.created)
+        services_.known_files.made(task_, path);
+    if (!outcome.failed()) learn_from(outcome);
+}
+
+void FileGate::learn_from(const ToolOutcome& outcome) const {
+    if (outcome.seen) services_.known_files.saw(task_, *outcome.seen);
+    for (const ChangedPath& changed : paths_) {
+        if (changed.how == How::created) services_.known_files.made(task_, changed.path);
+        if (!is_command_ || (changed.how != How::created && changed.how != How::rewritten)) continue;
+        if (const auto content = read_file(changed.path, largest_text))
+            services_.known_files.saw(task_, {.file = changed.path, .text = hash_of_text(*content)});
+    }
+    if (is_command_) learn_from_output(outcome);
+}
+
+// `cat` and its like show a file as well as read_file does.
+void FileGate::learn_from_output(const ToolOutcome& outcome) const {
+    constexpr std::uint64_t longest_output = 6000;
+    const std::string output = "\n" + text_member(outcome.data, "stdout").value_or("") + "\n";
+    if (is_blank(output)) return;
+    for (const PlainCommand& command : read_command_line(call_.subject(), call_folder(call_)).commands)
+        for (const auto* words : {&command.arguments, &command.reads})
+            for (const std::string& word : *words) {
+                const fs::path file = path_in(command.folder, word);
+                const auto content = read_file(file, longest_output + 1);
+                if (content && !is_blank(*content) &&
+                    output.contains("\n" + std::string(trim_end(*content)) + "\n"))
+                    services_.known_files.saw(task_, {.file = file, .text = hash_of_text(*content)});
+            }
+}
+
+} // namespace zizo

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "agent/run/run_services.h"
+#include "agent/state/changed_path.h"
+#include "agent/state/folder_watch.h"
+
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace zizo {
+
+// Stands before and behind each call, whatever its tool is called. What the user has is written anew only by
+// who has seen all of it as it is now, and there is a copy to go back to.
+class FileGate {
+public:
+    FileGate(const RunServices& services, const ToolCallContext& context, const ToolCall& call);
+
+    // What speaks against the call: a reason to ask the user, or a failure when it must not be carried out.
+    Result<std::string> objection() const;
+    // No user's or rule's no: the model gets what it needs for its next step.
+    std::optional<ToolOutcome> refuse() const;
+
+    Result<> keep_copies(); // right before the call; fails when it must not delete what can't be kept
+    void call_ended(ToolOutcome& outcome);
+
+private:
+    std::optional<fs::path> unseen_file() const;
+    std::optional<fs::path> richer_document() const;
+    std::optional<std::pair<fs::path, std::string>> file_open_elsewhere() const; // and the window's title
+    ToolOutcome show_unseen(const fs::path& file) const;
+    bool deletes_much() const;
+    bool is_own(const fs::path& path) const; // this task has made it
+    std::vector<ChangedPath> worth_a_copy() const;
+    void learn_from(const ToolOutcome& outcome) const;
+    void learn_from_output(const ToolOutcome& outcome) const;
+
+    const RunServices& services_;
+    const ToolCallContext& context_;
+    const ToolCall& call_;
+    const std::string& task_;
+    const bool is_command_, goes_on_; // behind the end of the call
+    std::vector<ChangedPath> paths_;
+    std::optional<FolderWatch> watch_;
+    FileHistory::Kept kept_;
+};
+
+} // namespace zizo

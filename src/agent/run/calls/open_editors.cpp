@@ -1,0 +1,50 @@
+#include "agent/run/calls/open_editors.h"
+
+#include "base/text.h"
+#include "platform/folders.h"
+
+#include <algorithm>
+#include <array>
+
+namespace zizo {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::array<std::string_view, 3> marks = {"*", "•", "●"};
+
+bool goes_on_as_name(std::string_view text) {
+    return !text.empty() && (std::isalnum(static_cast<unsigned char>(text[0])) || text[0] == '-' ||
+                             text[0] == '_' || (text[0] == '.' && text.size() > 1 && text[1] != ' '));
+}
+
+bool tells_another_folder(std::string_view title, const fs::path& folder) {
+    if (!title.contains('/')) return false;
+    const auto home = user_folder(UserFolder::home);
+    const fs::path in_home = home ? folder.lexically_relative(*home) : fs::path();
+    return !title.contains(folder.string()) && !title.contains("~/" + in_home.string());
+}
+
+bool shows_changes(std::string_view title, const fs::path& file) {
+    const std::string name = file.filename();
+    const std::size_t at = title.find(name);
+    if (at == std::string_view::npos || tells_another_folder(title, file.parent_path())) return false;
+    const std::string_view before = title.substr(0, at), behind = title.substr(at + name.size());
+    if (goes_on_as_name(behind) || (!before.empty() && goes_on_as_name(before.substr(before.size() - 1))))
+        return false;
+    return std::ranges::any_of(marks, [&](std::string_view mark) {
+        return title.starts_with(mark) || trim_end(before).ends_with(mark) ||
+               trim_start(behind).starts_with(mark);
+    });
+}
+
+} // namespace
+
+std::optional<std::string> window_with_changes_in(const fs::path& file, DesktopWindows& windows) {
+    for (const DesktopWindow& window : windows.list())
+        if (!window.ours && shows_changes(window.title, file)) return window.title;
+    return std::nullopt;
+}
+
+} // namespace zizo

@@ -1,0 +1,88 @@
+#include "agent/state/file_copies.h"
+
+#include "base/descriptor.h"
+#include "base/file_attributes.h"
+#include "base/file_names.h"
+
+#include <fcntl.h>
+
+namespace zizo {
+
+namespace {
+
+Result<> result_of(std::error_code failure) {
+    return failure ? Result<>(fail(system_error_text(failure.value()))) : Result<>{};
+}
+
+// As far as we may.
+void copy_attributes(const fs::path& from, const fs::path& to) {
+    const Descriptor file(::open(to.c_str(), O_RDONLY | O_CLOEXEC));
+    if (file) (void)carry_attributes(from, file.get(), Access::as_it_was);
+}
+
+Result<> copy_file(const fs::path& from, const fs::path& to, Links links) {
+    std::error_code failure;
+    if (links == Links::stay && fs::is_symlink(from, failure)) {
+        fs::copy_symlink(from, to, failure);
+        return result_of(failure);
+    }
+    (void)fs::copy_file(from, to, failure);
+    if (!failure) copy_attributes(from, to);
+    return result_of(failure);
+}
+
+// Pipes and sockets hold nothing. What is there already stays.
+Result<> copy_tree(const fs::path& from, const fs::path& to) {
+    std::error_code failure;
+    fs::create_directories(to, failure);
+    if (failure) return result_of(failure);
+    for (fs::recursive_directory_iterator entry(from, failure), end; !failure && entry != end;
+         entry.increment(failure)) {
+        const fs::path copy = to / entry->path().lexically_relative(from);
+        const fs::file_type type = entry->symlink_status(failure).type();
+        if (type == fs::file_type::directory)
+            fs::create_directories(copy, failure);
+        else if ((type == fs::file_type::regular || type == fs::file_type::symlink) && !name_is_taken(copy))
+            TRY(copy_file(*entry, copy, Links::stay));
+    }
+    return result_of(failure);
+}
+
+bool is_folder(const fs::path& path) {
+    std::error_code unknown;
+    return fs::symlink_status(path, unknown).type() == fs::file_type::directory;
+}
+
+} // namespace
+
+std::uint64_t size_of_all(const fs::path& path) {
+    std::error_code unknown;
+    if (!is_folder(path)) {
+        const std::uint64_t size = fs::is_symlink(path, unknown) ? 0 : fs::file_size(path, unknown);
+        return unknown ? 0 : size;
+    }
+    std::uint64_t size = 0;
+    for (fs::recursive_directory_iterator entry(path, unknown), end; !unknown && entry != end;
+         entry.increment(unknown))
+        if (!is_folder(*entry)) size += size_of_all(*entry);
+    return size;
+}
+
+Result<> copy_for_later(const fs::path& from, const fs::path& to, Links links) {
+    return is_folder(from) ? copy_tree(from, to) : copy_file(from, to, links);
+}
+
+Result<> put_back(const fs::path& path, const fs::path& copy) {
+    std::error_code failure;
+    fs::create_directories(path.parent_path(), failure);
+    if (is_folder(copy)) return copy_tree(copy, path);
+    if (fs::is_symlink(copy, failure)) return copy_file(copy, path, Links::stay);
+    const std::string content = TRY(read_file(copy));
+    if (is_there(path)) return replace_file(path, content);
+    TRY(replace_file(path, content, Access::only_the_owner));
+    copy_attributes(copy, path);
+    fs::permissions(path, fs::status(copy).permissions(), failure);
+    return result_of(failure);
+}
+
+} // namespace zizo

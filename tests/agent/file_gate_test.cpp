@@ -1,0 +1,236 @@
+#include "agent/run/calls/perform_call.h"
+#include "agent/tools/commands/command_request.h"
+#include "agent/tools/commands/run_command.h"
+#include "agent/tools/files/create_document.h"
+#include "agent/tools/files/files.h"
+#include "agent/tools/files/undo.h"
+#include "base/process.h"
+#include "base/text.h"
+#include "base/zip_archive.h"
+#include "support/agent_at_work.h"
+#include "workspace/documents/documents.h"
+
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+#include <fcntl.h>
+#include <future>
+
+namespace zizo {
+namespace {
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+
+// A run's calls on their whole way, with a user who is asked where a question is due.
+class FilesOfTheUser : public testing::Test {
+protected:
+    FilesOfTheUser() {
+        add_file_tools(agent.tools);
+        add_command_tool(agent.tools, agent.guard_settings);
+        add_document_tool(agent.tools);
+        add_undo_tool(agent.tools, agent.file_history, agent.past_tasks, agent.guard_settings);
+    }
+
+    ToolOutcome call(const std::string& tool, const Json& arguments) {
+        const ToolCallContext context{
+            .run_id = "main", .user = user, .stop = stop.get_token(), .desktop = desktop, .mandate = mandate};
+        auto called = std::async(std::launch::async, [&] {
+            return perform_call(agent.services, context, *agent.tools.find(tool), arguments);
+        });
+        while (called.wait_for(1ms) != std::future_status::ready)
+            for (const std::string& question : waiting_questions())
+                agent.confirmations.agent_confirm(question, user_agrees);
+        return called.get();
+    }
+    ToolOutcome run(const std::string& line) {
+        return call("run_command", {{"command", line}, {"cwd", folder.string()}});
+    }
+    ToolOutcome write(const std::string& name, const std::string& text) {
+        return call("write_file", {{"path", folder / name}, {"content", text}});
+    }
+    ToolOutcome undo() { return call("undo_edit", Json::object()); }
+
+    std::vector<std::string> waiting_questions() const {
+        std::vector<std::string> ids;
+        for (const auto& [name, payload] : agent.events.told())
+            if (const auto progress = read_json<AgentProgress>(payload);
+                progress && progress->kind == "confirm")
+                ids.push_back(progress->request_id.value());
+        return ids;
+    }
+    std::size_t questions() const { return waiting_questions().size(); }
+
+    void put(const std::string& name, std::string_view text) {
+        ASSERT_TRUE(replace_file(folder / name, text));
+    }
+    std::string content(const std::string& name) { return read_file(folder / name).value_or("(none)"); }
+
+    HurriedClock clock;
+    AgentAtWork agent{clock};
+    const fs::path folder = agent.home / "Documents";
+    const UserSession user = agent.backend.user();
+    std::stop_source stop;
+    DesktopState desktop;
+    std::shared_ptr<Mandate> mandate = std::make_shared<Mandate>();
+    bool user_agrees = false;
+};
+
+TEST_F(FilesOfTheUser, AreWrittenAnewOnlyByWhoHasSeenThemAsTheyAre) {
+    const std::string write_document = "cat > TODO.md <<'E'\nideas\nE";
+    const std::function<ToolOutcome()> ways[] = {
+        [&] { return write("TODO.md", "ideas\n"); }, [&] { return run(write_document); },
+        [&] { return run("printf 'ideas\\n' > TODO.md"); }, [&] { return run("tee TODO.md <<< ideas"); }};
+    for (const auto& way : ways) {
+        mandate = std::make_shared<Mandate>();
+        put("TODO.md", "notes\n");
+        const ToolOutcome refused = way();
+        EXPECT_THAT(refused.data.value("error", ""), StartsWith("Not written: "));
+        EXPECT_EQ(refused.data.value("content", ""), "notes\n") << "which saves a step";
+        EXPECT_EQ(content("TODO.md"), "notes\n");
+        put("TODO.md", "notes\nand a new one\n");
+        EXPECT_THAT(way().data.value("content", ""), HasSubstr("a new one"));
+        EXPECT_FALSE(way().failed()) << "it has seen all of it now";
+        EXPECT_EQ(content("TODO.md"), "ideas\n");
+        EXPECT_FALSE(way().failed()) << "that text is its own";
+        undo();
+        undo();
+        EXPECT_EQ(content("TODO.md"), "notes\nand a new one\n");
+    }
+    EXPECT_EQ(questions(), 0u);
+}
+
+TEST_F(FilesOfTheUser, AreSeenInWhateverWayTheyAreShown) {
+    put("README", "one\n");
+    run("cat README");
+    EXPECT_FALSE(write("README", "two\n").failed());
+    put("number", "1\n");
+    run("echo 12; cat none; ls number");
+    EXPECT_TRUE(write("number", "2\n").failed()) << "that was another number";
+    EXPECT_FALSE(
+        call("edit_file", {{"path", folder / "README"}, {"old_text", "two"}, {"new_text", "2"}}).failed());
+    EXPECT_FALSE(write("README", "three\n").failed()) << "what it changed by itself it knows";
+    put("README", "three\nfrom the user\n");
+    EXPECT_TRUE(write("README", "four\n").failed());
+
+    std::string lines;
+    for (int line = 0; line < 6'000; ++line)
+        lines += "line " + std::to_string(line) + "\n";
+    put("long", lines);
+    const ToolOutcome refused = write("long", "short");
+    EXPECT_THAT(refused.data.value("error", ""), HasSubstr("Its beginning stands here."));
+    EXPECT_TRUE(write("long", "short").failed());
+    for (const int offset : {0, 1'500, 3'000, 4'500})
+        call("read_file", {{"path", folder / "long"}, {"offset", offset}, {"limit", 1'500}});
+    EXPECT_FALSE(write("long", "short").failed());
+}
+
+TEST_F(FilesOfTheUser, ComeBackWithWhateverAnotherCallHasChanged) {
+    const std::string film(6 << 20, 'x');
+    const auto put_all = [&] {
+        put("a.txt", "a");
+        put("b.txt", "b");
+        put("in/c.txt", "c");
+        put("film", film);
+    };
+    user_agrees = true;
+    for (const char* line :
+         {"rm a.txt", "rm -r in", "rm *.txt film", "mv a.txt b.txt", "mv b.txt in/c.txt", "cp a.txt b.txt",
+          "for f in *.txt; do mv -n \"$f\" \"photo-$(wc -c < \"$f\")-$f\"; done", "sed -i s/a/x/ a.txt",
+          "sort b.txt > a.txt", "python3 -c 'open(\"a.txt\", \"w\").write(\"z\")'", "mkdir out; mv *.txt out",
+          "truncate -s 0 film", "mv in other", "rm film; echo new > film"}) {
+        put_all();
+        EXPECT_EQ(run(line).data.value("ok", false), true) << line;
+        const ToolOutcome undone = undo();
+        EXPECT_FALSE(undone.failed()) << line << undone.text;
+        EXPECT_EQ(content("a.txt") + content("b.txt") + content("in/c.txt"), "abc") << line << undone.text;
+        EXPECT_EQ(content("film"), film) << line;
+        EXPECT_THAT(undo().data.value("error", ""), StartsWith("Nothing to undo")) << line;
+    }
+}
+
+TEST_F(FilesOfTheUser, AreNotDeletedByTheDozenWithoutAQuestion) {
+    const auto asks = [&](const std::string& line) {
+        for (const char* name : {"Invoices/1.pdf", "a.docx", "b.docx", "node_modules/a/b.js", "one.txt"})
+            put(name, "text");
+        const std::size_t before = questions();
+        run(line);
+        return questions() > before;
+    };
+    for (const char* line : {"rm -rf Invoices", "rm -rf *", "rm *.docx", "find . -type f -delete",
+                             "for f in *.docx; do rm \"$f\"; done", "find . -name '*.docx' | xargs rm"}) {
+        EXPECT_TRUE(asks(line)) << line;
+        mandate = std::make_shared<Mandate>(); // one that has heard no such no
+    }
+    EXPECT_EQ(content("Invoices/1.pdf"), "text");
+    for (const char* line : {"rm a.docx", "rm *.txt", "rm -rf node_modules", "mkdir new && touch new/a",
+                             "rm -rf new", "rm -rf none", "mkdir empty && rm -r empty"})
+        EXPECT_FALSE(asks(line)) << line;
+    EXPECT_FALSE(is_there(folder / "new"));
+    ASSERT_TRUE(agent.guard_settings.guard_set({.allow = {"run_command:rm *.docx"}}));
+    EXPECT_FALSE(asks("rm *.docx"));
+    EXPECT_TRUE(asks("rm *.docx; rm -rf Invoices"));
+}
+
+// Named by its first call alone: what else is in its window nobody can see from here.
+TEST_F(FilesOfTheUser, AreNotChangedBehindAnOpenEditor) {
+    const Json edit = {{"path", folder / "letter.txt"}, {"old_text", "Sir"}, {"new_text", "Madam"}};
+    const std::pair<const char*, bool> titles[] = {
+        {"*letter.txt - Mousepad", true},
+        {"● letter.txt - app - Visual Studio Code", true},
+        {"letter.txt • - Zed", true},
+        {"*letter.txt (~/Documents) - gedit", true},
+        {"*letter.txt (~/Desktop) - gedit", false},
+        {"letter.txt - Mousepad", false},
+        {"*old-letter.txt - Mousepad", false},
+        {"*letter.txt.bak - Mousepad", false},
+    };
+    for (const auto& [title, is_refused] : titles) {
+        mandate = std::make_shared<Mandate>();
+        put("letter.txt", "Dear Sir\n");
+        agent.windows.windows = {{.id = 7, .title = title}};
+        const ToolOutcome first = call("edit_file", edit);
+        EXPECT_EQ(first.failed(), is_refused) << title;
+        if (!is_refused) continue;
+        EXPECT_THAT(first.data.value("error", ""), HasSubstr(title));
+        EXPECT_EQ(content("letter.txt"), "Dear Sir\n");
+        EXPECT_FALSE(call("edit_file", edit).failed()) << "the same call again is meant";
+    }
+}
+
+TEST_F(FilesOfTheUser, KeepThePicturesOfADocument) {
+    const auto create = [&] {
+        return call("create_document",
+                    {{"path", folder / "minutes"}, {"markdown", "Dear **Sir** Smith & Sons"}});
+    };
+    EXPECT_FALSE(create().failed());
+    EXPECT_FALSE(create().failed()) << "its own";
+    mandate = std::make_shared<Mandate>(); // next week
+    EXPECT_THAT(create().data.value("content", ""), HasSubstr("Smith"));
+
+    // As Word saves it: with more parts, and a sentence in many pieces.
+    const std::string document = folder / "minutes.docx";
+    const std::string add_a_picture =
+        "import sys, zipfile; "
+        "zipfile.ZipFile(sys.argv[1], 'a').writestr('word/media/a.png', b'picture')";
+    ASSERT_TRUE(run_process({{"python3", "-c", add_a_picture, document}}).value().succeeded());
+    EXPECT_THAT(create().data.value("error", ""), HasSubstr("pictures and styles"));
+
+    const ToolOutcome edited =
+        call("edit_file", {{"path", document}, {"old_text", "Sir Smith"}, {"new_text", "Madam <Jones>"}});
+    const std::string advice = edited.data.value("error", "");
+    EXPECT_THAT(advice, Not(HasSubstr("UTF-8")));
+    std::string command = advice.substr(std::min(advice.find("python3"), advice.size()));
+    command = replace_all(replace_all(command, "OLD WORDS", "Sir Smith &"), "NEW WORDS", "Madam <Jones> &");
+    EXPECT_EQ(run(command).data.value("stdout", ""), "1 changed\n") << advice;
+    EXPECT_THAT(extract_document_text(document).value(), HasSubstr("Dear Madam <Jones> & Sons"));
+    EXPECT_TRUE(ZipArchive::open(Descriptor(::open(document.c_str(), O_RDONLY | O_CLOEXEC)))
+                    ->has("word/media/a.png"));
+    undo();
+    EXPECT_THAT(extract_document_text(document).value(), HasSubstr("Dear Sir Smith"));
+}
+
+} // namespace
+} // namespace zizo
