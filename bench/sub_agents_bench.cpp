@@ -41,10 +41,10 @@ double milliseconds_for(int agents) {
 
     const std::string run_id = "main:1";
     DesktopState desktop;
-    std::set<std::string> consent;
+    const UserSession user = agent.backend.user();
     const Stopwatch watch;
     const auto outcome =
-        agent.tools.find("spawn_agents")->execute_tool({run_id, {}, desktop, consent}, {{"tasks", tasks}});
+        agent.tools.find("spawn_agents")->execute_tool({run_id, user, {}, desktop}, {{"tasks", tasks}});
     const double taken = watch.milliseconds();
     for (const Json& each : outcome.data.value("agents", Json::array()))
         if (each.value("report", "") != "I read it all.") fmt::print(stderr, "{}\n", write_json(each));

@@ -263,6 +263,7 @@ TEST_P(Preferences, StayCheckedWhenTheyAre) {
 
 // Some are stuck for good when a key is pressed while their dialog runs inside of the call that opened it.
 TEST_P(Preferences, HaveMenusWhoseDialogsTakeKeys) {
+    AgentWindow(*agent.windows, agent.seen_by_run()).begin_in(program->window());
     agent.use("invoke", "Save As...");
     ASSERT_TRUE(agent.come_to_find("Save", "button"));
     agent.fill("File name", "letter");
@@ -290,7 +291,7 @@ TEST_P(Preferences, HaveContextMenusThatAreMeantBeforeTheMenuBar) {
 TEST_P(Preferences, AreReachedUnderOtherWindows) {
     agent.call("find_elements");
     const OpenProgram cover({TEST_SHOP, "-qwindowgeometry", "1900x1000+0+0"}, "Shop");
-    agent.seen_by_run().target = {program->window(), "Preferences", 0};
+    AgentWindow(*agent.windows, agent.seen_by_run()).begin_in(program->window());
     EXPECT_TRUE(holds("limited=False", agent.use("click", "Most connections")));
     EXPECT_EQ(cover.title(), "Shop: open");
 }

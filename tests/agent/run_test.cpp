@@ -1011,7 +1011,7 @@ TEST_F(AStoppedRun, RunsNoFurtherCall) {
     });
     agent.model.gives({ScriptedModel::call("run_command", {{"command", "make"}}),
                        ScriptedModel::call("read_file", {{"path", "a"}})});
-    EXPECT_THAT(stop_in_the_middle().text, HasSubstr("later steps were not run"));
+    EXPECT_THAT(stop_in_the_middle().text, HasSubstr("a part of it may be done: $ make"));
     EXPECT_FALSE(read);
     const auto log = agent.checkpoints.read_run_ledger("main:1")->ledger.log;
     ASSERT_THAT(log, SizeIs(1));

@@ -34,13 +34,14 @@ fs::path PastTasks::file_of(std::string_view id) const { return folder_ / (file_
 void PastTasks::keep(const Mandate& mandate, const TaskPlace& place, std::string_view task,
                      std::string_view status, const RunLedger& ledger) {
     const std::lock_guard held(lock_);
+    last_kept_ = std::max(last_kept_ + 1, std::uint64_t(clock_.unix_milliseconds()));
     write(file_of(mandate.id), {.id = mandate.id,
                                 .source = place.source,
                                 .start = start_,
                                 .conversation = place.conversation,
                                 .task = std::string(task),
                                 .status = std::string(status),
-                                .updated_at_ms = std::uint64_t(clock_.unix_milliseconds()),
+                                .updated_at_ms = last_kept_,
                                 .ledger = snapshot_of(ledger),
                                 .answers = mandate.answers()});
 }

@@ -55,7 +55,8 @@ private:
     const fs::path folder_;
     Clock& clock_;
     const std::string start_;
-    mutable std::mutex lock_; // of the files
+    std::uint64_t last_kept_ = 0; // so that two of the same millisecond have an order
+    mutable std::mutex lock_;     // of the files
 };
 
 } // namespace zizo

@@ -58,6 +58,11 @@ Result<WindowId> allow_window(const AgentDesktop& desktop, const ToolCallContext
     return TRY(desktop.control().allow_keys(context, AgentWindow::Aim::control)).window.id;
 }
 
+// What the run has used a control of is a window of its own.
+void has_worked_in(const AgentDesktop& desktop, const ToolCallContext& context, WindowId id) {
+    desktop.window_of(context).set_agent_target_window(id, desktop.windows.describe(id).title);
+}
+
 // ---- click_element
 
 // The word that the model uses for it; none: no such action.
@@ -88,11 +93,13 @@ ToolOutcome click_element(const AgentDesktop& desktop, const ToolCallContext& co
         return tool_error(fmt::format(
             "unknown action \"{}\" (click | invoke | toggle | check | uncheck | select | expand | focus)",
             word));
-    if (const auto allowed = allow_window(desktop, context); !allowed) return tool_error(allowed.error());
+    const auto allowed = allow_window(desktop, context);
+    if (!allowed) return tool_error(allowed.error());
 
     const auto done = action ? elements.perform_action(*target, *action, context.stop)
                              : elements.click(*target, context.stop);
     if (!done) return tool_error(done.error());
+    has_worked_in(desktop, context, *allowed);
     const std::string place =
         done->clicked_at ? fmt::format(" at ({}, {})", done->clicked_at->x, done->clicked_at->y) : "";
     const std::string control = called(done->element);
@@ -118,6 +125,7 @@ ToolOutcome set_value(const AgentDesktop& desktop, const ToolCallContext& contex
 
     const auto done = elements.set_value(*target, text, context.stop);
     if (!done) return tool_error(done.error());
+    has_worked_in(desktop, context, window.id);
     const std::string control = called(done->element);
     ToolOutcome outcome = tool_ok(fmt::format("{}: {}.", control, done->message));
     outcome.amount = control;
