@@ -1,5 +1,6 @@
-// Which control has the keyboard, through AT-SPI's Collection interface or, where a toolkit lacks it, its
-// tree.
+// Which control has the keyboard. Browsers are asked through AT-SPI's Collection interface. Others would go
+// through all that they have for it, and LibreOffice Calc, with a cell for each place of its sheets, never
+// comes back: their tree is looked through from here.
 #include "platform/keyboard_focus.h"
 
 #include "base/trace.h"
@@ -79,33 +80,32 @@ public:
 
 private:
     void look_into(const Programs& programs) {
-        for (const ElementReference& program : programs.of_process)
-            ask_children(program, [this](const ElementReference& window) { look_into(window); });
-        if (programs.of_process.empty())
-            for (const ElementReference& program : programs.in_sandboxes)
-                ask_children(program, [this](const ElementReference& window) { look_into_active(window); });
-        for (const ElementReference& program : programs.of_process)
-            bus_.ask_property(program, application, "ToolkitName", [this](DBusMessage* answer) {
+        const auto& all = programs.of_process.empty() ? programs.in_sandboxes : programs.of_process;
+        const bool is_certain = !programs.of_process.empty();
+        for (const ElementReference& program : all)
+            bus_.ask_property(program, application, "ToolkitName", [=, this](DBusMessage* answer) {
                 const std::string toolkit = property_text(answer);
-                is_browser_ = toolkit == "Chromium" || toolkit == "Gecko";
+                const bool is_browser = toolkit == "Chromium" || toolkit == "Gecko";
+                is_browser_ |= is_browser;
+                ask_children(program, [=, this](const ElementReference& window) {
+                    is_certain ? look_into(window, is_browser) : look_into_active(window, is_browser);
+                });
             });
         bus_.finish();
     }
 
-    void look_into_active(const ElementReference& window) {
-        bus_.ask(window, accessible, "GetState", [this, window](DBusMessage* answer) {
-            if (has(states_in(answer), ElementState::active)) look_into(window);
+    void look_into_active(const ElementReference& window, bool of_browser) {
+        bus_.ask(window, accessible, "GetState", [=, this](DBusMessage* answer) {
+            if (has(states_in(answer), ElementState::active)) look_into(window, of_browser);
         });
     }
 
-    void look_into(const ElementReference& window) {
-        bus_.ask(window, accessible, "GetInterfaces", [this, window](DBusMessage* answer) {
-            if (std::ranges::count(texts_in(answer), collection) == 0) return look_at(window);
-            // Some browsers begin to describe their pages only when somebody asks for this.
-            bus_.ask(window, accessible, "GetAttributes", [](DBusMessage*) {});
-            ask_for(window, ElementState::focused, most_focused);
-            ask_for(window, ElementState::editable, 1);
-        });
+    void look_into(const ElementReference& window, bool of_browser) {
+        if (!of_browser) return look_at(window);
+        // Some begin to describe their pages only when somebody asks for this.
+        bus_.ask(window, accessible, "GetAttributes", [](DBusMessage*) {});
+        ask_for(window, ElementState::focused, most_focused);
+        ask_for(window, ElementState::editable, 1);
     }
 
     void ask_for(const ElementReference& window, ElementState state, std::int32_t most) {
