@@ -305,6 +305,7 @@ Result<std::optional<std::string>> AgentWindow::come_to_front(std::stop_token st
                 ? fmt::format("You are in \"{}\" now: look at it, then do what it needs.", run_.target->title)
                 : "focus_window the one that you mean."));
     }
+    if (!run_.target && !run_.awaits_window && is_own(front)) set_agent_target_window(front.id, front.title);
     if (!run_.target) {
         if (front.id == 0) return std::nullopt;
         if (front.ours) return fail(std::string(ours_has_keyboard));

@@ -263,7 +263,6 @@ TEST_P(Preferences, StayCheckedWhenTheyAre) {
 
 // Some are stuck for good when a key is pressed while their dialog runs inside of the call that opened it.
 TEST_P(Preferences, HaveMenusWhoseDialogsTakeKeys) {
-    AgentWindow(*agent.windows, agent.seen_by_run()).begin_in(program->window());
     agent.use("invoke", "Save As...");
     ASSERT_TRUE(agent.come_to_find("Save", "button"));
     agent.fill("File name", "letter");
