@@ -81,6 +81,7 @@ TEST_P(TheVerdictOnARun, IsTheSameForAllWhoAsk) {
 
     ToolCalls caller;
     caller.tools = agent_that_will_end_so().tools;
+    caller.user = agent->backend.user();
     const Json helped =
         caller.call("spawn_agents", {{"tasks", {{{"task", "Do it"}, {"role", "worker"}}}}}).data;
     EXPECT_EQ(helped["ok"], end.is_success) << helped;
