@@ -24,9 +24,10 @@ std::string conversion(const fs::path& from, const fs::path& to, std::string_vie
     std::string format = ending_of(to);
     if (!is_one_of(format, formats))
         format = preview_kind(to) == "sheet" ? ".xlsx" : preview_kind(to) == "pptx" ? ".pptx" : ".pdf";
-    return fmt::format("soffice -env:UserInstallation=file:///tmp/zizo-soffice --headless {}--convert-to {} "
-                       "--outdir {} {}",
-                       options, format.substr(1), as_shell_word(to.parent_path()), as_shell_word(from));
+    return fmt::format(
+        "soffice -env:UserInstallation=file:///tmp/zizo-soffice-$$ --headless {}--convert-to {} "
+        "--outdir {} {}",
+        options, format.substr(1), as_shell_word(to.parent_path()), as_shell_word(from));
 }
 
 } // namespace
