@@ -152,7 +152,7 @@ TEST_F(AgentOnTheDesktop, ClicksWhatItsPictureShowsBehindOurWindow) {
     EXPECT_TRUE(holds("orders=1")) << feed();
     EXPECT_TRUE(holds("customer=Ann")) << feed();
 
-    const auto main_window = desktop_windows()->at({960, 540});
+    const auto main_window = desktop_windows()->at({1250, 540}); // beside the form, which was brought forward
     EXPECT_EQ(desktop_windows()->describe(main_window).title, "Zuze Vuvurar") << "it takes clicks again";
 }
 
