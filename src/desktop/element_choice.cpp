@@ -31,7 +31,9 @@ bool lies_in(const AccessibleNode& inner, const AccessibleNode& outer) {
 // after it, and a page is meant before the frame that the browser puts around it.
 void leave_those_in_front(Found& found, bool is_to_be_filled) {
     prefer(found, [](const FoundElement& each) { return !each.node.hidden; });
-    prefer(found, [](const FoundElement& each) { return !each.node.box.empty(); });
+    // GTK tells one pixel for what it has never drawn, such as a second field "Name" in its "Save as".
+    prefer(found,
+           [](const FoundElement& each) { return each.node.box.width > 1 && each.node.box.height > 1; });
     prefer(found, [](const FoundElement& each) { return each.node.in_popup && is_in_sight(each.node); });
     prefer(found, [](const FoundElement& each) { return each.node.opener.path.empty(); });
     prefer(found, [](const FoundElement& each) { return each.node.in_page; });
