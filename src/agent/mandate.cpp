@@ -53,13 +53,6 @@ bool Mandate::refuses(const std::vector<std::string>& paths) const {
     });
 }
 
-std::vector<std::string> Mandate::refused() const {
-    std::vector<std::string> refused;
-    for (const UserAnswer& answer : answers())
-        if (!answer.allowed) refused.push_back(answer.what);
-    return refused;
-}
-
 std::vector<UserAnswer> Mandate::answers() const {
     const std::lock_guard held(lock_);
     return answers_;

@@ -45,7 +45,6 @@ public:
     // all.
     void was_answered(UserAnswer answer);
     bool refuses(const std::vector<std::string>& paths) const;
-    std::vector<std::string> refused() const; // each `what`, in the order in which he said it
     std::vector<UserAnswer> answers() const;
 
 private:

@@ -149,6 +149,13 @@ TEST_F(AJob, KnowsTheOneBeforeIfThatWasInterrupted) {
     model.says("Hello.");
     agent.run("Hello");
     EXPECT_THAT(first_turn(), Not(HasSubstr("Book the receipts")));
+
+    model.gives({books}).fails(400);
+    agent.run("Book the receipts");
+    agent.backend.client.set_session("another-token", {.id = "user-2"});
+    model.says("Hello.");
+    agent.run("Hello");
+    EXPECT_THAT(first_turn(), Not(HasSubstr("Book the receipts"))) << "that was another user's";
 }
 
 TEST_F(AJob, IsCheckedAgainstWhatTheUserSaidLast) {

@@ -77,7 +77,7 @@ RunEnd run_agent_task(const RunServices& services, AgentRunRequest request, std:
         run.ledger = std::move(resumed->ledger);
         run.mandate = std::move(resumed->mandate);
     }
-    const TaskPlace place{id, request.conversation_id.value_or("")};
+    const TaskPlace place{id, request.conversation_id.value_or(""), request.user.user_id()};
     if (!resumed) run.ledger.earlier_task = interrupted_task(services, place);
     // From now on "continue" means this task, and not one that was stopped here before.
     services.checkpoints.write_run_ledger(id, task, "running", run.ledger, *run.mandate);

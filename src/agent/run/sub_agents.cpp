@@ -171,8 +171,6 @@ ToolOutcome spawn_agents(const RunServices& services, std::atomic<std::uint64_t>
     ToolOutcome outcome{.text = fmt::format("{} of {} sub-agent(s) finished", finished, tasks.size())};
     outcome.amount = fmt::format("{} of {} finished", finished, counted(tasks.size(), "sub-agent"));
     outcome.changed = std::ranges::any_of(ends, [](const RunEnd& end) { return end.ledger.effects > 0; });
-    // A no to a helper is one to its run.
-    if (std::ranges::any_of(ends, &RunEnd::was_forbidden)) outcome.failure_kind = FailureKind::declined;
     outcome.data = {{"ok", finished == std::ssize(ends)},
                     {"agents", std::move(agents)},
                     {"note",
@@ -180,7 +178,7 @@ ToolOutcome spawn_agents(const RunServices& services, std::atomic<std::uint64_t>
                      "merge the pieces into one answer for the user."}};
     for (const RunEnd& end : ends)
         outcome.denied.insert(outcome.denied.end(), end.ledger.refused.begin(), end.ledger.refused.end());
-    if (!outcome.denied.empty()) {
+    if (!outcome.denied.empty()) { // a no to a helper is one to its run
         outcome.failure_kind = FailureKind::declined;
         if (context.needs_a_yes) *context.needs_a_yes = true;
     }

@@ -37,6 +37,7 @@ void PastTasks::keep(const Mandate& mandate, const TaskPlace& place, std::string
     last_kept_ = std::max(last_kept_ + 1, std::uint64_t(clock_.unix_milliseconds()));
     write(file_of(mandate.id), {.id = mandate.id,
                                 .source = place.source,
+                                .user = place.user,
                                 .start = start_,
                                 .conversation = place.conversation,
                                 .task = std::string(task),
@@ -62,7 +63,7 @@ std::vector<PastTask> PastTasks::at(const TaskPlace& place) const {
     for (fs::directory_iterator entry(folder_, ignored), end; !ignored && entry != end;
          entry.increment(ignored)) {
         auto task = read(entry->path());
-        if (!task) continue;
+        if (!task || task->user != place.user) continue;
         const bool belongs = task->conversation.empty()
                                  ? task->source == place.source && task->start == start_
                                  : task->conversation == place.conversation;
@@ -79,7 +80,7 @@ std::vector<std::string> PastTasks::in_conversation_of(const std::string& id) co
         return read(file_of(id));
     }();
     if (!own) return ids;
-    for (PastTask& task : at({own->source, own->conversation}))
+    for (PastTask& task : at({own->source, own->conversation, own->user}))
         if (task.id != id) ids.push_back(std::move(task.id));
     return ids;
 }

@@ -13,6 +13,7 @@ namespace zizo {
 struct PastTask {
     std::string id;           // of its mandate
     std::string source;       // the run's id
+    std::string user;         // whose it is; empty: it is not known
     std::string start;        // of the program: beyond it the run's id means another place
     std::string conversation; // in the user's history; empty until it has been filed there
     std::string task;
@@ -23,16 +24,18 @@ struct PastTask {
 
     static constexpr auto fields() {
         using P = PastTask;
-        return record(field("id", &P::id), field("source", &P::source), field("start", &P::start),
-                      field("conversation", &P::conversation), field("task", &P::task),
-                      field("status", &P::status), field("updated_at_ms", &P::updated_at_ms),
-                      field("ledger", &P::ledger), field("answers", &P::answers));
+        return record(field("id", &P::id), field("source", &P::source), field("user", &P::user),
+                      field("start", &P::start), field("conversation", &P::conversation),
+                      field("task", &P::task), field("status", &P::status),
+                      field("updated_at_ms", &P::updated_at_ms), field("ledger", &P::ledger),
+                      field("answers", &P::answers));
     }
 };
 
-// Where a task belongs: to a conversation, and before that is filed to the run's place in this start.
+// Where a task belongs: to a conversation of its user's, and before that is filed to the run's place in this
+// start. The next user finds the same places.
 struct TaskPlace {
-    std::string source, conversation;
+    std::string source, conversation, user;
 };
 
 // One file for each task, for three days, like the copies of the files that it has changed. From any thread.

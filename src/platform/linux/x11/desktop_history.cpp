@@ -27,15 +27,7 @@ std::vector<std::uint32_t> windows_named_by(XConnection& x, std::string_view pro
 DesktopHistoryKeeper::DesktopHistoryKeeper() {
     const std::uint32_t properties = XCB_EVENT_MASK_PROPERTY_CHANGE;
     xcb_change_window_attributes(x_, x_.root(), XCB_CW_EVENT_MASK, &properties);
-    if (x_.has(xcb_input_id)) {
-        xcb_discard_reply(x_, xcb_input_xi_query_version(x_, 2, 2).sequence);
-        const struct {
-            xcb_input_event_mask_t head{XCB_INPUT_DEVICE_ALL_MASTER, 1};
-            std::uint32_t events =
-                XCB_INPUT_XI_EVENT_MASK_RAW_KEY_PRESS | XCB_INPUT_XI_EVENT_MASK_RAW_BUTTON_PRESS;
-        } presses;
-        xcb_input_xi_select_events(x_, x_.root(), 1, &presses.head);
-    }
+    x_.hear_all_presses();
     for (const std::uint32_t window : windows_named_by(x_, "_NET_CLIENT_LIST"))
         history_.windows[window]; // was there before
     if (const auto front = windows_named_by(x_, "_NET_ACTIVE_WINDOW"); !front.empty())

@@ -57,15 +57,7 @@ std::vector<std::uint32_t> with_helpers(std::uint32_t process) {
 } // namespace
 
 KeyWatch::KeyWatch() {
-    if (x_.has(xcb_input_id)) {
-        xcb_discard_reply(x_, xcb_input_xi_query_version(x_, 2, 2).sequence);
-        const struct {
-            xcb_input_event_mask_t head{XCB_INPUT_DEVICE_ALL_MASTER, 1};
-            std::uint32_t events =
-                XCB_INPUT_XI_EVENT_MASK_RAW_KEY_PRESS | XCB_INPUT_XI_EVENT_MASK_RAW_BUTTON_PRESS;
-        } presses;
-        xcb_input_xi_select_events(x_, x_.root(), 1, &presses.head);
-    }
+    x_.hear_all_presses();
     first_focus_ = focus();
 }
 

@@ -1,6 +1,8 @@
 // A connection to the X server, through XCB.
 #include "platform/linux/x11/x_connection.h"
 
+#include <xcb/xinput.h>
+
 namespace zizo {
 
 namespace {
@@ -38,6 +40,17 @@ xcb_atom_t XConnection::atom(std::string_view name) {
     Reply<xcb_intern_atom_reply_t> reply(xcb_intern_atom_reply(connection_, question, nullptr));
     if (!reply) return XCB_ATOM_NONE;
     return atoms_.emplace(name, reply->atom).first->second;
+}
+
+void XConnection::hear_all_presses() {
+    if (!has(xcb_input_id)) return;
+    xcb_discard_reply(connection_, xcb_input_xi_query_version(connection_, 2, 2).sequence);
+    const struct {
+        xcb_input_event_mask_t head{XCB_INPUT_DEVICE_ALL_MASTER, 1};
+        std::uint32_t events =
+            XCB_INPUT_XI_EVENT_MASK_RAW_KEY_PRESS | XCB_INPUT_XI_EVENT_MASK_RAW_BUTTON_PRESS;
+    } presses;
+    xcb_input_xi_select_events(connection_, root(), 1, &presses.head);
 }
 
 void XConnection::discard_events() {

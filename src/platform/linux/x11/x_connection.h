@@ -41,6 +41,9 @@ public:
 
     xcb_atom_t atom(std::string_view name);
 
+    // Of keys and mouse buttons, as events of the input extension, whatever window they go to.
+    void hear_all_presses();
+
     // For a connection that nobody reads events from: the server sends some to everyone.
     void discard_events();
 
