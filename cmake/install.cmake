@@ -2,7 +2,7 @@
 # with `--component folder` all of it goes into one folder, which updates itself. packaging/make packs both.
 include(GNUInstallDirs)
 
-set(programs zizo zizo-reader)
+set(programs zizo zizo-reader zizo-pdf-reader)
 if(ZIZO_BACKEND_URL STREQUAL local_backend_url)
     list(APPEND programs zizo-backend)
 endif()

@@ -6,6 +6,7 @@
 #include "reader/answer.h"
 #include "reader/document_text.h"
 #include "reader/office/office_package.h"
+#include "reader/pdf/pdf_text.h"
 #include "require.h"
 #include "support/test_folder.h"
 
@@ -30,7 +31,7 @@ void save(std::string_view document) {
 
 void read(std::string_view document) {
     save(document);
-    const auto text = answer("text", path);
+    const auto text = format == "pdf" ? pdf_text(path) : answer("text", path);
     require(is_valid_utf8(text ? *text : text.error().sentence), "an answer is UTF-8");
     require(!text || text->size() <= longest_document_text + 16, "a text is short enough");
     if (format == "pdf") return;

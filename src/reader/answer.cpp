@@ -4,7 +4,6 @@
 #include "reader/document_text.h"
 #include "reader/office/slides.h"
 #include "reader/office/word_output.h"
-#include "reader/pdf/pdf_text.h"
 #include "reader/sheets/spreadsheet.h"
 
 namespace zizo {
@@ -20,11 +19,10 @@ Result<std::string> text_of(const std::string& path) {
     case DocumentKind::spreadsheet:
         return spreadsheet_text(path);
     case DocumentKind::pdf:
-        return pdf_text(path);
     case DocumentKind::plain_text:
         break;
     }
-    return fail("It is no document.");
+    return fail("It is no Office document.");
 }
 
 } // namespace

@@ -8,7 +8,8 @@
 
 namespace zizo {
 
-// The question is "text" for a document's plain text, or "docx", "pptx" or "sheet" for a preview as JSON.
+// About Office documents. The question is "text" for the plain text, or "docx", "pptx" or "sheet" for a
+// preview as JSON.
 Result<std::string> answer(std::string_view question, const std::string& path,
                            const std::optional<std::string>& sheet = {});
 

@@ -5,6 +5,7 @@
 #include "reader/office/slides.h"
 #include "reader/office/word_output.h"
 #include "reader/sheets/spreadsheet.h"
+#include "reader/size_guard.h"
 
 #include <fmt/format.h>
 

@@ -14,8 +14,6 @@ namespace zizo {
 
 using OfficePackage = ZipArchive;
 
-// Refuses what is too large to be shown.
-Result<> preview_size_guard(const std::string& path);
 Result<OfficePackage> open_office_zip(const std::string& path);
 
 // A part by its exact name; none when it is missing, unreadable or too long.

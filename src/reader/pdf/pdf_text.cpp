@@ -3,10 +3,10 @@
 #include "reader/pdf/pdf_text.h"
 
 #include "base/text.h"
-#include "reader/document_text.h"
-#include "reader/office/office_package.h"
 #include "reader/pdf/page_lines.h"
 #include "reader/pdf/page_tables.h"
+#include "reader/size_guard.h"
+#include "workspace/documents/plain_text.h"
 
 #include <ErrorCodes.h>
 #include <GlobalParams.h>

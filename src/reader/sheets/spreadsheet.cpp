@@ -1,6 +1,6 @@
 #include "reader/sheets/spreadsheet.h"
 
-#include "reader/office/office_package.h"
+#include "reader/size_guard.h"
 
 #include <fmt/format.h>
 

@@ -21,16 +21,16 @@ constexpr Milliseconds longest_reading = 60s, longest_reading_of_pdf = 20s;
 constexpr std::size_t longest_answer = 64 * 1024 * 1024; // a small file can say one text a million times
 
 // It stands beside us. What is built for tests stands one folder further down.
-fs::path reader_program() {
-    const fs::path beside = program_folder() / "zizo-reader";
-    return is_there(beside) ? beside : program_folder().parent_path() / "zizo-reader";
+fs::path reader_program(std::string_view name) {
+    const fs::path beside = program_folder() / name;
+    return is_there(beside) ? beside : program_folder().parent_path() / name;
 }
 
 Result<std::string> read_in_its_own_process(std::vector<std::string> arguments, std::stop_token stop) {
-    const bool is_pdf = document_kind(arguments.at(1)) == DocumentKind::pdf;
+    const bool is_pdf = arguments.at(0) == "text" && document_kind(arguments.at(1)) == DocumentKind::pdf;
     const std::string damaged = is_pdf ? "This PDF could not be read (it may be damaged)."
                                        : "This document could not be read (it may be damaged).";
-    arguments.insert(arguments.begin(), reader_program());
+    arguments.insert(arguments.begin(), reader_program(is_pdf ? "zizo-pdf-reader" : "zizo-reader"));
     auto finished = run_process({.arguments = std::move(arguments)},
                                 {.limit = is_pdf ? longest_reading_of_pdf : longest_reading,
                                  .keep_head = longest_answer,

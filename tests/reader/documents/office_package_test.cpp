@@ -1,5 +1,6 @@
 #include "reader/documents/office_files.h"
 #include "reader/office/part_stream.h"
+#include "reader/size_guard.h"
 #include "support/test_folder.h"
 
 #include <gmock/gmock.h>
