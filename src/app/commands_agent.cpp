@@ -59,7 +59,10 @@ void add_agent_commands(CommandTable& table, Services& services) {
                      "resume"},
                     services, &run_for_page),
             command("agent_can_resume", Runs::on_workers, {"source"},
-                    [&](const std::string& source) { return can_resume(services.checkpoints, source); }),
+                    [&](const std::string& source) {
+                        return can_resume(services.checkpoints, source,
+                                          services.backend.present_user().user_id());
+                    }),
             command("agent_steer", Runs::at_once, {"source", "text"},
                     [&, run_or_main](const std::optional<std::string>& source, const std::string& text) {
                         const std::string run = run_or_main(source);

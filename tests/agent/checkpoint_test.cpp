@@ -31,7 +31,7 @@ TEST_F(TheCheckpointOfARun, HoldsWhatTheNextOneNeeds) {
     for (ledger.steps = 1; ledger.steps < 31; ++ledger.steps)
         ledger.push_recent_action("click", ledger.steps != 30, "note");
     ledger.steps = 30;
-    checkpoints.write_run_ledger("main:1", "Book a table", "running", ledger, {});
+    checkpoints.write_run_ledger("main:1", "", "Book a table", "running", ledger, {});
 
     EXPECT_FALSE(checkpoints.read_run_ledger("main:2"));
     const auto checkpoint = checkpoints.read_run_ledger("main:1");
@@ -60,7 +60,7 @@ TEST_F(TheCheckpointOfARun, TellsACallThatWasCutOffFromThoseThatFinished) {
     for (int i = 0; i < 25; ++i)
         ledger.push_recent_action("looked", true);
     ledger.under_way = "Running `make install`";
-    checkpoints.write_run_ledger("main:1", "Install it", "running", ledger, {});
+    checkpoints.write_run_ledger("main:1", "", "Install it", "running", ledger, {});
     const auto log = checkpoints.read_run_ledger("main:1").value().ledger.log;
     EXPECT_THAT(log, SizeIs(20));
     EXPECT_EQ(
@@ -107,7 +107,7 @@ TEST(TheRecordOfARun, KeepsWhatPagesSaidOnTheLinesOfItsOwn) {
 }
 
 TEST_F(TheCheckpointOfARun, IsKeptForADay) {
-    checkpoints.write_run_ledger("main:1", "t", "cancelled", {}, {});
+    checkpoints.write_run_ledger("main:1", "", "t", "cancelled", {}, {});
     Checkpoints same_day(folder.path());
     same_day.remove_old();
     EXPECT_TRUE(checkpoints.read_run_ledger("main:1"));

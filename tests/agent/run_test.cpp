@@ -273,7 +273,7 @@ TEST_F(AnAgentsRun, KnowsTheQuestionsOfTheChatBeforeAndTheirFiles) {
 }
 
 TEST_F(AnAgentsRun, ShowsThatACommandFailedHoweverMuchItPrinted) {
-    add_command_tool(agent.tools, agent.guard_settings);
+    add_command_tool(agent.tools, agent.jobs, agent.guard_settings);
     model.calls("run_command", {{"command", "seq 500; exit 3"}}).fails(400);
     agent.run("Count");
     EXPECT_THAT(agent.feed(), Contains(AllOf(StartsWith("tool-result 1\n2\n"), EndsWith(" [exit 3]"))));
@@ -398,7 +398,7 @@ TEST_F(AnAgentsRun, IsOfferedTheToolsThatItIsAdvisedToUse) {
         if (!agent.tools.has(tool.declaration.name) && tool.declaration.name != "update_plan")
             agent.tools.add(tool.declaration.name,
                             [](const ToolCallContext&, const ToolArguments&) { return tool_ok("done"); });
-    add_command_tool(agent.tools, agent.guard_settings);
+    add_command_tool(agent.tools, agent.jobs, agent.guard_settings);
     model.calls("run_command", {{"command", "sleep 9"}, {"timeout_seconds", 1}}).fails(400);
     agent.run("Look at the shop");
     const auto offered = [&](std::size_t request) {
@@ -578,7 +578,7 @@ TEST_F(AnAgentsRun, GoesOnWhereItWasInterrupted) {
     // What a program leaves behind that ended during the command.
     ASSERT_TRUE(in_the_middle);
     RunLedger ledger = in_the_middle->ledger.resumed();
-    agent.checkpoints.write_run_ledger("main:1", in_the_middle->task, "running", ledger, {});
+    agent.checkpoints.write_run_ledger("main:1", "", in_the_middle->task, "running", ledger, {});
 
     agent.backend.sign_in();
     model.fails(400);
@@ -601,8 +601,11 @@ TEST_F(AnAgentsRun, GoesOnOnlyWhenThatIsMeant) {
         std::string said, status;
         Milliseconds later;
         std::string task; // empty: what was said
+        std::string whose = "user-1";
     };
     const Case cases[] = {
+        {"continue", "running", 0min, "Build the shop\n\n[RESUMING]", ""},
+        {"continue", "running", 0min, "", "ben"},
         {"Continue!", "cancelled", 29min, "Build the shop\n\n[RESUMING]"},
         {"build the SHOP.", "running", 0min, "Build the shop\n\n[RESUMING]"},
         {"[Project folder: /shop]\n\ncarry on", "incomplete", 0min, "Build the shop\n\n[RESUMING]"},
@@ -619,8 +622,8 @@ TEST_F(AnAgentsRun, GoesOnOnlyWhenThatIsMeant) {
         {"please go on", "running", 0min, ""},
         {"continuers", "running", 0min, ""},
     };
-    for (const auto& [said, status, later, task] : cases) {
-        agent.checkpoints.write_run_ledger("main:1", "Build the shop", status, {}, {});
+    for (const auto& [said, status, later, task, whose] : cases) {
+        agent.checkpoints.write_run_ledger("main:1", whose, "Build the shop", status, {}, {});
         clock.advance(later);
         model.fails(400).says("Here I am.");
         agent.run(said); // and once more, since that fails
@@ -630,7 +633,7 @@ TEST_F(AnAgentsRun, GoesOnOnlyWhenThatIsMeant) {
 }
 
 TEST_F(AnAgentsRun, CouldBeContinuedFromEveryMoment) {
-    agent.checkpoints.write_run_ledger("main:1", "An older job", "cancelled", {}, {});
+    agent.checkpoints.write_run_ledger("main:1", "", "An older job", "cancelled", {}, {});
     std::vector<std::string> left_behind;
     const auto look = [&] {
         const RunCheckpoint checkpoint = agent.checkpoints.read_run_ledger("main:1").value();

@@ -59,8 +59,8 @@ RunEnd run_agent_task(const RunServices& services, AgentRunRequest request, std:
     services.checkpoints.remove_old();
     services.past_tasks.remove_old();
     remove_old_scratch_files(services.clock);
-    auto resumed = resume_run(services.checkpoints, services.runs, id, task,
-                              request.resumes ? AskedBy::button : AskedBy::words, services.clock);
+    const TaskPlace place{id, request.conversation_id.value_or(""), request.user.user_id()};
+    auto resumed = resume_run(services, place, task, request.resumes ? AskedBy::button : AskedBy::words);
     if (resumed) {
         task = std::move(resumed->task);
         emit_remark(services.events, id, "Resuming the earlier run from its checkpoint");
@@ -77,10 +77,9 @@ RunEnd run_agent_task(const RunServices& services, AgentRunRequest request, std:
         run.ledger = std::move(resumed->ledger);
         run.mandate = std::move(resumed->mandate);
     }
-    const TaskPlace place{id, request.conversation_id.value_or(""), request.user.user_id()};
     if (!resumed) run.ledger.earlier_task = interrupted_task(services, place);
     // From now on "continue" means this task, and not one that was stopped here before.
-    services.checkpoints.write_run_ledger(id, task, "running", run.ledger, *run.mandate);
+    services.checkpoints.write_run_ledger(id, place.user, task, "running", run.ledger, *run.mandate);
     const std::shared_ptr<const Mandate> mandate = run.mandate;
     services.past_tasks.keep(*mandate, place, task, "running", run.ledger);
     McpRunState mcp(services.mcp_servers, mcp_server_configs_from_json(services.backend.mcp_servers()));
@@ -91,10 +90,8 @@ RunEnd run_agent_task(const RunServices& services, AgentRunRequest request, std:
     prepare_first_turn(services, request, note, mcp.server_names(), run);
     RunEnd end = drive_run(services, std::move(run));
 
-    // An interrupted job outlives a failed attempt to go on with it, but not the stay of its user: the next
-    // one may find the same place, and "continue" there.
-    if ((end.kind == RunEnd::Kind::failed && !resumed) || request.user.has_left())
-        services.checkpoints.delete_run_ledger(id);
+    // An interrupted job outlives a failed attempt to go on with it.
+    if (end.kind == RunEnd::Kind::failed && !resumed) services.checkpoints.delete_run_ledger(id);
     services.past_tasks.keep(*mandate, place, task, name_of(end.kind), end.ledger);
     count_end(services, id, end.kind);
     return end;

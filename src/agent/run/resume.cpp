@@ -17,9 +17,14 @@ constexpr std::string_view wishes_to_continue[] = {
     "proceed",         "finish it",      "finish the task", "finish up", "pick up where you left off",
     "continue please", "please continue"};
 
-bool is_unfinished(const RunCheckpoint& checkpoint) {
+// The next user finds the same places, also after another start of the program.
+std::optional<RunCheckpoint> unfinished_run(const Checkpoints& checkpoints, std::string_view run_id,
+                                            std::string_view user) {
     constexpr std::string_view unfinished[] = {"incomplete", "cancelled", "running"};
-    return is_one_of(checkpoint.status, unfinished);
+    auto checkpoint = checkpoints.read_run_ledger(run_id);
+    if (!checkpoint || !is_one_of(checkpoint->status, unfinished)) return std::nullopt;
+    const bool is_his = checkpoint->user.empty() || checkpoint->user == user;
+    return is_his ? std::move(checkpoint) : std::nullopt;
 }
 
 // After a while the same words mean something new.
@@ -58,23 +63,22 @@ std::shared_ptr<Mandate> mandate_of(const RunCheckpoint& checkpoint, RunRegistri
 
 } // namespace
 
-bool can_resume(const Checkpoints& checkpoints, std::string_view run_id) {
-    const auto checkpoint = checkpoints.read_run_ledger(run_id);
-    return checkpoint && is_unfinished(*checkpoint);
+bool can_resume(const Checkpoints& checkpoints, std::string_view run_id, std::string_view user) {
+    return unfinished_run(checkpoints, run_id, user).has_value();
 }
 
-std::optional<ResumedRun> resume_run(const Checkpoints& checkpoints, RunRegistries& runs,
-                                     std::string_view run_id, std::string_view task, AskedBy asked_by,
-                                     const Clock& clock) {
-    const auto checkpoint = checkpoints.read_run_ledger(run_id);
-    if (!checkpoint || !is_unfinished(*checkpoint)) return std::nullopt;
-    if (asked_by == AskedBy::words && !is_fresh(*checkpoint, clock)) return std::nullopt;
+std::optional<ResumedRun> resume_run(const RunServices& services, const TaskPlace& place,
+                                     std::string_view task, AskedBy asked_by) {
+    const auto checkpoint = unfinished_run(services.checkpoints, place.source, place.user);
+    if (!checkpoint) return std::nullopt;
+    if (asked_by == AskedBy::words && !is_fresh(*checkpoint, services.clock)) return std::nullopt;
     const bool asks_for_the_same =
         asked_by == AskedBy::button || text_match_key(task) == text_match_key(checkpoint->task);
     const auto added = asks_for_the_same ? "" : addition(trim(strip_project_folder_tag(task)));
     if (!added) return std::nullopt;
 
-    ResumedRun resumed{checkpoint->task, checkpoint->ledger.resumed(), mandate_of(*checkpoint, runs), {}};
+    ResumedRun resumed{
+        checkpoint->task, checkpoint->ledger.resumed(), mandate_of(*checkpoint, services.runs), {}};
     const std::string more = added->empty() ? "" : fmt::format("\n\n[Added when resuming] {}", *added);
     if (!resumed.task.ends_with(more)) resumed.task += more; // it may have been tried before
     resumed.note =

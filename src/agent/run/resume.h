@@ -24,13 +24,12 @@ struct ResumedRun {
 // When the user asks for the same again soon after, or says something like "continue". A button means it for
 // as long as there is a record. None: the task is a new one.
 enum class AskedBy { words, button };
-std::optional<ResumedRun> resume_run(const Checkpoints& checkpoints, RunRegistries& runs,
-                                     std::string_view run_id, std::string_view task, AskedBy asked_by,
-                                     const Clock& clock);
+std::optional<ResumedRun> resume_run(const RunServices& services, const TaskPlace& place,
+                                     std::string_view task, AskedBy asked_by);
+bool can_resume(const Checkpoints& checkpoints, std::string_view run_id, std::string_view user);
 
 // What the next run of a chat is told of the last one, if that was stopped or interrupted: "Mach weiter" can
 // be said in any words. Empty: it came to its end, or there was none.
 std::string interrupted_task(const RunServices& services, const TaskPlace& place);
-bool can_resume(const Checkpoints& checkpoints, std::string_view run_id);
 
 } // namespace zizo

@@ -100,7 +100,7 @@ bool Run::has_tool(std::string_view tool) const {
 
 void Run::write_checkpoint(std::string_view status) {
     ledger.undone = standing.undone();
-    services.checkpoints.write_run_ledger(id, task, status, ledger, *mandate);
+    services.checkpoints.write_run_ledger(id, user.user_id(), task, status, ledger, *mandate);
 }
 
 } // namespace zizo

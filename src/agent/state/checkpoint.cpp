@@ -65,15 +65,16 @@ fs::path Checkpoints::sanitize_run_id(std::string_view run_id) const {
     return folder_ / (file_name_of_run(run_id) + ".json");
 }
 
-void Checkpoints::write_run_ledger(std::string_view run_id, std::string_view task, std::string_view status,
-                                   const RunLedger& ledger, const Mandate& mandate) {
+void Checkpoints::write_run_ledger(std::string_view run_id, std::string_view user, std::string_view task,
+                                   std::string_view status, const RunLedger& ledger, const Mandate& mandate) {
     const RunCheckpoint checkpoint{.source = std::string(run_id),
                                    .task = std::string(task),
                                    .status = std::string(status),
                                    .updated_at_ms = std::uint64_t(clock_.unix_milliseconds()),
                                    .ledger = snapshot_of(ledger),
                                    .mandate = mandate.id,
-                                   .answers = mandate.answers()};
+                                   .answers = mandate.answers(),
+                                   .user = std::string(user)};
     const auto written = replace_file(sanitize_run_id(run_id), write_record(checkpoint),
                                       Access::only_the_owner, SafeFrom::crashes);
     if (written) return;

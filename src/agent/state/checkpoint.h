@@ -53,6 +53,7 @@ struct RunCheckpoint {
     LedgerSnapshot ledger;
     std::string mandate; // its id
     std::vector<UserAnswer> answers;
+    std::string user; // whose run it is; empty: it is not known
 
     static constexpr auto fields() {
         return record(field("version", &RunCheckpoint::version), field("source", &RunCheckpoint::source),
@@ -60,7 +61,8 @@ struct RunCheckpoint {
                       field("updated_at_ms", &RunCheckpoint::updated_at_ms),
                       field("ledger", &RunCheckpoint::ledger),
                       field("mandate", &RunCheckpoint::mandate).or_default(),
-                      field("answers", &RunCheckpoint::answers).or_default());
+                      field("answers", &RunCheckpoint::answers).or_default(),
+                      field("user", &RunCheckpoint::user).or_default());
     }
 };
 
@@ -72,8 +74,8 @@ public:
 
     // Before each call and after it, so it does not wait for the disk. A run goes on without its
     // checkpoint when the disk is full; the first failure is logged.
-    void write_run_ledger(std::string_view run_id, std::string_view task, std::string_view status,
-                          const RunLedger& ledger, const Mandate& mandate);
+    void write_run_ledger(std::string_view run_id, std::string_view user, std::string_view task,
+                          std::string_view status, const RunLedger& ledger, const Mandate& mandate);
     // None when there is none that can be read. Of any age.
     std::optional<RunCheckpoint> read_run_ledger(std::string_view run_id) const;
     void delete_run_ledger(std::string_view run_id) const;
