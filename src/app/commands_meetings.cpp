@@ -60,6 +60,7 @@ void add_bar_commands(CommandTable& table, Services& services) {
 
 void add_assist_commands(CommandTable& table, Services& services) {
     auto& profile = services.meeting_profile;
+    auto& backend = services.backend;
     const AssistServices assist{services.meetings, profile, services.capture, services.shell};
     table.add(
         "meeting profile",
@@ -78,16 +79,24 @@ void add_assist_commands(CommandTable& table, Services& services) {
             command("meeting_research", Runs::on_workers, {"urls"},
                     [&](const std::vector<std::string>& urls) -> Later<MeetingProfile> {
                         return
-                            [research = ResearchServices{profile, services.backend.present_user(),
-                                                         services.http, services.shell},
+                            [research = ResearchServices{profile, backend.present_user(), services.http,
+                                                         services.shell},
                              urls](std::stop_token stop) { return meeting_research(research, urls, stop); };
                     }),
-            command("meeting_get_profile", Runs::in_order, {}, profile,
-                    &MeetingProfileFile::load_meeting_profile),
-            command("meeting_set_profile", Runs::in_order, {"profile"}, profile,
-                    &MeetingProfileFile::meeting_set_profile),
-            command("meeting_context_append", Runs::in_order, {"field", "text"}, profile,
-                    &MeetingProfileFile::meeting_context_append),
+            command("meeting_get_profile", Runs::in_order, {},
+                    [&] { return profile.load_meeting_profile(backend.present_user()); }),
+            command("meeting_set_profile", Runs::in_order, {"profile"},
+                    [&](const MeetingProfile& written) -> Later<void> {
+                        return [&, user = backend.present_user(), written](std::stop_token) {
+                            return profile.meeting_set_profile(user, written);
+                        };
+                    }),
+            command("meeting_context_append", Runs::in_order, {"field", "text"},
+                    [&](const std::string& field, const std::string& text) -> Later<MeetingProfile> {
+                        return [&, user = backend.present_user(), field, text](std::stop_token) {
+                            return profile.meeting_context_append(user, field, text);
+                        };
+                    }),
         });
 }
 

@@ -1,10 +1,14 @@
 #pragma once
 
+#include "backend/user_session.h"
 #include "base/files.h"
 #include "platform/events.h"
 
 #include <cstdint>
+#include <optional>
 #include <string>
+#include <string_view>
+#include <tuple>
 #include <vector>
 
 namespace zizo {
@@ -41,19 +45,38 @@ struct MeetingProfile {
     }
 };
 
-// meeting_profile.json. Every change is told as "meeting-profile". From any thread but the window's.
+struct OwnedProfile : MeetingProfile {
+    std::optional<std::string> user{}; // whose it is; none: his who writes next, and until then everybody's
+
+    static constexpr auto fields() {
+        return std::tuple_cat(MeetingProfile::fields(),
+                              record(field("user", &OwnedProfile::user).left_out()));
+    }
+};
+struct StoredProfiles : OwnedProfile {
+    std::vector<OwnedProfile> others{}; // of those who have used the computer after him
+
+    static constexpr auto fields() {
+        return std::tuple_cat(OwnedProfile::fields(),
+                              record(field("others", &StoredProfiles::others).or_default().left_out()));
+    }
+};
+
+// meeting_profile.json. Every change is told as "meeting-profile", unless its user has left. From any thread
+// but the window's.
 class MeetingProfileFile {
 public:
     MeetingProfileFile(const std::optional<fs::path>& data_folder, Events& events);
 
-    MeetingProfile load_meeting_profile() const;
-    Result<MeetingProfile> change(const std::function<void(MeetingProfile&)>& edit);
+    MeetingProfile load_meeting_profile(const UserSession& user) const;
+    Result<MeetingProfile> change(const UserSession& user, const std::function<void(MeetingProfile&)>& edit);
 
-    Result<> meeting_set_profile(const MeetingProfile& profile);
-    Result<MeetingProfile> meeting_context_append(const std::string& field, const std::string& text);
+    Result<> meeting_set_profile(const UserSession& user, const MeetingProfile& profile);
+    Result<MeetingProfile> meeting_context_append(const UserSession& user, const std::string& field,
+                                                  const std::string& text);
 
 private:
-    StateFile<MeetingProfile> file_;
+    StateFile<StoredProfiles> file_;
     Events& events_;
 };
 

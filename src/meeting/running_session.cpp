@@ -117,7 +117,9 @@ void RunningSession::stream_live(const std::stop_token& call_ends) {
     const auto warn = [this](const Failure& failure) {
         if (!lacks_service(failure) || speech_.needs_backend()) tell_status_(failure.sentence);
     };
-    const auto glossary = [this] { return build_glossary(services_.profile.load_meeting_profile()); };
+    const auto glossary = [this] {
+        return build_glossary(services_.profile.load_meeting_profile(record_->user));
+    };
     live_stream_task({services_.live_transcription_url, channels_, *record_, glossary, set_streaming, warn},
                      call_ends, give_up_.get_token());
     const std::lock_guard held(lock_);

@@ -33,7 +33,8 @@ protected:
 };
 
 TEST_F(TheAssist, StreamsAnAnswerFromTheLastWordsAndTheProfile) {
-    ASSERT_TRUE(profile.meeting_set_profile({.about = " I print posters. ", .style = "Short"}));
+    ASSERT_TRUE(
+        profile.meeting_set_profile(backend.user(), {.about = " I print posters. ", .style = "Short"}));
     backend.on("POST /api/agent/stream", "data: {\"delta\":\"Two \"}\n\ndata: {\"delta\":\"percent\"}\n\n");
     start({"interview"});
     audio.say(them, 400);
@@ -58,7 +59,8 @@ TEST_F(TheAssist, StreamsAnAnswerFromTheLastWordsAndTheProfile) {
 }
 
 TEST_F(TheAssist, LeavesTheContextOutWhenAskedTo) {
-    ASSERT_TRUE(profile.meeting_set_profile({.about = "Secret", .style = "Short", .skip_context = true}));
+    ASSERT_TRUE(profile.meeting_set_profile(backend.user(),
+                                            {.about = "Secret", .style = "Short", .skip_context = true}));
     ASSERT_TRUE(assist({.action = "summary", .request_id = "the backend cannot stream"}));
     EXPECT_THAT(asked()["system"].get<std::string>(),
                 testing::AllOf(HasSubstr("Short"), Not(HasSubstr("Secret"))));
@@ -131,7 +133,7 @@ TEST_F(TheAssist, ResearchesLinksWithoutLosingWhatTheUserWritesMeanwhile) {
         return ScriptedBackend::reply(write_json({{"text", "\nPrinter wanted\n" + std::string(12000, 'x')}}));
     });
     backend.on("POST /api/agent/step", [this](const ServedRequest&) {
-        EXPECT_TRUE(profile.meeting_context_append("about", "My own words"));
+        EXPECT_TRUE(profile.meeting_context_append(backend.user(), "about", "My own words"));
         const std::string reply = R"(Here: {"brief":" A brief ","about":"Made up","session":"The job"} Bye)";
         return ScriptedBackend::reply(write_json({{"parts", {{{"text", reply}}}}}));
     });
@@ -147,15 +149,40 @@ TEST_F(TheAssist, ResearchesLinksWithoutLosingWhatTheUserWritesMeanwhile) {
     EXPECT_EQ(research({"HTTPS://x"}).error().sentence, "Add at least one link (http:// or https://).");
     EXPECT_EQ(research(std::vector(10, backend.url() + "/gone")).error().sentence,
               "None of the links could be read.");
-    EXPECT_EQ(profile.load_meeting_profile().sources.size(), 8u);
-    EXPECT_EQ(profile.load_meeting_profile().research, "A brief");
+    EXPECT_EQ(profile.load_meeting_profile(backend.user()).sources.size(), 8u);
+    EXPECT_EQ(profile.load_meeting_profile(backend.user()).research, "A brief");
+}
+
+// Of several who use the computer. What was written before profiles had an owner is his who writes next.
+TEST_F(TheAssist, KnowsOfEachUserWhatHeHasWritten) {
+    ASSERT_TRUE(create_file(home / "meeting_profile.json", R"({"about":"I am Ann"})"));
+    const auto sign_in = [&](const char* user) {
+        backend.client.set_session("token", {.id = user});
+        return backend.user();
+    };
+    const auto about = [&] { return profile.load_meeting_profile(backend.user()).about; };
+    const UserSession ann = sign_in("ann");
+    ASSERT_TRUE(profile.meeting_context_append(ann, "projects", "Boats"));
+    sign_in("ben");
+    EXPECT_EQ(about(), "");
+    ASSERT_TRUE(profile.meeting_set_profile(backend.user(), {.about = "I am Ben"}));
+    const std::size_t told_to_ben = told("meeting-profile").size();
+    ASSERT_TRUE(profile.meeting_context_append(ann, "research", "On lawyers")); // that came late
+    EXPECT_EQ(told("meeting-profile").size(), told_to_ben);
+
+    sign_in("ann");
+    EXPECT_EQ(about(), "I am Ann");
+    EXPECT_EQ(profile.load_meeting_profile(backend.user()).research, "On lawyers");
+    MeetingProfileFile after_a_restart(home.path(), events);
+    EXPECT_EQ(after_a_restart.load_meeting_profile(sign_in("ben")).about, "I am Ben");
 }
 
 TEST_F(TheAssist, KeepsAProfileThatItCannotRead) {
     ASSERT_TRUE(create_file(home / "meeting_profile.json", R"({"about":null,"projects":"Years of work"})"));
-    EXPECT_EQ(profile.meeting_context_append("projects", " \n").error().sentence, "Nothing to add.");
-    ASSERT_TRUE(profile.meeting_context_append("projects", "a"));
-    EXPECT_EQ(profile.meeting_context_append("projects", " b ")->projects, "a\n\nb");
+    EXPECT_EQ(profile.meeting_context_append(backend.user(), "projects", " \n").error().sentence,
+              "Nothing to add.");
+    ASSERT_TRUE(profile.meeting_context_append(backend.user(), "projects", "a"));
+    EXPECT_EQ(profile.meeting_context_append(backend.user(), "projects", " b ")->projects, "a\n\nb");
     EXPECT_EQ(told("meeting-profile").size(), 2u);
     EXPECT_TRUE(std::ranges::any_of(fs::directory_iterator(home.path()), [](const auto& file) {
         return read_file(file.path()).value_or("").contains("Years of work");

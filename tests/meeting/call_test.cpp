@@ -187,7 +187,7 @@ TEST_F(ACall, IsHeardByTheModelWhenTheBackendHasNoService) {
 
 TEST_F(ACall, GoesToGroqWhenThereIsAKey) {
     home.set("GROQ_API_KEY", " key ");
-    ASSERT_TRUE(profile.meeting_context_append("", "We deploy Kestrel."));
+    ASSERT_TRUE(profile.meeting_context_append(backend.user(), "", "We deploy Kestrel."));
     backend.on("POST /groq", R"({"text":" We ship on Friday "})");
     start();
     audio.say(me, 400);

@@ -50,7 +50,7 @@ protected:
 };
 
 TEST_F(ALiveStream, ShowsWordsAsTheyComeAndSavesThoseAfterTheStop) {
-    ASSERT_TRUE(profile.meeting_context_append("", "The plan is Cloud+ now."));
+    ASSERT_TRUE(profile.meeting_context_append(backend.user(), "", "The plan is Cloud+ now."));
     serve = [](WebSocket& socket, const ServedRequest& request) {
         EXPECT_EQ(request.header("authorization"), "Bearer short-lived");
         EXPECT_EQ(

@@ -156,7 +156,7 @@ Result<AssistAnswer> meeting_assist_run(const AssistServices& services, const As
     const auto record = services.meetings.current();
     if (action->needs_last_words) services.meetings.flush(stop);
 
-    const MeetingProfile profile = services.profile.load_meeting_profile();
+    const MeetingProfile profile = services.profile.load_meeting_profile(record->user);
     const std::string transcript = transcript_text(*record, action->transcript_bytes);
     ModelQuestion question{.system = system_text(record->mode(), profile),
                            .thinking_budget = action->thinking_budget};

@@ -90,17 +90,18 @@ Result<MeetingProfile> meeting_research(const ResearchServices& services,
             pages += "\n\n" + framed(fmt::format("=== SOURCE: {} ({}) ===", link, page->title), page->text);
     }
     if (pages.empty()) {
-        TRY(services.profile.change([&](MeetingProfile& profile) { profile.sources = notes; }));
+        TRY(services.profile.change(services.user,
+                                    [&](MeetingProfile& profile) { profile.sources = notes; }));
         return fail("None of the links could be read.");
     }
 
     services.events.emit("meeting-research-progress", std::string("Writing the brief"));
-    const MeetingProfile asked_with = services.profile.load_meeting_profile();
+    const MeetingProfile asked_with = services.profile.load_meeting_profile(services.user);
     ModelQuestion question{std::string(meeting_prompts::researcher)};
     question.add_text(user_text(asked_with, pages));
     const std::string reply = TRY(ask_in_one_step(services.user, question, stop));
     if (reply.empty()) return fail("The model returned an empty brief - try again in a moment.");
-    return services.profile.change([&](MeetingProfile& profile) {
+    return services.profile.change(services.user, [&](MeetingProfile& profile) {
         merge(profile, asked_with, reply);
         profile.sources = notes;
     });

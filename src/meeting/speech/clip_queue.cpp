@@ -54,7 +54,7 @@ void ClipQueue::forget_oldest() {
 // What was said cannot be said again, so it is tried as long as the service is away: the oldest alone, and
 // the others when their turn has come.
 std::optional<std::vector<SpokenLine>> ClipQueue::transcribe(std::uint64_t turn, const ClipPair& clips) {
-    const auto glossary = build_glossary(around_.profile.load_meeting_profile());
+    const auto glossary = build_glossary(around_.profile.load_meeting_profile(record_.user));
     for (std::size_t tries = 0; may_try(turn, tries); ++tries) {
         auto lines = around_.speech.transcribe(record_.user, clips, glossary, given_up_);
         if (lines) {
