@@ -1,48 +1,14 @@
-// The form that the Hermes models have made common.
 #include "models/written_calls.h"
 
-#include "base/json.h"
+#include "base/regular_expression.h"
 #include "base/text.h"
+#include "models/call_forms.h"
 
 #include <algorithm>
 
 namespace zizo {
 
 namespace {
-
-constexpr std::string_view opening = "<tool_call>", closing = "</tool_call>";
-
-std::optional<WrittenCall> call_in(std::string_view block) {
-    const auto call = parse_json(trim(block));
-    if (!call) return std::nullopt;
-    const auto name = text_member(*call, "name");
-    if (!name || is_blank(*name)) return std::nullopt;
-    const Json* arguments = member(*call, "arguments");
-    if (!arguments) arguments = member(*call, "parameters");
-    if (!arguments) return WrittenCall{{*name, "{}"}, block};
-    return WrittenCall{
-        {*name, arguments->is_string() ? arguments->get<std::string>() : write_json(*arguments)}, block};
-}
-
-struct Block {
-    std::optional<WrittenCall> call;
-    std::size_t size; // with its closing tag, which a model may leave out at the very end
-};
-
-// A text that it writes to a file may hold a closing tag too.
-Block block_at_the_start_of(std::string_view text) {
-    for (std::size_t end = text.find(closing); end != text.npos; end = text.find(closing, end + 1))
-        if (auto call = call_in(text.substr(0, end))) return {std::move(call), end + closing.size()};
-    if (auto call = call_in(text)) return {std::move(call), text.size()};
-    const std::size_t end = text.find(closing);
-    return {std::nullopt, end == text.npos ? text.size() : end + closing.size()};
-}
-
-// "The tag <tool_call> opens it" is no call.
-bool begins_a_call(std::string_view text) {
-    const std::string_view inside = trim_start(text);
-    return inside.starts_with('{') || inside.starts_with('[') || inside.starts_with('<');
-}
 
 // Whether what follows the text stands in a code fence, or in a line that is quoted or indented as code is.
 bool is_shown_behind(std::string_view text) {
@@ -62,32 +28,47 @@ bool is_shown_behind(std::string_view text) {
            last.starts_with('\t') || last.ends_with('`');
 }
 
+// <think>, <thinking>, [THINK], ◁think▷: each model has its own.
 bool is_thought_behind(std::string_view text) {
-    const std::size_t begin = text.rfind("<think>"), end = text.rfind("</think>");
-    return begin != text.npos && (end == text.npos || end < begin);
+    static const RegularExpression mark(
+        R"([<\[◁](/?)[\w|:]{0,20}(?:think|thought|reasoning)[\w|:]{0,20}[>\]▷])",
+        RegularExpression::Case::ignored);
+    const auto marks = mark.find_all(text);
+    return !marks.empty() && marks.back().groups[1]->empty();
+}
+
+// Without any mark an answer may well look like a call: an object of a name and more. So it has to be the
+// whole reply, and to name a tool that there is.
+std::optional<WrittenCalls> unmarked_calls(std::string_view text, std::span<const std::string> offered) {
+    const std::size_t begin = std::min(text.find_first_of("{["), text.size());
+    if (!is_blank(text.substr(0, begin))) return std::nullopt;
+    ReadCalls read = read_calls(text.substr(begin));
+    const auto is_offered = [&](const WrittenCall& call) {
+        return std::ranges::find(offered, call.name) != offered.end();
+    };
+    if (read.calls.empty() || !read.all_readable || !std::ranges::all_of(read.calls, is_offered) ||
+        !is_blank(text.substr(begin + read.size)))
+        return std::nullopt;
+    return WrittenCalls{text.substr(0, begin), std::move(read.calls)};
 }
 
 } // namespace
 
-std::optional<WrittenCalls> calls_at_the_end(std::string_view text) {
-    WrittenCalls found{.text = text};
-    std::size_t behind = 0; // the last call
-    for (std::size_t at = 0; (at = text.find(opening, at)) != text.npos;) {
-        const std::string_view inside = text.substr(at + opening.size());
-        if (!begins_a_call(inside)) {
-            at += opening.size();
+std::optional<WrittenCalls> calls_at_the_end(std::string_view text, std::span<const std::string> offered) {
+    for (std::size_t at = 0; (at = text.find_first_of("<[", at)) != text.npos;) {
+        const std::size_t mark = call_mark_at(text.substr(at)).size();
+        ReadCalls read = mark ? read_calls(text.substr(at)) : ReadCalls();
+        if (read.calls.empty() && read.all_readable) { // "The tag <tool_call> opens it" is no call
+            at += std::max<std::size_t>(mark, 1);
             continue;
         }
-        if (found.text.size() == text.size() || !is_blank(text.substr(behind, at - behind)))
-            found = {.text = text.substr(0, at)};
-        Block block = block_at_the_start_of(inside);
-        found.all_readable &= block.call.has_value();
-        if (block.call) found.calls.push_back(std::move(*block.call));
-        behind = at = at + opening.size() + block.size;
+        const std::string_view before = text.substr(0, at);
+        at += read.size;
+        if (!is_blank(text.substr(at))) continue;
+        if (is_shown_behind(before) || is_thought_behind(before)) return std::nullopt;
+        return WrittenCalls{before, std::move(read.calls), read.all_readable};
     }
-    const bool ends_in_them = found.text.size() < text.size() && is_blank(text.substr(behind));
-    if (!ends_in_them || is_shown_behind(found.text) || is_thought_behind(found.text)) return std::nullopt;
-    return found;
+    return unmarked_calls(text, offered);
 }
 
 } // namespace zizo

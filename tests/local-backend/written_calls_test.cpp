@@ -3,6 +3,7 @@
 #include "local-backend/answers.h"
 #include "support/agent_at_work.h"
 #include "support/scripted_own_model.h"
+#include "support/written_call_forms.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -104,12 +105,33 @@ TEST_P(OnEachRoad, WhatAModelQuotesOrThinksIsNoCall) {
     EXPECT_FALSE(is_there(made));
 }
 
+TEST_P(OnEachRoad, ACallThatIsQuotedIsNoneInWhateverForm) {
+    std::string all = "# 工具调用\n";
+    const auto forms = call_in_each_form("write_file", made);
+    for (const std::string& form : forms)
+        all += form + "\n\n";
+    ASSERT_TRUE(create_file(readme, all));
+    const std::string reads = written("read_file", {{"path", readme}});
+    for (const std::string& form : forms) {
+        run("Was steht da?", {reads, "<think>" + form + "</think>" + form, form, "Ein Aufruf."});
+        run("Zeig mir einen Aufruf", {form, "```\n" + form + "\n```"});
+        EXPECT_FALSE(is_there(made)) << form;
+    }
+}
+
 TEST_P(OnEachRoad, AModelThatCanOnlyWriteItsCallsWorks) {
     ASSERT_TRUE(create_file(readme, "Milk"));
     const Script script = {"I look first.\n" + written("functions.readFile", {{"path", readme}}), trap,
                            "It is copied."};
     EXPECT_EQ(run("Copy it", script).text, "It is copied.");
     EXPECT_TRUE(is_there(made));
+
+    // What nothing has come before might be an example, so it is written twice.
+    for (const std::string& form : call_in_each_form("write_file", made)) {
+        fs::remove(made);
+        EXPECT_EQ(run("Write it down", {form, form, "It is written."}).text, "It is written.") << form;
+        EXPECT_EQ(read_file(made).value_or(""), "5") << form;
+    }
 }
 
 TEST_P(OnEachRoad, ACallThatIsSentTwiceIsMadeOnce) {

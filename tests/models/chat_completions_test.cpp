@@ -1,4 +1,4 @@
-#include "models/written_calls.h"
+#include "models/chat_completions.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -98,39 +98,6 @@ TEST(AnswerOfAModel, KeepsCallsAsText) {
         agent_parts("<tool_call>{}</tool_call>", {{"c", R"(Here: {"y": 2}.)"}, {" ", "{}"}}),
         json(
             R"([{"text": "<tool_call>{}</tool_call>"}, {"functionCall": {"name": "c", "args": {"y": 2}}}])"));
-}
-
-TEST(AnswerOfAModel, EndsInTheCallsThatAreWrittenThere) {
-    const std::string a = R"(<tool_call>{"name":"a","arguments":"{\"x\":1}"}</tool_call>)",
-                      b = R"(<tool_call>{"name":"b","parameters":{"text":"</tool_call>"}}</tool_call>)";
-    struct Case {
-        std::string text;
-        const char* calls; // "-" for one that can't be read
-        std::string before;
-    };
-    const Case cases[] = {
-        {"So: " + a + "\n" + b + "\n", "ab", "So: "},
-        {a + " and " + b, "b", a + " and "},
-        {"```\nx\n```\n" + a.substr(0, a.find("</")), "a", "```\nx\n```\n"},
-        {"<tool_call>{nonsense</tool_call>" + a, "-a", ""},
-        {a + " is a call.", "", ""},
-        {"The tag <tool_call> begins it.", "", ""},
-        {"```json\n" + a, "", ""},
-        {"````\n```\n" + a, "", ""},
-        {"It says:\n> " + a, "", ""},
-        {"It says:\n\n    " + a, "", ""},
-        {"`" + a, "", ""},
-        {"I could do this: <think>" + a, "", ""},
-    };
-    for (const auto& [text, calls, before] : cases) {
-        const auto found = calls_at_the_end(text);
-        std::string names;
-        if (found && !found->all_readable) names = "-";
-        for (const WrittenCall& call : found ? found->calls : std::vector<WrittenCall>())
-            names += call.name;
-        EXPECT_EQ(names, calls) << text;
-        EXPECT_EQ(found ? found->text : "", before) << text;
-    }
 }
 
 } // namespace

@@ -65,7 +65,9 @@ struct Run {
     std::string half_done;                  // the call that the user's stop has met, if it changes anything
     bool think_next = false;                // the next step needs more thought
     bool calls_properly = false;            // the model has called a tool, and not only written so
+    bool writes_calls = false;              // it can only do that, as far as one knows
     bool asked_for_a_call = false;          // after it has written one, and until it calls
+    std::vector<std::string> shown_calls;   // which it has written then
     bool is_cut_off = false;                // its last reply, which had more to say
     Standing standing{ledger.undone};
     ScratchFiles scratch_files;

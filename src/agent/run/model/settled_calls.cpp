@@ -1,5 +1,6 @@
 #include "agent/run/model/settled_calls.h"
 
+#include "agent/run/calls/perform_call.h"
 #include "base/text.h"
 #include "models/written_calls.h"
 
@@ -49,8 +50,7 @@ std::string without_punctuation(std::string_view json) {
     return kept;
 }
 
-bool is_quoted(const Run& run, const WrittenCall& call) {
-    const std::string written = without_punctuation(call.written);
+bool is_quoted(const Run& run, std::string_view written) {
     return std::ranges::any_of(run.history.pieces(), [&](std::string_view piece) {
         return !piece.starts_with(R"({"inlineData")") && without_punctuation(piece).contains(written);
     });
@@ -63,16 +63,53 @@ std::string said_in(const Json& parts) {
     return strip_think_tags(text);
 }
 
-void take_written_calls(const Run& run, Json& parts) {
+// Some forms tell no types: "5" may be a number or a text.
+std::string typed_arguments(const Tool* tool, const WrittenCall& call) {
+    Json arguments = parse_json(call.arguments).value_or(Json::object());
+    if (!call.is_untyped || !tool) return call.arguments;
+    const Json* wanted = member(tool->record.declaration.parameters, "properties");
+    for (auto& [name, value] : arguments.items()) {
+        const Json* argument = wanted ? member(*wanted, name) : nullptr;
+        const std::string type = argument ? text_member(*argument, "type").value_or("string") : "string";
+        const std::string text = value.is_string() ? value.get<std::string>() : "";
+        if (const auto meant = parse_json(type == "boolean" ? lower_case_ascii(text) : text);
+            meant && type != "string")
+            value = *meant;
+    }
+    return write_json(arguments);
+}
+
+// An example of a call looks like one. So the first that would change anything has to be written once more,
+// after the model was told how to show one.
+bool is_surely_meant(const Run& run, std::span<const CompletedCall> calls) {
+    const auto changes_more_than_its_own = [&](const CompletedCall& written) {
+        ToolCall call{written.name, parse_json(written.arguments).value_or(Json::object())};
+        if (const Tool* tool = run.find_tool(written.name)) call.tool = &tool->record;
+        return call.tool->effect > Effect::own && changes_anything(call);
+    };
+    return run.writes_calls || run.asked_for_a_call || std::ranges::none_of(calls, changes_more_than_its_own);
+}
+
+void take_written_calls(Run& run, Json& parts) {
     const std::string said = said_in(parts);
-    const auto written = calls_at_the_end(said);
+    const auto written = calls_at_the_end(said, run.offered.names);
     if (!written || !written->all_readable) return;
     std::vector<CompletedCall> calls;
+    std::vector<std::string> texts;
     for (const WrittenCall& call : written->calls) {
         const std::string tool = offered_name(call.name, run.offered.names);
-        if (!run.offered.has(tool) || is_quoted(run, call)) return;
-        calls.push_back({tool, call.arguments});
+        texts.push_back(without_punctuation(call.written));
+        const bool was_shown = std::ranges::find(run.shown_calls, texts.back()) != run.shown_calls.end();
+        if (!run.offered.has(tool) || (!was_shown && is_quoted(run, texts.back()))) return;
+        calls.push_back({tool, typed_arguments(run.find_tool(tool), call)});
     }
+    if (!is_surely_meant(run, calls)) {
+        run.shown_calls = std::move(texts);
+        return;
+    }
+    run.writes_calls = true;
+    run.asked_for_a_call = false;
+    run.shown_calls.clear();
     parts = agent_parts(written->text, calls);
 }
 
