@@ -96,10 +96,14 @@ Result<> refuse_what_loses_files(const std::string& command, const fs::path& fol
 } // namespace
 
 ProcessSpec CommandRequest::process() const {
-    const std::string judge = shell == ShellKind::bash ? judge_of_pipes(command) : "";
-    ProcessSpec spec =
-        shell_command_line(shell, judge.empty() ? command : "trap \"$1\" EXIT; shift; " + command);
-    if (!judge.empty()) spec.arguments.insert(spec.arguments.end(), {"bash", judge});
+    const PipeJudge judge = shell == ShellKind::bash ? judge_of_pipes(command) : PipeJudge();
+    const std::string traps = judge.at_exit.empty() ? ""
+                              : judge.before_each_command.empty()
+                                  ? "trap \"$1\" EXIT; shift 2; "
+                                  : "trap \"$1\" EXIT; trap \"$2\" DEBUG; shift 2; ";
+    ProcessSpec spec = shell_command_line(shell, traps + command);
+    if (!traps.empty())
+        spec.arguments.insert(spec.arguments.end(), {"bash", judge.at_exit, judge.before_each_command});
     spec.folder = folder;
     for (const auto& [name, value] : environment)
         spec.environment[name] = value;

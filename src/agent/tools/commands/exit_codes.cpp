@@ -8,6 +8,8 @@
 #include <algorithm>
 #include <cctype>
 #include <map>
+#include <ranges>
+#include <span>
 #include <vector>
 
 namespace zizo {
@@ -50,35 +52,70 @@ std::vector<std::string> good_ends_before(const std::vector<ShellCommand>& comma
     return ends;
 }
 
+struct Pipe {
+    std::size_t last;              // of its commands
+    std::vector<std::string> ends; // of those before it
+    std::size_t length() const { return ends.size() + 1; }
+};
+
+std::vector<Pipe> pipes_of(const std::vector<ShellCommand>& commands) {
+    std::vector<Pipe> pipes;
+    for (std::size_t at = 0; at < commands.size(); ++at) {
+        const auto reads_from_it = [&](const ShellCommand& next) { return next.fed_by == at; };
+        if (std::ranges::any_of(commands, reads_from_it)) continue;
+        if (auto ends = good_ends_before(commands, at); !ends.empty()) pipes.push_back({at, std::move(ends)});
+    }
+    return pipes;
+}
+
+bool may_fail(const std::string& end) { return !end.contains(any_code); }
+
+// `make | tail -3; echo done`: what comes after it only looks, and can't make good what has failed.
+const Pipe* last_work(const std::vector<ShellCommand>& commands, const std::vector<Pipe>& pipes) {
+    const auto newest_first = pipes | std::views::reverse;
+    const auto works = std::ranges::find_if(
+        newest_first, [](const Pipe& pipe) { return std::ranges::any_of(pipe.ends, may_fail); });
+    if (works == newest_first.end()) return nullptr;
+    const auto later = std::span(commands).subspan(works->last + 1);
+    const bool others_only_look = std::ranges::all_of(
+        later, [](const ShellCommand& command) { return command.group || only_looks(command); });
+    // Bash tells pipes apart only by their length.
+    const bool stands_out = std::ranges::none_of(
+        newest_first.begin(), works, [&](const Pipe& pipe) { return pipe.length() == works->length(); });
+    return !later.empty() && others_only_look && stands_out ? &*works : nullptr;
+}
+
 } // namespace
 
-std::string judge_of_pipes(std::string_view line) {
+PipeJudge judge_of_pipes(std::string_view line) {
     const auto commands = read_shell_line(line);
-    const auto feeds_another = [&](std::size_t command) {
-        return std::ranges::any_of(commands,
-                                   [&](const ShellCommand& next) { return next.fed_by == command; });
-    };
-    // Which pipe was the last to run, bash tells only by its length.
+    const auto pipes = pipes_of(commands);
+    const Pipe* const noted = last_work(commands, pipes);
     std::map<std::size_t, std::vector<std::string>> by_length;
-    for (std::size_t at = 0; at < commands.size(); ++at) {
-        if (feeds_another(at)) continue;
-        const auto ends = good_ends_before(commands, at);
-        if (ends.empty()) continue;
-        auto& known = by_length.try_emplace(ends.size() + 1, ends).first->second;
-        for (std::size_t place = 0; place < ends.size(); ++place)
-            if (known[place] != ends[place]) known[place] += "|" + ends[place];
+    for (const Pipe& pipe : pipes) {
+        if (noted && &pipe != noted) continue;
+        auto& known = by_length.try_emplace(pipe.length(), pipe.ends).first->second;
+        for (std::size_t place = 0; place < pipe.ends.size(); ++place)
+            if (known[place] != pipe.ends[place]) known[place] += "|" + pipe.ends[place];
     }
 
     std::string cases;
     for (const auto& [length, ends] : by_length)
-        if (std::ranges::any_of(ends, [](const std::string& end) { return !end.contains(any_code); }))
+        if (std::ranges::any_of(ends, may_fail))
             cases += fmt::format("{}) good=('{}');; ", length, join(ends, "' '"));
-    if (cases.empty()) return "";
-    return "ends=(\"${PIPESTATUS[@]}\"); good=(); case ${#ends[@]} in " + cases +
-           "esac; for at in \"${!good[@]}\"; do [[ ${ends[at]} =~ ^(${good[at]})$ ]] || { "
-           "echo \"Exit code ${ends[at]} is that of a command before the pipe.\" >&2; exit \"${ends[at]}\"; "
-           "}; "
-           "done";
+    if (cases.empty()) return {};
+    PipeJudge judge{.at_exit =
+                        "good=(); case ${#ends[@]} in " + cases +
+                        "esac; for at in \"${!good[@]}\"; do [[ ${ends[at]} =~ ^(${good[at]})$ ]] || { "
+                        "echo \"Exit code ${ends[at]} is that of a command before the pipe.\" >&2; "
+                        "exit \"${ends[at]}\"; }; done"};
+    if (noted)
+        judge.before_each_command = fmt::format("zizo_ends=(\"${{PIPESTATUS[@]}}\"); [[ ${{#zizo_ends[@]}} "
+                                                "!= {} ]] || zizo_noted=(\"${{zizo_ends[@]}}\")",
+                                                noted->length());
+    judge.at_exit =
+        (noted ? "ends=(\"${zizo_noted[@]}\"); " : "ends=(\"${PIPESTATUS[@]}\"); ") + judge.at_exit;
+    return judge;
 }
 
 } // namespace zizo

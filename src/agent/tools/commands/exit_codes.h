@@ -17,8 +17,11 @@ inline bool answers_no_with_1(std::string_view program) {
 }
 
 // Bash tells only how the last command of a pipe has ended: `make | tail -3` succeeds whatever make says.
-// What bash has to run at its exit, so that a line fails when something before a pipe did that does more than
-// look. Empty: it has no such pipe.
-std::string judge_of_pipes(std::string_view line);
+// What bash has to run, so that a line fails when something before a pipe did that does more than look.
+struct PipeJudge {
+    std::string at_exit;             // empty: it has no such pipe
+    std::string before_each_command; // empty: none is followed by others
+};
+PipeJudge judge_of_pipes(std::string_view line);
 
 } // namespace zizo
