@@ -175,11 +175,15 @@ TEST_F(ALiveRun, GoesOnAfterADropWithOrWithoutItsConversation) {
     LiveLine first = begun();
     first.call("type_text", {{"text", "Hi"}});
     first.next_results();
+    EXPECT_TRUE(agent.runs.agent_steer("main:1", "Not in red!"));
+    clock.advance(1s);
+    EXPECT_EQ(first.next_text(), "[USER UPDATE] Not in red!");
     first.close();
 
     LiveLine second = server.next_connection();
     EXPECT_EQ(second.accept_setup()["sessionResumption"], Json::object());
-    EXPECT_THAT(second.next_text(), testing::ContainsRegex("TASK.*RECONNECTED.*Already done: ✓ "));
+    EXPECT_THAT(second.next_text(),
+                testing::ContainsRegex("TASK.*RECONNECTED.*Already done: ✓ .*Not in red!"));
     EXPECT_THAT(agent.feed().back(), HasSubstr("Live: watching your screen")) << "and reconnects no longer";
     second.gives_handle("h1");
     second.send({{"goAway", nullptr}});

@@ -20,7 +20,8 @@ struct LiveRun {
     std::optional<std::string> handle{}; // with which the server takes the conversation up again
     bool task_sent = false;              // on any connection
     int reconnects = 0;
-    std::string last_said{}; // by the model
+    std::string last_said{};               // by the model
+    std::vector<std::string> user_words{}; // what he has said since it began
 
     struct Done {
         std::string summary;

@@ -32,6 +32,8 @@ std::string task_turn(const LiveRun& run) {
             fmt::format("\n\n[RECONNECTED] The connection dropped and was restored. Already done: {}. Look "
                         "at the screen and continue from there.",
                         on_one_line(join(run.actions, ", ")));
+    if (!run.user_words.empty())
+        turn += "\n\nThe user has said since, and the last word counts:\n- " + join(run.user_words, "\n- ");
     return turn;
 }
 
@@ -98,6 +100,7 @@ private:
         if (run_.is_out_of_time()) return LiveEnd{failed, "The live session reached its time limit."};
         for (const std::string& update : run_.services.runs.take_user_updates(run_.id)) {
             remark("You: " + truncate_chars_note(update, 200), Remark::heard);
+            run_.user_words.push_back(update);
             waiting_since_.reset();
             nudges_ = 0;
             if (auto end = say("[USER UPDATE] " + update)) return end;
@@ -174,7 +177,10 @@ private:
     std::string report_speech() {
         const std::string heard(trim(std::exchange(user_text_, {}))),
             said(trim(std::exchange(model_text_, {})));
-        if (!heard.empty()) remark("\nYou said: " + truncate_chars_note(heard, 300));
+        if (!heard.empty()) {
+            remark("\nYou said: " + truncate_chars_note(heard, 300));
+            run_.user_words.push_back(heard);
+        }
         if (has_real_word(said)) {
             emit_agent_progress(run_.services.events, {run_.id, "thinking", truncate_chars_note(said, 400)});
             run_.last_said = said;

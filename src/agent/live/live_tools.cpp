@@ -104,6 +104,7 @@ private:
                                    .stop = run_.stop,
                                    .desktop = run_.desktop,
                                    .mandate = run_.mandate,
+                                   .user_words = run_.user_words,
                                    .needs_a_yes = &run_.needs_a_yes};
     bool failed_on_desktop_ = false, is_forbidden_ = false;
 };
