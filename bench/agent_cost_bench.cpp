@@ -21,6 +21,7 @@ constexpr auto call = ScriptedModel::call;
 
 struct Cost {
     double sent = 0, repeated = 0, repeatable = 0; // the first request has nothing to repeat
+    double least_repeated = 1;                     // share of a single request
     std::size_t requests = 0;
 };
 
@@ -72,7 +73,7 @@ public:
                 });
         add_file_tools(agent_.tools);
         add_file_search_tools(agent_.tools, agent_.guard_settings);
-        add_command_tool(agent_.tools, agent_.guard_settings);
+        add_command_tool(agent_.tools, agent_.jobs, agent_.guard_settings);
         add_pause_tools(agent_.tools, agent_.confirmations, clock_);
         add_skill_tools(agent_.tools, agent_.skills);
         for (int file = 0; file < 12; ++file)
@@ -96,8 +97,10 @@ public:
             const Request request(body);
             cost.sent += request.cost();
             if (before) {
-                cost.repeated += request.repeats(*before);
+                const double repeated = request.repeats(*before);
+                cost.repeated += repeated;
                 cost.repeatable += request.cost();
+                cost.least_repeated = std::min(cost.least_repeated, repeated / request.cost());
             }
             before = request;
             ++cost.requests;
@@ -141,6 +144,21 @@ std::vector<Reply> with_a_file(const Job& job) {
         {call("search_in_files", {{"folder", job.folder()}, {"query", "count * 70"}})},
         {{{"text", "The seventh price is changed."}}},
     };
+}
+
+// After each of these the model could be offered other tools, which stand at the beginning of a request.
+std::vector<Reply> in_trouble(const Job& job) {
+    const Reply fails = {call("run_command", {{"command", "make"}, {"cwd", job.folder()}})};
+    const Reply says_so = {{{"text", "The shop is built."}}};
+    return {{call("read_file", {{"path", job.folder() + "/gone"}})},
+            fails,
+            {call("click", {{"x", 1}, {"y", 1}})},
+            fails,
+            fails,
+            says_so,
+            {call("web_search", {{"query", "make: no rule"}})},
+            says_so,
+            says_so};
 }
 
 std::vector<Reply> with_many_files(const Job& job) {
@@ -189,9 +207,12 @@ int main() {
     using namespace zizo;
     print("tokens of a short job on the desktop", Job().run("Sort the table", on_the_desktop()),
           "91 k, 90 %");
-    Job one, many;
+    Job one, many, failing;
     print("tokens of a short job with a file", one.run("Change the seventh price", with_a_file(one)),
           "48 k, 90 %");
     print("tokens of 50 steps with files", many.run("Rename the prices", with_many_files(many)),
           "644 k, 90 %");
+    const Cost trouble = failing.run("Build the shop", in_trouble(failing));
+    print_row("least that a request repeats after a failure or a check",
+              fmt::format("{:.1f} %", 100 * trouble.least_repeated), "90 %");
 }

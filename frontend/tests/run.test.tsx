@@ -513,6 +513,17 @@ test("what has changed nothing is neither done nor unfinished", async () => {
     expect(summary.querySelector(".lucide-check, .halt")).toBeNull();
 });
 
+test("what a stop has left running can be stopped beside it", async () => {
+    await say("Start my server");
+    tell("main:1", line.runs("npm start"));
+    const still_running = [{ job_id: "j1", name: "dev server", command: "npm start" }];
+    tell("main:1", { ...line.ends("stopped"), still_running });
+    await finish("main:1", "Stopped at your request.");
+    await user.click(screen.getByRole("button", { name: "Stop dev server" }));
+    expect(program.called("agent_job_stop")).toEqual([{ jobId: "j1" }]);
+    expect(screen.getByLabelText("Still running").textContent).toBe("dev servernpm startStopped");
+});
+
 test("a failure is told once, and the way on is still there after a restart", async () => {
     await say("Write letters");
     tell("main:1", line.calls("read_file", "Reading names.txt"));

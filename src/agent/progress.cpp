@@ -92,6 +92,8 @@ void emit_agent_progress(Events& events, AgentProgress progress) {
     if (progress.plan)
         for (std::string& title : progress.plan->titles)
             title = redact_secrets(title);
+    for (RunningJob& job : progress.still_running)
+        job.command = redact_secrets(job.command);
     emit_progress_event(events, progress);
 }
 

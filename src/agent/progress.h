@@ -57,6 +57,16 @@ struct PlanProgress {
     }
 };
 
+// What a stopped task has left running: a server, or a program in a window.
+struct RunningJob {
+    std::string job_id, name, command;
+
+    static constexpr auto fields() {
+        return record(field("job_id", &RunningJob::job_id), field("name", &RunningJob::name),
+                      field("command", &RunningJob::command));
+    }
+};
+
 // One line of the live feed of a run: the event "agent-progress". `message` is a sentence for people and for
 // peers, and may hold anything that a model wrote. Our pages learn what happened from the other fields alone.
 struct AgentProgress {
@@ -77,6 +87,7 @@ struct AgentProgress {
     std::optional<Remark> remark{};
     std::optional<std::vector<std::string>> helpers{}; // the names of the sub-agents that start now
     std::optional<Ending> end{}; // with a `subject`, the reason: then the answer has only that, and the log
+    std::vector<RunningJob> still_running{}; // after a stop
 
     static constexpr auto fields() {
         using P = AgentProgress;
@@ -87,7 +98,8 @@ struct AgentProgress {
                       field("change", &P::change).left_out(), field("amount", &P::amount).left_out(),
                       field("failure", &P::failure).left_out(), field("plan", &P::plan).left_out(),
                       field("remark", &P::remark).left_out(), field("helpers", &P::helpers).left_out(),
-                      field("end", &P::end).left_out());
+                      field("end", &P::end).left_out(),
+                      field("still_running", &P::still_running).or_default().left_out());
     }
 };
 

@@ -176,6 +176,13 @@ void end_process_tree(pid_t root, std::string_view mark) {
     }
 }
 
+std::set<pid_t> process_tree(pid_t root, std::string_view mark) {
+    std::set<pid_t> ids;
+    for (const RunningProcess& process : tree_members(root, mark))
+        ids.insert(process.id);
+    return ids;
+}
+
 bool process_tree_listens(pid_t root, std::string_view mark) {
     const auto sockets = listening_sockets();
     for (const RunningProcess& process : tree_members(root, mark)) {

@@ -32,6 +32,8 @@ void wait_for_ends(const std::vector<Descriptor>& processes, std::chrono::steady
 // when the system cannot end one).
 void end_process_tree(pid_t root, std::string_view mark);
 
+// Those of them that still run.
+std::set<pid_t> process_tree(pid_t root, std::string_view mark);
 // Whether one of them waits for others to connect to it, over TCP.
 bool process_tree_listens(pid_t root, std::string_view mark);
 

@@ -1,4 +1,4 @@
-#include "agent/tools/commands/background_jobs.h"
+#include "agent/tools/commands/run_command.h"
 #include "base/files.h"
 #include "support/eventually.h"
 #include "support/processes.h"
@@ -24,7 +24,10 @@ struct Jobs : testing::Test {
     BackgroundJobs jobs{clock};
     ToolCalls agent;
 
-    Jobs() { add_job_tools(agent.tools, jobs, settings); }
+    Jobs() {
+        add_job_tools(agent.tools, jobs, settings);
+        add_command_tool(agent.tools, jobs, settings);
+    }
 
     Json call(const char* tool, Json arguments = Json::object()) {
         return agent.call(tool, std::move(arguments)).data;
@@ -114,9 +117,38 @@ TEST_F(Jobs, EndWithTheTaskUnlessTheyAreServers) {
     const auto left = jobs.end_of_task(agent.mandate->id);
     ASSERT_EQ(left.ended.size(), 1u);
     EXPECT_EQ(left.ended[0].job_id, sends);
-    EXPECT_EQ(left.servers.size(), 2u);
+    EXPECT_EQ(left.running.size(), 2u);
     EXPECT_FALSE(jobs.find(sends).value()->is_running());
     EXPECT_TRUE(jobs.find(listens).value()->is_running() && jobs.find(says_so).value()->is_running());
+}
+
+// They would outlive the program, but not the user's word.
+TEST_F(Jobs, LeftRunningEndWithTheTaskUnlessTheUserMayBeAtWorkThere) {
+    const auto leave = [&](const char* command) {
+        const Json started = call("run_command", {{"command", command}, {"background", true}});
+        const std::string log = started["log_path"];
+        EXPECT_TRUE(eventually([&] { return read_file(log).value_or("").ends_with('\n'); }));
+        return std::stoi(read_file(log).value_or("0"));
+    };
+    const pid_t sends = leave("(setsid sh -c 'echo $$; exec sleep 1000' &); exec sleep 1000"),
+                draws = leave("echo $$; exec sleep 1000");
+    leave("echo 0");
+    EXPECT_TRUE(jobs.end_of_task("another").ended.empty());
+
+    const auto left = jobs.end_of_task(agent.mandate->id, {draws});
+    ASSERT_EQ(left.ended.size(), 1u) << "what has ended by itself is not named";
+    EXPECT_FALSE(is_running(sends));
+    ASSERT_EQ(left.running.size(), 1u);
+    EXPECT_EQ(left.running[0].name, "echo");
+    EXPECT_TRUE(is_running(draws));
+    EXPECT_TRUE(jobs.agent_job_stop(left.running[0].job_id));
+    EXPECT_FALSE(is_running(draws));
+
+    const pid_t stays = leave("echo $$; exec sleep 1000");
+    jobs.stop_all(); // as the program does before it stops its runs
+    EXPECT_TRUE(jobs.end_of_task(agent.mandate->id).ended.empty());
+    EXPECT_TRUE(is_running(stays));
+    ::kill(stays, SIGKILL);
 }
 
 TEST_F(Jobs, ThatDoNotReadCanStillBeStopped) {

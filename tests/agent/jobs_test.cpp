@@ -5,6 +5,7 @@
 #include "agent/tools/pause.h"
 #include "support/agent_at_work.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -21,7 +22,7 @@ class AJob : public testing::Test {
 protected:
     AJob() {
         add_file_tools(agent.tools);
-        add_command_tool(agent.tools, agent.guard_settings);
+        add_command_tool(agent.tools, agent.jobs, agent.guard_settings);
         add_pause_tools(agent.tools, nobody_allows, clock);
         for (const char* tool : {"click", "notify"})
             agent.tools.add(tool, [this](const ToolCallContext&, const ToolArguments&) {
@@ -116,6 +117,32 @@ TEST_F(AJob, KeepsWhatTheUserSaidHoweverLongItGoesOn) {
     for (const std::string& told :
          {write_json(compacted), write_json(model.requests().back()["contents"][0])})
         EXPECT_THAT(told, AllOf(HasSubstr("Write every file in Danish"), HasSubstr("fact 16")));
+}
+
+TEST_F(AJob, HoldsEachWordAndEachNoOfTheUserAfter400Steps) {
+    ASSERT_TRUE(agent.guard_settings.guard_set({.deny = {"/forbidden"}}));
+    constexpr int steps = 399;
+    std::vector<std::string> must_be_there;
+    for (int step = 0; step < steps; ++step)
+        model.does([&, step] {
+            const std::string name = fmt::format("number-{}.", step);
+            if (step % 40 == 1) {
+                agent.runs.agent_steer("main:1", "Begin " + name + std::string(5000, 'x') + " End " + name);
+                must_be_there.insert(must_be_there.end(), {"Begin " + name, "End " + name});
+            }
+            const bool is_forbidden = step % 40 == 2;
+            if (is_forbidden) must_be_there.push_back("/forbidden/" + name);
+            return ScriptedModel::reply({ScriptedModel::call(
+                "write_file",
+                {{"path", is_forbidden ? "/forbidden/" + name : file(name)}, {"content", name}})});
+        });
+    model.says("All are written.").says("All are written.");
+    agent.run("/goal Write all numbers");
+    ASSERT_GE(model.requests().size(), std::size_t(steps));
+    const std::string last = write_json(model.requests().back()["contents"]);
+    for (const std::string& each : must_be_there)
+        EXPECT_THAT(last, HasSubstr(each));
+    EXPECT_LT(last.size(), 400'000u);
 }
 
 TEST_F(AJob, KnowsWhatTheOneBeforeHasLeft) {
@@ -236,6 +263,16 @@ TEST_F(AJob, ThatOnlyHasAnAnswerGivesItOnceAndNamesWhatFailed) {
     model.says("No mail account is set up.");
     EXPECT_EQ(agent.run("Send the letter").text, "No mail account is set up.");
     EXPECT_EQ(ending(), Ending::answered);
+}
+
+// Some models write their calls, and in a form that tells no types.
+TEST_F(AJob, TakesNumbersThatAreWrittenAsText) {
+    ASSERT_TRUE(replace_file(file("list"), "2\n3\n4"));
+    model.says("<function=read_file><parameter=path>" + file("list") +
+               "</parameter><parameter=offset>1</parameter><parameter=limit>1</parameter></function>");
+    model.says("Three.");
+    agent.run("What comes second?");
+    EXPECT_EQ(model.results_in(1).at(0)["content"], "3");
 }
 
 TEST_F(AJob, LooksOnceWhetherItsLastDeedTookEffect) {

@@ -21,9 +21,10 @@ using testing::HasSubstr;
 struct Commands : testing::Test {
     TestHome home;
     GuardSettings settings{home / "settings"};
+    BackgroundJobs jobs;
     ToolCalls agent;
 
-    Commands() { add_command_tool(agent.tools, settings); }
+    Commands() { add_command_tool(agent.tools, jobs, settings); }
     ToolOutcome run(Json arguments) { return agent.call("run_command", std::move(arguments)); }
     ToolOutcome run(const char* command) { return run(Json{{"command", command}}); }
     std::string error_of(Json arguments) { return run(std::move(arguments)).data.value("error", ""); }
@@ -259,7 +260,10 @@ TEST_F(Commands, FailWithWhatFailedBeforeAPipe) {
         {"sh -c 'echo no rule; exit 2' 2>&1 | tail -3", 2},
         {"cd / && (true && sh -c 'exit 3') | cat", 3},
         {"sh -c 'exit 4' | grep -c x", 4},
-        {"sh -c 'exit 2' | cat; echo done", 0}, // as bash has it
+        {"sh -c 'exit 2' | cat; echo ${PIPESTATUS[0]} $?", 2},
+        {"for i in 1 2; do sh -c 'exit 2' | cat; done && ls / | cat | head -1", 2},
+        {"sh -c 'exit 2' | cat; sh -c 'exit 0'", 0}, // later work counts
+        {"sh -c 'exit 0' | cat; echo done", 0},
         {"yes | head -1", 0},
         {"grep -E 'gone|lost' /dev/null | wc -l", 0},
         {"ls /gone 2>/dev/null | wc -l", 0},
@@ -271,6 +275,7 @@ TEST_F(Commands, FailWithWhatFailedBeforeAPipe) {
         EXPECT_EQ(result["exit_code"], exit_code) << line;
         EXPECT_EQ(result["stderr"].get<std::string>().contains("before the pipe"), exit_code != 0) << result;
     }
+    EXPECT_EQ(run("sh -c 'exit 2' | cat; echo ${PIPESTATUS[0]} $?").data["stdout"], "2 0\n");
 }
 
 TEST_F(Commands, WaitForNoEditorAndColourNothing) {

@@ -1,8 +1,10 @@
 #include "agent/progress.h"
 #include "agent/run/sub_agents.h"
 #include "agent/tools/files/files.h"
+#include "chat/own_model_turn.h"
 #include "link/peer_run.h"
 #include "support/agent_at_work.h"
+#include "support/scripted_own_model.h"
 #include "support/tool_calls.h"
 
 #include <gmock/gmock.h>
@@ -129,6 +131,43 @@ const End ends[] = {
 };
 INSTANTIATE_TEST_SUITE_P(, TheVerdictOnARun, testing::ValuesIn(ends),
                          [](const auto& info) { return info.param.what; });
+
+// It does no work, so no more can become of it. What is no whole answer isn't filed as one.
+TEST(TheVerdictOnAChatWithTheOwnModel, IsThatOnARun) {
+    const auto ends_so = [](const char* text, const char* end) {
+        return event_stream(
+            {"data: " +
+             write_json({{"choices", {{{"delta", {{"content", text}}}, {"finish_reason", end}}}}}) + "\n\n"});
+    };
+    const struct {
+        const char* what;
+        ServedResponse answer;
+        bool is_success;
+        const char* reason;
+    } chats[] = {
+        {"whole", ends_so("Here it is.", "stop"), true, "Here it is."},
+        {"cut off", ends_so("And then", "length"), true, "And then\n\n> The answer was cut off here."},
+        {"only thought", ends_so("<think>Hm", "length"), false, "answered nothing"},
+        {"failed", ScriptedBackend::reply(R"({"error":"no such model"})", 400), false, "no such model"},
+        {"stopped", ends_so("Here it is.", "stop"), false, "Stopped"},
+    };
+    for (const auto& [what, answer, is_success, reason] : chats) {
+        ScriptedOwnModel own;
+        own.answers(answer);
+        own.server.sign_in();
+        HistoryWriter history(own.server.client, own.events, own.workers, std::nullopt);
+        OpenConversation open;
+        std::stop_source stop;
+        if (std::string_view(what) == "stopped") stop.request_stop();
+        const auto reply = send_chat_to_own_model(own.model, own.events, history, open, {own.server.user()},
+                                                  {"Where is it?"}, stop.get_token());
+        EXPECT_EQ(reply.has_value(), is_success) << what;
+        EXPECT_THAT(reply ? reply->text : reply.error().sentence, HasSubstr(reason)) << what;
+        const auto filed = own.bodies_sent_to("/api/agent/log");
+        ASSERT_EQ(filed.size(), std::size_t(is_success)) << what;
+        if (is_success) EXPECT_EQ(filed[0]["result"], reply->text) << what;
+    }
+}
 
 } // namespace
 } // namespace zizo

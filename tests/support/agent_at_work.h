@@ -147,6 +147,7 @@ struct AgentAtWork {
     Skills skills{backend.folder()};
     HttpClient http;
     McpRegistry mcp_servers{workers, http, "0.2.26", 60s};
+    BackgroundJobs jobs{clock};
     ToolSet tools;
 
     RunRegistries runs;
@@ -186,6 +187,7 @@ struct AgentAtWork {
                          .windows = windows,
                          .capture = capture,
                          .screen_context = screen_context,
+                         .end_jobs = [this](std::string_view task) { return jobs.end_of_task(task); },
                          .is_screen_locked = [] { return false; },
                          .version = "0.2.26",
                          .clock = clock};

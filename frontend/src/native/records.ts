@@ -68,6 +68,14 @@ export interface AgentProgress {
     remark?: "status" | "waits_for_user" | "heard" | "wrapping_up"; // of a "thinking" that is not the model's
     helpers?: string[]; // the names of the sub-agents that start now
     end?: RunEnd;
+    still_running?: RunningJob[]; // after a stop
+}
+
+// What a stopped task has left running: a server, or a program in a window.
+export interface RunningJob {
+    job_id: string;
+    name: string;
+    command: string;
 }
 
 // Somebody has signed in or out, or a session has ended by itself.

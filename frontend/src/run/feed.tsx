@@ -9,6 +9,7 @@ import { actionsInSight, isReached, Plan, rowsOf } from "./plan";
 import { QuestionCard } from "./question";
 import { currentStep, isAction, type Run, type RunEnd, type Told } from "./run";
 import type { Question } from "./runs";
+import { StillRunning } from "./still-running";
 
 function useNow(running: boolean): number {
     const [now, setNow] = useState(Date.now);
@@ -162,6 +163,7 @@ export function FinishedRun({ run, children }: { run: Run; children?: ReactNode 
                 </button>
                 {children}
             </div>
+            {run.stillRunning && <StillRunning jobs={run.stillRunning} />}
             {open && (
                 <div className="log">
                     {run.steps.length > 0 && <Plan rows={rowsOf(run, run.ended!)} />}

@@ -1,4 +1,4 @@
-import type { AgentProgress, CallFailure, PlanProgress, RunEnd } from "../native/records";
+import type { AgentProgress, CallFailure, PlanProgress, RunEnd, RunningJob } from "../native/records";
 import { wording } from "./wording";
 
 // What one run of the agent has told so far. Times are milliseconds, as Date.now() tells them.
@@ -37,6 +37,7 @@ export interface Run {
     says: string; // the model's own words about its work, until it has left their step behind
     reason: string; // why it stopped before it had finished
     hasNoReport?: boolean; // its answer only repeats the reason and the log
+    stillRunning?: readonly RunningJob[]; // that its stop has left alone
     again?: string; // its task, where the history knows nothing of that
     log: readonly Entry[];
     helpers: readonly Helper[];
@@ -122,7 +123,8 @@ export function after(run: Run, progress: AgentProgress, time: number): Run {
         case "done": {
             const why = subject === undefined ? {} : { reason: run.reason || subject, hasNoReport: true };
             const log = lastEnded(run.log, time, skipped);
-            return ended({ ...run, ...why, log }, progress.end ?? "done", time);
+            const { still_running: stillRunning } = progress;
+            return ended({ ...run, ...why, stillRunning, log }, progress.end ?? "done", time);
         }
         default:
             return run;

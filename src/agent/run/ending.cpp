@@ -85,7 +85,7 @@ std::vector<std::string> concerns(const Run& run, std::string_view answer) {
 }
 
 bool may_have_meant_a_call(const Run& run, const std::string& answer) {
-    return !run.asked_for_a_call && run.watch.has_steps_left() && calls_at_the_end(answer);
+    return !run.asked_for_a_call && run.watch.has_steps_left() && calls_at_the_end(answer, run.offered.names);
 }
 
 // Not when the model had nothing to add to the last check.
@@ -196,7 +196,7 @@ std::string stopped_answer(const Run& run, LaterSteps later_steps, const Backgro
         : later_steps == LaterSteps::skipped
             ? "⏹ Stopped at your request. I've halted the task - later steps were not run."
             : "⏹ Stopped at your request. I've halted the task - nothing further was done.";
-    if (!jobs.servers.empty()) answer += "\n\nStill running: " + named(jobs.servers);
+    if (!jobs.running.empty()) answer += "\n\nStill running: " + named(jobs.running);
     return answer;
 }
 
@@ -232,7 +232,14 @@ RunEnd stopped_by_user(Run& run, LaterSteps later_steps) {
     // A helper's jobs are the main run's too.
     const auto jobs = is_helper(run.id) ? BackgroundJobs::Left() : run.services.end_jobs(run.mandate->id);
     run.write_checkpoint("cancelled");
-    tell_end(run, Ending::stopped, "Stopped");
+    std::vector<RunningJob> still_running;
+    for (const JobSummary& job : jobs.running)
+        still_running.push_back({job.job_id, job.name, job.command});
+    run.tell_phase_summary();
+    run.tell({.kind = "done",
+              .message = "Stopped",
+              .end = Ending::stopped,
+              .still_running = std::move(still_running)});
     return {RunEnd::Kind::cancelled, stopped_answer(run, later_steps, jobs)};
 }
 

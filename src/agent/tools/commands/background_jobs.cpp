@@ -14,6 +14,7 @@ namespace zizo {
 namespace {
 
 constexpr std::size_t most_jobs = 8, most_ended = 32; // each holds descriptors and what it said
+constexpr auto time_to_save = 800ms;                  // for what was left running
 
 Result<ChildProcess> start_process(const CommandRequest& request) {
     using enum ChildProcess::Stream;
@@ -45,6 +46,19 @@ std::size_t BackgroundJobs::running_job_count() {
     return std::ranges::count_if(all(), &BackgroundJob::is_running);
 }
 
+std::string BackgroundJobs::free_id() const {
+    const auto is_taken = [&](std::string_view id) {
+        return std::ranges::any_of(jobs_, [&](const Job& job) { return job->description.id == id; }) ||
+               std::ranges::any_of(left_running_,
+                                   [&](const auto& left) { return left->summary.job_id == id; });
+    };
+    std::string id;
+    do
+        id = "j" + hex_encode(random_bytes(3)).substr(1);
+    while (is_taken(id));
+    return id;
+}
+
 Result<BackgroundJobs::Job> BackgroundJobs::start(std::string name, std::string run_id, std::string mandate,
                                                   CommandRequest request) {
     all(); // forgets what ended long ago
@@ -54,18 +68,30 @@ Result<BackgroundJobs::Job> BackgroundJobs::start(std::string name, std::string 
     if (running >= most_jobs)
         return fail(
             fmt::format("{} jobs are already running. job_stop one you no longer need first.", most_jobs));
-    const auto is_taken = [&](std::string_view id) {
-        return std::ranges::any_of(jobs_, [&](const Job& job) { return job->description.id == id; });
-    };
-    std::string id;
-    do
-        id = "j" + hex_encode(random_bytes(3)).substr(1);
-    while (is_taken(id));
     ChildProcess process = TRY(start_process(request));
     return jobs_.emplace_back(std::make_shared<BackgroundJob>(
-        BackgroundJob::Description{std::move(id), std::move(name), std::move(run_id), std::move(mandate),
+        BackgroundJob::Description{free_id(), std::move(name), std::move(run_id), std::move(mandate),
                                    std::move(request)},
         std::move(process), clock_));
+}
+
+Result<JobSummary> BackgroundJobs::leave_running(std::string run_id, std::string mandate,
+                                                 const CommandRequest& request, const fs::path& log) {
+    using enum ChildProcess::Stream;
+    auto process = ChildProcess::start(request.process(), {nothing, file, same_as_output, log});
+    if (!process) return fail("failed to start: " + process.error().sentence);
+    process->let_go();
+    const std::lock_guard held(lock_);
+    std::erase_if(left_running_, [](const auto& left) { return left->process.tree().empty(); });
+    JobSummary summary{.job_id = free_id(),
+                       .name = truncate_ellipsis(split_words(request.command).front(), 24),
+                       .command = truncate_ellipsis(request.command, 120),
+                       .cwd = request.folder.string(),
+                       .pid = process->id(),
+                       .source = std::move(run_id)};
+    left_running_.push_back(
+        std::make_shared<LeftRunning>(LeftRunning{std::move(mandate), summary, std::move(*process)}));
+    return summary;
 }
 
 Result<BackgroundJobs::Job> BackgroundJobs::find(std::string_view written) const {
@@ -85,6 +111,12 @@ std::optional<std::string> BackgroundJobs::folder_of(std::string_view id) const 
     return read_command_line(request.command, request.folder).folder;
 }
 
+std::vector<std::shared_ptr<BackgroundJobs::LeftRunning>> BackgroundJobs::all_left_running() const {
+    const std::lock_guard held(lock_);
+    if (finished_) return {}; // all runs stop then, but not at the user's word
+    return left_running_;
+}
+
 void BackgroundJobs::stop_all() {
     std::vector<Job> jobs;
     {
@@ -97,14 +129,23 @@ void BackgroundJobs::stop_all() {
         if (job->is_running()) stops.emplace_back([job] { job->stop(); });
 }
 
-BackgroundJobs::Left BackgroundJobs::end_of_task(std::string_view mandate) {
+BackgroundJobs::Left BackgroundJobs::end_of_task(std::string_view mandate,
+                                                 const std::set<pid_t>& processes_with_windows) {
     Left left;
     std::vector<std::jthread> stops; // at once: each may need a moment to close its files
     for (const Job& job : all()) {
         if (job->description.mandate != mandate || !job->is_running()) continue;
         const bool is_server = job->is_server();
-        (is_server ? left.servers : left.ended).push_back(job->summary());
+        (is_server ? left.running : left.ended).push_back(job->summary());
         if (!is_server) stops.emplace_back([job] { job->stop(); });
+    }
+    for (const auto& job : all_left_running()) {
+        const std::set<pid_t> tree = job->mandate == mandate ? job->process.tree() : std::set<pid_t>();
+        if (tree.empty()) continue;
+        const auto has_window = [&](pid_t process) { return processes_with_windows.contains(process); };
+        const bool goes_on = job->process.listens() || std::ranges::any_of(tree, has_window);
+        (goes_on ? left.running : left.ended).push_back(job->summary);
+        if (!goes_on) stops.emplace_back([job] { job->process.end_tree(time_to_save); });
     }
     return left;
 }
@@ -123,6 +164,11 @@ Result<std::string> BackgroundJobs::agent_job_output(const std::string& job_id) 
 }
 
 Result<> BackgroundJobs::agent_job_stop(const std::string& job_id) const {
+    for (const auto& left : all_left_running())
+        if (left->summary.job_id == job_id) {
+            left->process.end_tree(time_to_save);
+            return {};
+        }
     const Job job = TRY(find(job_id));
     if (!job->stop())
         return fail(fmt::format("The system did not let Zizo end \"{}\".", job->description.name));

@@ -71,23 +71,22 @@ Result<fs::path> new_log_file() {
     return file;
 }
 
-ToolOutcome leave_running(const CommandRequest& request) {
-    using enum ChildProcess::Stream;
+ToolOutcome leave_running(BackgroundJobs& jobs, const ToolCallContext& context,
+                          const CommandRequest& request) {
     const auto log = new_log_file();
     if (!log) return tool_error("couldn't create log: " + log.error().sentence);
-    auto child = ChildProcess::start(request.process(), {nothing, file, same_as_output, *log});
-    if (!child) return tool_error("failed to start: " + child.error().sentence);
-    child->let_go();
+    const auto job = jobs.leave_running(context.run_id, context.mandate->id, request, *log);
+    if (!job) return tool_error(job.error().sentence);
     return {
         .text = "started in background: " + request.command,
-        .data = {{"started", true},
-                 {"pid", child->id()},
-                 {"log_path", log->string()},
-                 {"note", "Runs detached: job_list doesn't show it, and it goes on when Zizo ends. Servers "
-                          "and watchers belong to job_start. read_file the log after a short wait to "
-                          "confirm that it started."},
-                 {"stop_hint",
-                  fmt::format("kill {0} (or kill -- -{0} for its whole process group)", child->id())}}};
+        .data = {
+            {"started", true},
+            {"pid", job->pid},
+            {"log_path", log->string()},
+            {"note", "Runs detached: job_list doesn't show it, and it goes on when Zizo ends. Servers "
+                     "and watchers belong to job_start. read_file the log after a short wait to "
+                     "confirm that it started."},
+            {"stop_hint", fmt::format("kill {0} (or kill -- -{0} for its whole process group)", job->pid)}}};
 }
 
 // What counts as only looking is run without a question, also in a stranger's repository.
@@ -102,7 +101,7 @@ Result<GitEnvironment> environment_for_looking(const CommandRequest& request, Mi
 
 } // namespace
 
-void add_command_tool(ToolSet& tools, const GuardSettings& settings) {
+void add_command_tool(ToolSet& tools, BackgroundJobs& jobs, const GuardSettings& settings) {
     tools.add("run_command", [&](const ToolCallContext& context, const ToolArguments& arguments) {
         auto request = read_command_request(arguments, settings.load_guard_config());
         if (!request) return tool_error(request.error());
@@ -111,7 +110,7 @@ void add_command_tool(ToolSet& tools, const GuardSettings& settings) {
         if (!git) return tool_error(git.error());
         request->environment = git->variables;
 
-        ToolOutcome outcome = arguments.flag("background") ? leave_running(*request)
+        ToolOutcome outcome = arguments.flag("background") ? leave_running(jobs, context, *request)
                                                            : run_to_its_end(*request, limit, context.stop);
         if (bool_member(outcome.data, "ok") == false && !is_login_environment_known())
             outcome.data["path_note"] =
