@@ -103,6 +103,24 @@ test("a text about the user is saved as he wrote it, however quickly he or the p
     await expect.poll(() => kept.profile).toEqual({ about: "Sails a lot", style: "Short" });
 });
 
+test("a text about the user that is refused stays where he wrote it, until it is taken", async () => {
+    const works = program.answers.memory_api!;
+    program.answers.memory_api = (args) =>
+        args.method === "PUT" ? Promise.reject("Account sync failed (507)") : works(args);
+    const field = () => screen.getByRole<HTMLTextAreaElement>("textbox", { name: "About you" });
+    await user.type(field(), " and sailor");
+    await user.tab();
+    await screen.findByText("Account sync failed (507)");
+    cleanup(); // another section takes its place
+    await show();
+    await screen.findByText("Account sync failed (507)"); // tried again
+    expect(field().value).toBe("Baker and sailor");
+    program.answers.memory_api = works;
+    cleanup();
+    await show();
+    await expect.poll(() => kept.profile).toEqual({ about: "Baker and sailor", from: "another device" });
+});
+
 test("what could not be loaded says why, and comes with the next try", async () => {
     const works = program.answers.memory_api!;
     program.answers.memory_api = () => Promise.reject("Account sync failed (503)");

@@ -212,6 +212,26 @@ describe("the meeting view", () => {
         ]);
     });
 
+    test("keeps a text of the profile that the disk has no room for", async () => {
+        program.answers.meeting_set_profile = () => Promise.reject("The disk is full.");
+        await open();
+        const field = () => screen.findByRole<HTMLTextAreaElement>("textbox", { name: "About you" });
+        await userEvent.click(screen.getByRole("radio", { name: "Profile" }));
+        await userEvent.type(await field(), "A printer");
+        await userEvent.tab();
+        program.emit("meeting-profile", { ...profile, research: "Found" });
+        expect((await field()).value).toBe("A printer");
+        cleanup();
+
+        program.answers.meeting_set_profile = () => {};
+        await open();
+        await userEvent.click(screen.getByRole("radio", { name: "Profile" }));
+        expect((await field()).value).toBe("A printer");
+        expect(program.called("meeting_set_profile").at(-1)).toEqual({
+            profile: { ...profile, about: "A printer" },
+        });
+    });
+
     test("shows a saved call whatever its file holds, and reopens it", async () => {
         const summary = { title: "Posters", mode: "", preview: "", lines: 1, answers: 1, ended: true };
         program.answers.session_list = () => [{ ...summary, id: "s1", started_ms: null, updated_ms: "" }];

@@ -4,11 +4,13 @@ import type { MeetingProfile, SourceNote } from "../../../native/meeting-records
 import { invoke, sentence } from "../../../native/shell";
 import { useEvent } from "../../../native/use-event";
 import { Button } from "../../../ui/button";
+import { Changes } from "../../../ui/changes";
 import { Switch } from "../../../ui/controls";
 import { DraftText } from "../../../ui/draft-field";
 import { Badge, Lamp } from "../../../ui/marks";
 import { tellFailure } from "../../../ui/notices";
 import { Setting } from "../../../ui/setting";
+import { useSession } from "../account/session";
 
 const texts = [
     ["session_context", "This session", "The agenda, who you meet, or the job description."],
@@ -82,20 +84,28 @@ function Research({ sources }: { sources: readonly SourceNote[] }) {
     );
 }
 
+const changes = new Changes<MeetingProfile>("unsaved-call-profile");
+
 // Stays there while it is hidden: research takes minutes.
 export function Profile({ hidden }: { hidden: boolean }) {
     const [profile, setProfile] = useState<MeetingProfile>();
     const newest = useRef(profile);
-    const accept = (now: MeetingProfile) => setProfile((newest.current = now));
+    const user = useSession()?.user?.id ?? "";
+    const accept = (stored: MeetingProfile) =>
+        setProfile((newest.current = { ...stored, ...changes.of(user) }));
+    const change = (changed: Partial<MeetingProfile>) => {
+        const taken = changes.add(user, changed);
+        accept(newest.current!);
+        invoke("meeting_set_profile", { profile: newest.current! }).then(taken, tellFailure);
+    };
+    const load = async () => {
+        accept(await invoke("meeting_get_profile"));
+        if (changes.of(user)) change({});
+    };
     useEvent("meeting-profile", accept);
-    useEffect(() => void invoke("meeting_get_profile").then(accept, tellFailure), []);
+    useEffect(() => void load().catch(tellFailure), [user]);
     if (!profile) return null;
 
-    const change = (changed: Partial<MeetingProfile>) => {
-        const now = { ...newest.current!, ...changed };
-        accept(now);
-        invoke("meeting_set_profile", { profile: now }).catch(tellFailure);
-    };
     const text = (field: (typeof texts)[number][0] | "research", name: string, why: string) => (
         <Setting
             key={field}

@@ -1,10 +1,9 @@
 import { useEffect } from "react";
 
 import { sentence } from "../../../native/shell";
-import { useEvent } from "../../../native/use-event";
 import { askingAsNow, presentUser } from "../../../native/user";
+import { Changes } from "../../../ui/changes";
 import { tellFailure } from "../../../ui/notices";
-import { remembered } from "../../../ui/remembered";
 import { Store } from "../../../ui/store";
 
 // What the user's account knows about him, for the answers.
@@ -27,10 +26,8 @@ interface Personal {
 }
 
 const personal = new Store<Personal | null>(null);
-// What the backend has yet to take: the program may end before.
-const unsent = remembered<{ user: string; edit: Profile } | null>("unsent-profile", null);
+const changes = new Changes<Profile>("unsent-profile");
 let owner = "";
-let closing = false;
 const missing = new Store<string | null>(null); // why it could not be had
 let saving = Promise.resolve();
 
@@ -48,24 +45,27 @@ async function load(ask: Ask) {
         ask("GET", "/api/memory"),
     ]);
     personal.set({
-        profile: typeof profile === "string" ? { about: profile } : (profile ?? {}),
+        profile: { ...(typeof profile === "string" ? { about: profile } : profile), ...changes.of(owner) },
         remembers: enabled === true,
         memories: Array.isArray(memories) ? memories : [],
     });
-    const left = unsent.get();
-    if (left?.user === owner) changeProfile(left.edit);
 }
 
 // After what is still being saved, or that would seem lost.
 export function loadPersonal() {
     missing.set(null);
     const ask = asNow();
-    saving = saving.then(() => load(ask)).catch((failure) => missing.set(sentence(failure)));
+    saving = saving
+        .then(() => load(ask))
+        .then(
+            () => void (changes.of(owner) && changeProfile({})),
+            (failure) => missing.set(sentence(failure)),
+        );
 }
 
 export const useWhyNotPersonal = (): string | null => missing.use();
 
-// Shown at once, saved in order. What could not be saved shows again as it was.
+// Shown at once, saved in order. What could not be saved shows again as it was, except what he has written of himself.
 function change(shown: Partial<Personal>, save: (ask: Ask) => Promise<unknown>) {
     const ask = asNow();
     const user = presentUser();
@@ -84,14 +84,8 @@ function change(shown: Partial<Personal>, save: (ask: Ask) => Promise<unknown>) 
 
 export function changeProfile(edit: Profile) {
     const profile = { ...personal.get()!.profile, ...edit };
-    const before = unsent.get();
-    const left = { user: owner, edit: { ...(before?.user === owner && before.edit), ...edit } };
-    unsent.set(left);
-    const user = presentUser();
-    const answered = () => {
-        if (!closing && user === presentUser() && unsent.get() === left) unsent.set(null);
-    };
-    change({ profile }, (ask) => ask("PUT", "/api/profile", { profile }).finally(answered));
+    const taken = changes.add(owner, edit);
+    change({ profile }, (ask) => ask("PUT", "/api/profile", { profile }).then(taken));
 }
 
 export function setRemembers(remembers: boolean) {
@@ -119,7 +113,6 @@ export function forgetAll() {
 
 // Null until the backend has answered, and for nobody.
 export function usePersonal(user: string | undefined): Personal | null {
-    useEvent("closing", () => void (closing = true));
     useEffect(() => {
         owner = user ?? "";
         personal.set(null);
