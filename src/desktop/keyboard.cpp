@@ -13,7 +13,8 @@ constexpr Milliseconds usual_paste = 1s, time_to_ask = 1s, slowest_program = 10s
 constexpr Milliseconds slowest_page = 5s, between_looks_at_loan = 25ms;
 
 // Browsers of this kind read the clipboard at once, and the page in them again when it has time. So do the
-// many chats and editors that are built on it.
+// many chats and editors that are built on it. They do it also for a page without a field, so it tells
+// nothing of whether the text has arrived.
 bool is_built_on_chromium(const DesktopWindow& window) {
     return has_loaded(window.process, "/resources.pak");
 }

@@ -349,7 +349,8 @@ private:
             without_ibus_ = window;
             mixes_keys = false;
         };
-        // With an input method, each key takes milliseconds in some programs, whatever the method does.
+        // With an input method, each key takes milliseconds in some programs, whatever the method does. Only
+        // these few take a long text whole; Tk would lose pieces of it.
         if (is_long && (is_gtk_4 || (has_method && has_loaded("/libvclplug_gtk3lo.so"))))
             writer = field_writer(watch.process(), wait);
         else if (mixes_keys || (is_ibus && is_long && watch.program() == "xterm"))
@@ -392,6 +393,7 @@ private:
                 }
                 continue;
             }
+            // The first character replaces what is selected, and Enter does what it does there.
             const auto by_keys = symbols.subspan(typed, writer ? 1 : std::dynamic_extent);
             const auto more = make_typeable(by_keys, watch, stop);
             if (!more) return broken_off(more.error().sentence);
