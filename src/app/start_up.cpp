@@ -14,6 +14,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <map>
 
 namespace zizo {
 
@@ -61,27 +62,27 @@ bool assist_in_call(Services& services, std::string_view action) {
 }
 
 // What the user can do from anywhere, by the id of its shortcut.
-std::function<void()> action(Services& services, std::string_view id) {
+std::map<std::string_view, std::function<void()>> shortcut_actions(Services& services) {
     Shell& shell = services.shell;
-    if (id == "ask")
-        return handed_on(services, [&](std::stop_token stop) { return services.lens.ask_at_cursor(stop); });
-    if (id == "lens")
-        return handed_on(services, [&](std::stop_token) { return services.lens.flip_ai_active(); });
-    if (id == "pilot")
-        return [&] { services.workers.run([&](std::stop_token) { services.pilot_bar.copilot_toggle(); }); };
-    if (id == "capture")
-        return [&] {
-            if (assist_in_call(services, "screen")) return;
-            shell.emit("capture-analyze", nullptr);
-            shell.bring_up("main");
-        };
-    if (id == "suggest")
-        return [&] {
-            if (assist_in_call(services, "suggest")) return;
-            shell.show("main", OwnWindows::Activate::no);
-            shell.emit("meeting-hotkey", nullptr);
-        };
-    return [&] { services.quill.quill_shortcut_pressed(); };
+    const auto analyze_screen = [&] {
+        if (assist_in_call(services, "screen")) return;
+        shell.emit("capture-analyze", nullptr);
+        shell.bring_up("main");
+    };
+    const auto suggest = [&] {
+        if (assist_in_call(services, "suggest")) return;
+        shell.show("main", OwnWindows::Activate::no);
+        shell.emit("meeting-hotkey", nullptr);
+    };
+    const auto toggle_pilot = [&](std::stop_token) { services.pilot_bar.copilot_toggle(); };
+    return {
+        {"ask", handed_on(services, [&](auto stop) { return services.lens.ask_at_cursor(stop); })},
+        {"lens", handed_on(services, [&](auto) { return services.lens.flip_ai_active(); })},
+        {"capture", analyze_screen},
+        {"suggest", suggest},
+        {"pilot", [&services, toggle_pilot] { services.workers.run(toggle_pilot); }},
+        {"quill", [&] { services.quill.quill_shortcut_pressed(); }},
+    };
 }
 
 // What would stop a run, end a program in a terminal or lose an unsaved text, the main window asks about
@@ -110,9 +111,10 @@ void show_tray(Services& services) {
         (void)preferences.change_window_prefs(
             [](WindowPrefs& prefs) { prefs.hide_from_taskbar = !prefs.hide_from_taskbar; });
     };
+    const auto actions = shortcut_actions(services);
     const auto with_keys = [&](std::string id, std::string_view text, std::string_view shortcut) {
         const std::string keys = shortcut_display(shortcut_combo(shortcut));
-        return TrayEntry{{std::move(id), fmt::format("{} ({})", text, keys), {}}, action(services, shortcut)};
+        return TrayEntry{{std::move(id), fmt::format("{} ({})", text, keys), {}}, actions.at(shortcut)};
     };
     const TrayItem separator;
     const std::vector<TrayEntry> entries = {
@@ -169,8 +171,8 @@ Result<> set_up(Services& services) {
     services.lens.start_lens_follow_thread();
     services.usage_events.analytics_queue_event("app_open", {{"start_in_background", in_background}});
     services.workers.run([&](std::stop_token) {
-        for (const char* id : {"ask", "capture", "lens", "suggest", "pilot", "quill"})
-            services.shortcuts.set_up(id, action(services, id));
+        for (const auto& [id, pressed] : shortcut_actions(services))
+            services.shortcuts.set_up(id, pressed);
         remember_version();
         if (const auto folder = app_data_dir()) remove_unfinished_files(*folder);
         finish_interrupted_writes();

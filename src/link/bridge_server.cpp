@@ -22,7 +22,8 @@ bool is_allowed_origin(std::string_view origin) {
 }
 
 std::optional<ServedResponse> admit(const ServedRequest& request) {
-    if (!equal_ignoring_ascii_case(request.method, "GET")) return ServedResponse{.status = 0};
+    if (!equal_ignoring_ascii_case(request.method, "GET"))
+        return ServedResponse{.status = WebSocketServer::hang_up};
     // The extension's probe for our port: a socket that fails would leave an error in the browser's log.
     if (!equal_ignoring_ascii_case(request.header("upgrade").value_or(""), "websocket"))
         return ServedResponse{

@@ -334,7 +334,8 @@ private:
         const auto request = read_request(socket, limits, stop);
         if (!request) return;
         if (const auto refusal = admit_(*request)) {
-            if (refusal->status != 0) write_response(socket, *request, *refusal, limits.idle_limit, stop);
+            if (refusal->status != hang_up)
+                write_response(socket, *request, *refusal, limits.idle_limit, stop);
             return;
         }
         const std::stop_callback end_connection(stop, [&] { socket.shut_down(); });

@@ -66,12 +66,12 @@ private:
 };
 
 // Accepts on 127.0.0.1 alone, and this user alone. `admit` sees each request (its Origin among the headers)
-// before anything else happens and answers nothing to let it in, or the refusal; one with the status 0 closes
-// without a word. It also sees requests that ask for no WebSocket. `serve` runs in a thread of the
-// connection's own.
+// before anything else happens and answers nothing to let it in, or the refusal. It also sees requests that
+// ask for no WebSocket. `serve` runs in a thread of the connection's own.
 class WebSocketServer {
 public:
     using Admit = std::function<std::optional<ServedResponse>(const ServedRequest&)>;
+    static constexpr int hang_up = 0; // the status of a refusal without a word
     using Serve = std::function<void(WebSocket, const ServedRequest&, std::stop_token)>;
     using OnAcceptError = std::function<void(const std::string& why)>; // once for a row of them
     static Result<WebSocketServer> listen(std::span<const std::uint16_t> ports, Admit admit, Serve serve,

@@ -28,15 +28,14 @@ std::vector<ClickThrough::Shape> ClickThrough::read_shapes(std::span<const xcb_w
         const Reply<xcb_shape_get_rectangles_reply_t> shape(xcb_shape_get_rectangles_reply(
             x_, xcb_shape_get_rectangles(x_, frame, XCB_SHAPE_SK_INPUT), nullptr));
         if (!place || !shape) continue;
-        const xcb_rectangle_t* first = xcb_shape_get_rectangles_rectangles(shape.get());
-        std::vector<xcb_rectangle_t> parts(first,
-                                           first + xcb_shape_get_rectangles_rectangles_length(shape.get()));
+        const std::span parts(xcb_shape_get_rectangles_rectangles(shape.get()),
+                              std::size_t(xcb_shape_get_rectangles_rectangles_length(shape.get())));
         if (parts.empty()) continue; // it lets them through already
         // A window without a shape of its own tells its whole area, and has to follow its size again later.
         const bool is_whole = parts.size() == 1 && parts[0].width >= place->outer.width - 2 * place->border &&
                               parts[0].height >= place->outer.height - 2 * place->border;
-        if (is_whole) parts.clear();
-        shapes.push_back({frame, std::move(parts)});
+        shapes.push_back({frame, {}});
+        if (!is_whole) shapes.back().takes_clicks.assign(parts.begin(), parts.end());
     }
     return shapes;
 }
