@@ -12,7 +12,7 @@ std::vector<std::string> copied_files(Clipboard& clipboard) {
     std::vector<std::string> paths;
     const std::string listed = clipboard.form("text/uri-list").value_or("");
     for (std::string_view line : split_lines(listed)) {
-        line = trim(line);
+        line = trim(line.substr(0, line.find('\0'))); // PCManFM hands on its own string whole
         if (!line.starts_with(file_address)) continue;
         line.remove_prefix(file_address.size());
         line.remove_prefix(std::min(line.find('/'), line.size())); // behind the name of this machine

@@ -26,10 +26,11 @@ TEST(ClipboardText, is_told_to_the_model) {
 TEST(ClipboardText, NamesTheFilesThatWereCopied) {
     PretendedClipboard clipboard;
     EXPECT_TRUE(copied_files(clipboard).empty());
+    using namespace std::string_literals;
     ASSERT_TRUE(clipboard.set_content(
         {{},
          {{"text/uri-list",
-           "file:///home/ann/my%20cat.jpg\r\nfile://desk/b.png\r\nhttps://a.example/c\r\n"}}}));
+           "file:///home/ann/my%20cat.jpg\r\nhttps://a.example/c\r\nfile://desk/b.png\0"s}}}));
     EXPECT_EQ(copied_files(clipboard), (std::vector<std::string>{"/home/ann/my cat.jpg", "/b.png"}));
 }
 
