@@ -13,6 +13,8 @@ const user = userEvent.setup();
 
 async function start() {
     const { Frame } = await import("../src/pages/main/frame");
+    const { keepWriting } = await import("../src/ui/writing");
+    keepWriting();
     await act(async () => void render(<Frame />));
 }
 
@@ -309,6 +311,21 @@ test("whoever deletes a chat hears what else would be gone", async () => {
     item.focus();
     await user.keyboard("{Delete}");
     expect(screen.getByRole("dialog").textContent).toContain("What you typed there has not been sent.");
+});
+
+test("whoever clicks on something while he writes goes on where he was", async () => {
+    program.answers.get_conversations = () => [saved("a", "Apples", 1)];
+    await start();
+    await user.type(field(), "Half");
+    await user.click((await screen.findAllByRole("button", { name: "Delete" }))[0]!);
+    await user.click(screen.getByRole("button", { name: "Keep it" }));
+    await user.keyboard(" a");
+    await user.click(within(panel()).getByRole("button", { name: "No project" }));
+    await user.keyboard("{Escape} thought");
+    await user.click(within(panel()).getByRole("radio", { name: "Agent" }));
+    await user.keyboard(" more");
+    expect(field().value).toBe("Half a thought more");
+    expect(tabs()).toHaveLength(1);
 });
 
 test("the search finds chats that are too old for the list", async () => {

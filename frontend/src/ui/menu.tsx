@@ -34,13 +34,16 @@ interface MenuProps {
     onClose: () => void;
 }
 
-// A list of choices that floats at its anchor and has the keyboard until it closes.
+// A list of choices that floats at its anchor. It has the keyboard until it closes, and gives it back to where it was.
 export function Menu({ label, entries, anchor, onClose }: MenuProps) {
     const menu = useRef<HTMLDivElement>(null);
+    const before = useRef<HTMLElement | null>(null); // had the keyboard
     const close = useRef(onClose);
     close.current = onClose;
 
     useLayoutEffect(() => {
+        const focused = document.activeElement as HTMLElement;
+        before.current = focused === document.body ? anchor() : focused;
         placeBeside(menu.current!, anchor()!);
         (menu.current!.querySelector<HTMLElement>("[aria-checked=true]") ?? rows()[0])?.focus();
     }, []);
@@ -64,7 +67,7 @@ export function Menu({ label, entries, anchor, onClose }: MenuProps) {
     const rows = () => [...menu.current!.querySelectorAll<HTMLElement>(".item")];
     const done = () => {
         onClose();
-        anchor()?.focus();
+        before.current?.focus();
     };
 
     const onKeyDown = (event: KeyboardEvent) => {

@@ -10,12 +10,14 @@ import { createRoot } from "react-dom/client";
 import { moveWindowByDragging } from "./drag";
 import { showTips } from "./tips";
 import { tellOfUnsentText } from "./unsent-text";
+import { keepWriting } from "./writing";
 
 // What every window's page does first.
 export function showPage(content: ReactNode) {
     moveWindowByDragging();
     showTips();
     tellOfUnsentText();
+    keepWriting();
     const root = createRoot(document.getElementById("page")!);
     // At once, so that the content is there when the page has loaded: all windows share one thread at the start.
     flushSync(() => root.render(content));

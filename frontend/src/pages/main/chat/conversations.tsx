@@ -100,13 +100,13 @@ export function Conversations({ conversations, onChoose }: ConversationsProps) {
     const { open, shown } = useTabs();
     const list = useRef<HTMLDivElement>(null);
     const [leaving, setLeaving] = useState<HistoryConversation | null>(null);
-    // After the question the keyboard is on that chat again, or on the one that has taken its place.
+    // Where the keyboard was on the chat that has gone, it is on the one that has taken its place.
     useEffect(() => {
         if (!leaving) return;
         const at = conversations.indexOf(leaving);
         return () => {
             const rows = list.current?.querySelectorAll<HTMLElement>(".item");
-            rows?.[Math.min(at, rows.length - 1)]?.focus();
+            if (document.activeElement === document.body) rows?.[Math.min(at, rows.length - 1)]?.focus();
         };
     }, [leaving]);
 
