@@ -46,6 +46,7 @@ export function Composer({ conversation, placeholder, shown, busy, onSend, onSto
     const ready = !busy && attached.every(isRead) && (text.trim() !== "" || attached.length > 0);
 
     useLayoutEffect(() => {
+        if (!shown) return; // or the window would be laid out once more as another tab comes
         const { style } = field.current!;
         style.height = "";
         style.height = `${field.current!.scrollHeight}px`;
