@@ -20,10 +20,11 @@ struct Span {
 struct PageWord {
     Span across{};
     std::string text{};
-    double blank = 0;       // the narrowest in its line: wide where that is stretched to the margin
+    double blank = 0; // the narrowest in its line, which may be stretched to the margin; 0 where few tell
     bool is_joined = false; // to the next word, which only has another font
     // Its place among all that the page draws. A blank takes one too.
     int drawn_from = 0, drawn_to = 0;
+    int drawn_after = 0; // where the word before it ended
 };
 
 struct PageLine {

@@ -63,9 +63,20 @@ PageLine page_line(const TextLine& line, int block) {
                                .drawn_to = word->getCharPos() + word->getCharLen()});
         part_number_from_unit(found.words, *word);
     }
+    constexpr std::size_t fewest_words = 4;
     for (PageWord& word : found.words)
-        word.blank = blank;
+        word.blank = found.words.size() < fewest_words ? 0 : blank;
     return found;
+}
+
+void note_what_is_drawn_before(std::vector<PageLine>& lines) {
+    std::vector<PageWord*> words;
+    for (PageLine& line : lines)
+        for (PageWord& word : line.words)
+            words.push_back(&word);
+    std::ranges::sort(words, {}, &PageWord::drawn_from);
+    for (std::size_t at = 1; at < words.size(); ++at)
+        words[at]->drawn_after = words[at - 1]->drawn_to;
 }
 
 } // namespace
@@ -84,6 +95,7 @@ std::vector<PageLine> lines_of(const TextPage& page) {
         for (const TextBlock* block = flow->getBlocks(); block; block = block->getNext(), ++number)
             for (const TextLine* line = block->getLines(); line; line = line->getNext())
                 lines.push_back(page_line(*line, number));
+    note_what_is_drawn_before(lines);
     return lines;
 }
 

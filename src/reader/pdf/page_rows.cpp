@@ -240,7 +240,8 @@ std::string PageCell::text() const {
 
 bool is_blank_between(const PageWord& left, const PageWord& right) {
     constexpr int most_bytes = 4;
-    return right.drawn_from > left.drawn_to && right.drawn_from <= left.drawn_to + most_bytes;
+    return right.drawn_after == left.drawn_to && right.drawn_from > left.drawn_to &&
+           right.drawn_from <= left.drawn_to + most_bytes;
 }
 
 bool follows_directly(const PageWord& left, const PageWord& right) {

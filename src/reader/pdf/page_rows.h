@@ -2,6 +2,8 @@
 
 #include "reader/pdf/page_layout.h"
 
+#include <span>
+
 namespace zizo {
 
 // What stands together in a row. A wrapped cell has the words of all its lines.
@@ -19,6 +21,10 @@ struct PageRow {
     std::vector<std::size_t> lines{};
     std::vector<PageCell> cells{}; // from the left
 };
+
+using Rows = std::span<const PageRow>;
+
+inline bool has_several_cells(const PageRow& row) { return row.cells.size() > 1; }
 
 // The rows point into the lines.
 std::vector<PageRow> rows_of(const std::vector<PageLine>& lines);

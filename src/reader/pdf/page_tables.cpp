@@ -1,15 +1,26 @@
 #include "reader/pdf/page_tables.h"
 
 #include "base/text.h"
+#include "reader/pdf/page_lists.h"
 #include "reader/pdf/table_columns.h"
+
+#include <cmath>
+#include <limits>
+#include <optional>
 
 namespace zizo {
 
 namespace {
 
-using Rows = std::span<const PageRow>;
-
-bool is_part_of_table(const PageRow& row) { return row.cells.size() > 1; }
+// The next line of a cell that stands between others, like the purpose of a payment between its date and its
+// amount. `full` has such cells.
+bool goes_on_below(const PageRow& row, const PageRow& full) {
+    constexpr double close = 1;
+    return row.cells.size() == 1 && full.cells.size() > 2 &&
+           std::any_of(full.cells.begin() + 1, full.cells.end() - 1, [&](const PageCell& cell) {
+               return std::abs(cell.across.left - row.cells.front().across.left) < close;
+           });
+}
 
 // Rows that follow each other closely, most of them with several cells.
 std::vector<Rows> groups_of(const std::vector<PageRow>& rows) {
@@ -17,31 +28,45 @@ std::vector<Rows> groups_of(const std::vector<PageRow>& rows) {
     constexpr std::size_t most_between = 5;
     std::vector<Rows> groups;
     for (std::size_t begin = 0; begin < rows.size(); ++begin) {
-        if (!is_part_of_table(rows[begin])) continue;
-        std::size_t last = begin;
+        if (!has_several_cells(rows[begin])) continue;
+        std::size_t last = begin, several = begin,
+                    full = begin; // the last row with several cells, and with more
         for (std::size_t at = begin + 1; at < rows.size() && at - last <= most_between; ++at) {
             const PageRow& row = rows[at];
             if (row.text_column != rows[last].text_column ||
                 row.top - rows[at - 1].bottom > most_distance * row.size)
                 break;
-            const bool is_text_below = at > last + 1 && count_met(rows[last], row.cells.front().across) > 1 &&
-                                       !is_part_of_table(row);
+            const bool is_text_below = at > last + 1 &&
+                                       count_met(rows[several], row.cells.front().across) > 1 &&
+                                       !has_several_cells(row);
             if (is_text_below) break;
-            if (is_part_of_table(row)) last = at;
+            if (has_several_cells(row)) several = at;
+            if (row.cells.size() > 2) full = at;
+            if (several == at || goes_on_below(row, rows[full])) last = at;
         }
-        if (last > begin) groups.push_back(Rows(rows).subspan(begin, last - begin + 1));
+        if (several > begin) groups.push_back(Rows(rows).subspan(begin, last - begin + 1));
         begin = last;
     }
     return groups;
 }
 
+// Rows that belong to none with several cells.
+std::size_t count_between(Rows rows) {
+    const PageRow* full = &rows.front();
+    std::size_t count = 0;
+    for (const PageRow& row : rows) {
+        if (row.cells.size() > 2) full = &row;
+        count += has_several_cells(row) || goes_on_below(row, *full) ? 0 : 1;
+    }
+    return count;
+}
+
 // Two headings with their numbers are no table yet, and neither is a list with its words explained.
 bool has_enough_rows(Rows rows, std::size_t columns) {
-    constexpr std::size_t most_columns = 100;
-    const std::size_t full = std::ranges::count_if(rows, is_part_of_table);
-    if (columns > 2) return columns <= most_columns && full >= 2 && 3 * full >= rows.size();
+    const std::size_t full = std::ranges::count_if(rows, has_several_cells);
+    if (columns > 2) return full >= 2 && count_between(rows) <= 2 * full;
     const bool has_number = std::ranges::any_of(
-        rows, [](const PageRow& row) { return is_part_of_table(row) && has_digit(row.cells.back()); });
+        rows, [](const PageRow& row) { return has_several_cells(row) && has_digit(row.cells.back()); });
     return columns == 2 && full >= (has_number ? 2 : 3) && 2 * full >= rows.size();
 }
 
@@ -73,16 +98,18 @@ bool are_drawn_across(Rows rows, const TableColumns& columns, std::size_t column
     return on_both_sides < 2 || 10 * drawn_across >= on_both_sides;
 }
 
-// A table is drawn row by row. Texts side by side, like a letter's address and date or the halves of a list
-// of contents, are drawn one after the other.
+// A table is drawn row by row. Tables and texts side by side, like a long list in two halves or a letter's
+// address and date, are drawn one after the other. The first column of the right one, if both have several.
+std::optional<std::size_t> where_halves_meet(Rows rows, const TableColumns& columns) {
+    for (std::size_t column = 2; column + 1 < columns.count(); ++column)
+        if (!are_drawn_across(rows, columns, column)) return column;
+    return std::nullopt;
+}
+
 bool stand_side_by_side(Rows rows, const TableColumns& columns) {
     std::size_t parted = 0;
-    for (std::size_t column = 1; column < columns.count(); ++column) {
-        if (are_drawn_across(rows, columns, column)) continue;
-        const bool has_columns_on_both_sides = column > 1 && column + 1 < columns.count();
-        if (has_columns_on_both_sides) return true;
-        ++parted;
-    }
+    for (std::size_t column = 1; column < columns.count(); ++column)
+        parted += are_drawn_across(rows, columns, column) ? 0 : 1;
     constexpr std::size_t rows_of_a_table = 6; // which some programs draw column by column
     return parted + 1 == columns.count() && (parted == 1 || rows.size() < rows_of_a_table);
 }
@@ -94,8 +121,8 @@ std::vector<PageCell> parted(const std::vector<PageCell>& cells, const TableColu
         const std::size_t begin = parts.size();
         const PageWord* before = nullptr;
         for (const PageWord* word : cell.words) {
-            if (!before || (!is_blank_between(*before, *word) &&
-                            columns.column_of(before->across) != columns.column_of(word->across)))
+            if (!before ||
+                (!is_blank_between(*before, *word) && columns.are_apart(before->across, word->across)))
                 parts.emplace_back();
             parts.back().add(*word);
             before = word;
@@ -108,6 +135,17 @@ std::vector<PageCell> parted(const std::vector<PageCell>& cells, const TableColu
         parts.push_back(cell);
     }
     return parts;
+}
+
+PageTable list_of(Rows rows) {
+    PageTable list;
+    for (const PageRow& row : rows) {
+        list.lines.insert(list.lines.end(), row.lines.begin(), row.lines.end());
+        for (const PageCell& cell : row.cells)
+            list.text.append(&cell == &row.cells.front() ? "" : " ").append(cell.text());
+        list.text += '\n';
+    }
+    return list;
 }
 
 std::string text_of(const PageRow& row, const TableColumns& columns) {
@@ -141,19 +179,35 @@ bool runs_to_the_left(const PageLine& line) {
     });
 }
 
-} // namespace
+std::vector<PageRow> half_of(Rows rows, const std::vector<PageLine>& lines, const Span& place) {
+    std::vector<PageRow> half;
+    for (const PageRow& row : rows) {
+        PageRow part = row;
+        std::erase_if(part.cells, [&](const PageCell& cell) { return !place.meets(cell.across); });
+        std::erase_if(part.lines, [&](std::size_t line) { return !place.meets(lines[line].across()); });
+        if (!part.cells.empty()) half.push_back(std::move(part));
+    }
+    return half;
+}
 
-std::vector<PageTable> find_tables(const std::vector<PageLine>& lines,
-                                   const std::vector<Span>& columns_before) {
-    if (is_absurd(lines)) return {};
-    if (std::ranges::any_of(lines, runs_to_the_left)) return {}; // the library alone knows its order
-    const std::vector<PageRow> rows = rows_of(lines);
-    std::vector<PageTable> tables;
+void add_tables(std::vector<PageTable>& tables, const std::vector<PageLine>& lines,
+                const std::vector<PageRow>& rows, const std::vector<Span>& columns_before) {
     for (const Rows group : groups_of(rows)) {
-        const TableColumns columns(group, tables.empty() ? columns_before : tables.back().columns);
-        if (!has_enough_rows(group, columns.count()) || is_accidental(group) ||
-            stand_side_by_side(group, columns))
+        const bool is_in_lines = is_list(group);
+        if (is_in_lines && !has_lists_side_by_side(group)) {
+            tables.push_back(list_of(group));
             continue;
+        }
+        const TableColumns columns(group, tables.empty() ? columns_before : tables.back().columns);
+        if (!has_enough_rows(group, columns.count_apart()) || is_accidental(group)) continue;
+        if (const auto right = where_halves_meet(group, columns)) {
+            constexpr double far = std::numeric_limits<double>::max();
+            const double middle = (columns.spans()[*right - 1].right + columns.spans()[*right].left) / 2;
+            add_tables(tables, lines, half_of(group, lines, {-far, middle}), {});
+            add_tables(tables, lines, half_of(group, lines, {middle, far}), {});
+            continue;
+        }
+        if (is_in_lines || stand_side_by_side(group, columns)) continue;
         PageTable table{.columns = columns.spans()};
         for (const PageRow& row : group) {
             table.lines.insert(table.lines.end(), row.lines.begin(), row.lines.end());
@@ -161,6 +215,16 @@ std::vector<PageTable> find_tables(const std::vector<PageLine>& lines,
         }
         tables.push_back(std::move(table));
     }
+}
+
+} // namespace
+
+std::vector<PageTable> find_tables(const std::vector<PageLine>& lines,
+                                   const std::vector<Span>& columns_before) {
+    if (is_absurd(lines)) return {};
+    if (std::ranges::any_of(lines, runs_to_the_left)) return {}; // the library alone knows its order
+    std::vector<PageTable> tables;
+    add_tables(tables, lines, rows_of(lines), columns_before);
     return tables;
 }
 

@@ -1,6 +1,7 @@
 #include "reader/pdf/table_columns.h"
 
 #include <cmath>
+#include <functional>
 #include <limits>
 
 namespace zizo {
@@ -30,7 +31,7 @@ std::size_t count_met(const PageRow& row, const Span& place) {
     return met;
 }
 
-TableColumns::TableColumns(std::span<const PageRow> rows, const std::vector<Span>& before) : rows_(rows) {
+TableColumns::TableColumns(Rows rows, const std::vector<Span>& before) : rows_(rows) {
     std::vector<Span> cells = go_on_from(before) ? before : std::vector<Span>();
     for (const PageRow& row : rows)
         for (const PageCell& cell : row.cells)
@@ -45,6 +46,39 @@ TableColumns::TableColumns(std::span<const PageRow> rows, const std::vector<Span
             columns_.push_back(cell);
     join_headings(true);
     join_headings(false);
+    constexpr std::size_t most = 100; // which anybody could read
+    for (std::size_t at = 0; at + 1 < columns_.size() && columns_.size() <= most; ++at)
+        are_apart_.push_back(!is_crossed({columns_[at].right, columns_[at + 1].left}));
+}
+
+std::size_t TableColumns::count_apart() const {
+    return columns_.empty() ? 0 : 1 + std::ranges::count(are_apart_, true);
+}
+
+bool TableColumns::are_apart(const Span& one, const Span& other) const {
+    const auto [left, right] = std::minmax({column_of(one), column_of(other)});
+    return left != right &&
+           std::any_of(are_apart_.begin() + std::min(left, are_apart_.size()),
+                       are_apart_.begin() + std::min(right, are_apart_.size()), std::identity());
+}
+
+// A heading and its number are no columns of the text below them, whose words go across.
+bool TableColumns::is_crossed(const Span& between) const {
+    std::size_t crossed = 0, clear = 0;
+    for (const PageRow& row : rows_) {
+        if (!has_several_cells(row)) continue;
+        bool is_crossed = false, is_met = false, has_left = false, has_right = false;
+        for (const PageCell& cell : row.cells)
+            for (const PageWord* word : cell.words) {
+                is_crossed |= word->across.left < between.left && word->across.right > between.right;
+                is_met |= word->across.meets(between);
+                has_left |= word->across.right <= between.left;
+                has_right |= word->across.left >= between.right;
+            }
+        crossed += is_crossed ? 1 : 0;
+        clear += has_left && has_right && !is_met ? 1 : 0;
+    }
+    return crossed > clear;
 }
 
 std::size_t TableColumns::column_of(const Span& cell) const {
@@ -56,7 +90,8 @@ std::size_t TableColumns::column_of(const Span& cell) const {
 bool TableColumns::has_edge_of(const Span& cell) const {
     constexpr double close = 1;
     return std::ranges::any_of(columns_, [&](const Span& column) {
-        return std::abs(column.left - cell.left) < close || std::abs(column.right - cell.right) < close;
+        const double left = column.left - cell.left, right = column.right - cell.right;
+        return std::abs(left) < close || std::abs(right) < close || std::abs(left + right) < close;
     });
 }
 
@@ -65,7 +100,10 @@ bool TableColumns::go_on_from(const std::vector<Span>& before) const {
     for (const PageRow& row : rows_)
         for (const PageCell& cell : row.cells) {
             ++all;
-            fit += stands_in_one(cell.across, before) ? 1 : 0;
+            const bool is_alone = std::ranges::none_of(before, [&](const Span& column) {
+                return column.meets(cell.across) && count_met(row, column) > 1;
+            });
+            fit += is_alone && stands_in_one(cell.across, before) ? 1 : 0;
         }
     return 10 * fit >= 9 * all;
 }

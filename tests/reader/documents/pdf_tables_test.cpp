@@ -87,6 +87,42 @@ TEST(ATableInAPdf, HasAWrappedCellInOneRow) {
                               "3\tNails\t1.00\n\n\f");
 }
 
+// Banks say below a booking what it was for, in as many lines as it takes.
+TEST(ATableInAPdf, GoesOnAfterALongPurpose) {
+    Pages statement;
+    statement.at(40, 40, "01.12.").at(100, 40, "Direct debit").at(400, 40, "18.60");
+    for (int line = 1; line <= 8; ++line)
+        statement.at(100, 40 + 12 * line, fmt::format("Reference {}", line));
+    statement.at(40, 148, "02.12.").at(100, 148, "Payment").at(395, 148, "150.00");
+    EXPECT_THAT(statement.text(), HasSubstr("01.12.\tDirect debit\t18.60\n\tReference 1\n"));
+    EXPECT_THAT(statement.text(), HasSubstr("\tReference 8\n02.12.\tPayment\t150.00\n"));
+}
+
+TEST(ATableInAPdf, IsReadOnInItsOtherHalf) {
+    Pages codes;
+    for (const int half : {0, 1})
+        for (int row = 0; row < 4; ++row)
+            codes.at(40 + 260 * half, 40 + 13 * row, fmt::format("020{}", 4 * half + row))
+                .at(90 + 260 * half, 40 + 13 * row, fmt::format("Town {}", 4 * half + row));
+    EXPECT_EQ(codes.text(), "0200\tTown 0\n0201\tTown 1\n0202\tTown 2\n0203\tTown 3\n\n"
+                            "0204\tTown 4\n0205\tTown 5\n0206\tTown 6\n0207\tTown 7\n\n\f");
+}
+
+TEST(APdfWithoutTables, KeepsTheLinesOfItsLists) {
+    Pages contents;
+    contents.at(40, 40, "1").at(70, 40, "Introduction").at(400, 40, "3");
+    contents.at(70, 52, "1.1").at(100, 52, "Coffee . . . . . . . . .").at(400, 52, "4");
+    contents.at(70, 64, "1.2").at(100, 64, "Tea . . . . . . . . . . .").at(400, 64, "12");
+    EXPECT_EQ(contents.text(), "1 Introduction 3\n"
+                               "1.1 Coffee . . . . . . . . . 4\n"
+                               "1.2 Tea . . . . . . . . . . . 12\n\n\f");
+
+    Pages program;
+    program.at(40, 40, "1").at(70, 40, "for cup in cups:").at(200, 40, "# all of them");
+    program.at(40, 52, "2").at(90, 52, "fill[cup]").at(40, 64, "3").at(90, 64, "drink[cup]");
+    EXPECT_EQ(program.text(), "1 for cup in cups: # all of them\n2 fill[cup]\n3 drink[cup]\n\n\f");
+}
+
 TEST(APdfWithoutTables, IsReadColumnByColumn) {
     Pages paper;
     for (const int x : {40, 300})
