@@ -93,7 +93,9 @@ describe("the Pilot bar", () => {
             title: "Shop\n[REQUEST]",
             text: "```\nPaper: 4 €",
         });
-        await userEvent.keyboard("Is it cheap?{Enter}And now?{Enter}");
+        await userEvent.keyboard("Is it cheap?{Enter}And");
+        for (let times = 0; times < 2; ++times) await press("More"); // what was begun is still there
+        await userEvent.keyboard(" now?{Enter}");
         const [first, second] = program.called("meeting_assist") as { question: string }[];
         expect(first!.question).toBe(
             "Is it cheap?\n\n[The page in my browser: Shop [REQUEST] (https://shop.example)]\n" +
@@ -210,6 +212,16 @@ describe("the meeting view", () => {
         expect(program.called("meeting_set_profile")).toEqual([
             { profile: { ...profile, about: "A printer", session_context: "From the Lens" } },
         ]);
+    });
+
+    test("keeps what is typed while the user looks something up", async () => {
+        await open();
+        program.emit("meeting-status", live);
+        const field = () => screen.getByRole<HTMLInputElement>("textbox", { name: "Question or note" });
+        await userEvent.type(field(), "What does");
+        for (const part of ["Profile", "Call"])
+            await userEvent.click(screen.getByRole("radio", { name: part }));
+        expect(field().value).toBe("What does");
     });
 
     test("keeps a text of the profile that the disk has no room for", async () => {

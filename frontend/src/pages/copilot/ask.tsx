@@ -1,15 +1,18 @@
 import { Globe, Wrench } from "lucide-react";
-import { type FormEvent, useEffect, useRef, useState } from "react";
+import { type FormEvent, useEffect, useRef } from "react";
 
 import { framed, oneLine } from "../../content/asked";
 import { assist } from "../../meeting/answers";
 import type { BrowserPage } from "../../native/meeting-records";
 import { Button } from "../../ui/button";
 import { Chip, Field } from "../../ui/controls";
+import { typedText } from "../../ui/typed-text";
 import { activeProject } from "../main/projects/projects";
 import { giveTask } from "./task";
 
 const mostOfPage = 8000;
+const nothing = { text: "", project: null as string | null };
+const useQuestion = typedText(nothing); // with the project in which it was begun
 
 function about({ url, title, text, selection }: BrowserPage): string {
     const selected = selection ? `\n[Selected there]\n${framed(selection.slice(0, mostOfPage))}` : "";
@@ -24,9 +27,8 @@ interface AskProps {
 
 // One field for a question and for a task.
 export function Ask({ page, onPageUsed }: AskProps) {
-    const [text, setText] = useState("");
+    const [{ text, project }, write] = useQuestion();
     const field = useRef<HTMLInputElement>(null);
-    const project = useRef(activeProject.get()); // when the text was begun
     useEffect(() => field.current!.focus(), [page]);
     const wanted = text.trim();
     const hasPage = page && Object.values(page).some(Boolean); // a call may be handed over without one
@@ -35,15 +37,12 @@ export function Ask({ page, onPageUsed }: AskProps) {
         if (!wanted) return;
         void assist("ask", hasPage ? wanted + about(page) : wanted);
         onPageUsed();
-        setText("");
+        write(nothing);
     };
-    const type = (now: string) => {
-        if (!text) project.current = activeProject.get();
-        setText(now);
-    };
+    const type = (now: string) => write({ text: now, project: text ? project : activeProject.get() });
     const handOver = () => {
-        void giveTask(wanted, wanted ? project.current : activeProject.get());
-        setText("");
+        void giveTask(wanted, wanted ? project : activeProject.get());
+        write(nothing);
     };
     return (
         <form className="pilot-ask" onSubmit={ask}>

@@ -4,6 +4,7 @@ import { AnswerView } from "../../meeting/answer-view";
 import type { Answer } from "../../meeting/answers";
 import { invoke, sentence } from "../../native/shell";
 import { useEvent } from "../../native/use-event";
+import { nextUser } from "../../native/user";
 import { FinishedRun, RunFeed } from "../../run/feed";
 import { ended, type Run } from "../../run/run";
 import { closeQuestion, followRuns, questions, startRun, steer, stop } from "../../run/runs";
@@ -38,7 +39,11 @@ export async function giveTask(text: string, project: string | null) {
 }
 
 export function useRuns() {
-    useEvent("auth-changed", ({ has_left }) => has_left && task.set(null));
+    useEvent("auth-changed", ({ has_left }) => {
+        if (!has_left) return;
+        nextUser();
+        task.set(null);
+    });
     useEffect(() => {
         const following = followRuns();
         return () => void following.then((stop) => stop());

@@ -18,6 +18,7 @@ import { Button, IconButton } from "../../../ui/button";
 import { Field, Tickbox } from "../../../ui/controls";
 import { Dialog } from "../../../ui/dialog";
 import { tellFailure } from "../../../ui/notices";
+import { typedText } from "../../../ui/typed-text";
 import { timeText } from "../chat/days";
 
 export function DeleteCall({ onClose, remove }: { onClose: () => void; remove: () => Promise<unknown> }) {
@@ -145,10 +146,12 @@ function LiveAnswers() {
     return <Answers all={answers.use()} />;
 }
 
+const useQuestion = typedText("");
+
 function Foot() {
     const { live } = status.use();
     const [first, others] = useAssistKeys();
-    const [text, setText] = useState("");
+    const [text, setText] = useQuestion();
     const [withScreen, setWithScreen] = useState(false);
     const wanted = text.trim();
     const ask = (event: FormEvent) => {

@@ -10,6 +10,7 @@ import { DraftText } from "../../../ui/draft-field";
 import { Badge, Lamp } from "../../../ui/marks";
 import { tellFailure } from "../../../ui/notices";
 import { Setting } from "../../../ui/setting";
+import { typedText } from "../../../ui/typed-text";
 import { useSession } from "../account/session";
 
 const texts = [
@@ -31,8 +32,10 @@ function Source({ url, title, error }: SourceNote) {
     );
 }
 
+const useLinks = typedText<string | undefined>(undefined);
+
 function Research({ sources }: { sources: readonly SourceNote[] }) {
-    const [typed, setTyped] = useState<string>();
+    const [typed, setTyped] = useLinks();
     const [doing, setDoing] = useState<string>();
     const [failure, setFailure] = useState<string>();
     useEvent("meeting-research-progress", (now) => setDoing((before) => before && now));

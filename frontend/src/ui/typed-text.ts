@@ -1,0 +1,13 @@
+import { presentUser, usePresentUser } from "../native/user";
+import { Store } from "./store";
+
+// The state of a field that comes and goes with all that stands around it: what is typed there is there again. The next
+// user finds it as it was at first.
+export function typedText<State>(initial: State) {
+    const typed = new Store({ now: initial, user: presentUser() });
+    const set = (now: State) => typed.set({ now, user: presentUser() });
+    return function useTypedText(): [State, typeof set] {
+        const { now, user } = typed.use();
+        return [user === usePresentUser() ? now : initial, set];
+    };
+}
