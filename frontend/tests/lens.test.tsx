@@ -274,6 +274,17 @@ describe("the Lens", () => {
         await waitFor(() => expect(program.called("new_conversation")).toHaveLength(1));
     });
 
+    test("has a question again that the end of the program has cut off", async () => {
+        program.answers.ask_about_hover = () => new Promise(() => {});
+        await user.keyboard("Why?{Enter}");
+        await waitFor(() => expect(program.called("ask_about_hover")).toHaveLength(1));
+        cleanup();
+        vi.resetModules();
+        const { Lens } = await import("../src/pages/overlay/lens");
+        render(<Lens />);
+        expect(field().value).toBe("Why?");
+    });
+
     test("shows the next user nothing of the last one, also of what comes late", async () => {
         const change = (name: string | null, has_left: boolean) => {
             const user = name ? { id: name, name, email: null, picture: null, plan: null } : null;

@@ -194,6 +194,8 @@ test.each([
 ])("a job that %s cut off stands in its tab until it goes on", async (_end, answers) => {
     await say("Write letters");
     tell("main:1", line.plan(1, "Read the names", "Write the letters"));
+    program.answers.agent_steer = () => true;
+    await say("in blue"); // and it never comes to read it
     await user.type(field(), "half typed");
     if (answers) {
         tell("main:1", line.ends("stopped"));
@@ -203,7 +205,7 @@ test.each([
         await loadAnew();
         expect(await screen.findByText("Zizo was closed before this was finished.")).toBeTruthy();
         expect(steps().map((step) => step.dataset.state)).toEqual(["done", "failed"]);
-        expect(field().value).toBe("half typed");
+        expect(field().value).toBe("in blue\n\nhalf typed");
     }
     // It goes on for as long as the program remembers it, and stands there under its own words.
     passes(5 * 3_600_000);

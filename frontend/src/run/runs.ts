@@ -120,8 +120,8 @@ export async function steer(run: Store<Run>, text: string) {
     if (!taken) become({ text, state: "later" });
 }
 
-// What it was told and never came to read.
-export function unread({ told }: Run): string {
+// What a run was told and never came to read.
+export function unread(told: readonly Told[]): string {
     return told.flatMap(({ text, state }) => (state === "read" ? [] : text)).join("\n");
 }
 

@@ -46,18 +46,19 @@ export const busy = new Store<Turn | null>(null); // the turn that is under way
 
 let tasks = 0;
 
-let unanswered = ""; // what was typed and sent, and nobody has answered or carries out
+const unanswered = remembered("lens-unanswered", ""); // typed and sent, and nobody has answered it or carries it out
 let userId = localStorage.getItem("vedid-av-account");
 
 export function userChanges({ has_left, user }: AuthChange) {
     const leaving = userId;
     userId = user?.id ?? userId;
     if (!has_left) return;
-    const text = [unanswered, draft.get()].filter(Boolean).join("\n");
+    const text = [unanswered.get(), draft.get()].filter(Boolean).join("\n");
     if (leaving) keepUnsent(leaving, "lens", [{ subject: conversation.get(), title: "Zizo Lens", text }]);
     nextUser();
     stopTask();
     busy.set(null);
+    unanswered.set("");
     draft.set("");
     attached.set([]);
     beginAnew();
@@ -88,6 +89,8 @@ export async function continueChat(id: string) {
 }
 
 const typeAgain = (text: string) => draft.set([text, draft.get()].filter(Boolean).join("\n"));
+typeAgain(unanswered.get()); // the program has ended before
+unanswered.set("");
 
 // What is typed and attached.
 export function submit() {
@@ -101,10 +104,10 @@ export function submit() {
     attached.set([]);
     const mentions = linksIn(text).reduce(including, picked);
     const webChip = mentions.some(({ kind }) => kind === "web");
-    unanswered = text;
+    unanswered.set(text);
     const take = isTask(text, { agentMode: agentMode.get(), webChip }) ? giveTask : ask;
     void take(text, mentions).then((answered) => {
-        unanswered = "";
+        unanswered.set("");
         if (answered) return;
         typeAgain(text);
         attached.set(attached.get().reduce(including, picked));
@@ -128,7 +131,7 @@ async function takeTurn(begun: Omit<Turn, "id" | "from">, answer: (become: Becom
     busy.set(turn);
     try {
         await Promise.race([filing.ended(), stopped(turn.run)]);
-        if (turn.run) unanswered = "";
+        if (turn.run) unanswered.set("");
         const reply = await answer(become);
         const goOnIn = (id: string) => user === presentUser() && conversation.set(id);
         if (reply.conversation_id) goOnIn(reply.conversation_id);
@@ -211,7 +214,7 @@ async function giveTask(task: string, mentions: readonly Mention[]): Promise<boo
     if (user !== presentUser()) return true;
 
     // What it was told too late is the next task, unless the user has had enough.
-    const left = unread(run.get());
+    const left = unread(run.get().told);
     if (left && answered && !stopping && run.get().end !== "stopped")
         setTimeout(async () => (busy.get() || !(await giveTask(left, []))) && typeAgain(left), 80);
     else if (left) typeAgain(left);

@@ -12,7 +12,7 @@ import { inProject } from "../projects/projects";
 import { changeTab, openTabs, watchTabs } from "../tabs";
 import { keepLine } from "./kept-lines";
 import { savedAnswer } from "./saved-answer";
-import { interruptedTask, keptMeanwhile, showInterrupted, takeUnanswered } from "./unanswered";
+import { interruptedTask, keptMeanwhile, showInterrupted, takeUnanswered, typeAgain } from "./unanswered";
 
 export const runOf = (tab: number): string => `main:${tab}`;
 
@@ -68,9 +68,10 @@ export async function giveTask(
     const { end, log } = run.get();
     if (answer && log.some(isAction)) keepLine(asked(request!).text, answer, summary(run.get()));
     if (end === "unfinished") changeTab(tab, { lamp: "failed" });
-    const left = unread(run.get());
+    const { told } = run.get();
+    const left = unread(told);
     if (left && (end === "done" || end === "answered")) return giveTask(conversation, tab, left);
-    if (left) conversation.draft.set([left, conversation.draft.get()].filter(Boolean).join("\n\n"));
+    typeAgain(conversation, tab, told);
 }
 
 // From the card of a job that was interrupted. When the program has no record of it any more, all of it begins anew.
@@ -103,7 +104,7 @@ export async function pickUpRuns() {
         const task = takeUnanswered(conversation, id);
         if (active.includes(runOf(id))) {
             const run = startRun(runOf(id));
-            if (task) run.set({ ...run.get(), began: task.began, steps: task.steps });
+            if (task) run.set({ ...run.get(), began: task.began, steps: task.steps, told: task.told ?? [] });
             const ask: Ask = ({ text }, source) => savedAnswer(source, subject, text);
             void giveTask(conversation, id, task?.request, { ask, run });
         } else if (task) showInterrupted(conversation, id, runOf(id), task);

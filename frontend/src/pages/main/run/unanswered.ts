@@ -1,6 +1,7 @@
 import { asked } from "../../../content/asked";
 import type { ChatReply } from "../../../native/records";
-import { ended, newRun, type Run, type Step } from "../../../run/run";
+import { ended, newRun, type Run, type Step, type Told } from "../../../run/run";
+import { unread } from "../../../run/runs";
 import { keepText, keptText } from "../../../ui/kept-text";
 import { Store } from "../../../ui/store";
 import type { Conversation } from "../chat/conversation";
@@ -15,6 +16,7 @@ export interface Unanswered {
     began: number;
     heard: number; // of the run, for the last time
     steps: readonly Step[];
+    told?: readonly Told[]; // what the user has said meanwhile
     filed?: Pick<Run, "end" | "reason" | "hasNoReport">; // it has its answer in the history, but can go on
 }
 
@@ -53,8 +55,8 @@ export async function keptMeanwhile(
     const { request, files, run } = conversation.turns.get().at(-1)!;
     const again = files.length === 0 ? task : request!;
     const keep = () => {
-        const { began, steps } = run!.get();
-        tasks[tab] = { request: request!, files, again, began, heard: Date.now(), steps };
+        const { began, steps, told } = run!.get();
+        tasks[tab] = { request: request!, files, again, began, heard: Date.now(), steps, told };
         save();
     };
     keep();
@@ -101,9 +103,18 @@ function restoreRun(conversation: Conversation, tab: number, run: Run, request: 
     restore();
 }
 
+// What a run was told and never came to read is in the field again, once.
+export function typeAgain({ draft }: Conversation, tab: number, told: readonly Told[]) {
+    const left = unread(told);
+    if (!left) return;
+    draft.set([left, draft.get()].filter(Boolean).join("\n\n"));
+    if (tasks[tab]) tasks[tab] = { ...tasks[tab], told: told.filter(({ state }) => state === "read") };
+    save();
+}
+
 // As far as it had come, with the way on. It is kept until something else is said there.
 export function showInterrupted(conversation: Conversation, tab: number, source: string, task: Unanswered) {
-    const { request, files, again, began, heard, steps, filed } = task;
+    const { request, files, again, began, heard, steps, told = [], filed } = task;
     if (filed) {
         if (filed.end === "unfinished") changeTab(tab, { lamp: "failed" });
         return restoreRun(
@@ -113,7 +124,8 @@ export function showInterrupted(conversation: Conversation, tab: number, source:
             request,
         );
     }
-    const run = new Store(ended({ ...newRun(source, began), steps, again }, "unfinished", heard));
+    const run = new Store(ended({ ...newRun(source, began), steps, told, again }, "unfinished", heard));
+    typeAgain(conversation, tab, told);
     const answer = "Zizo was closed before this was finished.";
     const turn = { id: crypto.randomUUID(), request, files, time: new Date(began), run, answer };
     const isUnfiled = openTabs().find(({ id }) => id === tab)?.subject === null;
