@@ -445,6 +445,20 @@ test("photos that were copied in a file manager all go along, one of them to be 
     ]);
 });
 
+test("what is pasted stays where it was pasted, however late the clipboard answers", async () => {
+    let answer = (_: string[]) => {};
+    program.answers.copied_files = () => new Promise((resolve) => (answer = resolve));
+    await start();
+    await user.type(field(), "Sums: ");
+    const files = [new File([""], "table.png", { type: "image/png" })]; // a spreadsheet adds its picture
+    fireEvent.paste(field(), { clipboardData: { files, getData: () => "3 4" } });
+    await user.keyboard("{Control>}n{/Control}");
+    await act(async () => answer([]));
+    expect(field().value).toBe("");
+    await user.click(screen.getAllByRole("tab")[0]!);
+    expect(field().value).toBe("Sums: 3 4");
+});
+
 test("nothing is sent without a file that is still being read", async () => {
     const reading = new Map<string, (text: string) => void>();
     program.answers.fs_file_info = () => ({ size: 1, kind: "pdf", crlf: false, modified: 0 });

@@ -206,6 +206,7 @@ test.each([
         expect(await screen.findByText("Zizo was closed before this was finished.")).toBeTruthy();
         expect(steps().map((step) => step.dataset.state)).toEqual(["done", "failed"]);
         expect(field().value).toBe("in blue\n\nhalf typed");
+        expect(document.querySelector(".told")).toBeNull();
     }
     // It goes on for as long as the program remembers it, and stands there under its own words.
     passes(5 * 3_600_000);

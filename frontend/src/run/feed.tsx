@@ -7,7 +7,7 @@ import { clockText, countText, secondsText } from "./action-text";
 import { ActionText, DoingText, Entries, Log } from "./log";
 import { actionsInSight, isReached, Plan, rowsOf } from "./plan";
 import { QuestionCard } from "./question";
-import { currentStep, isAction, type Run, type RunEnd, type Told } from "./run";
+import { currentStep, isAction, type Run, type RunEnd } from "./run";
 import type { Question } from "./runs";
 import { StillRunning } from "./still-running";
 
@@ -42,16 +42,18 @@ function Doing({ run }: { run: Run }) {
     return <p className="doing">{last && <ActionText action={last} />}</p>;
 }
 
-// What the user has said in between.
-function ToldTexts({ told }: { told: readonly Told[] }) {
-    return told.map(({ text, state, reply }, index) => (
-        <p className="told" key={index}>
-            <CornerDownRight />
-            <span>{state === "later" ? `Queued for after this task: ${text}` : text}</span>
-            <span className="note">{state === "sent" && "Zizo reads it next"}</span>
-            {reply && <span className="says">{reply}</span>}
-        </p>
-    ));
+// What the user has said in between. A run that has ended reads no more.
+function ToldTexts({ run: { told, end } }: { run: Run }) {
+    return told
+        .filter(({ state }) => !end || state === "read")
+        .map(({ text, state, reply }, index) => (
+            <p className="told" key={index}>
+                <CornerDownRight />
+                <span>{state === "later" ? `Queued for after this task: ${text}` : text}</span>
+                <span className="note">{state === "sent" && "Zizo reads it next"}</span>
+                {reply && <span className="says">{reply}</span>}
+            </p>
+        ));
 }
 
 function headingOf({ end, stopping }: Run, asks: boolean): string {
@@ -97,7 +99,7 @@ export function RunFeed({ run, questions, children }: RunFeedProps) {
                 ))}
                 {children}
             </Plan>
-            <ToldTexts told={run.told} />
+            <ToldTexts run={run} />
             {isLong && <Log run={run} />}
         </section>
     );
@@ -145,7 +147,7 @@ export function summary(run: Run): string {
 // One line above the answer, which unfolds.
 export function FinishedRun({ run, children }: { run: Run; children?: ReactNode }) {
     const [open, setOpen] = useState(false);
-    const told = <ToldTexts told={run.told.filter(({ state }) => state === "read")} />;
+    const told = <ToldTexts run={run} />;
     if (!run.log.some(isAction))
         return (
             <div className="run">

@@ -80,6 +80,13 @@ export function Composer({ conversation, placeholder, shown, busy, onSend, onSto
         onSend();
         field.current!.focus();
     };
+    const insert = (text: string) => {
+        const { selectionStart, selectionEnd } = field.current!;
+        if (document.activeElement === field.current)
+            return void document.execCommand("insertText", false, text); // which can be undone
+        field.current!.setRangeText(text, selectionStart, selectionEnd, "end"); // he writes elsewhere by now
+        draft.set(field.current!.value);
+    };
     const onPaste = (event: ClipboardEvent) => {
         const pictures = [...event.clipboardData.files];
         if (pictures.length === 0) return;
@@ -90,7 +97,7 @@ export function Composer({ conversation, placeholder, shown, busy, onSend, onSto
         const paths = (await invoke("copied_files").catch(() => null)) ?? []; // the page is not told where they lie
         if (paths.length > 0) for (const path of paths) void conversation.attach(attachPath(path));
         // A table from a spreadsheet brings its picture along.
-        else if (text) document.execCommand("insertText", false, text);
+        else if (text) insert(text);
         else for (const picture of pictures) void conversation.attach(attachPasted(picture));
     };
     const onKeyDown = (event: KeyboardEvent) => {
