@@ -138,7 +138,8 @@ struct Services {
 
     ScreenCapture capture{*screen, *windows};
     ScreenContext screen_context{*screen, *windows, *accessibility, *file_managers, capture};
-    Keyboard keyboard{*input, *clipboard, *windows, *keyboard_focus, workers};
+    Keyboard keyboard{*input,          *clipboard, *windows,
+                      *keyboard_focus, workers,    [this] { return accessibility->may_press_keys(); }};
     Mouse mouse{*input};
 
     RunRegistries runs;

@@ -48,6 +48,7 @@ Result<> Keyboard::press_key_combo(std::string_view combo) {
         keys.push_back(*key);
     }
     if (keys.empty()) return fail("empty key combo");
+    TRY(may_press_());
     return input_.press(keys);
 }
 
@@ -186,6 +187,11 @@ void Keyboard::give_back_later(Paste paste) {
 void Keyboard::give_back(const Paste& paste) {
     if (is_lent(paste)) (void)clipboard_.set_content(std::move(users_content_));
     pasted_.reset();
+}
+
+bool is_quickly_typed(std::string_view text) {
+    constexpr std::size_t short_line = 80;
+    return !text.contains('\n') && count_characters(text) <= short_line;
 }
 
 std::vector<std::string> split_key_combos(std::string_view keys) { return pieces_of(keys, ","); }

@@ -19,12 +19,16 @@ namespace zizo {
 // Types, presses and pastes into the program that has the focus. From any thread.
 class Keyboard {
 public:
-    Keyboard(Input& input, Clipboard& clipboard, DesktopWindows& windows, KeyboardFocus& focus,
-             Workers& workers)
-        : input_(input), clipboard_(clipboard), windows_(windows), focus_(focus), restores_(workers) {}
+    // `may_press` is asked before each key.
+    Keyboard(
+        Input& input, Clipboard& clipboard, DesktopWindows& windows, KeyboardFocus& focus, Workers& workers,
+        std::function<Result<>()> may_press = [] { return Result<>(); })
+        : input_(input), clipboard_(clipboard), windows_(windows), focus_(focus),
+          may_press_(std::move(may_press)), restores_(workers) {}
 
     Result<> type_unicode_text(std::string_view text, std::stop_token stop = {},
                                Input::UserMay user_may = Input::UserMay::press_nothing) {
+        TRY(may_press_());
         return input_.type_text(text, std::move(stop), user_may);
     }
     // For several keys in a row, as in Input.
@@ -79,12 +83,15 @@ private:
     Clipboard& clipboard_;
     DesktopWindows& windows_;
     KeyboardFocus& focus_;
+    std::function<Result<>()> may_press_;
 
     std::mutex pasting_;
     std::optional<Paste> pasted_;    // the last one, while its restore is still to come
     ClipboardContent users_content_; // what the clipboard held before it
     WorkQueue restores_;
 };
+
+bool is_quickly_typed(std::string_view text); // a short line
 
 std::vector<std::string> split_key_combos(std::string_view keys); // "ctrl+a, delete"
 

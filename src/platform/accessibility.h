@@ -165,6 +165,9 @@ public:
                                                   std::stop_token /*stop*/ = {}) {
         return std::nullopt;
     }
+    // Fails while the program in front hasn't answered yet what it was asked to do, as it may be running a
+    // whole dialog for it: a key that comes meanwhile can freeze it for good.
+    virtual Result<> may_press_keys() { return {}; }
     // Replaces the whole value and returns what the element holds then.
     virtual Result<std::string> set_value(const ElementReference& element, std::string_view text,
                                           Milliseconds limit = 3s, std::stop_token stop = {}) = 0;

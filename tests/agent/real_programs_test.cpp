@@ -297,6 +297,21 @@ TEST_P(Preferences, AreReachedUnderOtherWindows) {
 
 INSTANTIATE_TEST_SUITE_P(, Preferences, testing::Values(Toolkit::qt, Toolkit::gtk), name_of);
 
+using PreferencesInQt = Preferences;
+
+TEST_P(PreferencesInQt, GetNoKeyBeforeTheyHaveAnswered) {
+    agent.call("find_elements", {{"query", "Save As..."}});
+    const ElementReference item = agent.seen_by_run().found.at(0).node.reference;
+    ASSERT_TRUE(agent.accessibility->act(item, ElementAction::invoke));
+    ASSERT_TRUE(agent.come_to_find("Save", "button"));
+    EXPECT_THAT(agent.call("press_key", {{"keys", "a"}}), HasSubstr("has not answered yet"));
+    EXPECT_TRUE(holds("saved as=", agent.use("click", "Save")));
+    ASSERT_TRUE(agent.come_to_find("Most connections"));
+    EXPECT_TRUE(holds("limit=7", agent.fill("Most connections", "7")));
+}
+
+INSTANTIATE_TEST_SUITE_P(, PreferencesInQt, testing::Values(Toolkit::qt), name_of);
+
 TEST(Firefox, HasOnlyTheControlsOfTheTabInFront) {
     const AccessibleDesktop desktop;
     const TestFolder folder;

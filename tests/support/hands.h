@@ -16,7 +16,8 @@ struct Hands {
     std::unique_ptr<Input> input = desktop_input(*activity);
     std::unique_ptr<Clipboard> clipboard = desktop_clipboard();
     Workers workers;
-    Keyboard keyboard{*input, *clipboard, *windows, *focus, workers};
+    Keyboard keyboard{*input, *clipboard, *windows,
+                      *focus, workers,    [this] { return accessibility->may_press_keys(); }};
     Mouse mouse{*input};
     DesktopState seen;
     Elements elements{*windows, *accessibility, keyboard, mouse, seen};

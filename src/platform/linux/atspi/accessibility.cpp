@@ -6,6 +6,7 @@
 #include "platform/linux/atspi/covering_control.h"
 #include "platform/linux/atspi/element_actions.h"
 #include "platform/linux/atspi/element_at_point.h"
+#include "platform/linux/atspi/open_actions.h"
 #include "platform/linux/atspi/selected_text.h"
 #include "platform/linux/atspi/texts_inside.h"
 #include "platform/linux/atspi/window_reader.h"
@@ -97,10 +98,20 @@ public:
 
     Result<> act(const ElementReference& element, ElementAction wanted, Milliseconds limit,
                  std::stop_token stop) override {
-        const auto connection = bus_.connect(stop);
+        auto connection = bus_.connect(stop);
         if (!connection) return no_service();
         BusConversation bus(connection.get(), limit, stop);
-        return traced("acted on", act_on(bus, element, wanted));
+        auto done = traced("acted on", act_on(bus, element, wanted));
+        if (!bus.left_open().empty()) open_actions_.add(std::move(connection), bus.left_open(), element);
+        return done;
+    }
+
+    Result<> may_press_keys() override {
+        if (!open_actions_.has_any_of(windows_.describe(windows_.foreground()).process)) return {};
+        return fail(
+            "the program has not answered yet what it was asked to do, as it may have opened a dialog "
+            "for it, and a key could freeze it now, so none was pressed. Finish that dialog with the "
+            "mouse first.");
     }
 
     std::optional<bool> has_selected_text(const ElementReference& field, Milliseconds limit,
@@ -132,12 +143,13 @@ private:
 
     Result<std::optional<ProgramWindow>> find(BusConversation& bus, WindowId window) {
         x_.discard_events();
-        return find_program_window(bus, x_, windows_.describe(window));
+        return find_program_window(bus, x_, windows_.describe(window), windows_.foreground() == window);
     }
 
     DesktopWindows& windows_;
     XConnection x_;
     AccessibilityBus bus_;
+    OpenActions open_actions_{bus_};
     std::jthread announcer_;
 };
 

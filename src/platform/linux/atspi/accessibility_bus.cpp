@@ -142,6 +142,12 @@ void BusConversation::forget_questions() {
         program.owed = 0;
 }
 
+void BusConversation::leave_questions_open() {
+    for (const auto& [number, question] : under_way_)
+        left_open_.push_back(number);
+    forget_questions();
+}
+
 void BusConversation::append(DBusMessageIter& place, std::string_view text) {
     const std::string ended(text);
     const char* first = ended.c_str();

@@ -91,6 +91,9 @@ public:
     // any more.
     bool finish();
     void forget_questions(); // also from within an answer: finish() then waits for no other one
+    // The same, where it matters that the answers are still to come.
+    void leave_questions_open();
+    const std::vector<std::uint32_t>& left_open() const { return left_open_; } // by serial number
 
     // Fails when a question to the program is left unanswered: it hangs or has left, or we did not wait.
     Result<> has_heard(const std::string& program) const;
@@ -133,6 +136,7 @@ private:
     std::stop_token stop_;
     std::deque<Question> waiting_;
     std::unordered_map<std::uint32_t, Question> under_way_; // by serial number
+    std::vector<std::uint32_t> left_open_;
     std::unordered_map<std::string, Program> programs_;
     std::chrono::steady_clock::time_point last_look_;
 };

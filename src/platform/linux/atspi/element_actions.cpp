@@ -69,15 +69,15 @@ template<class... Arguments>
 Result<> accepted(BusConversation& bus, const ElementReference& element, const char* interface,
                   const char* method, const Arguments&... arguments) {
     std::optional<bool> yes;
-    const auto settle = [&](bool answer) {
-        yes = answer;
+    const auto take = [&](DBusMessage* answer) {
+        yes = BusAnswer(answer).flag();
         bus.forget_questions();
     };
-    bus.ask(
-        element, interface, method, [&](DBusMessage* answer) { settle(BusAnswer(answer).flag()); },
-        arguments...);
+    bus.ask(element, interface, method, take, arguments...);
     bus.ask(element, accessible, "GetRole", [&](DBusMessage* answer) {
-        if (answer) settle(true);
+        if (!answer) return;
+        yes = true;
+        bus.leave_questions_open();
     });
     bus.finish();
     if (yes == true) return {};

@@ -170,7 +170,7 @@ private:
         const auto connection = controls_.connect(stop_);
         if (!connection) return {};
         BusConversation bus(connection.get(), 2s, stop_);
-        const auto found = find_program_window(bus, x_, window_).value_or(std::nullopt);
+        const auto found = find_program_window(bus, x_, window_, true).value_or(std::nullopt);
         return found ? read_path_bars(bus, *found) : PathBars();
     }
 

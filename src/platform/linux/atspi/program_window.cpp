@@ -113,9 +113,10 @@ Programs programs_on(BusConversation& bus, std::uint32_t process) {
     return found;
 }
 
-// The window among those that its program describes: by its title, else by its place.
+// The window among those that its program describes: by its title, by its place, and by whether it is in
+// front.
 Result<std::optional<ProgramWindow>> find_program_window(BusConversation& bus, XConnection& x,
-                                                         const DesktopWindow& window) {
+                                                         const DesktopWindow& window, bool is_in_front) {
     const auto candidates = TRY(candidates_for(bus, window));
     const auto outlines = outlines_of(x, xcb_window_t(window.id));
     const auto screen = place_of_frame(x, x.root());
@@ -126,7 +127,7 @@ Result<std::optional<ProgramWindow>> find_program_window(BusConversation& bus, X
         const double scale = placement_of_window(each.told, outlines).scale;
         return std::tuple(each.name != window.title,
                           distance(Placement{scale}.on_screen(each.told), outlines.front()),
-                          !has(each.states, ElementState::active));
+                          has(each.states, ElementState::active) != is_in_front);
     });
     const bool is_gtk_4 = best.toolkit == "GTK" && best.toolkit_version.starts_with("4.");
     const bool is_qt = best.toolkit == "Qt";

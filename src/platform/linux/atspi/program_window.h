@@ -37,6 +37,6 @@ struct ProgramWindow {
 
 // None: the program says nothing about itself.
 Result<std::optional<ProgramWindow>> find_program_window(BusConversation& bus, XConnection& x,
-                                                         const DesktopWindow& window);
+                                                         const DesktopWindow& window, bool is_in_front);
 
 } // namespace zizo
