@@ -80,6 +80,11 @@ Point place_to_click(const FoundElement& element) {
     return {record.x + record.h / 2, record.y + record.h / 2};
 }
 
+// GTK 3 calls whatever is to be checked there unchecked.
+bool is_in_menu_of_button(const AccessibleNode& node) {
+    return std::ranges::count(node.holders, ControlType::button, &AccessibleHolder::type) > 0;
+}
+
 std::unexpected<Failure> is_put_away() {
     return fail("its program hides the element now, so nothing was done. Open the part that it is in first.");
 }
@@ -134,6 +139,8 @@ Result<Elements::Done> Elements::perform_action(const ElementTarget& target, Ele
     if (action == ElementAction::invoke || action == ElementAction::focus) return done;
     if (wait_until(element, time_to_show, stop, holds))
         done.changed = true;
+    else if (is_marked && is_in_menu_of_button(element.node))
+        done.message = "the program doesn't tell whether it is checked now, the screenshot does: clicked";
     else if (is_marked)
         return failed({fmt::format("it is still {}", element.node.checked ? "checked" : "unchecked")});
     return done;

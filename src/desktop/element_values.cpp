@@ -60,7 +60,8 @@ Result<Elements::Done> Elements::set_value(const ElementTarget& target, std::str
         return fail(
             "a date field takes no text at once - click its first part and enter the parts with type_text");
     if (field.node.read_only) return fail("the field is read-only");
-    TRY(check_told_value(field));
+    const bool is_called_by_value = plain_name(target.name) == plain_name(field.node.value);
+    if (!is_called_by_value) TRY(check_told_value(field));
     auto done = replace_value(field, text, stop);
     if (const auto after = done ? look_again(field, stop) : std::nullopt)
         run_.told_values[field.node.reference] = after->node.value;
@@ -73,7 +74,7 @@ Result<> Elements::check_told_value(const FoundElement& field) {
                                        ControlType::spinner};
     const auto told = run_.told_values.find(field.node.reference);
     if (std::ranges::count(written, field.node.type) == 0 || told == run_.told_values.end() ||
-        told->second == field.node.value)
+        told->second == field.node.value || is_blank(field.node.value))
         return {};
     told->second = field.node.value;
     return fail(
@@ -101,9 +102,19 @@ Result<Elements::Done> Elements::replace_value(const FoundElement& field, std::s
     const auto [how, is_certain] = TRY(enter(shown, text, stop));
     // Of a password only the number of its characters is to be seen.
     const std::size_t length = count_characters(text);
-    const auto took_it = wait_until(shown, time_to_show, stop, [&](const AccessibleNode& node) {
+    const auto holds_it = [&](const AccessibleNode& node) {
         return node.value == text || (node.dots > 0 && node.dots == length);
+    };
+    const auto is_completed = [&](const AccessibleNode& node) {
+        return how == "keystrokes" && !text.empty() && node.value != text && node.value.starts_with(text);
+    };
+    auto took_it = wait_until(shown, time_to_show, stop, [&](const AccessibleNode& node) {
+        return holds_it(node) || is_completed(node);
     });
+    if (took_it && is_completed(took_it->node)) { // by what the program proposes, which is selected
+        TRY(keyboard_.press_key_combo("delete"));
+        took_it = wait_until(shown, time_to_show, stop, holds_it);
+    }
     if (took_it && took_it->node.dots > 0)
         return Done{field.record,
                     fmt::format("entered the text via {}; the field shows {} dots", how, length),
@@ -159,7 +170,9 @@ Result<Elements::Entered> Elements::enter(const FoundElement& field, std::string
         TRY(keyboard_.press_key_combo("delete"));
         return Entered{"keystrokes", is_certain};
     }
-    if (field.node.type == ControlType::spinner) { // the parts of a date in a page take no paste
+    // To paste may mean something else: a spreadsheet does so into its cell, whatever field has the keyboard.
+    // The parts of a date in a page take none.
+    if (field.node.type == ControlType::spinner || is_quickly_typed(text)) {
         TRY(keyboard_.type_unicode_text(text, stop));
         return Entered{"keystrokes", is_certain};
     }

@@ -265,7 +265,7 @@ TEST_F(DesktopTools, FillAFieldAsAPersonDoes) {
     input.pressed = [&] { controls.nodes[0].value = "Ann"; };
     EXPECT_EQ(result("set_value", {{"name", "name"}, {"text", "Ann"}}),
               "edit \"Name\": value set (now \"Ann\").");
-    EXPECT_THAT(input.done, ElementsAre("move 110,205", "left 1", "press 2 keys", "press 2 keys"));
+    EXPECT_THAT(input.done, ElementsAre("move 110,205", "left 1", "press 2 keys", "type Ann"));
     controls.nodes[0].offscreen = true;
     EXPECT_THAT(result("set_value", {{"name", "name"}, {"text", "Ann"}}), HasSubstr("value set"));
     EXPECT_THAT(controls.done, ElementsAre("set Name")) << "nobody can click it";

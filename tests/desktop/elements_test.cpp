@@ -250,7 +250,7 @@ TEST(Elements, of_a_page_in_a_browser_can_be_found_and_filled) {
     ASSERT_TRUE(hands.come_to_find("zoë"));
     const auto password = hands.elements.set_value({"Password", "edit", {}}, "open sesame");
     ASSERT_TRUE(password);
-    EXPECT_EQ(password->message, "entered the text via paste; the field shows 11 dots");
+    EXPECT_EQ(password->message, "entered the text via keystrokes; the field shows 11 dots");
     EXPECT_EQ(password->changed, true);
     ASSERT_TRUE(hands.elements.perform_action({"Send it", "button", {}}, ElementAction::invoke));
     EXPECT_TRUE(eventually([&] { return hands.windows->describe(browser.window()).title.contains("Zoë"); }));

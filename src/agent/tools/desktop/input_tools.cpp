@@ -55,11 +55,10 @@ Result<> return_to(DesktopWindows& windows, WindowId window) {
 
 bool is_pasted(std::string_view mode, std::string_view text, AppKind app) {
     constexpr std::string_view by_keys[] = {"type", "keys", "keystrokes"};
-    constexpr std::size_t quickly_typed = 80;
     if (is_one_of(mode, by_keys)) return false;
     if (mode == "paste") return true;
     if (app == AppKind::terminal) return false;
-    return text.contains('\n') || count_characters(text) > quickly_typed || looks_like_code(text);
+    return !is_quickly_typed(text) || looks_like_code(text);
 }
 
 // Returns how, in the words of the result.
