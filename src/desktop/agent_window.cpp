@@ -20,6 +20,16 @@ const SeenWindow* find(const std::vector<SeenWindow>& windows, WindowId id) {
     return found == windows.end() ? nullptr : &*found;
 }
 
+bool has_user_been_in(const SeenWindow& seen, const DesktopState& run) {
+    return seen.turned_by_user || run.history().user_pressed_in(seen.id) > seen.seen_at;
+}
+
+// So the caret may be elsewhere, and what the picture shows has moved. Behind what he has only typed, all
+// goes on.
+bool has_user_clicked_in(const SeenWindow& seen, const DesktopState& run) {
+    return run.history().user_clicked_in(seen.id) > seen.seen_at;
+}
+
 constexpr std::string_view ours_has_keyboard =
     "keyboard focus is currently on Zuze Vuvurar's OWN window, so the keystrokes would go into the "
     "assistant's UI instead of the target app - nothing was typed. First click on the target app or "
@@ -82,14 +92,22 @@ void AgentWindow::has_used(WindowId window) {
 bool AgentWindow::is_selection_users(WindowId window) const {
     const auto own = std::ranges::find(run_.own, window, &DesktopState::OwnWindow::window);
     if (own == run_.own.end()) return true;
-    const auto pressed = run_.history().user_pressed_in(window);
-    return pressed > own->used || (own->used == DesktopState::Time() && !own->opened);
+    return is_untouched(window) || run_.history().user_pressed_in(window) > own->used;
 }
 
+// One that it has left untouched is the user's again when he works there.
 bool AgentWindow::is_own(const DesktopWindow& window) const {
-    return std::ranges::any_of(run_.own, [&](const DesktopState::OwnWindow& own) {
+    const bool is_known = std::ranges::any_of(run_.own, [&](const DesktopState::OwnWindow& own) {
         return own.window == window.id && own.process == window.process; // the numbers are given again
     });
+    const bool is_meant = run_.target && run_.target->window == window.id;
+    return is_known && (is_meant || !is_untouched(window.id) ||
+                        run_.history().user_pressed_in(window.id) == DesktopHistory::Time());
+}
+
+bool AgentWindow::is_untouched(WindowId window) const {
+    const auto own = std::ranges::find(run_.own, window, &DesktopState::OwnWindow::window);
+    return own != run_.own.end() && own->used == DesktopState::Time() && !own->opened;
 }
 
 bool AgentWindow::is_somebody_elses(const DesktopWindow& window) const {
@@ -198,8 +216,11 @@ void AgentWindow::begin_to_act() {
     const DesktopHistory history = run_.history();
     claim_windows(windows_.list(), history);
     const DesktopWindow front = windows_.describe(windows_.foreground());
+    const bool had_keyboard = run_.in_front == run_.users;
     if (is_somebody_elses(front) && history.user_pressed_in(front.id) != DesktopHistory::Time())
         run_.users = front.id;
+    else if (had_keyboard && history.user_pressed_in(front.id) > history.user_pressed_in(run_.users))
+        run_.users = 0; // he has turned to the run's own
     run_.acted_from = system_clock().steady_now();
     run_.acted_until = DesktopState::Time::max();
 }
@@ -281,6 +302,15 @@ Result<WindowId> AgentWindow::window_to_read() {
     return front.id;
 }
 
+bool AgentWindow::has_twin(WindowId window) {
+    const WindowId front = windows_.foreground();
+    const DesktopWindow meant = windows_.describe(window);
+    return window != front && std::ranges::any_of(windows_.list(), [&](const DesktopWindow& other) {
+               return other.id != window && other.id != front && other.process == meant.process &&
+                      other.title == meant.title && windows_.rect(other.id) == windows_.rect(window);
+           });
+}
+
 // ---- Before it acts
 
 Result<std::optional<std::string>> AgentWindow::come_to_front(std::stop_token stop, Aim aim) {
@@ -320,7 +350,15 @@ Result<std::optional<std::string>> AgentWindow::come_to_front(std::stop_token st
             "the window \"{}\" has come to the front and may be the user's, so nothing was done. "
             "focus_window the one that you mean (you worked in \"{}\"), then send this step again.",
             front.title, run_.target->title));
+    const SeenWindow* seen = find(run_.windows, run_.target->window);
+    const bool is_caret_known = !seen || !has_user_clicked_in(*seen, run_);
     TRY(shows_what_was_seen(run_.target->window));
+    if (!is_caret_known && aim == Aim::focus)
+        return fail("the user has clicked in this window since you last looked, and the keys would go where "
+                    "the caret "
+                    "is now, so nothing was done. Look where that is, click the right place if it is another "
+                    "one, then "
+                    "send this step again.");
     if (is_there) return std::nullopt;
 
     const bool is_known = front.id == run_.users; // it was given back to him
@@ -349,16 +387,17 @@ Result<> AgentWindow::shows_what_was_seen(WindowId window) {
     const auto seen = std::ranges::find(run_.windows, window, &SeenWindow::id);
     if (seen == run_.windows.end()) return {};
     const std::string title = windows_.describe(window).title, document = document_in_title(title);
-    const bool user_was_there =
-        seen->turned_by_user || run_.history().user_pressed_in(window) > seen->seen_at;
+    const bool user_was_there = has_user_been_in(*seen, run_);
     seen->turned_by_user = false;
     seen->seen_at = system_clock().steady_now();
     if (!user_was_there || is_same_page(window).value_or(document == seen->document)) return {};
     const std::string before = std::exchange(seen->document, document);
+    const bool only_page_tells = before == document;
     return fail(
         fmt::format("the user has worked in this window, and it shows \"{}\" now in place of \"{}\", so "
                     "nothing was done. Go back to your own place in it first, or work elsewhere.",
-                    title, before));
+                    only_page_tells ? run_.page_address(window) : title,
+                    only_page_tells ? *run_.page.address->load() : before));
 }
 
 // None: it shows none, or doesn't tell. Pages change their titles, and two may have the same.
@@ -374,9 +413,16 @@ void AgentWindow::give_keyboard_back() {
     const DesktopWindow front = windows_.describe(windows_.foreground());
     if (front.id == run_.users) return;
     const bool is_wanted = run_.users != 0 && is_own(front) && is_open(run_.users) &&
-                           history.user_pressed_in(run_.users) > history.user_pressed_in(front.id);
+                           history.user_pressed_in(run_.users) > history.user_clicked_in(front.id);
     if (!is_wanted) return void(run_.users = 0);
     if (!windows_.has_open_menu(front.id) && windows_.activate(run_.users)) run_.in_front = run_.users;
+}
+
+bool AgentWindow::got_users_keys() {
+    const DesktopHistory history = run_.history();
+    const WindowId front = windows_.foreground();
+    return run_.users != 0 && front != run_.users && history.user_typed_in(front) > run_.acted_from &&
+           history.user_clicked_in(front) < run_.acted_from;
 }
 
 // One of ours may come to the front in this moment, also one that has just opened and can't be made to let
@@ -420,7 +466,13 @@ Result<AgentWindow::Way> AgentWindow::way_to_pictured(Point place) {
     const auto pictured = std::ranges::find_if(
         run_.pictured_windows, [&](const SeenWindow& each) { return each.place.contains(place); });
     if (pictured == run_.pictured_windows.end()) return way_through_ours(place);
+    const bool has_moved = has_user_clicked_in(*pictured, run_);
+    pictured->seen_at = system_clock().steady_now();
     TRY(shows_what_was_seen(pictured->id));
+    if (has_moved)
+        return fail(
+            "the user has clicked or scrolled in the window at that place since your last screenshot, "
+            "so nothing was done. Take the place from a fresh screenshot.");
     if (windows_.rect(pictured->id) == pictured->place) return way_to(place, pictured->id);
     return fail(
         "the window at that place has moved or closed since your last screenshot, so nothing was done. "

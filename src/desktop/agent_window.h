@@ -33,6 +33,8 @@ public:
     // What is selected there was selected by the user, and not by the run or for it.
     bool is_selection_users(WindowId window) const;
     bool is_own(const DesktopWindow& window) const;
+    // Its own only since the task was given there or it was looked at: whoever writes in it is the user.
+    bool is_untouched(WindowId window) const;
     bool has_started(const DesktopWindow& window); // its program
 
     // It has mouse and keyboard now. What has come since it last had them is sorted out first.
@@ -47,12 +49,18 @@ public:
     // What the run means by "the window in front". Whoever only reads leaves all windows where they are.
     Result<WindowId> window_to_read();
 
+    // By what their program tells, another window of the same title and place may be taken for this one: only
+    // which is in front is certain.
+    bool has_twin(WindowId window);
+
     // Before keys or the mouse are used: the run's window comes to the front where another one is. The note
     // says so. Fails with what the model has to do.
     enum class Aim { focus, control }; // which is found by its name, also in a window that has just opened
     Result<std::optional<std::string>> come_to_front(std::stop_token stop = {}, Aim aim = Aim::focus);
     // The window in which the user was writing gets it again.
     void give_keyboard_back();
+    // Since the run began to act: he had not seen yet that it has the keyboard.
+    bool got_users_keys();
 
     // Before the mouse acts. Our windows lie above all others, and the model's pictures leave them out: as
     // long as the way is held, a click goes through them. Fails, with what the model has to do, when

@@ -109,6 +109,9 @@ struct DesktopState {
     // keyboard. Fails like the question, or when they don't come back in time.
     using Ask = std::function<Result<>()>;
     std::function<Result<>(const Ask&)> without_input = [](const Ask& ask) { return ask(); };
+    // For who only looks, but has to bring a window forward for it: mouse and keyboard are the run's
+    // meanwhile.
+    std::function<Result<>(const Ask&)> with_input = [](const Ask& act) { return act(); };
 };
 
 } // namespace zizo

@@ -907,8 +907,10 @@ TEST_F(AnAgentsRun, TypesNothingForAProgramThatShowsNoWindowYet) {
 
 TEST_F(AnAgentsRun, WaitsLongerForAUserWhoWritesElsewhere) {
     agent.windows.windows = {{.id = 7, .title = "Form"}, {.id = 8, .title = "His letter"}};
-    agent.tools.add("type_text",
-                    [](const ToolCallContext&, const ToolArguments&) { return tool_ok("typed"); });
+    agent.tools.add("type_text", [&](const ToolCallContext& context, const ToolArguments&) {
+        AgentWindow(agent.windows, context.desktop).has_used(7);
+        return tool_ok("typed");
+    });
     std::vector<Milliseconds> pauses;
     const auto type_after_key_in = [&](WindowId window) {
         model.does([&, window] {
@@ -922,10 +924,11 @@ TEST_F(AnAgentsRun, WaitsLongerForAUserWhoWritesElsewhere) {
         });
     };
     type_after_key_in(7);
+    type_after_key_in(7);
     type_after_key_in(8);
     model.says("It stands there.");
     agent.run("Fill in the form");
-    EXPECT_EQ(pauses, (std::vector<Milliseconds>{600ms, 3s}));
+    EXPECT_EQ(pauses, (std::vector<Milliseconds>{3s, 600ms, 3s})) << "the form is his until the run uses it";
 }
 
 TEST_F(AnAgentsRun, TypesNothingOnALockedScreen) {
@@ -938,6 +941,24 @@ TEST_F(AnAgentsRun, TypesNothingOnALockedScreen) {
     agent.run("Fill in the form");
     EXPECT_THAT(write_json(model.results_in(1)),
                 HasSubstr("The screen is locked, so this GUI action was NOT"));
+}
+
+TEST_F(AnAgentsRun, SendsAStepAgainForAsLongAsItsTurnHasNotCome) {
+    int waits = 0;
+    agent.services.is_screen_locked = [&] { return waits < 8; };
+    agent.tools.add("type_text",
+                    [](const ToolCallContext&, const ToolArguments&) { return tool_ok("typed"); });
+    for (int i = 0; i < 9; ++i)
+        model.does([&] {
+            ++waits;
+            return ScriptedModel::reply({ScriptedModel::call("type_text", {{"text", "a"}})});
+        });
+    model.says("It stands there.");
+    agent.run("Fill in the form");
+    const std::string results = write_json(model.results_in(7));
+    EXPECT_THAT(results, HasSubstr("it waits for its turn each time"));
+    EXPECT_THAT(results, Not(HasSubstr("failed the same way")));
+    EXPECT_THAT(write_json(model.results_in(8)), HasSubstr("typed"));
 }
 
 TEST(SeveralRuns, TakeTurnsAtTheKeyboard) {

@@ -164,9 +164,39 @@ TEST_F(TheWindowOfARun, GivesTheKeyboardBackToHimWhoWrites) {
     window.look_around();
     EXPECT_EQ(title_in_front(), "Letter");
 
-    user_clicks_in(letter, 2s);
+    past.windows[letter.id].typed_in = std::chrono::steady_clock::now();
+    EXPECT_TRUE(window.got_users_keys());
+    window.give_keyboard_back();
+    EXPECT_EQ(windows.foreground(), film.id) << "he writes on, and has not seen yet that it is gone";
+    window.look_around();
+    EXPECT_EQ(title_in_front(), "Letter");
+
+    user_clicks_in(letter, 6s);
+    EXPECT_FALSE(window.got_users_keys());
     window.give_keyboard_back();
     EXPECT_EQ(windows.foreground(), letter.id) << "he has turned to it himself";
+}
+
+TEST_F(TheWindowOfARun, IsLookedAtAgainWhereTheUserHasMovedTheCaret) {
+    run.pictured_windows = run.windows;
+    user_clicks_in(letter, 1s);
+    EXPECT_THAT(title_in_front(), HasSubstr("the user has clicked in this window"));
+    EXPECT_EQ(title_in_front(), "Letter") << "the model has seen where it is";
+    EXPECT_THAT(window.way_to_pictured({10, 10}).error().sentence, HasSubstr("fresh screenshot"));
+    EXPECT_TRUE(window.way_to_pictured({10, 10}));
+
+    user_clicks_in(letter, 6s);
+    EXPECT_TRUE(window.come_to_front({}, AgentWindow::Aim::control)) << "a control is found wherever it is";
+}
+
+TEST_F(TheWindowOfARun, HasATwinWhereOnlyTheFrontTellsThemApart) {
+    const DesktopWindow twin{.id = 6, .title = "Letter", .program = "writer", .process = 70};
+    windows.windows = {letter, twin, film};
+    EXPECT_FALSE(window.has_twin(letter.id));
+    windows.windows = {twin, letter, film};
+    EXPECT_FALSE(window.has_twin(letter.id)) << "the other one is in front";
+    windows.windows = {film, twin, letter};
+    EXPECT_TRUE(window.has_twin(letter.id));
 }
 
 TEST_F(TheWindowOfARun, IsFoundAmongThoseWithItsTitle) {

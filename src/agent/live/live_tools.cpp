@@ -81,7 +81,7 @@ private:
 
         if (gives_no_permission(call, outcome)) is_forbidden_ = true;
         run_.actions.push_back(fmt::format("{} {}", outcome.failed() ? "✗" : "✓", call.label()));
-        if (outcome.failed())
+        if (outcome.failed() && !outcome.still_waiting)
             note_failure(call, outcome.data);
         else
             run_.failed_call.clear();

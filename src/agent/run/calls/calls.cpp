@@ -26,7 +26,7 @@ bool brings_picture(const ToolCall& call) { return call.tool->settle_ms.has_valu
 
 // Of what it has opened. Whatever builds on that would go elsewhere.
 bool awaits_window(const ToolCall& call, const ToolOutcome& outcome) {
-    return is_on_desktop(call) && outcome.still_waiting;
+    return is_on_desktop(call) && outcome.still_waiting && !outcome.failed();
 }
 
 bool uses_screen(const ToolCall& call) { return call.tool->needs_windows || brings_picture(call); }
@@ -61,9 +61,10 @@ public:
                 answer(calls_[i], update_plan(run_, calls_[i].args));
             else
                 carry_out(calls_[i], brings_picture(calls_[i]) && more_pictures);
+            if (uses_screen(calls_[i]) && std::ranges::none_of(later, uses_screen))
+                AgentWindow(services_.windows, run_.desktop).give_keyboard_back();
         }
         if (run_.is_stopped()) return stopped_by_user(run_);
-        AgentWindow(services_.windows, run_.desktop).give_keyboard_back();
         finish_turn();
         return look_back();
     }
@@ -231,8 +232,9 @@ private:
         if (outcome.changed == true) ++run_.ledger.effects; // some of several helpers have done their part
         Json& result = outcome.data;
         const std::string note = gist(result);
-        run_.watch.call_failed();
-        if (const auto hint = hint_for(call.name, result)) result["hint"] = *hint;
+        outcome.still_waiting ? run_.watch.call_waited() : run_.watch.call_failed();
+        const auto hint = outcome.still_waiting ? std::nullopt : hint_for(call.name, result);
+        if (hint) result["hint"] = *hint;
         run_.ledger.push_recent_action(label, false, note);
     }
 

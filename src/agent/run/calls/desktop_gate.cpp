@@ -56,7 +56,7 @@ bool is_user_writing(const RunServices& services, DesktopState& desktop) {
     const DesktopHistory history = services.notice.history();
     return std::ranges::any_of(history.windows, [&](const auto& known) {
         return system_clock().steady_now() - known.second.typed_in < quiet_after_writing &&
-               !window.is_own(services.windows.describe(known.first));
+               (!window.is_own(services.windows.describe(known.first)) || window.is_untouched(known.first));
     });
 }
 

@@ -31,6 +31,16 @@ void read_page_address(const RunServices& services, DesktopState& desktop) {
         });
 }
 
+// Nothing is wrong with such a call.
+ToolOutcome has_waited_in_vain(const Failure& why) {
+    ToolOutcome outcome = tool_error(why);
+    outcome.still_waiting = true;
+    outcome.data["hint"] =
+        "Whoever is busy there will pause. When the rest is done, send the same step again "
+        "before you stop: it waits for its turn each time.";
+    return outcome;
+}
+
 } // namespace
 
 ToolOutcome execute_on_desktop(const RunServices& services, const ToolCallContext& context, const Tool& tool,
@@ -53,14 +63,13 @@ ToolOutcome execute_on_desktop(const RunServices& services, const ToolCallContex
         if (outcome.image) read_page_address(services, desktop);
         if (const auto note = window.note_on_front(); note && outcome.data.is_object())
             outcome.data["in_front"] = *note;
+        if (window.got_users_keys() && outcome.data.is_object())
+            outcome.data["users_keys"] =
+                "The user has gone on typing while you had the keyboard, and what he "
+                "typed has gone into your window: look what it has changed there, "
+                "and put that right.";
         return outcome;
     };
-    if (tool.record.effect != Effect::desktop) {
-        ToolOutcome outcome = tool.execute_tool(context, args);
-        see_who_acted(); // it may have waited
-        return looked_at(std::move(outcome));
-    }
-
     std::optional<InputLease::Hold> input;
     const auto take_input = [&]() -> Result<> {
         input.emplace(TRY(wait_for_input(services, context, how.patience_with_user, how.when_user_is_busy)));
@@ -68,7 +77,21 @@ ToolOutcome execute_on_desktop(const RunServices& services, const ToolCallContex
         window.begin_to_act();
         return {};
     };
-    if (const auto taken = take_input(); !taken) return looked_at(tool_error(taken.error()));
+    if (tool.record.effect != Effect::desktop) {
+        const auto as_before =
+            std::exchange(desktop.with_input, [&](const DesktopState::Ask& act) -> Result<> {
+                TRY(take_input());
+                auto done = act();
+                desktop.acted_until = system_clock().steady_now();
+                input.reset();
+                return done;
+            });
+        ToolOutcome outcome = tool.execute_tool(context, args);
+        desktop.with_input = as_before;
+        see_who_acted(); // it may have waited
+        return looked_at(std::move(outcome));
+    }
+    if (const auto taken = take_input(); !taken) return looked_at(has_waited_in_vain(taken.error()));
     if (how.look_beforehand) how.look_beforehand();
     const auto as_before =
         std::exchange(desktop.without_input, [&](const DesktopState::Ask& ask) -> Result<> {

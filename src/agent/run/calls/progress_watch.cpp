@@ -59,7 +59,6 @@ void ProgressWatch::model_answered(Milliseconds after) {
 void ProgressWatch::note_progress() {
     progressed_ = true;
     calls_.clear();
-    most_calls_ = 0;
 }
 
 void ProgressWatch::begin_call(const ToolCall& call) {
@@ -70,7 +69,6 @@ void ProgressWatch::begin_call(const ToolCall& call) {
     if (same.last_step != steps_) ++same.times;
     same.last_step = steps_;
     call_.times = same.times;
-    most_calls_ = std::max(most_calls_, call_.times);
 }
 
 void ProgressWatch::see_screen(const Picture& picture) {
@@ -106,6 +104,11 @@ void ProgressWatch::call_failed() {
         fmt::format("You've now called {} with exactly these arguments {} times and it failed the same "
                     "way. Repeating it won't work - change something real or take a different route.",
                     call_.tool, repeated_failures_ + 1);
+}
+
+void ProgressWatch::call_waited() {
+    waits_ = true;
+    calls_.erase(fingerprint(call_.text));
 }
 
 // Nothing changes, however often it is called.
@@ -144,7 +147,9 @@ bool ProgressWatch::must_rethink() {
 }
 
 std::optional<std::string> ProgressWatch::reason_to_stop() const {
-    if (!progressed_ && !waits_ && most_calls_ >= many_repetitions)
+    const bool repeats =
+        std::ranges::any_of(calls_, [](const auto& call) { return call.second.times >= many_repetitions; });
+    if (!progressed_ && !waits_ && repeats)
         return "it kept repeating the same action without anything changing";
     if (stale_steps_ >= hopelessly_stale)
         return fmt::format("the last {} steps made no visible progress (it looks stuck)", stale_steps_);

@@ -38,6 +38,7 @@ public:
     void see_screen(const Picture& picture);
     void call_succeeded(const ToolOutcome& outcome);
     void call_failed();
+    void call_waited(); // in vain, for the mouse and the keyboard
     void plan_advanced() { note_progress(); }
 
     // After a step with calls.
@@ -79,7 +80,6 @@ private:
         std::uint64_t times = 0, last_step = 0;
     };
     std::map<std::size_t, Repetition> calls_; // since the last progress
-    std::uint64_t most_calls_ = 0;
     std::optional<std::string> loop_warning_; // of this step
 
     std::uint64_t failures_in_a_row_ = 0, repeated_failures_ = 0;

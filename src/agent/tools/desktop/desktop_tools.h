@@ -30,6 +30,9 @@ struct AgentDesktop {
 
     AppControl control() const { return {windows, confirmations}; }
 
+    // The one that the run means, in front if it could be taken for another there.
+    Result<WindowId> window_to_read(const ToolCallContext& context) const;
+
     // What is written into a terminal is a command, by whichever tool it gets there.
     Result<> check_text_for(const DesktopWindow& window, const ToolCallContext& context,
                             const std::string& text) const;

@@ -18,8 +18,8 @@ ToolOutcome find_elements(const AgentDesktop& desktop, const ToolCallContext& co
                              .role = arguments.text("role"),
                              .limit = arguments.count("limit", 40, 1, 120),
                              .include_all = arguments.flag("include_text")};
-    const auto searched = desktop.window_of(context).window_to_read();
-    if (!searched) return tool_error(searched.error().sentence);
+    const auto searched = desktop.window_to_read(context);
+    if (!searched) return tool_error(searched.error());
     const CursorContext window = window_context(desktop.windows, *searched, {});
     const auto found = desktop.elements(context).find_elements(query, context.stop);
     if (!found) return tool_error("find_elements: " + found.error().sentence);

@@ -37,7 +37,7 @@ ToolOutcome focus_window(const AgentDesktop& desktop, const ToolCallContext& con
 ToolOutcome read_app_content(const AgentDesktop& desktop, const ToolCallContext& context) {
     constexpr std::size_t kept_inline = 6000;
     constexpr Milliseconds longest_wait = 20s; // for a program that is calculating or saving
-    const auto read = desktop.window_of(context).window_to_read();
+    const auto read = desktop.window_to_read(context);
     if (!read) return tool_error(read.error());
     const AppContent content = desktop.context.read_app_content(*read, context.stop, longest_wait);
     const CursorContext& window = content.window;
@@ -64,6 +64,17 @@ ToolOutcome read_app_content(const AgentDesktop& desktop, const ToolCallContext&
 }
 
 } // namespace
+
+Result<WindowId> AgentDesktop::window_to_read(const ToolCallContext& context) const {
+    AgentWindow own = window_of(context);
+    const WindowId window = TRY(own.window_to_read());
+    if (own.has_twin(window))
+        TRY(context.desktop.with_input([&]() -> Result<> {
+            TRY(own.come_to_front(context.stop, AgentWindow::Aim::control));
+            return {};
+        }));
+    return window;
+}
 
 void add_screen_tools(ToolSet& tools, const AgentDesktop& desktop) {
     tools.add("capture_screen", [desktop](const ToolCallContext& context, const ToolArguments&) {
