@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 
 import { useDark } from "../ui/theme";
+import { partsFromNumbers } from "./diagram-size";
 
 let drawing: Promise<unknown> = Promise.resolve();
 let last = 0;
@@ -32,6 +33,7 @@ function sliceColours(dark: boolean): Record<string, string> {
 }
 
 async function draw(source: string): Promise<string> {
+    if (partsFromNumbers(source) > 2000) throw new Error("too much to draw");
     const { default: mermaid } = await import("mermaid");
     const dark = document.documentElement.dataset.theme === "dark";
     mermaid.initialize({
