@@ -9,4 +9,8 @@ namespace zizo {
 // the rest holds then all the same.
 Result<> confine_this_process();
 
+// Becomes this program, which may start others and take the memory that it needs, but like them can do no
+// more than read. Returns only when it fails.
+std::unexpected<Failure> become_reading_program(char* const arguments[]);
+
 } // namespace zizo

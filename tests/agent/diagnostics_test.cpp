@@ -75,6 +75,29 @@ TEST_F(Diagnostics, TellWhatTypescriptSaysOfThisFile) {
                 ElementsAre("src/a.js(1,1): error TS9: --noEmit --pretty false -p tsconfig.app.json"));
 }
 
+// It comes with the project, maybe from a stranger, and the user has allowed an edit.
+TEST_F(Diagnostics, LetAProjectsOwnCompilerDoNoMoreThanRead) {
+    ASSERT_TRUE(replace_file(home / "tsconfig.json", "{}"));
+    ASSERT_TRUE(replace_file(home / "secret", "text"));
+    install_typescript(R"(src/a.ts(1,1): error TS1: ${(() => {
+        const fs = require('fs'), run = require('child_process');
+        const tried = {
+            read: () => fs.readFileSync('secret'),
+            write: () => fs.writeFileSync('new', 'x'),
+            change: () => fs.writeFileSync('secret', 'x'),
+            delete: () => fs.unlinkSync('secret'),
+            start: () => { if (run.spawnSync('touch', ['new']).status !== 0) throw 0; },
+            connect: () => { if (run.spawnSync('node', ['-e',
+                'require("net").createServer().listen(0, () => process.exit(0)).on("error", () => process.exit(1))'
+                ]).status !== 0) throw 0; },
+        };
+        return Object.keys(tried).filter((name) => { try { tried[name](); return true; } catch { return false; } });
+    })()})");
+    const auto report = check("src/a.ts", "x");
+    ASSERT_TRUE(report);
+    EXPECT_THAT(report->problems, ElementsAre("src/a.ts(1,1): error TS1: read"));
+}
+
 TEST_F(Diagnostics, BlameNoFileForAMissingChecker) {
     // A version manager's stand-in for rustfmt complains, since this home has no toolchain.
     const auto report = check("a.rs", "fn main() {}");

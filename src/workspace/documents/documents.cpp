@@ -70,6 +70,11 @@ Result<JsonText> preview(std::vector<std::string> arguments, std::stop_token sto
 
 } // namespace
 
+std::vector<std::string> only_reading(std::vector<std::string> command) {
+    command.insert(command.begin(), {reader_program("zizo-reader"), "run"});
+    return command;
+}
+
 Result<std::string> extract_document_text(const std::string& path, std::stop_token stop) {
     if (document_kind(path) == DocumentKind::plain_text) return plain_text(path_shown_as(path));
     return read_in_its_own_process({"text", path_shown_as(path)}, std::move(stop));

@@ -6,6 +6,7 @@
 #include <optional>
 #include <stop_token>
 #include <string>
+#include <vector>
 
 // Reads documents for the user and for the agent. They may come from strangers, so a program of its own reads
 // each, with little memory, little time and next to no rights: whatever a document does to it, the worst for
@@ -24,5 +25,9 @@ Result<JsonText> doc_read_docx(const std::string& path, std::stop_token stop);
 Result<JsonText> doc_read_pptx(const std::string& path, std::stop_token stop);
 Result<JsonText> doc_read_sheet(const std::string& path, const std::optional<std::string>& sheet,
                                 std::stop_token stop);
+
+// The command for a program that isn't ours and may run what a stranger has written: like the reader, it has
+// no right but to read. Where that can't be had it ends with 127, as if it weren't there.
+std::vector<std::string> only_reading(std::vector<std::string> command);
 
 } // namespace zizo

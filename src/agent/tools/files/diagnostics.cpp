@@ -5,6 +5,7 @@
 #include "base/files.h"
 #include "base/regular_expression.h"
 #include "base/text.h"
+#include "workspace/documents/documents.h"
 
 #include <fmt/format.h>
 
@@ -60,16 +61,20 @@ Report check_typescript(const fs::path& path, std::stop_token stop) {
     const std::string settings = read_file(*project / "tsconfig.json").value_or("");
     const bool in_parts =
         settings.find("\"references\"") != std::string::npos && is_there(*project / "tsconfig.app.json");
-    const auto output =
-        run_checker({.arguments = {"node", *installed / compiler, "--noEmit", "--pretty", "false", "-p",
-                                   in_parts ? "tsconfig.app.json" : "tsconfig.json"},
-                     .folder = *project},
-                    stop, {.limit = 40s});
+    // The project brings the compiler along, and nobody has said that it may run.
+    const auto output = run_checker(
+        {.arguments = only_reading({"node", *installed / compiler, "--noEmit", "--pretty", "false", "-p",
+                                    in_parts ? "tsconfig.app.json" : "tsconfig.json"}),
+         .folder = *project},
+        stop, {.limit = 40s});
     if (!output) return std::nullopt;
 
-    const auto is_error = [](std::string_view line) {
-        return line.find("error TS") != std::string_view::npos;
+    constexpr std::string_view cannot_write = "error TS5033"; // what it would have kept for the next time
+    const auto is_error = [&](std::string_view line) {
+        return line.contains("error TS") && !line.contains(cannot_write);
     };
+    if (!output->succeeded && !output->text.contains("error TS"))
+        return std::nullopt; // it has not come to it
     const std::string in_this_file = lower_case(path.filename().string()) + "(";
     DiagnosticsReport report{"tsc",
                              lines_that(output->text,
@@ -142,7 +147,9 @@ Report check_python(const fs::path& path, std::stop_token stop) {
 }
 
 Report check_rust(const fs::path& path, std::stop_token stop) {
-    const auto output = run_checker({.arguments = {"rustfmt", "--edition", "2021", "--check", path}}, stop);
+    // The project may name another one, which then runs in its place.
+    const auto output =
+        run_checker({.arguments = only_reading({"rustfmt", "--edition", "2021", "--check", path})}, stop);
     if (!output) return std::nullopt;
     const auto is_place = [](std::string_view line) { return line.starts_with("-->"); };
     const auto problems = lines_that(
