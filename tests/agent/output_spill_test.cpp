@@ -35,6 +35,33 @@ TEST(LongOutput, StaysWholeInAFileThatTheCutTextNames) {
                 StartsWith(fits + "\n…\n[Full output: 3001 chars, saved to "));
 }
 
+// A folder with 9,000 photos, or a tool that nobody has thought of.
+TEST(ALongReply, HasABoundAndAWayToTheRest) {
+    const TestHome home;
+    Json names = Json::array(), found = Json::array();
+    for (int i = 0; i < 9000; ++i) {
+        names.push_back("IMG_" + std::to_string(i) + "-summer-holidays.jpg");
+        found.push_back({{"name", names.back()}, {"size", i}});
+    }
+    const std::string text = repeated("word ", 20'000);
+    for (const Json& reply : {Json{{"entries", names}, {"count", 9000}}, Json{{"result", {{"found", found}}}},
+                              Json{{"stdout", text}, {"stderr", text}},
+                              Json{{"pages", {{{"text", text}}, {{"text", "short"}}}}}}) {
+        Json cut = reply;
+        spill_large_reply("tool", cut);
+        const std::string written = write_json(cut);
+        EXPECT_LT(written.size(), 40'000u);
+        EXPECT_GT(written.size(), 25'000u);
+        const auto files = spilled_files_in(written);
+        ASSERT_FALSE(files.empty()) << written.substr(0, 200);
+        const std::string whole = read_file(files[0]).value_or("");
+        EXPECT_TRUE(whole == text || whole.contains("IMG_8999-summer-holidays.jpg"));
+    }
+    Json usual = {{"entries", {"a.txt", "b.txt"}}, {"count", 2}};
+    spill_large_reply("tool", usual);
+    EXPECT_EQ(usual, (Json{{"entries", {"a.txt", "b.txt"}}, {"count", 2}}));
+}
+
 TEST(LongOutput, IsOnlyCutWhereNothingCanBeWritten) {
     TestHome home;
     home.set("TMPDIR", "/proc/nowhere");

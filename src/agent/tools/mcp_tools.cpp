@@ -30,7 +30,7 @@ std::string text_of_result(const Json& result) {
         text += text_of_content(item) + "\n";
     const Json* structured = member(result, "structuredContent");
     if (is_blank(text)) text = write_json(structured ? *structured : result);
-    return truncate_ellipsis_n(trim(text), 20'000);
+    return std::string(trim(text));
 }
 
 ToolOutcome call_mcp_tool(McpRunState& servers, const McpTool& tool, const ToolCallContext& context,

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "base/json.h"
+
 #include <cstddef>
 #include <filesystem>
 #include <optional>
@@ -19,5 +21,8 @@ std::vector<std::string> spilled_files_in(std::string_view text); // that it nam
 // The first loses its middle, the second its end.
 std::string cap_output_with_spill(std::string_view name, std::string_view text, std::size_t most);
 std::string spill_large_output(std::string_view name, std::string_view text, std::size_t most);
+
+// A reply in which more than that is said loses the end of its longest parts, of a list its last members.
+void spill_large_reply(std::string_view name, Json& reply, std::size_t most = 30'000);
 
 } // namespace zizo

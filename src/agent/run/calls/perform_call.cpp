@@ -8,6 +8,7 @@
 #include "agent/safety/commands/shell_line.h"
 #include "agent/safety/hooks.h"
 #include "agent/tools/commands/exit_codes.h"
+#include "agent/tools/output_spill.h"
 #include "base/regular_expression.h"
 #include "base/text.h"
 #include "platform/session.h"
@@ -92,6 +93,7 @@ ToolOutcome perform_call(const RunServices& services, const ToolCallContext& con
     files.call_ended(outcome);
     if (const auto note = note_of_unsaved_changes(call)) outcome.data["unsaved_changes"] = *note;
     if (!outcome.failed()) run_hooks(services.guard_settings.load_guard_config(), context, call, outcome);
+    spill_large_reply(call.name, outcome.data);
     return outcome;
 }
 
