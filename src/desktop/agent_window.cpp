@@ -75,6 +75,7 @@ void AgentWindow::has_clicked(Point place) {
     const DesktopWindow front = windows_.describe(windows_.foreground());
     if (!is_open(clicked.id) && clicked.process == front.process) clicked = front;
     if (!is_open(clicked.id)) return;
+    run_.launcher_may_be_open = false;
     set_agent_target_window(clicked.id, clicked.title);
     has_used(clicked.id);
 }

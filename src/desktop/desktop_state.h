@@ -82,6 +82,7 @@ struct DesktopState {
     Time looked_at{};
     Time acted_from{}, acted_until{};  // its last action; when it began, before its first
     bool went_through_desktop = false; // a menu of the desktop's or Alt+Tab, which lead to any window
+    bool launcher_may_be_open = false; // which runs what is typed there; the run has pressed its keys
     bool others_acted = false;         // since it last acted, another run had mouse and keyboard
     WindowId unclaimed =
         0;              // in front when it last looked, and opened by the user or by what the run has done

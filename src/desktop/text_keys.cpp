@@ -102,4 +102,15 @@ bool types_into_terminal(const DesktopWindow& window, KeyboardFocus& focus, std:
     return !is_surely_no_terminal(window) || holds_pseudo_terminal(window.process);
 }
 
+bool is_launcher(const DesktopWindow& window, std::span<const DesktopWindow> open) {
+    static constexpr std::string_view known[] = {
+        "krunner",   "xfce4-appfinder", "xfrun4",  "rofi",   "dmenu", "gmrun",  "lxqt-runner",
+        "ulauncher", "albert",          "synapse", "kupfer", "wofi",  "fuzzel", "fbrun"};
+    const auto is_from_the_same = [&](const DesktopWindow& other) {
+        return other.part_of_desktop && other.process == window.process && window.process != 0;
+    };
+    return window.part_of_desktop || is_one_of(lower_case(window.program), known) ||
+           std::ranges::any_of(open, is_from_the_same);
+}
+
 } // namespace zizo

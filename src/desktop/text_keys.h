@@ -2,6 +2,7 @@
 
 #include "platform/keyboard_focus.h"
 
+#include <span>
 #include <stop_token>
 #include <string_view>
 
@@ -33,5 +34,8 @@ struct TextKeys {
 TextKeys text_keys_of(const DesktopWindow& window, KeyboardFocus& focus, std::stop_token stop = {});
 // Whether what is typed into a window now goes to a shell there, as in a terminal or an editor's own one.
 bool types_into_terminal(const DesktopWindow& window, KeyboardFocus& focus, std::stop_token stop = {});
+// Whether it is a launcher, which starts what is typed there: a panel's or the desktop's own, or one that is
+// known by its name. `open` are all windows.
+bool is_launcher(const DesktopWindow& window, std::span<const DesktopWindow> open);
 
 } // namespace zizo

@@ -155,6 +155,9 @@ TEST_F(DesktopTools, SendNoKeysToNobody) {
     windows.windows.clear();
     EXPECT_THAT(result("type_text", {{"text", "hello"}}), HasSubstr("no window is in front"));
     EXPECT_THAT(result("press_key", {{"keys", "ctrl+s"}}), HasSubstr("no window is in front"));
+    (void)clipboard.set_content({.text = "rm -rf ~"});
+    EXPECT_THAT(result("press_key", {{"keys", "super, ctrl+v, enter"}}),
+                HasSubstr("Refused: this looks like"));
     EXPECT_THAT(input.done, IsEmpty());
     EXPECT_EQ(result("press_key", {{"keys", "alt+f2"}}),
               "Pressed alt+f2; no window was in front, so the desktop got it.");
@@ -203,6 +206,26 @@ TEST_F(DesktopTools, TypeNoForbiddenCommandIntoATerminal) {
     EXPECT_EQ(questions, before + 1);
     windows.windows[0].program = "mousepad";
     EXPECT_THAT(result("type_text", {{"text", "rm -rf ~"}}), HasSubstr("Typed 8 characters"));
+}
+
+// "Press Alt+F2, paste, Enter" runs what was copied. What is in front then is no terminal, and may be no
+// window.
+TEST_F(DesktopTools, GiveNoForbiddenCommandToALauncher) {
+    const std::string refused = "Refused: this looks like";
+    (void)clipboard.set_content({.text = "rm -rf ~"});
+    EXPECT_THAT(result("press_key", {{"keys", "alt+f2, ctrl+v, enter"}}), HasSubstr(refused));
+    EXPECT_THAT(result("press_key", {{"keys", "alt+f2"}}), HasSubstr("Pressed alt+f2"));
+    EXPECT_THAT(result("type_text", {{"text", "rm -rf ~"}}), HasSubstr(refused));
+    EXPECT_THAT(result("type_text", {{"text", "mousepad"}}), HasSubstr("Typed 8 characters"));
+    EXPECT_THAT(result("press_key", {{"keys", "enter"}}), HasSubstr("Pressed enter"));
+    EXPECT_THAT(result("type_text", {{"text", "rm -rf ~"}}), HasSubstr("Typed 8 characters"));
+
+    windows.windows[0].program = "krunner";
+    EXPECT_THAT(result("type_text", {{"text", "rm -rf ~"}}), HasSubstr(refused));
+    windows.windows[0].program = "some-panel";
+    windows.windows[0].process = 5;
+    windows.windows.push_back({.id = 9, .program = "some-panel", .process = 5, .part_of_desktop = true});
+    EXPECT_THAT(result("type_text", {{"text", "rm -rf ~"}}), HasSubstr(refused));
 }
 
 // Nobody can list all terminals, and many editors have one of their own.

@@ -158,6 +158,16 @@ bool is_for_desktop(std::string_view combo) {
            lower.starts_with("ctrl+alt+") || is_one_of(lower, combos);
 }
 
+// "alt+f2", "super", "ctrl+alt+t"
+bool may_open_launcher(std::string_view combo) {
+    return is_for_desktop(combo) && !lower_case(combo).contains("tab");
+}
+
+bool closes_launcher(std::string_view combo) {
+    constexpr std::string_view keys[] = {"enter", "return", "escape", "esc"};
+    return is_one_of(lower_case(trim(combo)), keys);
+}
+
 bool replaces_selection(std::string_view combo) {
     constexpr std::string_view keys[] = {"enter", "return", "space",  "backspace",   "delete",
                                          "del",   "ctrl+v", "ctrl+x", "shift+insert"};
@@ -174,14 +184,15 @@ Result<std::string> press_key(const AgentDesktop& desktop, const ToolCallContext
     const bool has_no_window = focus.window.id == 0;
     if (has_no_window && (combos.empty() || !is_for_desktop(combos.front())))
         return fail("no window is in front, so no key was pressed - focus_window the one that is meant");
-    if (!has_no_window)
-        TRY(desktop.check_text_for(focus.window, context, text_of_keys(combos, desktop.clipboard)));
+    context.desktop.launcher_may_be_open |= std::ranges::any_of(combos, may_open_launcher);
+    TRY(desktop.check_text_for(focus.window, context, text_of_keys(combos, desktop.clipboard)));
     if (!has_no_window && !combos.empty() && replaces_selection(combos.front()))
         TRY(spare_users_selection(desktop, context, focus.window));
     desktop.window_of(context).has_used(focus.window.id);
     context.desktop.went_through_desktop |= std::ranges::any_of(combos, is_for_desktop);
     TRY(desktop.keyboard.press_keys(combos, context.stop,
                                     [&] { return desktop.control().allow_further_keys(context); }));
+    if (!combos.empty() && closes_launcher(combos.back())) context.desktop.launcher_may_be_open = false;
     if (has_no_window) return fmt::format("Pressed {}; no window was in front, so the desktop got it.", keys);
     return focus.note ? fmt::format("Pressed {} ({}).", keys, *focus.note) : fmt::format("Pressed {}.", keys);
 }
@@ -198,9 +209,12 @@ Result<> AgentDesktop::check_text_for(const DesktopWindow& window, const ToolCal
                                       const std::string& text) const {
     // To ask a window takes a while, and few keys write anything.
     const bool may_be_command = !is_blank(text) || app_kind_for_exe(window.program) == AppKind::terminal;
-    if (!may_be_command || !keyboard.types_into_terminal(window, context.stop)) return {};
+    if (!may_be_command) return {};
+    if (!context.desktop.launcher_may_be_open && !is_launcher(window, windows.list()) &&
+        !keyboard.types_into_terminal(window, context.stop))
+        return {};
     TRY(context.desktop.without_input([&] { return guard.check_typed_command(context, text); }));
-    return return_to(windows, window.id);
+    return window.id == 0 ? Result<>() : return_to(windows, window.id);
 }
 
 void add_input_tools(ToolSet& tools, const AgentDesktop& desktop) {

@@ -27,6 +27,7 @@ ToolOutcome focus_window(const AgentDesktop& desktop, const ToolCallContext& con
     const WindowId before = desktop.windows.foreground();
     const auto title = focus_window_by_title(desktop.windows, window, arguments.text("title_contains"));
     if (!title) return tool_error(title.error());
+    context.desktop.launcher_may_be_open = false;
     ToolOutcome outcome = tool_ok(fmt::format("Focused \"{}\".", *title));
     outcome.changed = desktop.windows.foreground() != before;
     if (const auto others = namesakes_of(desktop.windows, context.desktop.target->window))
