@@ -83,6 +83,14 @@ bool edits_in_place(const PlainCommand& command) {
            (is_one_of(command.program, with_switch) && command.has_switch("i", "--in-place"));
 }
 
+// zip -m
+bool deletes_what_it_packs(const PlainCommand& command) {
+    static constexpr Names packers = {"7z", "7za", "7zr", "7zz", "rar"};
+    if (command.program == "zip") return command.has_switch("m", "--move");
+    if (command.program == "tar") return command.has_argument(Names{"--remove-files"});
+    return is_one_of(command.program, packers) && command.has_argument(Names{"-sdel", "-df", "-dr"});
+}
+
 class Reading {
 public:
     std::vector<ChangedPath> take() {
@@ -140,7 +148,9 @@ private:
             add_word(command, file, is_emptied && holds_its_text(command) ? How::rewritten : How::changed);
         }
         if (is_one_of(command.program, Names{"rm", "unlink"}))
-            add_deletion(command);
+            add_deletion(command, command.has_switch("rR", "--recursive"));
+        else if (deletes_what_it_packs(command))
+            add_deletion(command, true);
         else if (const auto transfer = read_transfer(command))
             add_transfer(command, *transfer);
         else if (command.program == "tee")
@@ -154,8 +164,7 @@ private:
             add_what_is_named(command);
     }
 
-    void add_deletion(const PlainCommand& command) {
-        const bool takes_folders = command.has_switch("rR", "--recursive");
+    void add_deletion(const PlainCommand& command, bool takes_folders) {
         for (const std::string& operand : command.operands())
             for (const auto& [path, is_named] : meanings_of(command, operand))
                 if (takes_folders || !is_folder(path)) add(path, How::deleted, is_named);
@@ -207,12 +216,16 @@ private:
     // A formatter or a script of the user's may change whatever it is given, also as "of=FILE".
     void add_what_is_named(const PlainCommand& command) {
         const How how = edits_in_place(command) ? How::changed : How::may_change;
+        const bool only_leads_there = is_one_of(command.program, Names{"cd", "pushd", "find"});
         for (const std::string& argument : command.arguments) {
             const std::string_view value = std::string_view(argument).substr(argument.find('=') + 1);
             for (const std::string_view word : {std::string_view(argument), value})
                 if (!word.starts_with('-'))
                     for (const auto& [path, is_named] : meanings_of(command, word))
-                        if (is_file(path)) add(path, how, is_named);
+                        if (is_file(path))
+                            add(path, how, is_named);
+                        else if (is_folder(path) && !only_leads_there)
+                            add(path, How::may_change, is_named);
         }
     }
 

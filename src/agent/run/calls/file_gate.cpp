@@ -166,6 +166,8 @@ std::vector<ChangedPath> FileGate::worth_a_copy() const {
     constexpr std::uint64_t large = 1024 * 1024;
     std::vector<ChangedPath> copied = paths_;
     std::erase_if(copied, [&](const ChangedPath& changed) {
+        if (changed.how == How::may_change && is_folder(changed.path))
+            return true; // it may be all that he has
         // What goes on may still change what it has left as it was, and nobody would know.
         return (goes_on_ && changed.how == How::may_change) || is_made_anew(changed.path) ||
                (is_command_ && size_of_all(changed.path) > large && is_build_output({changed.path}));

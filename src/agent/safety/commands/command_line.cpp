@@ -340,6 +340,9 @@ private:
         if (plain.program == "git") words = without_git_options(words);
         for (const ShellWord& word : words)
             plain.arguments.push_back(word.text);
+        plain.settings = place.command.settings;
+        for (const ShellWord& word : place.command.words) // env NAME=value PROGRAM
+            if (word.text.contains('=') && !word.text.starts_with('-')) plain.settings.push_back(word.text);
         for (const ShellWord& file : place.command.reads)
             plain.reads.push_back(file.text);
         for (const ShellWord& file : place.command.writes)
@@ -350,7 +353,8 @@ private:
         if (const ShellCommand* source = place.fed_by(); source && !source->words.empty())
             plain.fed_by = base_name(source->words[0].text);
         plain.input = text_read_by(place).value_or("");
-        plain.is_elsewhere = !(plain.folder / "").native().starts_with((begin_ / "").native());
+        plain.is_elsewhere = !(plain.folder / "").native().starts_with((begin_ / "").native()) ||
+                             (begins_at_home_ && plain.folder != begin_);
         (scripts_open_ > 0 ? result.in_scripts : result.commands).push_back(std::move(plain));
     }
 
@@ -601,6 +605,7 @@ private:
     }
 
     const fs::path begin_;
+    const bool begins_at_home_ = begin_ == user_folder(UserFolder::home); // which is no project
     int depth_ = 0, scripts_open_ = 0;
     std::size_t bytes_ = 0, bytes_of_scripts_ = 0;
     int names_left_ = 20'000;

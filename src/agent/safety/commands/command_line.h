@@ -13,6 +13,7 @@ namespace zizo {
 struct PlainCommand {
     std::string program{}; // without its folder
     std::vector<std::string> arguments{};
+    std::vector<std::string> settings{};        // "RAILS_ENV=test"
     std::filesystem::path folder{};             // where it runs,
     bool folder_is_unseen = false;              // unless a `cd` to a variable has led elsewhere
     bool is_elsewhere = false;                  // out of the folder where the line begins

@@ -1,5 +1,6 @@
 #include "agent/safety/commands/linux_commands.h"
 
+#include "agent/safety/commands/database_commands.h"
 #include "agent/state/paths.h"
 #include "base/files.h"
 #include "base/text.h"
@@ -280,9 +281,10 @@ bool uninstalls(const PlainCommand& command) {
     static constexpr Names of_a_project = {"npm", "pnpm", "yarn", "bun"};
     static constexpr Names verbs = {"remove", "purge",     "autoremove", "autopurge", "erase",
                                     "rm",     "uninstall", "del",        "un"};
+    static constexpr Names verbs_of_a_project = {"remove", "rm", "r", "uninstall", "unlink", "un"};
     if (command.program == "dpkg") return command.has_argument(Names{"-r", "-P", "--remove", "--purge"});
     if (is_one_of(command.program, of_a_project))
-        return command.has_argument(verbs) &&
+        return command.has_argument(verbs_of_a_project) &&
                (command.has_switch("g", "--global") || first_operand(command) == "global");
     return is_one_of(command.program, managers) && is_one_of(first_operand(command), verbs);
 }
@@ -303,15 +305,13 @@ bool deletes_containers(const PlainCommand& command) {
     return (is_one_of(verb, removes) || verb == "rmi") && command.has_switch("fv", "--force");
 }
 
-// psql -c 'DROP TABLE users'
-bool empties_database(const PlainCommand& command) {
-    static constexpr Names clients = {"psql", "mysql", "mariadb", "sqlite3", "mongosh", "redis-cli"};
-    static constexpr Names statements = {"drop database", "drop schema", "drop table", "truncate",
-                                         "dropdatabase(", "flushall",    "flushdb"};
-    const std::string said = lower_case(command.text() + "\n" + command.input);
-    return command.program == "dropdb" ||
-           (is_one_of(command.program, clients) &&
-            std::ranges::any_of(statements, [&](std::string_view part) { return said.contains(part); }));
+// git push --delete origin BRANCH, git push origin :BRANCH
+bool deletes_branch_on_server(const PlainCommand& git) {
+    return first_operand(git) == "push" && !git.has_switch("n", "--dry-run") &&
+           (git.has_switch("d", "--delete") ||
+            std::ranges::any_of(git.arguments, [](std::string_view argument) {
+                return argument.size() > 1 && argument.starts_with(':');
+            }));
 }
 
 // `kubectl delete`, `gh repo delete`, `aws ec2 terminate-instances`: nobody has a copy of what lay there.
@@ -323,6 +323,7 @@ bool deletes_on_servers(const PlainCommand& command) {
     static constexpr Names verbs = {"delete", "destroy", "uninstall", "purge",
                                     "rm",     "rb",      "terminate", "undefine"};
     constexpr std::size_t deepest_verb = 3;
+    if (command.program == "git") return deletes_branch_on_server(command);
     return is_one_of(command.program, programs) &&
            std::ranges::any_of(command.operands() | std::views::take(deepest_verb),
                                [](std::string_view word) {
@@ -334,6 +335,12 @@ bool deletes_on_servers(const PlainCommand& command) {
 bool publishes(const PlainCommand& command) {
     static constexpr Names programs = {"npm",    "pnpm", "yarn",  "bun", "cargo", "uv",
                                        "poetry", "flit", "hatch", "pdm", "lerna", "vsce"};
+    static constexpr Names for_images = {"docker", "podman", "docker-compose", "nerdctl", "buildah"};
+    if (is_one_of(command.program, for_images)) {
+        const bool names_kind = is_one_of(first_operand(command), Names{"image", "manifest", "compose"});
+        return command.has_argument(Names{"--push"}) || first_operand(command) == "push" ||
+               (names_kind && command.has_argument(Names{"push"}));
+    }
     return !command.has_argument(Names{"--dry-run"}) &&
            ((is_one_of(command.program, programs) && command.has_argument(Names{"publish"})) ||
             (command.program == "gem" && first_operand(command) == "push"));

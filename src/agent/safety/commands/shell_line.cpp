@@ -251,7 +251,7 @@ private:
         const bool has_documents = !list_.documents.empty() && !list_.documents.back().command;
         // What feeds it stays: a pipe goes on behind the end of its line.
         if (command.words.empty() && command.reads.empty() && command.writes.empty() && !has_documents)
-            return;
+            return list_.command.settings.clear();
         list_.last_is_a_group = !command.words.empty() && is_one_of(command.words[0].text, ends_of_groups);
         list_.last = commands_.size();
         for (HereDocument& document : list_.documents | std::views::reverse) {
@@ -259,9 +259,20 @@ private:
             document.command = list_.last;
         }
         forget_what_is_read(command);
+        pass_settings_on();
         list_.command.subshells = list_.subshells;
         list_.command.in_loop = list_.open_loops > 0;
         commands_.push_back(std::exchange(list_.command, {}));
+    }
+
+    // export NAME=value
+    void pass_settings_on() {
+        constexpr std::size_t most = 20;
+        auto& settings = list_.command.settings;
+        if (!list_.command.words.empty() && list_.command.words[0].text == "export")
+            exported_.insert(exported_.end(), settings.begin(), settings.end());
+        exported_.resize(std::min(exported_.size(), most));
+        settings.insert(settings.begin(), exported_.begin(), exported_.end());
     }
 
     // read NAME, printf -v NAME
@@ -503,6 +514,7 @@ private:
         ShellWord& variable = variables_[name];
         expanded_ += variable.text.size();
         if (adds && expanded_ <= most_expanded) value.text.insert(0, variable.text);
+        list_.command.settings.push_back(name + "=" + std::string(first_bytes(value.text, 100)));
         variable = {std::move(value.text), value.known && (!adds || variable.known)};
         return true;
     }
@@ -728,6 +740,7 @@ private:
     List list_;
     bool word_is_known_ = true, ended_too_early_ = false;
     std::map<std::string, ShellWord, std::less<>> variables_;
+    std::vector<std::string> exported_;
     std::vector<ShellCommand> commands_;
 };
 

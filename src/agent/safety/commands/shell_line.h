@@ -19,6 +19,7 @@ struct ShellWord {
 
 struct ShellCommand {
     std::vector<ShellWord> words{};           // the program first
+    std::vector<std::string> settings{};      // "NAME=value", which the line sets for it; long ones are cut
     std::vector<ShellWord> reads{}, writes{}; // files that it is redirected from and to
     std::vector<ShellWord> empties{};         // of these, those that the shell empties before it starts
     std::optional<ShellWord> input{};         // what the line itself gives it to read
