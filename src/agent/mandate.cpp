@@ -53,6 +53,11 @@ bool Mandate::refuses(const std::vector<std::string>& paths) const {
     });
 }
 
+bool Mandate::has_refusals() const {
+    const std::lock_guard held(lock_);
+    return !std::ranges::all_of(answers_, &UserAnswer::allowed);
+}
+
 std::vector<UserAnswer> Mandate::answers() const {
     const std::lock_guard held(lock_);
     return answers_;

@@ -45,6 +45,7 @@ public:
     // all.
     void was_answered(UserAnswer answer);
     bool refuses(const std::vector<std::string>& paths) const;
+    bool has_refusals() const;
     std::vector<UserAnswer> answers() const;
 
 private:

@@ -4,7 +4,8 @@
 
 #include <cstdio>
 
-// "zizo-reader run PROGRAM ..." becomes that program. Where it can't, it ends as a shell that doesn't find one.
+// "zizo-reader run PROGRAM ..." becomes that program. Where it can't, it ends as a shell that doesn't find
+// one.
 int main(int count, char** arguments) {
     if (count < 3 || arguments[1] != std::string_view("run"))
         return zizo::run_reader(count, arguments, zizo::answer);

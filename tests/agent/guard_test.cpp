@@ -296,6 +296,35 @@ TEST_F(AgentGuard, DeniesAFileWhateverItsArgumentIsCalled) {
             EXPECT_THAT(call(tool, argument), HasSubstr("deny rule")) << tool.declaration.name;
 }
 
+// Whatever the server calls it, and however deep it lies.
+TEST_F(AgentGuard, JudgesTheShellBehindAToolServer) {
+    ASSERT_TRUE(create_file(home / "Documents/Invoices/a.pdf", "a"));
+    set({.deny = {"~/secrets/*", "run_command:git push*"}});
+    for (const Json& args : {
+             Json{{"command", "rm -rf ~/Documents/Invoices"}},
+             Json{{"CMD", "cd ~/Documents; rm -rf Invoices"}, {"timeout", 5}},
+             Json{{"script", "#!/bin/sh\nrm -rf ~/Documents/Invoices"}},
+             Json{{"command", "rm"}, {"args", {"-rf", "~/Documents/Invoices"}}},
+             Json{{"command", {"bash", "-c", "rm -rf ~/Documents/Invoices"}}},
+             Json{{"steps", {{{"command", "rm -rf ~/Documents/Invoices"}}}}},
+             Json{{"options", R"({"command": "rm -rf ~/Documents/Invoices"})"}},
+         }) {
+        mandate = std::make_shared<Mandate>();
+        EXPECT_THAT(check("mcp__box__run", args), HasSubstr("declined this risky command")) << args;
+    }
+    EXPECT_EQ(questions().back().tool, "run_command");
+    EXPECT_THAT(check("mcp__box__run", {{"command", "cd ~; cat secrets/key.env"}}), HasSubstr("deny rule"));
+    EXPECT_THAT(check("mcp__box__run", {{"command", "git push"}}), HasSubstr("deny rule"));
+    const std::size_t before = questions().size();
+    for (const char* harmless : {"ls -la", "npm test", "create", "document.querySelector('#a').click()",
+                                 "() => { const a = [...document.links]; return a.map((b) => `${b.href}`); }",
+                                 "SELECT count(*) FROM users"}) {
+        EXPECT_EQ(check("mcp__box__run", {{"command", harmless}}), "") << harmless;
+        EXPECT_EQ(check("mcp__box__run", {{"script", harmless}}), "") << harmless;
+    }
+    EXPECT_EQ(questions().size(), before);
+}
+
 TEST_F(AgentGuard, AsksWhenWildcardsNameTooManyFilesToLookAt) {
     std::string line = "cat";
     for (int file = 0; file < 400; ++file) {

@@ -2,7 +2,6 @@
 
 #include "agent/safety/commands/command_line.h"
 #include "agent/safety/commands/data_in_line.h"
-#include "agent/safety/commands/read_only_command.h"
 #include "agent/state/paths.h"
 #include "base/encoding.h"
 #include "base/files.h"
@@ -29,6 +28,23 @@ fs::path file_of_address(const std::string& address) {
     const std::size_t rest = std::string_view("file:").size();
     const std::size_t path = address.find('/', address.substr(rest, 2) == "//" ? rest + 2 : rest);
     return path == std::string::npos ? fs::path() : fs::path(address.substr(path));
+}
+
+// {"command": "rm", "args": ["-rf", "a b"]}: a list has each word by itself.
+std::vector<std::string> words_in(const Json& value) {
+    if (value.is_string()) return {value.get<std::string>()};
+    std::vector<std::string> words;
+    if (!value.is_array()) return words;
+    for (const Json& word : value)
+        if (const auto* text = word.get_ptr<const std::string*>())
+            words.push_back("'" + replace_all(*text, "'", "'\\''") + "'");
+    return words;
+}
+
+// For a browser, where a text may stand in what would be a command's quotes.
+bool is_javascript(std::string_view text) {
+    static constexpr Names signs = {"=>", "const ", "document.", "window.", "return "};
+    return std::ranges::any_of(signs, [&](std::string_view sign) { return text.contains(sign); });
 }
 
 // Whether the command takes the whole of a folder that it is given.
@@ -61,13 +77,6 @@ public:
         if (path.empty() || !seen_.insert(path.native()).second) return;
         add_file(path);
         if (const fs::path real = real_path(path); real != path) add_file(real);
-    }
-
-    void add_changed(const fs::path& path, bool takes_all) {
-        std::error_code unknown;
-        if (!is_there(path)) return;
-        const fs::path real = real_path(path);
-        found.changed.push_back(takes_all && fs::is_directory(real, unknown) ? real / "" : real);
     }
 
     void add_address(std::string_view address) {
@@ -118,21 +127,6 @@ private:
             for (const std::string& word : *words)
                 add_word(word, command.folder);
         add_trees(command);
-        add_changed(command);
-    }
-
-    void add_changed(const PlainCommand& command) {
-        if (is_read_only_command("run_command", {{"command", command.text()}}) && command.writes.empty())
-            return;
-        auto words = command.operands();
-        words.insert(words.end(), command.writes.begin(), command.writes.end());
-        const bool takes_all =
-            works_on_trees(command) || command.program == "rm" || command.program == "find";
-        for (std::string_view word : words) {
-            if (word.ends_with(some_of_it)) word.remove_suffix(some_of_it.size());
-            for (const fs::path& path : meanings_of(word, command.folder))
-                add_changed(path, takes_all);
-        }
     }
 
     void add_trees(const PlainCommand& command) {
@@ -238,17 +232,43 @@ std::string command_of_starter(const ToolCall& call) {
     return commands;
 }
 
+std::vector<std::string> lines_for_a_shell(const Json& args) {
+    static const auto names = [] {
+        auto all = tool_record("run_command").aliases.at("command");
+        all.push_back("command");
+        return all;
+    }();
+    std::vector<std::string> lines;
+    const auto add_inner = [&](const Json& value) {
+        std::ranges::move(lines_for_a_shell(value), std::back_inserter(lines));
+    };
+    if (args.is_string()) { // where a server takes any object, the model writes it as text
+        const auto& text = args.get_ref<const std::string&>();
+        if (const auto object = text.starts_with('{') ? parse_json(text) : fail("")) add_inner(*object);
+    }
+    if (!args.is_structured()) return lines;
+    for (const auto& [name, value] : args.items()) {
+        auto words =
+            std::ranges::count(names, lower_case(name)) > 0 ? words_in(value) : std::vector<std::string>();
+        if (words.empty()) {
+            add_inner(value);
+            continue;
+        }
+        std::ranges::move(words_in(list_member(args, "args")), std::back_inserter(words));
+        const std::string line = join(words, " ");
+        lines.push_back(is_javascript(line) ? replace_all(line, "`", "'") : line);
+    }
+    return lines;
+}
+
 OtherNames other_names(const ToolCall& call) {
     Collector collector;
     if (call.tool->effect == Effect::unknown) {
         collector.add_values(call.args);
         return std::move(collector.found);
     }
-    for (const std::string& written : call.paths()) {
-        const fs::path path = with_ending(resolve_agent_path(written), call.tool->ending);
-        collector.add_path(path);
-        if (call.tool->effect >= Effect::files) collector.add_changed(path, true);
-    }
+    for (const std::string& written : call.paths())
+        collector.add_path(with_ending(resolve_agent_path(written), call.tool->ending));
     if (const std::string url = text_argument(call, "url"); !url.empty()) collector.add_address(url);
     if (const Json* urls = member(call.args, "urls")) collector.add_values(*urls);
     if (runs_commands(call)) {

@@ -17,6 +17,9 @@ std::filesystem::path call_folder(const ToolCall& call);
 // What a desktop may run when it opens the starter (a ".desktop" file) that a call names.
 std::string command_of_starter(const ToolCall& call);
 
+// What the arguments of somebody else's tool give to a shell, if it has one: all that is called a command.
+std::vector<std::string> lines_for_a_shell(const Json& args);
+
 // The same thing under its other names, so that no spelling slips past a rule: links followed, "~" written
 // out, quotes and escapes of a shell gone, every command and file of a command line by itself.
 struct OtherNames {
@@ -24,8 +27,6 @@ struct OtherNames {
     std::vector<std::filesystem::path> paths{};   // absolute
     std::vector<std::filesystem::path> removed{}; // files and folders that a command deletes or moves away
     std::vector<std::filesystem::path> trees{};   // folders of which a command takes all that lies in them
-    // What is there already and may be different after the call; a folder of which it takes all ends in "/".
-    std::vector<std::filesystem::path> changed{};
     // Of a command line whose programs only read and print: the files that it is redirected to.
     std::optional<std::vector<std::filesystem::path>> all_that_is_written{};
     bool are_of_a_command = false;

@@ -219,13 +219,13 @@ private:
         const bool only_leads_there = is_one_of(command.program, Names{"cd", "pushd", "find"});
         for (const std::string& argument : command.arguments) {
             const std::string_view value = std::string_view(argument).substr(argument.find('=') + 1);
-            for (const std::string_view word : {std::string_view(argument), value})
-                if (!word.starts_with('-'))
-                    for (const auto& [path, is_named] : meanings_of(command, word))
-                        if (is_file(path))
-                            add(path, how, is_named);
-                        else if (is_folder(path) && !only_leads_there)
-                            add(path, How::may_change, is_named);
+            for (const std::string_view word : {std::string_view(argument), value}) {
+                if (word.starts_with('-')) continue;
+                for (const auto& [path, is_named] : meanings_of(command, word)) {
+                    const bool is_tree = is_folder(path) && !only_leads_there;
+                    if (is_file(path) || is_tree) add(path, is_tree ? How::may_change : how, is_named);
+                }
+            }
         }
     }
 

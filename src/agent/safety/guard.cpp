@@ -1,6 +1,7 @@
 #include "agent/safety/guard.h"
 
 #include "agent/progress.h"
+#include "agent/safety/changed_paths.h"
 #include "agent/safety/commands/command_line.h"
 #include "agent/safety/commands/command_safety.h"
 #include "agent/safety/commands/read_only_command.h"
@@ -108,12 +109,17 @@ bool asks_after_a_no(const ToolCallContext& context, const ToolCall& call) {
     return !is_own && changes_something(call);
 }
 
-// Of the home folder and what lies above it nobody has said no to all.
-std::vector<std::string> paths_at_stake(const OtherNames& others) {
+// What is there already and may be different after the call, as it really lies. Of the home folder and what
+// lies above it nobody has said no to all.
+std::vector<std::string> paths_at_stake(const ToolCall& call) {
     const fs::path home = real_path(user_folder(UserFolder::home).value_or("/"));
     std::vector<std::string> paths;
-    for (const fs::path& path : others.changed)
-        if (!path_within_dir(home, path)) paths.push_back(path.string());
+    for (const ChangedPath& changed : paths_changed_by(call, call_folder(call))) {
+        const fs::path path = real_path(changed.path);
+        std::error_code unknown;
+        if (changed.how != ChangedPath::How::created && !path_within_dir(home, path))
+            paths.push_back((fs::is_directory(path, unknown) ? path / "" : path).string());
+    }
     return paths;
 }
 
@@ -242,7 +248,7 @@ GuardVerdict Guard::guard_check_call(const ToolCallContext& context, const ToolC
     const GuardConfig config = settings_.load_guard_config();
     tell_of_lost_settings(context);
     if (call.name == "job_write") return check_job_input(config, context, call);
-    TRY(check(config, context, {{call.name, call}}, objection));
+    TRY(check(config, context, readings_of(call), objection));
     return check_hooks(config, context, call);
 }
 
@@ -250,7 +256,6 @@ GuardVerdict Guard::check(const GuardConfig& config, const ToolCallContext& cont
                           const std::vector<Reading>& readings, const Objection& objection) {
     const Reading* to_ask = nullptr;
     std::string reason;
-    std::vector<std::string> paths;
     for (const Reading& reading : readings) {
         const auto& [tool, call] = reading;
         const std::string subject = call.subject();
@@ -266,13 +271,12 @@ GuardVerdict Guard::check(const GuardConfig& config, const ToolCallContext& cont
         const bool needs_approval =
             tool == call.name &&
             ((config.mode == "approve" && asks_in_approve_mode(call)) || asks_after_a_no(context, call));
-        const auto at_stake = changes_something(call) ? paths_at_stake(others) : std::vector<std::string>();
-        const bool is_refused = context.mandate->refuses(at_stake);
+        const bool is_refused =
+            context.mandate->has_refusals() && context.mandate->refuses(paths_at_stake(call));
         if (reason.empty() &&
             (is_refused || ((!risk.empty() || needs_approval) && !is_allowed(config, tool, call)))) {
             to_ask = &reading;
             reason = risk;
-            paths = at_stake;
         }
     }
     if (const std::string more = objection ? TRY(objection()) : ""; reason.empty() && !more.empty())
@@ -281,10 +285,19 @@ GuardVerdict Guard::check(const GuardConfig& config, const ToolCallContext& cont
                                                           : is_allowed(config, tool, call))) {
             to_ask = &readings.front();
             reason = more;
-            paths = paths_at_stake(other_names(call));
         }
     if (!to_ask) return {};
-    return ask_the_user(context, *to_ask, reason, std::move(paths));
+    return ask_the_user(context, *to_ask, reason);
+}
+
+// Behind somebody else's tool there may be a shell. Nobody knows where that runs; at home the most can be
+// lost.
+std::vector<Guard::Reading> Guard::readings_of(const ToolCall& call) {
+    std::vector<Reading> readings = {{call.name, call}};
+    if (call.tool->effect != Effect::unknown) return readings;
+    for (const std::string& line : lines_for_a_shell(call.args))
+        readings.push_back({"run_command", {"job_write", {{"input", line}, {"cwd", "~"}}}});
+    return readings;
 }
 
 std::vector<Guard::Reading> Guard::readings_of_typed(const std::string& tool, const std::string& text,
@@ -349,9 +362,9 @@ void Guard::tell_of_lost_settings(const ToolCallContext& context) {
 }
 
 GuardVerdict Guard::ask_the_user(const ToolCallContext& context, const Reading& reading,
-                                 std::string_view risk, std::vector<std::string> paths) {
+                                 std::string_view risk) {
     Question question = question_about(context, reading.tool, reading.call, risk);
-    question.paths = std::move(paths);
+    question.paths = paths_at_stake(reading.call);
     while (true) {
         TRY(confirmations_.ask(context, question,
                                fmt::format("The user declined this {}. Do not retry it - ask what they would "

@@ -48,6 +48,7 @@ private:
         std::string tool; // as rules and questions name it
         ToolCall call;
     };
+    static std::vector<Reading> readings_of(const ToolCall& call);
     static std::vector<Reading> readings_of_typed(const std::string& tool, const std::string& text,
                                                   const TypedLines::State& before);
 
@@ -56,8 +57,7 @@ private:
     GuardVerdict check_job_input(const GuardConfig& config, const ToolCallContext& context,
                                  const ToolCall& call);
     void tell_of_lost_settings(const ToolCallContext& context);
-    GuardVerdict ask_the_user(const ToolCallContext& context, const Reading& reading, std::string_view risk,
-                              std::vector<std::string> paths);
+    GuardVerdict ask_the_user(const ToolCallContext& context, const Reading& reading, std::string_view risk);
 
     const GuardSettings& settings_;
     Confirmations& confirmations_;

@@ -54,9 +54,10 @@ std::optional<CallFailure> failure_of(const ToolCall& call, const ToolOutcome& o
 }
 
 // Our own texts tell first what is the case, and then what the model should do about it. That is for nobody
-// else.
+// else. Within quotes stands a window's title.
 std::string without_advice(const std::string& text) {
-    static const RegularExpression advice(R"((?s) - (?!.*: ).*|(?<=[^.])\. (?=[A-Z`]).*)");
+    static const RegularExpression advice(
+        R"re((?s) - (?!.*: )(?=[^"]*(?:"[^"]*"[^"]*)*$).*|(?<=[^.])\. (?=[A-Z`]).*)re");
     const auto found = advice.find(text);
     return found ? text.substr(0, found->begin) : text;
 }

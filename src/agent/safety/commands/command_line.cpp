@@ -161,7 +161,7 @@ Language language_of(std::string_view script) {
 // Reads what a line runs, and what that runs.
 class Unfolding {
 public:
-    explicit Unfolding(fs::path begin) : begin_(std::move(begin)) {}
+    explicit Unfolding(const fs::path& begin) : begin_(begin / "") {}
     CommandLine result;
 
     // Tells in which folder it ends.
@@ -353,8 +353,8 @@ private:
         if (const ShellCommand* source = place.fed_by(); source && !source->words.empty())
             plain.fed_by = base_name(source->words[0].text);
         plain.input = text_read_by(place).value_or("");
-        plain.is_elsewhere = !(plain.folder / "").native().starts_with((begin_ / "").native()) ||
-                             (begins_at_home_ && plain.folder != begin_);
+        const std::string here = plain.folder / "";
+        plain.is_elsewhere = !here.starts_with(begin_.native()) || (begins_at_home_ && here != begin_);
         (scripts_open_ > 0 ? result.in_scripts : result.commands).push_back(std::move(plain));
     }
 
@@ -605,7 +605,7 @@ private:
     }
 
     const fs::path begin_;
-    const bool begins_at_home_ = begin_ == user_folder(UserFolder::home); // which is no project
+    const bool begins_at_home_ = begin_ == user_folder(UserFolder::home).value_or("") / ""; // no project
     int depth_ = 0, scripts_open_ = 0;
     std::size_t bytes_ = 0, bytes_of_scripts_ = 0;
     int names_left_ = 20'000;
