@@ -174,6 +174,30 @@ TEST_F(FilesOfTheUser, AreNotDeletedByTheDozenWithoutAQuestion) {
     EXPECT_TRUE(asks("rm *.docx; rm -rf Invoices"));
 }
 
+// As a disk image of 3 GB, of which the disk holds nothing yet.
+TEST_F(FilesOfTheUser, AreChangedWithoutACopyOnlyIfHeAgrees) {
+    put("disk.img", "");
+    fs::resize_file(folder / "disk.img", 3ULL << 30);
+    const auto size = [&] { return is_there(folder / "disk.img") ? fs::file_size(folder / "disk.img") : 0; };
+    EXPECT_THAT(call("delete_file", {{"path", folder / "disk.img"}}).text, HasSubstr("Not deleted"));
+    EXPECT_EQ(questions(), 0u);
+    EXPECT_THAT(run("truncate -s 5 disk.img").text, HasSubstr("declined"));
+    EXPECT_EQ(questions(), 1u);
+    EXPECT_EQ(size(), 3ULL << 30);
+
+    user_agrees = true;
+    EXPECT_TRUE(run("truncate -s 5 disk.img").data.contains("undo_warning"));
+    EXPECT_EQ(size(), 5u);
+
+    fs::resize_file(folder / "disk.img", 3ULL << 30);
+    mandate = std::make_shared<Mandate>();
+    ASSERT_TRUE(agent.guard_settings.guard_set({.allow = {"run_command:truncate *"}}));
+    const std::size_t before = questions();
+    run("truncate -s 5 disk.img");
+    EXPECT_EQ(size(), 5u);
+    EXPECT_EQ(questions(), before);
+}
+
 // Named by its first call alone: what else is in its window nobody can see from here.
 TEST_F(FilesOfTheUser, AreNotChangedBehindAnOpenEditor) {
     const Json edit = {{"path", folder / "letter.txt"}, {"old_text", "Sir"}, {"new_text", "Madam"}};
