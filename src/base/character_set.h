@@ -1,0 +1,12 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace zizo {
+
+// In which character set from before Unicode a text is likely to be written: "windows-1252" unless more
+// speaks for another one. Only the parts with letters beyond ASCII tell.
+std::string likely_character_set(std::string_view text);
+
+} // namespace zizo
