@@ -53,20 +53,19 @@ export function Menu({ label, entries, anchor, onClose }: MenuProps) {
             const target = event.target as Node;
             if (!menu.current?.contains(target) && !anchor()?.contains(target)) close.current();
         };
-        const leave = () => close.current();
         addEventListener("pointerdown", outside, true);
-        addEventListener("blur", leave);
-        addEventListener("resize", leave);
+        addEventListener("blur", done);
+        addEventListener("resize", done);
         return () => {
             removeEventListener("pointerdown", outside, true);
-            removeEventListener("blur", leave);
-            removeEventListener("resize", leave);
+            removeEventListener("blur", done);
+            removeEventListener("resize", done);
         };
     }, []);
 
     const rows = () => [...menu.current!.querySelectorAll<HTMLElement>(".item")];
     const done = () => {
-        onClose();
+        close.current();
         before.current?.focus();
     };
 

@@ -3,24 +3,16 @@ const takesText = (element: Element | null): element is HTMLElement =>
         ? element.selectionStart !== null // a check box has a value too, but nowhere to write
         : element instanceof HTMLElement && element.matches("textarea, [contenteditable=true]");
 
-// Whoever clicks on a key or a choice while he writes goes on writing. The keyboard would stay on it, and the next blank
-// press it again.
+// Whoever clicks on a key or a choice while he writes, or opens a menu, goes on writing. The keyboard would stay there, and
+// the next blank press the key again.
 export function keepWriting() {
     let field: HTMLElement | null = null; // in which he wrote when he clicked
-    const note = (now: HTMLElement | null) => (field = now);
-    addEventListener("keydown", () => note(null), true);
-    addEventListener(
-        "pointerdown",
-        () => note(takesText(document.activeElement) ? document.activeElement : null),
-        true,
-    );
-    // Before the click has its effect, so that a dialog that it opens gives the keyboard back there too.
-    addEventListener(
-        "click",
-        () => {
-            if (document.activeElement?.matches("button, [type=radio]"))
-                field?.focus({ preventScroll: true });
-        },
-        true,
-    );
+    const on = (event: string, act: (pressed: Element | null) => void) =>
+        addEventListener(event, () => act(document.activeElement), true);
+    on("keydown", () => (field = null));
+    on("pointerdown", (focused) => (field = takesText(focused) ? focused : null));
+    // Before the click has its effect, so that what it opens gives the keyboard back there too.
+    const goBack = () => field?.focus({ preventScroll: true });
+    on("click", (pressed) => pressed?.matches("button, [type=radio]") && goBack());
+    on("contextmenu", (pressed) => !takesText(pressed) && goBack());
 }

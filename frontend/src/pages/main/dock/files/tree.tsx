@@ -199,10 +199,7 @@ export function Tree({ opened, setOpen, noteFor, naming, setNaming, chosen, choo
                         document.querySelector(`#${rowId(at)} .label`) ??
                         document.querySelector(".dock .tree")
                     }
-                    onClose={() => {
-                        setHasMenu(false);
-                        focusTree();
-                    }}
+                    onClose={() => setHasMenu(false)}
                 />
             )}
             {doomed && (
@@ -214,7 +211,7 @@ export function Tree({ opened, setOpen, noteFor, naming, setNaming, chosen, choo
                     onClose={() => setDoomed(undefined)}
                     onGoOn={() => {
                         setDoomed(undefined);
-                        moveToTrash(doomed).then(focusTree, tellFailure);
+                        moveToTrash(doomed).catch(tellFailure);
                     }}
                 >
                     <p>
