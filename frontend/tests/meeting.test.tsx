@@ -5,6 +5,7 @@ import { afterEach, beforeEach, describe, expect, test } from "vitest";
 
 import { partedForSpeech } from "../src/meeting/answers";
 import type { MeetingProfile, MeetingStatus, TranscriptEntry } from "../src/native/meeting-records";
+import { keepWriting } from "../src/ui/writing";
 import { noCall, prepareWindow, Program, signedIn } from "./program";
 
 prepareWindow();
@@ -218,7 +219,10 @@ describe("the meeting view", () => {
         await open();
         program.emit("meeting-status", live);
         const field = () => screen.getByRole<HTMLInputElement>("textbox", { name: "Question or note" });
-        await userEvent.type(field(), "What does");
+        keepWriting();
+        await userEvent.type(field(), "What");
+        await userEvent.click(screen.getByRole("checkbox", { name: "with my screen" }));
+        await userEvent.keyboard(" does");
         for (const part of ["Profile", "Call"])
             await userEvent.click(screen.getByRole("radio", { name: part }));
         expect(field().value).toBe("What does");

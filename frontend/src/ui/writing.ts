@@ -13,6 +13,6 @@ export function keepWriting() {
     on("pointerdown", (focused) => (field = takesText(focused) ? focused : null));
     // Before the click has its effect, so that what it opens gives the keyboard back there too.
     const goBack = () => field?.focus({ preventScroll: true });
-    on("click", (pressed) => pressed?.matches("button, [type=radio]") && goBack());
+    on("click", (pressed) => pressed?.matches("button, summary, [type=radio], [type=checkbox]") && goBack());
     on("contextmenu", (pressed) => !takesText(pressed) && goBack());
 }
