@@ -73,7 +73,7 @@ public:
                 });
         add_file_tools(agent_.tools);
         add_file_search_tools(agent_.tools, agent_.guard_settings);
-        add_command_tool(agent_.tools, agent_.jobs, agent_.guard_settings);
+        add_command_tool(agent_.tools, agent_.guard_settings);
         add_pause_tools(agent_.tools, agent_.confirmations, clock_);
         add_skill_tools(agent_.tools, agent_.skills);
         for (int file = 0; file < 12; ++file)

@@ -49,7 +49,7 @@ const Occupation occupations[] = {
 
 double milliseconds_to_stop(const Occupation& occupation) {
     AgentAtWork agent(system_clock());
-    add_command_tool(agent.tools, agent.jobs, agent.guard_settings);
+    add_command_tool(agent.tools, agent.guard_settings);
     add_pause_tools(agent.tools, agent.confirmations);
     add_sub_agent_tool(agent.tools, agent.services);
     agent.tools.add("type_text",

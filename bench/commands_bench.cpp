@@ -43,7 +43,7 @@ void measure() {
     const GuardSettings settings(std::nullopt);
     BackgroundJobs jobs;
     ToolCalls agent;
-    add_command_tool(agent.tools, jobs, settings);
+    add_command_tool(agent.tools, settings);
     add_job_tools(agent.tools, jobs, settings);
     login_environment(); // the program reads it at its start
 

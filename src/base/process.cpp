@@ -215,14 +215,10 @@ struct ChildProcess::State {
     std::optional<int> exit_code;
     std::atomic<bool> let_go = false;
 
-    // To look for the tree with, under the exit lock. While it is not reaped its number stays its own; then
-    // the mark has to do.
-    pid_t root() const { return exit_code || let_go ? 0 : id; }
-
     std::optional<int> reap_if_ended() {
         const std::lock_guard held(exit_lock);
         siginfo_t end{};
-        if (exit_code || let_go || ::waitid(P_PID, id, &end, WEXITED | WNOHANG) != 0 || end.si_pid == 0)
+        if (exit_code || ::waitid(P_PID, id, &end, WEXITED | WNOHANG) != 0 || end.si_pid == 0)
             return exit_code;
         exit_code = end.si_code == CLD_EXITED ? end.si_status : 128 + end.si_status;
         return exit_code;
@@ -326,13 +322,14 @@ Result<std::string> ChildProcess::read_error(Milliseconds limit, std::stop_token
 void ChildProcess::end_tree(Milliseconds patience) {
     if (patience > Milliseconds::zero()) {
         std::unique_lock held(state_->exit_lock);
-        const auto asked = ask_process_tree_to_end(state_->root(), state_->tree_mark);
+        const auto asked = ask_process_tree_to_end(state_->exit_code ? 0 : state_->id, state_->tree_mark);
         held.unlock();
         wait_for_ends(asked, time_after(patience));
     }
     {
+        // While it is not reaped its number stays its own.
         const std::lock_guard held(state_->exit_lock);
-        end_process_tree(state_->root(), state_->tree_mark);
+        end_process_tree(state_->exit_code ? 0 : state_->id, state_->tree_mark);
     }
     constexpr auto last_threads_gone = 1s;
     if (!wait(last_threads_gone)) let_go();
@@ -340,12 +337,7 @@ void ChildProcess::end_tree(Milliseconds patience) {
 
 bool ChildProcess::listens() const {
     const std::lock_guard held(state_->exit_lock);
-    return process_tree_listens(state_->root(), state_->tree_mark);
-}
-
-std::set<pid_t> ChildProcess::tree() const {
-    const std::lock_guard held(state_->exit_lock);
-    return process_tree(state_->root(), state_->tree_mark);
+    return process_tree_listens(state_->exit_code ? 0 : state_->id, state_->tree_mark);
 }
 
 void ChildProcess::let_go() {

@@ -9,7 +9,6 @@
 #include <map>
 #include <memory>
 #include <optional>
-#include <set>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -97,10 +96,8 @@ public:
     // ended. Returns when they are dead. With patience they are asked first, and get so long to save what
     // they have.
     void end_tree(Milliseconds patience = Milliseconds::zero());
-    bool listens() const;         // on a port, itself or something that it has started
-    std::set<pid_t> tree() const; // those of them that still run
-    // It lives on without us, and is still reaped. While we are here its tree can be looked at and ended.
-    void let_go();
+    bool listens() const; // on a port, itself or something that it has started
+    void let_go();        // it lives on without us, and is still reaped
 
 private:
     struct State;

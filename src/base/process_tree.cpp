@@ -69,17 +69,31 @@ bool may_change_its_program(pid_t id) {
     return !fs::read_symlink(fmt::format("/proc/{}/exe", id), none).empty();
 }
 
-bool carries_mark(pid_t id, std::string_view mark) {
+// Each variable ends with a NUL.
+std::string environment_of(pid_t id) {
     constexpr int looks = 50;
     for (int look = 0; look < looks; ++look) {
-        const auto environment = read_file(fmt::format("/proc/{}/environ", id));
-        if (!environment) return false;
-        if (!environment->empty())
-            return environment->find(fmt::format("{}={}", tree_variable, mark)) != std::string::npos;
-        if (!may_change_its_program(id)) return false;
+        auto environment = read_file(fmt::format("/proc/{}/environ", id));
+        if (!environment) return "";
+        if (!environment->empty()) return std::move(*environment);
+        if (!may_change_its_program(id)) return "";
         std::this_thread::sleep_for(100us);
     }
-    return false;
+    return "";
+}
+
+std::optional<std::string> variable_of(const std::string& environment, std::string_view name) {
+    const std::string begin = fmt::format("{}=", name);
+    std::size_t at = environment.find(begin);
+    while (at != environment.npos && at > 0 && environment[at - 1] != '\0')
+        at = environment.find(begin, at + 1);
+    if (at == environment.npos) return std::nullopt;
+    at += begin.size();
+    return environment.substr(at, environment.find('\0', at) - at);
+}
+
+bool carries_mark(pid_t id, std::string_view mark) {
+    return environment_of(id).contains(fmt::format("{}={}", tree_variable, mark));
 }
 
 std::vector<RunningProcess> tree_members(pid_t root, std::string_view mark) {
@@ -119,6 +133,8 @@ std::vector<Descriptor> send_signal_to_tree(pid_t root, std::string_view mark, i
     return reached;
 }
 
+std::string socket_name(std::string_view inode) { return fmt::format("socket:[{}]", inode); }
+
 // As a process's descriptors name them: "socket:[12345]".
 std::set<std::string> listening_sockets() {
     constexpr std::string_view listens = "0A";
@@ -130,10 +146,42 @@ std::set<std::string> listening_sockets() {
             std::string number, local, remote, state, queues, timer, retries, user, timeout, inode;
             fields >> number >> local >> remote >> state >> queues >> timer >> retries >> user >> timeout >>
                 inode;
-            if (fields && state == listens) sockets.insert(fmt::format("socket:[{}]", inode));
+            if (fields && state == listens) sockets.insert(socket_name(inode));
         }
     }
     return sockets;
+}
+
+std::set<std::string> listening_local_sockets() {
+    constexpr std::string_view accepts = "00010000";
+    std::set<std::string> sockets;
+    std::istringstream lines(read_file("/proc/net/unix").value_or(""));
+    for (std::string line; std::getline(lines, line);) {
+        std::istringstream fields(line);
+        std::string number, uses, protocol, flags, type, state, inode;
+        fields >> number >> uses >> protocol >> flags >> type >> state >> inode;
+        if (fields && flags == accepts) sockets.insert(socket_name(inode));
+    }
+    return sockets;
+}
+
+bool has_open(pid_t id, const std::set<std::string>& sockets) {
+    std::error_code ignored;
+    for (fs::directory_iterator file(fmt::format("/proc/{}/fd", id), ignored), end; !ignored && file != end;
+         file.increment(ignored)) {
+        std::error_code closed;
+        if (sockets.contains(fs::read_symlink(file->path(), closed).string())) return true;
+    }
+    return false;
+}
+
+// As it would be typed, but for quotes.
+std::string command_of(pid_t id) {
+    std::string command = read_file(fmt::format("/proc/{}/cmdline", id)).value_or("");
+    std::ranges::replace(command, '\0', ' ');
+    constexpr std::string_view shell = "bash -c ";
+    if (command.starts_with(shell)) command.erase(0, shell.size());
+    return command.substr(0, command.find_last_not_of(' ') + 1);
 }
 
 // 0 when it has ended, and its number may be another's.
@@ -176,24 +224,10 @@ void end_process_tree(pid_t root, std::string_view mark) {
     }
 }
 
-std::set<pid_t> process_tree(pid_t root, std::string_view mark) {
-    std::set<pid_t> ids;
-    for (const RunningProcess& process : tree_members(root, mark))
-        ids.insert(process.id);
-    return ids;
-}
-
 bool process_tree_listens(pid_t root, std::string_view mark) {
     const auto sockets = listening_sockets();
-    for (const RunningProcess& process : tree_members(root, mark)) {
-        std::error_code ignored;
-        for (fs::directory_iterator file(fmt::format("/proc/{}/fd", process.id), ignored), end;
-             !ignored && file != end; file.increment(ignored)) {
-            std::error_code closed;
-            if (sockets.contains(fs::read_symlink(file->path(), closed).string())) return true;
-        }
-    }
-    return false;
+    return std::ranges::any_of(tree_members(root, mark),
+                               [&](const RunningProcess& process) { return has_open(process.id, sockets); });
 }
 
 std::set<pid_t> processes_with_children() {
@@ -201,6 +235,31 @@ std::set<pid_t> processes_with_children() {
     for (const RunningProcess& process : running_processes())
         parents.insert(process.parent);
     return parents;
+}
+
+std::vector<RunningTree> process_trees_with(std::string_view variable, std::string_view value) {
+    std::set<std::string> marks;
+    for (const RunningProcess& process : running_processes()) {
+        const std::string environment = environment_of(process.id);
+        if (variable_of(environment, variable) != value) continue;
+        if (const auto mark = variable_of(environment, tree_variable)) marks.insert(*mark);
+    }
+    std::vector<RunningTree> trees;
+    for (const std::string& mark : marks) {
+        const auto members = tree_members(0, mark);
+        if (members.empty()) continue;
+        RunningTree& tree = trees.emplace_back(mark);
+        for (const RunningProcess& process : members)
+            tree.processes.insert(process.id);
+        tree.command = command_of(std::ranges::min(members, {}, &RunningProcess::start_time).id);
+    }
+    return trees;
+}
+
+bool serves_others(const RunningTree& tree) {
+    const auto sockets = listening_sockets(), local_sockets = listening_local_sockets();
+    return std::ranges::any_of(
+        tree.processes, [&](pid_t id) { return has_open(id, sockets) || has_open(id, local_sockets); });
 }
 
 TreeNote::TreeNote(const fs::path& folder, std::string_view mark) : path_(folder / mark) {

@@ -32,12 +32,21 @@ void wait_for_ends(const std::vector<Descriptor>& processes, std::chrono::steady
 // when the system cannot end one).
 void end_process_tree(pid_t root, std::string_view mark);
 
-// Those of them that still run.
-std::set<pid_t> process_tree(pid_t root, std::string_view mark);
 // Whether one of them waits for others to connect to it, over TCP.
 bool process_tree_listens(pid_t root, std::string_view mark);
 
 std::set<pid_t> processes_with_children(); // that still run
+
+// What runs of the trees that were started with this variable in their environment: also when the process
+// that we started has long ended, and has left another one behind.
+struct RunningTree {
+    std::string mark;
+    std::set<pid_t> processes;
+    std::string command; // of the oldest
+};
+std::vector<RunningTree> process_trees_with(std::string_view variable, std::string_view value);
+// Whether one of them is there for others: it listens for them, over the network or on this machine.
+bool serves_others(const RunningTree& tree);
 
 // Says on the disk that a tree is ours to end, for as long as it lives. It holds a lock (flock) on its file,
 // which the system lets go when we are killed. Where it can't be written, it does nothing.

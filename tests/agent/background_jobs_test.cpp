@@ -1,3 +1,4 @@
+#include "agent/tools/commands/background_jobs.h"
 #include "agent/tools/commands/run_command.h"
 #include "base/files.h"
 #include "support/eventually.h"
@@ -26,7 +27,7 @@ struct Jobs : testing::Test {
 
     Jobs() {
         add_job_tools(agent.tools, jobs, settings);
-        add_command_tool(agent.tools, jobs, settings);
+        add_command_tool(agent.tools, settings);
     }
 
     Json call(const char* tool, Json arguments = Json::object()) {
@@ -132,14 +133,17 @@ TEST_F(Jobs, LeftRunningEndWithTheTaskUnlessTheUserMayBeAtWorkThere) {
     };
     const pid_t sends = leave("(setsid sh -c 'echo $$; exec sleep 1000' &); exec sleep 1000"),
                 draws = leave("echo $$; exec sleep 1000");
+    const std::string said =
+        call("run_command", {{"command", "nohup sleep 1000 >/dev/null 2>&1 & echo $!"}})["stdout"];
+    const pid_t backs_up = std::stoi(said);
     leave("echo 0");
     EXPECT_TRUE(jobs.end_of_task("another").ended.empty());
 
     const auto left = jobs.end_of_task(agent.mandate->id, {draws});
-    ASSERT_EQ(left.ended.size(), 1u) << "what has ended by itself is not named";
-    EXPECT_FALSE(is_running(sends));
+    EXPECT_EQ(left.ended.size(), 2u) << "what has ended by itself is not named";
+    EXPECT_FALSE(is_running(sends) || is_running(backs_up));
     ASSERT_EQ(left.running.size(), 1u);
-    EXPECT_EQ(left.running[0].name, "echo");
+    EXPECT_EQ(left.running[0].command, "sleep 1000");
     EXPECT_TRUE(is_running(draws));
     EXPECT_TRUE(jobs.agent_job_stop(left.running[0].job_id));
     EXPECT_FALSE(is_running(draws));

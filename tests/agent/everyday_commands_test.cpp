@@ -18,8 +18,9 @@ TEST(EverydayCommands, AreInNobodysWay) {
     AgentAtWork agent{clock};
     const UserSession session = agent.backend.user();
     bool may_run = false;
-    agent.tools.add("run_command", [&](const ToolCallContext&, const ToolArguments& arguments) {
-        const auto request = read_command_request(arguments, agent.guard_settings.load_guard_config());
+    agent.tools.add("run_command", [&](const ToolCallContext& context, const ToolArguments& arguments) {
+        const auto request =
+            read_command_request(arguments, agent.guard_settings.load_guard_config(), *context.mandate);
         may_run = request.has_value();
         return request ? tool_ok("It would run.") : tool_error(request.error());
     });

@@ -29,7 +29,7 @@ class FilesOfTheUser : public testing::Test {
 protected:
     FilesOfTheUser() {
         add_file_tools(agent.tools);
-        add_command_tool(agent.tools, agent.jobs, agent.guard_settings);
+        add_command_tool(agent.tools, agent.guard_settings);
         add_document_tool(agent.tools);
         add_undo_tool(agent.tools, agent.file_history, agent.past_tasks, agent.guard_settings);
     }

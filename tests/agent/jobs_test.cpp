@@ -22,7 +22,7 @@ class AJob : public testing::Test {
 protected:
     AJob() {
         add_file_tools(agent.tools);
-        add_command_tool(agent.tools, agent.jobs, agent.guard_settings);
+        add_command_tool(agent.tools, agent.guard_settings);
         add_pause_tools(agent.tools, nobody_allows, clock);
         for (const char* tool : {"click", "notify"})
             agent.tools.add(tool, [this](const ToolCallContext&, const ToolArguments&) {

@@ -21,10 +21,9 @@ using testing::HasSubstr;
 struct Commands : testing::Test {
     TestHome home;
     GuardSettings settings{home / "settings"};
-    BackgroundJobs jobs;
     ToolCalls agent;
 
-    Commands() { add_command_tool(agent.tools, jobs, settings); }
+    Commands() { add_command_tool(agent.tools, settings); }
     ToolOutcome run(Json arguments) { return agent.call("run_command", std::move(arguments)); }
     ToolOutcome run(const char* command) { return run(Json{{"command", command}}); }
     std::string error_of(Json arguments) { return run(std::move(arguments)).data.value("error", ""); }

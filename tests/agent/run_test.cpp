@@ -273,7 +273,7 @@ TEST_F(AnAgentsRun, KnowsTheQuestionsOfTheChatBeforeAndTheirFiles) {
 }
 
 TEST_F(AnAgentsRun, ShowsThatACommandFailedHoweverMuchItPrinted) {
-    add_command_tool(agent.tools, agent.jobs, agent.guard_settings);
+    add_command_tool(agent.tools, agent.guard_settings);
     model.calls("run_command", {{"command", "seq 500; exit 3"}}).fails(400);
     agent.run("Count");
     EXPECT_THAT(agent.feed(), Contains(AllOf(StartsWith("tool-result 1\n2\n"), EndsWith(" [exit 3]"))));
@@ -398,7 +398,7 @@ TEST_F(AnAgentsRun, IsOfferedTheToolsThatItIsAdvisedToUse) {
         if (!agent.tools.has(tool.declaration.name) && tool.declaration.name != "update_plan")
             agent.tools.add(tool.declaration.name,
                             [](const ToolCallContext&, const ToolArguments&) { return tool_ok("done"); });
-    add_command_tool(agent.tools, agent.jobs, agent.guard_settings);
+    add_command_tool(agent.tools, agent.guard_settings);
     model.calls("run_command", {{"command", "sleep 9"}, {"timeout_seconds", 1}}).fails(400);
     agent.run("Look at the shop");
     const auto offered = [&](std::size_t request) {

@@ -2,6 +2,7 @@
 
 #include "agent/safety/commands/command_line.h"
 #include "base/encoding.h"
+#include "base/process_tree.h"
 #include "base/text.h"
 
 #include <fmt/format.h>
@@ -14,13 +15,27 @@ namespace zizo {
 namespace {
 
 constexpr std::size_t most_jobs = 8, most_ended = 32; // each holds descriptors and what it said
-constexpr auto time_to_save = 800ms;                  // for what was left running
 
 Result<ChildProcess> start_process(const CommandRequest& request) {
     using enum ChildProcess::Stream;
     auto process = ChildProcess::start(request.process(), {.error = same_as_output});
     if (!process) return fail("failed to start: " + process.error().sentence);
     return process;
+}
+
+// The process that we had started has ended long ago.
+void end_tree(std::string_view mark) {
+    constexpr auto time_to_save = 800ms;
+    wait_for_ends(ask_process_tree_to_end(0, mark), std::chrono::steady_clock::now() + time_to_save);
+    end_process_tree(0, mark);
+}
+
+JobSummary summary_of(const RunningTree& tree, std::string id) {
+    const auto words = split_words(tree.command);
+    const std::string program = words.empty() ? "" : fs::path(words.front()).filename().string();
+    return {.job_id = std::move(id),
+            .name = truncate_ellipsis(program, 24),
+            .command = truncate_ellipsis(tree.command, 120)};
 }
 
 } // namespace
@@ -46,11 +61,26 @@ std::size_t BackgroundJobs::running_job_count() {
     return std::ranges::count_if(all(), &BackgroundJob::is_running);
 }
 
+bool BackgroundJobs::is_finished() const {
+    const std::lock_guard held(lock_);
+    return finished_;
+}
+
+std::string BackgroundJobs::note_left_running(const std::string& mark) {
+    const std::lock_guard held(lock_);
+    return left_running_.emplace(free_id(), mark).first->first;
+}
+
+std::optional<std::string> BackgroundJobs::mark_of_left_running(const std::string& id) const {
+    const std::lock_guard held(lock_);
+    const auto left = left_running_.find(id);
+    return left == left_running_.end() ? std::nullopt : std::optional(left->second);
+}
+
 std::string BackgroundJobs::free_id() const {
     const auto is_taken = [&](std::string_view id) {
         return std::ranges::any_of(jobs_, [&](const Job& job) { return job->description.id == id; }) ||
-               std::ranges::any_of(left_running_,
-                                   [&](const auto& left) { return left->summary.job_id == id; });
+               left_running_.contains(std::string(id));
     };
     std::string id;
     do
@@ -75,25 +105,6 @@ Result<BackgroundJobs::Job> BackgroundJobs::start(std::string name, std::string 
         std::move(process), clock_));
 }
 
-Result<JobSummary> BackgroundJobs::leave_running(std::string run_id, std::string mandate,
-                                                 const CommandRequest& request, const fs::path& log) {
-    using enum ChildProcess::Stream;
-    auto process = ChildProcess::start(request.process(), {nothing, file, same_as_output, log});
-    if (!process) return fail("failed to start: " + process.error().sentence);
-    process->let_go();
-    const std::lock_guard held(lock_);
-    std::erase_if(left_running_, [](const auto& left) { return left->process.tree().empty(); });
-    JobSummary summary{.job_id = free_id(),
-                       .name = truncate_ellipsis(split_words(request.command).front(), 24),
-                       .command = truncate_ellipsis(request.command, 120),
-                       .cwd = request.folder.string(),
-                       .pid = process->id(),
-                       .source = std::move(run_id)};
-    left_running_.push_back(
-        std::make_shared<LeftRunning>(LeftRunning{std::move(mandate), summary, std::move(*process)}));
-    return summary;
-}
-
 Result<BackgroundJobs::Job> BackgroundJobs::find(std::string_view written) const {
     const std::string_view id = trim(written);
     if (id.empty()) return fail("job_id is required (job_start returned it; job_list shows all).");
@@ -111,12 +122,6 @@ std::optional<std::string> BackgroundJobs::folder_of(std::string_view id) const 
     return read_command_line(request.command, request.folder).folder;
 }
 
-std::vector<std::shared_ptr<BackgroundJobs::LeftRunning>> BackgroundJobs::all_left_running() const {
-    const std::lock_guard held(lock_);
-    if (finished_) return {}; // all runs stop then, but not at the user's word
-    return left_running_;
-}
-
 void BackgroundJobs::stop_all() {
     std::vector<Job> jobs;
     {
@@ -131,21 +136,28 @@ void BackgroundJobs::stop_all() {
 
 BackgroundJobs::Left BackgroundJobs::end_of_task(std::string_view mandate,
                                                  const std::set<pid_t>& processes_with_windows) {
+    // When the program ends all runs stop too, but not at the user's word.
+    const auto trees =
+        is_finished() ? std::vector<RunningTree>() : process_trees_with(task_variable, mandate);
     Left left;
     std::vector<std::jthread> stops; // at once: each may need a moment to close its files
+    std::set<pid_t> jobs;
     for (const Job& job : all()) {
         if (job->description.mandate != mandate || !job->is_running()) continue;
+        jobs.insert(pid_t(job->summary().pid));
         const bool is_server = job->is_server();
         (is_server ? left.running : left.ended).push_back(job->summary());
         if (!is_server) stops.emplace_back([job] { job->stop(); });
     }
-    for (const auto& job : all_left_running()) {
-        const std::set<pid_t> tree = job->mandate == mandate ? job->process.tree() : std::set<pid_t>();
-        if (tree.empty()) continue;
-        const auto has_window = [&](pid_t process) { return processes_with_windows.contains(process); };
-        const bool goes_on = job->process.listens() || std::ranges::any_of(tree, has_window);
-        (goes_on ? left.running : left.ended).push_back(job->summary);
-        if (!goes_on) stops.emplace_back([job] { job->process.end_tree(time_to_save); });
+    for (const RunningTree& tree : trees) {
+        const auto holds_one_of = [&](const std::set<pid_t>& others) {
+            return std::ranges::any_of(tree.processes, [&](pid_t id) { return others.contains(id); });
+        };
+        if (holds_one_of(jobs)) continue;
+        const bool goes_on = serves_others(tree) || holds_one_of(processes_with_windows);
+        (goes_on ? left.running : left.ended)
+            .push_back(summary_of(tree, goes_on ? note_left_running(tree.mark) : ""));
+        if (!goes_on) stops.emplace_back([mark = tree.mark] { end_tree(mark); });
     }
     return left;
 }
@@ -164,11 +176,10 @@ Result<std::string> BackgroundJobs::agent_job_output(const std::string& job_id) 
 }
 
 Result<> BackgroundJobs::agent_job_stop(const std::string& job_id) const {
-    for (const auto& left : all_left_running())
-        if (left->summary.job_id == job_id) {
-            left->process.end_tree(time_to_save);
-            return {};
-        }
+    if (const auto mark = mark_of_left_running(job_id)) {
+        end_tree(*mark);
+        return {};
+    }
     const Job job = TRY(find(job_id));
     if (!job->stop())
         return fail(fmt::format("The system did not let Zizo end \"{}\".", job->description.name));

@@ -4,6 +4,7 @@
 #include "agent/tool.h"
 #include "agent/tools/commands/background_job.h"
 
+#include <map>
 #include <memory>
 #include <mutex>
 #include <set>
@@ -13,8 +14,7 @@
 
 namespace zizo {
 
-// All jobs of the program. They end with it, but for those that were left running for the user. From any
-// thread.
+// All jobs of the program. They end with it. From any thread.
 class BackgroundJobs {
 public:
     using Job = std::shared_ptr<BackgroundJob>;
@@ -23,17 +23,15 @@ public:
     ~BackgroundJobs() { stop_all(); }
 
     Result<Job> start(std::string name, std::string run_id, std::string mandate, CommandRequest request);
-    // For the user, also when the program has ended. No list shows it.
-    Result<JobSummary> leave_running(std::string run_id, std::string mandate, const CommandRequest& request,
-                                     const fs::path& log);
     Result<Job> find(std::string_view id) const;
     std::vector<Job> all(); // the oldest first; what ended long ago is forgotten
     std::size_t running_job_count();
     std::optional<std::string> folder_of(std::string_view id) const; // where its command leads it
     void stop_all();                                                 // no other starts any more
 
-    // When the user stops a task: what it has started ends with it. Servers go on, for others may use them,
-    // and so does what was left running in a window: the user may be at work there.
+    // When the user stops a task: its jobs end with it, and so does what its commands have left running.
+    // Servers go on, for others may use them, and so does what was left in a window: the user may be at work
+    // there.
     struct Left {
         std::vector<JobSummary> ended, running;
     };
@@ -45,18 +43,15 @@ public:
     Result<> agent_job_stop(const std::string& job_id) const; // also one that was left running
 
 private:
-    struct LeftRunning {
-        std::string mandate;
-        JobSummary summary;
-        ChildProcess process; // let go of
-    };
-    std::vector<std::shared_ptr<LeftRunning>> all_left_running() const;
+    bool is_finished() const;
+    std::string note_left_running(const std::string& mark); // gives its id
+    std::optional<std::string> mark_of_left_running(const std::string& id) const;
     std::string free_id() const; // under the lock
 
     const Clock& clock_;
     mutable std::mutex lock_;
-    std::vector<Job> jobs_; // in the order of their start
-    std::vector<std::shared_ptr<LeftRunning>> left_running_;
+    std::vector<Job> jobs_;                           // in the order of their start
+    std::map<std::string, std::string> left_running_; // by such an id, the mark of its processes
     bool finished_ = false;
 };
 

@@ -110,7 +110,8 @@ ProcessSpec CommandRequest::process() const {
     return spec;
 }
 
-Result<CommandRequest> read_command_request(const ToolArguments& arguments, const GuardConfig& config) {
+Result<CommandRequest> read_command_request(const ToolArguments& arguments, const GuardConfig& config,
+                                            const Mandate& mandate) {
     const auto command = arguments.trimmed("command");
     if (!command) return fail("no command provided");
     const fs::path folder =
@@ -125,7 +126,7 @@ Result<CommandRequest> read_command_request(const ToolArguments& arguments, cons
     std::error_code missing;
     if (!fs::is_directory(folder, missing))
         return fail(fmt::format("cwd \"{}\" doesn't exist or isn't a folder.", folder.string()));
-    return CommandRequest{*command, folder, shell};
+    return CommandRequest{*command, folder, shell, {{task_variable, mandate.id}}};
 }
 
 } // namespace zizo

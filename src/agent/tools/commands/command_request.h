@@ -6,6 +6,9 @@
 
 namespace zizo {
 
+// Holds the id of the mandate for all that a command starts, also what it leaves running.
+inline constexpr const char* task_variable = "ZIZO_TASK";
+
 // What `run_command` and `job_start` are asked to run. Fails with the sentence for the model, also when the
 // command would destroy something that no tool may destroy.
 struct CommandRequest {
@@ -16,6 +19,7 @@ struct CommandRequest {
 
     ProcessSpec process() const;
 };
-Result<CommandRequest> read_command_request(const ToolArguments& arguments, const GuardConfig& config);
+Result<CommandRequest> read_command_request(const ToolArguments& arguments, const GuardConfig& config,
+                                            const Mandate& mandate);
 
 } // namespace zizo

@@ -53,7 +53,7 @@ Json job_read_result(BackgroundJob& job, const Look& look, bool awaits_text = fa
 
 ToolOutcome job_start(BackgroundJobs& jobs, const GuardSettings& settings, const ToolCallContext& context,
                       const ToolArguments& arguments) {
-    auto request = read_command_request(arguments, settings.load_guard_config());
+    auto request = read_command_request(arguments, settings.load_guard_config(), *context.mandate);
     if (!request) return tool_error(request.error());
     const std::string command = request->command;
     const std::string name =

@@ -71,22 +71,23 @@ Result<fs::path> new_log_file() {
     return file;
 }
 
-ToolOutcome leave_running(BackgroundJobs& jobs, const ToolCallContext& context,
-                          const CommandRequest& request) {
+ToolOutcome leave_running(const CommandRequest& request) {
+    using enum ChildProcess::Stream;
     const auto log = new_log_file();
     if (!log) return tool_error("couldn't create log: " + log.error().sentence);
-    const auto job = jobs.leave_running(context.run_id, context.mandate->id, request, *log);
-    if (!job) return tool_error(job.error().sentence);
+    auto child = ChildProcess::start(request.process(), {nothing, file, same_as_output, *log});
+    if (!child) return tool_error("failed to start: " + child.error().sentence);
+    child->let_go();
     return {
         .text = "started in background: " + request.command,
-        .data = {
-            {"started", true},
-            {"pid", job->pid},
-            {"log_path", log->string()},
-            {"note", "Runs detached: job_list doesn't show it, and it goes on when Zizo ends. Servers "
-                     "and watchers belong to job_start. read_file the log after a short wait to "
-                     "confirm that it started."},
-            {"stop_hint", fmt::format("kill {0} (or kill -- -{0} for its whole process group)", job->pid)}}};
+        .data = {{"started", true},
+                 {"pid", child->id()},
+                 {"log_path", log->string()},
+                 {"note", "Runs detached: job_list doesn't show it, and it goes on when Zizo ends. Servers "
+                          "and watchers belong to job_start. read_file the log after a short wait to "
+                          "confirm that it started."},
+                 {"stop_hint",
+                  fmt::format("kill {0} (or kill -- -{0} for its whole process group)", child->id())}}};
 }
 
 // What counts as only looking is run without a question, also in a stranger's repository.
@@ -101,16 +102,16 @@ Result<GitEnvironment> environment_for_looking(const CommandRequest& request, Mi
 
 } // namespace
 
-void add_command_tool(ToolSet& tools, BackgroundJobs& jobs, const GuardSettings& settings) {
+void add_command_tool(ToolSet& tools, const GuardSettings& settings) {
     tools.add("run_command", [&](const ToolCallContext& context, const ToolArguments& arguments) {
-        auto request = read_command_request(arguments, settings.load_guard_config());
+        auto request = read_command_request(arguments, settings.load_guard_config(), *context.mandate);
         if (!request) return tool_error(request.error());
         const std::chrono::seconds limit(arguments.count("timeout_seconds", 45, 1, 300));
         const auto git = environment_for_looking(*request, limit, context.stop);
         if (!git) return tool_error(git.error());
-        request->environment = git->variables;
+        request->environment.insert(git->variables.begin(), git->variables.end());
 
-        ToolOutcome outcome = arguments.flag("background") ? leave_running(jobs, context, *request)
+        ToolOutcome outcome = arguments.flag("background") ? leave_running(*request)
                                                            : run_to_its_end(*request, limit, context.stop);
         if (bool_member(outcome.data, "ok") == false && !is_login_environment_known())
             outcome.data["path_note"] =
