@@ -150,15 +150,8 @@ std::vector<Reply> with_a_file(const Job& job) {
 std::vector<Reply> in_trouble(const Job& job) {
     const Reply fails = {call("run_command", {{"command", "make"}, {"cwd", job.folder()}})};
     const Reply says_so = {{{"text", "The shop is built."}}};
-    return {{call("read_file", {{"path", job.folder() + "/gone"}})},
-            fails,
-            {call("click", {{"x", 1}, {"y", 1}})},
-            fails,
-            fails,
-            says_so,
-            {call("web_search", {{"query", "make: no rule"}})},
-            says_so,
-            says_so};
+    return {{call("read_file", {{"path", job.folder() + "/gone"}})}, fails,   fails,  fails, says_so,
+            {call("web_search", {{"query", "make: no rule"}})},      says_so, says_so};
 }
 
 std::vector<Reply> with_many_files(const Job& job) {
