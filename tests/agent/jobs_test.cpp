@@ -185,6 +185,18 @@ TEST_F(AJob, KnowsTheOneBeforeIfThatWasInterrupted) {
     EXPECT_THAT(first_turn(), Not(HasSubstr("Book the receipts"))) << "that was another user's";
 }
 
+TEST_F(AJob, KnowsWhatWasSaidJustBeforeItWasStopped) {
+    model.does([&] {
+        agent.runs.agent_steer("main:1", "Leave it in English!");
+        agent.runs.cancel_run("main:1");
+        return ScriptedModel::reply({});
+    });
+    agent.run("Translate the offer");
+    model.says("It is in English.").says("It is in English.");
+    agent.run("continue");
+    EXPECT_THAT(write_json(model.requests().back()["contents"][0]), HasSubstr("Leave it in English!"));
+}
+
 TEST_F(AJob, IsCheckedAgainstWhatTheUserSaidLast) {
     model.calls("update_plan", {{"plan", {"Translate"}}, {"done_when", "The offer is in German"}});
     model.does([&] {

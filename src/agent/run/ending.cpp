@@ -231,6 +231,8 @@ std::optional<RunEnd> consider_answer(Run& run, const std::string& answer) {
 RunEnd stopped_by_user(Run& run, LaterSteps later_steps) {
     // A helper's jobs are the main run's too.
     const auto jobs = is_helper(run.id) ? BackgroundJobs::Left() : run.services.end_jobs(run.mandate->id);
+    // What it had no time to heed holds for whoever goes on with the task. The page gives it back, too.
+    std::ranges::move(run.services.runs.take_last_updates(run.id), std::back_inserter(run.ledger.user_words));
     run.write_checkpoint("cancelled");
     std::vector<RunningJob> still_running;
     for (const JobSummary& job : jobs.running)
