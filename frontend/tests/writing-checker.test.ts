@@ -152,6 +152,7 @@ test.each([
     "Try and guide them, which is different than that.",
     "Vi ses i morgen.\nRing til mig.\nAlles im Griff!\nLe livre dont on parle\nA la carte",
     "for i in items:\n    recieve(i)\nif (late ? a : b) return;",
+    "if ! test_have_prereq PERL\nnocase ?\n    options.dot ?\n    : options.late ? first\nk,keep-going",
     "See [the plan](#whats-the-plan).",
 ])('"Fix" leaves %j alone', async (text) => {
     expect(await fixedUnseen(text)).toBe(text);

@@ -25,6 +25,9 @@ const code = [
     /[=!<>]=|=>|->|::|&&|\|\||[-+*/%|&]=|<<|>>|\+\+|\w\s*=\s*\S|\w\[\w*\]|\$[a-z_{(]|\s\?\s.{1,99}\s:\s/,
     /^\s*(?:for|while|if|elif|else|elsif|try|except|finally|with|def|class|case|switch|default|do)\b.*[:{]\s*$/,
     /;\s*(?:then|do)\s*$/,
+    /^\s*(?:(?:(?:el)?if|while|until)\s+)?! \w/, // not
+    /^\s*[?:]\s|\w\.\w+ \?$/, // a choice over several lines
+    /^\s*\w,\w/, // an option's two names
     /^\s*(?:import|from|export|include|using|return|const|let|var|function|public|private|protected|static|package|def|fn|local|echo)\s(?!.*[.!?]\s*$)/,
     /^\s*(?:[@#$.]\w|<\/?\w|["']?[\w.-]+["']?\s*:\s*["'\d[{])/,
 ];
