@@ -168,6 +168,30 @@ TEST_F(ACall, LosesNothingWhileTheServiceIsAwayAndSaysWhatItRefuses) {
                 ElementsAre("them: tone400", "me: tone500", HasSubstr("note: Some words are missing here.")));
 }
 
+// What was said first is missed the least.
+TEST_F(ACall, KeepsTheLastHalfHourWhileTheServiceIsAway) {
+    const auto is_away = std::make_shared<std::atomic<bool>>(true);
+    backend.on("POST /api/meeting/transcribe", [=](const ServedRequest&) {
+        return *is_away ? ScriptedBackend::reply("{}", 503) : ScriptedBackend::reply(R"({"text":"kept"})");
+    });
+    backend.on("POST /api/agent/step", "{}", 502);
+    start();
+    std::stop_source no_patience;
+    no_patience.request_stop();
+    constexpr int minutes = 33, too_many = 3;
+    for (int minute = 0; minute < minutes; ++minute) {
+        audio.say(them, 400, 59);
+        meetings.flush(no_patience.get_token());
+        ASSERT_TRUE(has_sent_clips(2)) << "before others are cut, the first one has failed";
+    }
+    *is_away = false;
+    ASSERT_TRUE(has_lines(1 + minutes - too_many)) << join(lines(), "; ");
+    meetings.meeting_stop({});
+    const auto all = lines();
+    EXPECT_THAT(all.front(), HasSubstr("Some words are missing here."));
+    EXPECT_EQ(std::ranges::count(all, "them: kept"), minutes - too_many);
+}
+
 TEST_F(ACall, IsHeardByTheModelWhenTheBackendHasNoService) {
     backend.on("POST /api/meeting/transcribe", "", 404);
     backend.on(
