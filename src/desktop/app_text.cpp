@@ -81,6 +81,7 @@ const std::vector<AppsOfKind>& known_apps() {
           "zed",
           "zed-editor",
           "scite",
+          "codeblocks",
           "bluefish",
           "texstudio"}},
         {AppKind::terminal,

@@ -39,6 +39,8 @@ constexpr TextKeys untold{.meaning = Meaning::unknown,
                           .paste = "shift+insert",
                           .pastes_marked = true,
                           .asks_about_lines = true};
+// A drawing with texts, or another computer's screen, with a terminal perhaps.
+constexpr TextKeys drawn{.meaning = Meaning::unknown, .copy = ""};
 constexpr TextKeys vim{.meaning = Meaning::editor_commands, .copy = "", .paste = ""};
 constexpr TextKeys emacs{.meaning = Meaning::editor_commands, .copy = "", .paste = "shift+insert"};
 
@@ -60,7 +62,8 @@ const TextKeys* keys_by_name(const DesktopWindow& window) {
     if (is_one_of(program, like_vim)) return &vim;
     if (is_one_of(program, like_emacs)) return &emacs;
     if (is_one_of(program, old_terminals)) return &old_terminal;
-    if (app_kind_for_exe(program) == AppKind::terminal || class_name.contains("term")) return &terminal;
+    if (app_kind_for_exe(program) == AppKind::terminal) return &terminal;
+    if (class_name.contains("term")) return &any_terminal;
     if (is_one_of(program, sheets) || class_name == "libreoffice-calc") return &sheet;
     if (is_one_of(program, documents)) return &document;
     if (program == "lyx") return &lyx;
@@ -75,15 +78,29 @@ bool is_surely_no_terminal(const DesktopWindow& window) {
            has_loaded(window.process, "/libtk8");
 }
 
-TextKeys keys_for(const FocusedControl& control, const DesktopWindow& window) {
+bool may_be_terminal(const FocusedControl& control, const DesktopWindow& window) {
     using enum FocusedControl::Kind;
-    if (control.kind == unknown && !is_surely_no_terminal(window)) return untold;
-    TextKeys keys = control.kind == lines ? field_with_lines : field;
+    const bool is_told = control.kind == line || control.kind == lines;
+    return control.kind == unknown || (!is_told && holds_pseudo_terminal(window.process));
+}
+
+TextKeys keys_for(const FocusedControl& control, const DesktopWindow& window) {
+    if (!is_surely_no_terminal(window)) {
+        if (may_be_terminal(control, window)) return untold;
+        if (control.kind == FocusedControl::Kind::beside) return drawn;
+    }
+    TextKeys keys = control.kind == FocusedControl::Kind::lines ? field_with_lines : field;
     keys.completes = control.completes;
+    if (control.goes_by_line) keys.to_begin = "home", keys.to_end = "end";
     return keys;
 }
 
 } // namespace
+
+TextKeys::Meaning meaning_by_name(const DesktopWindow& window) {
+    const TextKeys* known = keys_by_name(window);
+    return known ? known->meaning : Meaning::text;
+}
 
 TextKeys text_keys_of(const DesktopWindow& window, KeyboardFocus& focus, std::stop_token stop) {
     const TextKeys* known = keys_by_name(window);
@@ -91,15 +108,18 @@ TextKeys text_keys_of(const DesktopWindow& window, KeyboardFocus& focus, std::st
     if (!may_hold_terminal) return *known;
     const FocusedControl control = focus.control_in(window, std::move(stop));
     if (control.kind == FocusedControl::Kind::terminal) return any_terminal;
-    return known ? *known : keys_for(control, window);
+    if (!known) return keys_for(control, window);
+    // Few toolkits know what a terminal is.
+    const bool is_in_text = control.kind != FocusedControl::Kind::beside;
+    return is_in_text || !holds_pseudo_terminal(window.process) ? *known : untold;
 }
 
 bool types_into_terminal(const DesktopWindow& window, KeyboardFocus& focus, std::stop_token stop) {
-    const AppKind kind = app_kind_for_exe(window.program);
-    if (kind == AppKind::terminal) return true;
-    const auto focused = focus.control_in(window, std::move(stop)).kind;
-    if (focused != FocusedControl::Kind::unknown) return focused == FocusedControl::Kind::terminal;
-    return !is_surely_no_terminal(window) || holds_pseudo_terminal(window.process);
+    if (app_kind_for_exe(window.program) == AppKind::terminal) return true;
+    const FocusedControl control = focus.control_in(window, std::move(stop));
+    if (control.kind == FocusedControl::Kind::terminal) return true;
+    return may_be_terminal(control, window) &&
+           (!is_surely_no_terminal(window) || holds_pseudo_terminal(window.process));
 }
 
 bool is_launcher(const DesktopWindow& window, std::span<const DesktopWindow> open) {

@@ -28,10 +28,14 @@ struct TextKeys {
     // It may close brackets, complete words and indent lines, so what is typed there doesn't arrive as it was
     // meant.
     bool completes = false;
+    // Of the whole text.
+    std::string_view to_begin = "ctrl+home", to_end = "ctrl+end";
 };
 
 // What the program is known for decides, and for all others the control that has the keyboard.
 TextKeys text_keys_of(const DesktopWindow& window, KeyboardFocus& focus, std::stop_token stop = {});
+// For a window that hasn't the keyboard, where no control can tell.
+TextKeys::Meaning meaning_by_name(const DesktopWindow& window);
 // Whether what is typed into a window now goes to a shell there, as in a terminal or an editor's own one.
 bool types_into_terminal(const DesktopWindow& window, KeyboardFocus& focus, std::stop_token stop = {});
 // Whether it is a launcher, which starts what is typed there: a panel's or the desktop's own, or one that is

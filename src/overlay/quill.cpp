@@ -128,9 +128,9 @@ Result<WindowId> Quill::destination() {
         set_origin(std::nullopt); // the next try goes where the user has clicked by then
         return fail("Click into the app you want to change first, then try again.");
     }
-    using enum TextKeys::Meaning;
-    const auto keys = desktop_.keyboard.text_keys_of(desktop_.windows.describe(window));
-    TRY(can_replace_where_keys_are(is_own_terminal(window) ? shell_commands : keys.meaning));
+    TRY(can_replace_where_keys_are(is_own_terminal(window)
+                                       ? TextKeys::Meaning::shell_commands
+                                       : meaning_by_name(desktop_.windows.describe(window))));
     if (from && from->taken.has_more)
         return fail(
             "The original text also holds a link, a picture or a table, which would be replaced - copy "

@@ -46,6 +46,8 @@ auto keeping_users_copy(Clipboard& clipboard, Work work) -> decltype(work()) {
     return result;
 }
 
+std::string selecting(std::string_view way) { return "shift+" + std::string(way); }
+
 // Whether the copied text would lose more than its letters when a plain text takes its place.
 bool has_things(std::string_view html) {
     static const RegularExpression things(
@@ -81,7 +83,13 @@ Result<> can_replace_where_keys_are(TextKeys::Meaning meaning) {
 Result<TakenText> QuillSelection::take(const DesktopWindow& window, std::stop_token stop) {
     const Place place{window, keyboard_.text_keys_of(window, stop)};
     const TextKeys& keys = place.keys;
-    if (keys.copy.empty()) return TakenText{clipboard_.selected_in(window.id)};
+    if (keys.copy.empty()) {
+        TakenText marked{clipboard_.selected_in(window.id)};
+        if (marked.text.empty() && keys.meaning == TextKeys::Meaning::unknown)
+            return fail("No text found. Click into the text you are writing and try again, or copy it and "
+                        "paste it here.");
+        return marked;
+    }
     return keeping_users_copy(clipboard_, [&]() -> Result<TakenText> {
         std::string selected;
         if (!keys.copies_line || !clipboard_.selected_in(window.id).empty())
@@ -103,9 +111,9 @@ Result<TakenText> QuillSelection::take_whole_field(const Place& place, Stop stop
     const auto& [window, keys] = place;
     TakenText taken{.whole_field = true};
     for (const auto& [end, back_to_caret] :
-         {std::pair("ctrl+shift+home", "right"), std::pair("ctrl+shift+end", "left")}) {
+         {std::pair(keys.to_begin, "right"), std::pair(keys.to_end, "left")}) {
         const std::string marked_before = keys.copies_line ? clipboard_.selected_in(window.id) : "";
-        TRY(keyboard_.press_key_combo(end));
+        TRY(keyboard_.press_key_combo(selecting(end)));
         TRY(pause(after_select, stop));
         if (keys.copies_line && clipboard_.selected_in(window.id) == marked_before) continue;
         const auto part = TRY(copy_selection(place, stop));
@@ -139,13 +147,17 @@ Result<> QuillSelection::replace(const DesktopWindow& window, const TakenText& t
         return fail("Couldn't switch back to your app - click into it and try again.");
     if (taken.outlasts_paste) TRY(keyboard_.press_key_combo("delete"));
     if (place.keys.is_editor) return keyboard_.paste_text(text, stop);
-    // A browser fetches it also for a page that takes none, and such a page copies its selection again. The
-    // text stays on the clipboard meanwhile: a page fetches it several times.
+    // A browser fetches it also for a page that takes none, and such a page copies its selection again. So
+    // does GTK 4 for a moment, before it puts in what it has fetched. The text stays on the clipboard
+    // meanwhile: a page fetches it several times.
     return keyboard_.paste_text(text, stop, [&]() -> Result<> {
-        const Copied copied = TRY(copy_over(text, stop));
-        if (copied.anything) (void)clipboard_.set_passing_text(std::string(text));
-        if (with_line_feeds(copied.text.value_or("")) == wanted) return Keyboard::not_taken();
-        return {};
+        for (int copies = 0; copies < most_copies; ++copies) {
+            const Copied copied = TRY(copy_over(text, stop));
+            if (copied.anything) (void)clipboard_.set_passing_text(std::string(text));
+            if (with_line_feeds(copied.text.value_or("")) != wanted) return {};
+            TRY(pause(after_select, stop));
+        }
+        return Keyboard::not_taken();
     });
 }
 
@@ -168,8 +180,8 @@ Result<bool> QuillSelection::select_whole_field(std::string_view wanted, const P
 }
 
 Result<std::string> QuillSelection::copy_all(const Place& place, Stop stop) {
-    TRY(keyboard_.press_key_combo("ctrl+end"));
-    TRY(keyboard_.press_key_combo("ctrl+shift+home"));
+    TRY(keyboard_.press_key_combo(place.keys.to_end));
+    TRY(keyboard_.press_key_combo(selecting(place.keys.to_begin)));
     TRY(pause(after_select, stop));
     return copy_selection(place, stop);
 }

@@ -10,14 +10,16 @@ namespace zizo {
 // What gets the keys that are pressed in a window.
 struct FocusedControl {
     enum class Kind {
-        unknown, // nothing in the window tells that it takes text: it may be a terminal
+        unknown,   // nothing in the window tells that it takes text: it may be a terminal
+        beside,    // another one than those that take text; what is written there is drawn by the program
+        somewhere, // among some that take text, and none tells that it has the keyboard
         terminal,
         line,  // of text; Enter may send it
         lines, // of text
-        other, // beside some that take text
     };
     Kind kind = Kind::unknown;
-    bool completes = false; // what is typed
+    bool completes = false;    // what is typed
+    bool goes_by_line = false; // no key leads to the beginning of the whole text
 };
 
 // From any thread. A program that hangs costs a second at most.

@@ -47,6 +47,68 @@ INSTANTIATE_TEST_SUITE_P(
         Editor{"of_GTK_4_past_ibus", ChineseInput::Method::ibus, {"gnome-text-editor", "--standalone"}}),
     [](const auto& info) { return info.param.name; });
 
+// As an IDE does: Ctrl+C would end what runs there.
+TEST(QuillBesideATerminal, PressesNothingWhereItsProgramDrawsItByItself) {
+    const AccessibleDesktop desktop;
+    const TestFolder folder;
+    Hands hands;
+    QuillSelection quill(*hands.windows, *hands.input, hands.keyboard, *hands.clipboard);
+    const fs::path keys = folder / "keys";
+    const OpenProgram program({"/usr/bin/python3", TEST_PROGRAMS "/drawn_terminal.py", "4.0", keys},
+                              "Workbench");
+    const auto gets = [&](std::string_view key) {
+        return eventually([&] {
+            (void)hands.keyboard.press_key_combo(key);
+            return eventually([&] { return read_file(keys).value_or("").ends_with("\n"); }, 1s);
+        });
+    };
+    ASSERT_TRUE(gets("k"));
+    ASSERT_TRUE(replace_file(keys, ""));
+    EXPECT_FALSE(quill.take(hands.windows->describe(program.window()), {}));
+    ASSERT_TRUE(gets("k"));
+    EXPECT_EQ(read_file(keys), "k\n");
+}
+
+TEST(QuillInAForm, MendsAFieldOfOneLineWhereNothingIsSelected) {
+    const AccessibleDesktop desktop;
+    const TestFolder folder;
+    Hands hands;
+    QuillSelection quill(*hands.windows, *hands.input, hands.keyboard, *hands.clipboard);
+    const OrderForm form(folder);
+    for (const char* field : {"password", "number", "customer"})
+        ASSERT_TRUE(hands.keyboard.press_key_combo("shift+tab")) << field;
+    ASSERT_TRUE(hands.keyboard.type_unicode_text("Teh owner"));
+    ASSERT_TRUE(form.comes_to_hold("customer=Teh owner")) << form.content();
+    const DesktopWindow window = hands.windows->describe(form.window());
+    const auto taken = quill.take(window, {});
+    ASSERT_TRUE(taken) << taken.error().sentence;
+    EXPECT_EQ(taken->text, "Teh owner");
+    const auto replaced = quill.replace(window, *taken, "The owner", {});
+    EXPECT_TRUE(replaced) << replaced.error().sentence;
+    EXPECT_TRUE(form.comes_to_hold("customer=The owner")) << form.content();
+}
+
+TEST(QuillInAForm, WaitsForAProgramThatPutsTheTextInLate) {
+    const AccessibleDesktop desktop;
+    const TestFolder folder;
+    Hands hands;
+    QuillSelection quill(*hands.windows, *hands.input, hands.keyboard, *hands.clipboard);
+    const fs::path content = folder / "content";
+    const OpenProgram program({"/usr/bin/python3", TEST_PROGRAMS "/field.py", "3.0", content, "late"},
+                              "Field");
+    const auto comes_to_hold = [&](std::string_view text) {
+        return eventually([&] { return read_file(content) == text; });
+    };
+    ASSERT_TRUE(hands.keyboard.type_unicode_text("Teh end"));
+    ASSERT_TRUE(comes_to_hold("Teh end"));
+    const DesktopWindow window = hands.windows->describe(program.window());
+    const auto taken = quill.take(window, {});
+    ASSERT_TRUE(taken) << taken.error().sentence;
+    const auto replaced = quill.replace(window, *taken, "The end", {});
+    EXPECT_TRUE(replaced) << replaced.error().sentence;
+    EXPECT_TRUE(comes_to_hold("The end")) << read_file(content).value_or("");
+}
+
 TEST(QuillInAPage, ReplacesTheTextWhereNothingIsSelectedAndThePageCopiesALineAllTheSame) {
     const AccessibleDesktop desktop;
     const TestFolder folder;

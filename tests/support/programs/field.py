@@ -1,5 +1,6 @@
 # A text field in GTK. Its first argument is the version of GTK, and the file of the second one holds what it holds.
-# With a third one it has a single line, or with "chat" takes Enter before its input method does.
+# With a third one it has a single line, with "chat" takes Enter before its input method does, or with "late" puts in
+# what is pasted some time after it has fetched that.
 
 import sys
 
@@ -21,8 +22,18 @@ def keep_enter(_, symbol, *__):
     return symbol == Gdk.KEY_Return
 
 
-is_chat = sys.argv[3:] == ["chat"]
-is_entry = len(sys.argv) > 3 and not is_chat
+def paste_late(field):
+    def put_in(text):
+        field.get_buffer().delete_selection(True, True)
+        field.get_buffer().insert_at_cursor(text)
+
+    field.stop_emission_by_name("paste-clipboard")
+    copied = Gtk.Clipboard.get(Gdk.SELECTION_CLIPBOARD)
+    copied.request_text(lambda _, text: GLib.timeout_add(150, put_in, text))
+
+
+is_chat, is_late = sys.argv[3:] == ["chat"], sys.argv[3:] == ["late"]
+is_entry = len(sys.argv) > 3 and not is_chat and not is_late
 Gtk.init(*[None] if sys.argv[1] == "3.0" else [])
 window = Gtk.Window(title="Field")
 field = Gtk.Entry() if is_entry else Gtk.TextView()
@@ -31,6 +42,8 @@ if is_chat:
     keys = Gtk.EventControllerKey(propagation_phase=Gtk.PropagationPhase.CAPTURE)
     keys.connect("key-pressed", keep_enter)
     field.add_controller(keys)
+if is_late:
+    field.connect("paste-clipboard", paste_late)
 if sys.argv[1] == "3.0":
     window.add(field)
     window.show_all()

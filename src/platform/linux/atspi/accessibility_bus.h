@@ -36,10 +36,10 @@ public:
     bool flag() { return number() != 0; }
     std::optional<ElementReference> reference();
     BusAnswer inside(); // of an array, a structure or a variant
+    void pass_over();
 
 private:
     int kind() { return place_ ? dbus_message_iter_get_arg_type(&*place_) : DBUS_TYPE_INVALID; }
-    void pass_over();
     template<class T>
     T basic();
     std::optional<DBusMessageIter> place_;

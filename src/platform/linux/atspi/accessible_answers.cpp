@@ -33,8 +33,10 @@ Rect box_in(DBusMessage* answer) {
 
 Role role_in(DBusMessage* answer) { return Role(BusAnswer(answer).number()); }
 
-std::uint64_t states_in(DBusMessage* answer) {
-    BusAnswer words = BusAnswer(answer).inside();
+std::uint64_t states_in(DBusMessage* answer) { return states_in(BusAnswer(answer)); }
+
+std::uint64_t states_in(BusAnswer answer) {
+    BusAnswer words = answer.inside();
     const auto low = std::uint64_t(words.number()) & 0xffffffff;
     return low | std::uint64_t(words.number()) << 32;
 }

@@ -34,7 +34,8 @@ std::vector<std::string> texts_in(DBusMessage* answer);
 std::string readable(std::string text);
 Rect box_in(DBusMessage* answer);
 Role role_in(DBusMessage* answer);
-std::uint64_t states_in(DBusMessage* answer); // a bit for each ElementState
+std::uint64_t states_in(BusAnswer answer); // a bit for each ElementState
+std::uint64_t states_in(DBusMessage* answer);
 
 // Questions that are asked in more than one place. `told` is called when the conversation has come so far.
 template<class T>

@@ -1,6 +1,6 @@
-// Which control has the keyboard. Browsers are asked through AT-SPI's Collection interface. Others would go
-// through all that they have for it, and LibreOffice Calc, with a cell for each place of its sheets, never
-// comes back: their tree is looked through from here.
+// Which control has the keyboard. Browsers are asked through AT-SPI's Collection interface, and GTK 4 through
+// its Cache. Others would go through all that they have for it, and LibreOffice Calc, with a cell for each
+// place of its sheets, never comes back: their tree is looked through from here.
 #include "platform/keyboard_focus.h"
 
 #include "base/trace.h"
@@ -35,6 +35,8 @@ struct Control {
     // A chat may have a field for several lines that is as high as one, and send what is there also with
     // Shift.
     bool shows_several_lines() const { return is(ElementState::multi_line) && height >= three_lines; }
+    // The current item of a list tells that it has the keyboard also when the list hasn't.
+    bool has_keyboard() const { return is(ElementState::focused) && !is(ElementState::selectable); }
     bool is_menu() const { return role == Role::menu_bar || role == Role::menu || role == Role::popup_menu; }
 };
 
@@ -85,13 +87,35 @@ private:
         for (const ElementReference& program : all)
             bus_.ask_property(program, application, "ToolkitName", [=, this](DBusMessage* answer) {
                 const std::string toolkit = property_text(answer);
+                if (toolkit == "GTK") return look_through_described(program); // GTK 3 is called "gtk"
                 const bool is_browser = toolkit == "Chromium" || toolkit == "Gecko";
                 is_browser_ |= is_browser;
+                is_qt_ |= toolkit == "Qt";
                 ask_children(program, [=, this](const ElementReference& window) {
                     is_certain ? look_into(window, is_browser) : look_into_active(window, is_browser);
                 });
             });
         bus_.finish();
+    }
+
+    // What has had the keyboard is always among it. To describe all the rest takes GTK 4 up to a second.
+    void look_through_described(const ElementReference& program) {
+        constexpr int between_reference_and_name = 5;
+        bus_.ask({program.program, "/org/a11y/atspi/cache"}, "org.a11y.atspi.Cache", "GetItems",
+                 [this, program](DBusMessage* answer) {
+                     if (!answer) return look_at(program);
+                     for (BusAnswer items = BusAnswer(answer).inside(); !items.at_end();) {
+                         BusAnswer item = items.inside();
+                         const auto element = item.reference();
+                         for (int passed = 0; passed < between_reference_and_name; ++passed)
+                             item.pass_over();
+                         const auto control = std::make_shared<Control>(Control{.name = item.text()});
+                         control->role = Role(item.number());
+                         item.pass_over(); // its description
+                         control->states = states_in(item);
+                         if (element) consider(*element, control);
+                     }
+                 });
     }
 
     void look_into_active(const ElementReference& window, bool of_browser) {
@@ -121,28 +145,39 @@ private:
     void look_at(const ElementReference& element) {
         ask_about(element, [this, element](const Control& control) {
             const bool is_list = control.child_count > largest_family;
-            if (control.child_count <= 0 || is_list || control.is_menu() ||
-                !control.is(ElementState::visible))
-                return;
+            if (control.child_count <= 0 || is_list || control.is_menu()) return;
             ask_children(element, [this](const ElementReference& child) { look_at(child); });
         });
     }
 
+    // Much of what a program has is out of sight, and isn't asked any further.
     void ask_about(const ElementReference& element, std::function<void(const Control&)> then) {
-        const auto control = std::make_shared<Control>();
+        bus_.ask(element, accessible, "GetState",
+                 [this, element, then = std::move(then)](DBusMessage* answer) {
+                     const auto control = std::make_shared<Control>(Control{.states = states_in(answer)});
+                     has_text_control_ |= control->takes_text();
+                     if (control->is(ElementState::visible) || control->is(ElementState::focused))
+                         ask_more_about(element, control, then);
+                 });
+    }
+
+    void ask_more_about(const ElementReference& element, const std::shared_ptr<Control>& control,
+                        const std::function<void(const Control&)>& then) {
         bus_.ask(element, accessible, "GetRole",
                  [control](DBusMessage* answer) { control->role = role_in(answer); });
-        bus_.ask_property(element, accessible, "ChildCount", [control](DBusMessage* answer) {
+        bus_.ask_property(element, accessible, "ChildCount", [=, this](DBusMessage* answer) {
             control->child_count = BusAnswer(answer).inside().number();
+            consider(element, control);
+            then(*control);
         });
-        bus_.ask(element, accessible, "GetState",
-                 [this, control, element, then = std::move(then)](DBusMessage* answer) {
-                     control->states = states_in(answer);
-                     has_text_control_ |= control->takes_text();
-                     if (control->takes_text() && control->is(ElementState::focused))
-                         return ask_name_and_height(element, control);
-                     then(*control);
-                 });
+    }
+
+    void consider(const ElementReference& element, const std::shared_ptr<Control>& control) {
+        has_text_control_ |= control->takes_text();
+        if (!control->takes_text())
+            is_elsewhere_ |= control->has_keyboard();
+        else if (control->is(ElementState::focused))
+            ask_name_and_height(element, control);
     }
 
     void ask_name_and_height(const ElementReference& field, const std::shared_ptr<Control>& control) {
@@ -165,16 +200,18 @@ private:
 
     FocusedControl answer() const {
         using enum FocusedControl::Kind;
-        if (!field_) return {has_text_control_ ? other : unknown};
+        if (!field_) return {!has_text_control_ ? unknown : is_elsewhere_ ? beside : somewhere};
         // Where a page draws the terminal, the field that takes its keys is called so.
         if (field_->role == Role::terminal || field_->name.starts_with("Terminal ")) return {terminal};
         return {field_->shows_several_lines() ? lines : line,
-                field_->is(ElementState::supports_autocompletion)};
+                field_->is(ElementState::supports_autocompletion),
+                is_qt_ && !field_->is(ElementState::multi_line)};
     }
 
     BusConversation& bus_;
     std::optional<Control> field_;
-    bool has_text_control_ = false, is_browser_ = false;
+    bool has_text_control_ = false, is_browser_ = false, is_qt_ = false;
+    bool is_elsewhere_ = false; // the keyboard: in a control that tells of no text
 };
 
 class DesktopKeyboardFocus : public KeyboardFocus {

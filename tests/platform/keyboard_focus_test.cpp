@@ -1,0 +1,53 @@
+#include "platform/keyboard_focus.h"
+#include "support/accessible_desktop.h"
+
+namespace zizo {
+namespace {
+
+using Kind = FocusedControl::Kind;
+
+struct TheKeyboardFocus : testing::Test {
+    Kind kind_in(const OpenProgram& program) {
+        return focus->control_in(windows->describe(program.window())).kind;
+    }
+    bool comes_to_be(Kind kind, const OpenProgram& program) {
+        return eventually([&] { return kind_in(program) == kind; });
+    }
+
+    AccessibleDesktop desktop;
+    TestFolder folder;
+    std::unique_ptr<DesktopWindows> windows = desktop_windows();
+    std::unique_ptr<KeyboardFocus> focus = desktop_keyboard_focus();
+};
+
+TEST_F(TheKeyboardFocus, IsToldByEachToolkit) {
+    const auto python = [&](const char* program, const char* gtk, const char* more = "") {
+        return std::vector<std::string>{"/usr/bin/python3", std::string(TEST_PROGRAMS "/") + program, gtk,
+                                        folder / "content", more};
+    };
+    const std::tuple<std::vector<std::string>, const char*, Kind> cases[] = {
+        {python("field.py", "3.0", "entry"), "Field", Kind::line},
+        {python("field.py", "4.0", "entry"), "Field", Kind::line},
+        {python("field.py", "4.0", "chat"), "Field", Kind::lines},
+        {python("drawn_terminal.py", "3.0"), "Workbench", Kind::beside},
+        {python("drawn_terminal.py", "4.0"), "Workbench", Kind::beside},
+        {{TEST_FORM, folder / "form"}, "Order form", Kind::lines},
+    };
+    for (const auto& [start, title, kind] : cases) {
+        const OpenProgram program(start, title);
+        EXPECT_TRUE(comes_to_be(kind, program))
+            << start[1] << " " << start[2] << " " << int(kind_in(program));
+    }
+}
+
+TEST_F(TheKeyboardFocus, IsNotWaitedForWhereAProgramHangs) {
+    const OrderForm form(folder);
+    ASSERT_TRUE(comes_to_be(Kind::lines, form));
+    form.hang();
+    const auto asked = system_clock().steady_now();
+    EXPECT_EQ(kind_in(form), Kind::unknown);
+    EXPECT_LT(system_clock().steady_now() - asked, 3s);
+}
+
+} // namespace
+} // namespace zizo
