@@ -650,7 +650,7 @@ test("a question shows all that would be done, under a title that no model can c
         isProse: true,
     });
     expect(wording({ tool: "type_text", subject: "Dear Ann" }).title).toBe("Type this?");
-    expect(wording({ tool: "type_command", subject: "ls" }).title).toBe("Type this into a terminal?");
+    expect(wording({ tool: "type_command", subject: "ls" }).title).toBe("Type this command?");
     expect(wording({ tool: "constructor", subject: "{}" })).toEqual({
         title: "Use this tool?",
         what: "constructor {}",

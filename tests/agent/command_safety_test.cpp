@@ -245,6 +245,7 @@ INSTANTIATE_TEST_SUITE_P(
         Judged{"git checkout -b reset-db", "allow"}, Judged{"git commit -m 'Fix db:reset'", "allow"},
         Judged{"grep -rn db:drop .", "allow"}, Judged{"touch reset_db.sql", "allow"},
         Judged{"node reset_db.js", "allow"}, Judged{"docker compose up -d db", "allow"},
+        Judged{"make clean db-migrate", "allow"}, Judged{"mvn clean flyway:migrate", "allow"},
         Judged{"pip install django-flush", "allow"}));
 
 // The same by other spellings and roads.

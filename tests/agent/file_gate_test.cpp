@@ -174,6 +174,17 @@ TEST_F(FilesOfTheUser, AreNotDeletedByTheDozenWithoutAQuestion) {
     EXPECT_TRUE(asks("rm *.docx; rm -rf Invoices"));
 }
 
+TEST_F(FilesOfTheUser, AreNotDeletedByWhatIsTypedIntoAJobEither) {
+    add_job_tools(agent.tools, agent.jobs, agent.guard_settings);
+    agent.services.jobs = [&] { return agent.jobs.agent_jobs_list(); };
+    put("Invoices/1.pdf", "text");
+    const ToolOutcome shell = call("job_start", {{"command", "bash"}, {"cwd", folder.string()}});
+    const Json rm = {{"job_id", shell.data["job_id"]}, {"input", "rm -rf Invoices"}};
+    EXPECT_THAT(call("job_write", rm).text, HasSubstr("declined this risky command"));
+    EXPECT_EQ(content("Invoices/1.pdf"), "text");
+    agent.jobs.stop_all();
+}
+
 // As a disk image of 3 GB, of which the disk holds nothing yet.
 TEST_F(FilesOfTheUser, AreChangedWithoutACopyOnlyIfHeAgrees) {
     put("disk.img", "");

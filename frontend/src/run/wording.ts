@@ -30,7 +30,7 @@ const titles = new Map([
     ["run_command", "Run this command?"],
     ["scroll", "Scroll there?"],
     ["set_value", "Fill in this field?"],
-    ["type_command", "Type this into a terminal?"],
+    ["type_command", "Type this command?"],
     ["type_text", "Type this?"],
     ["undo_edit", "Undo the last change?"],
     ["write_file", "Write this file?"],

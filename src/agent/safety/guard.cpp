@@ -247,7 +247,13 @@ GuardVerdict Guard::guard_check_call(const ToolCallContext& context, const ToolC
                                      const Objection& objection) {
     const GuardConfig config = settings_.load_guard_config();
     tell_of_lost_settings(context);
-    if (call.name == "job_write") return check_job_input(config, context, call);
+    if (call.name == "job_write") {
+        const std::string more = objection ? TRY(objection()) : "";
+        if (!more.empty() && TRY(find_risk(config, call)).empty() && !config.unrestricted &&
+            !is_allowed_word_for_word(config, call.name, call))
+            TRY(ask_the_user(context, {call.name, call}, more));
+        return check_job_input(config, context, call);
+    }
     TRY(check(config, context, readings_of(call), objection));
     return check_hooks(config, context, call);
 }

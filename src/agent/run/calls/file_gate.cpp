@@ -59,12 +59,21 @@ bool speaks_of_moving(const std::string& line) {
     return std::ranges::any_of(words, [&](std::string_view word) { return line.contains(word); });
 }
 
-std::set<fs::path> folders_of(const ToolCall& call, const std::vector<ChangedPath>& paths) {
+// Where its command runs, or the job that it is typed into.
+fs::path folder_of(const RunServices& services, const ToolCall& call) {
+    if (call.name != "job_write") return call_folder(call);
+    const std::string id(trim(text_member(call.args, "job_id").value_or("")));
+    const auto jobs = services.jobs();
+    const auto job = std::ranges::find(jobs, id, &JobSummary::job_id);
+    return job == jobs.end() ? call_folder(call) : resolve_agent_path(job->cwd);
+}
+
+std::set<fs::path> folders_of(const fs::path& here, const std::vector<ChangedPath>& paths) {
     constexpr std::size_t most = 20;
     std::set<fs::path> folders;
     for (const ChangedPath& changed : paths)
         if (folders.size() < most) folders.insert(changed.path.parent_path());
-    if (const fs::path folder = call_folder(call); !is_throw_away(folder)) folders.insert(folder);
+    if (!is_throw_away(here)) folders.insert(here);
     return folders;
 }
 
@@ -74,7 +83,7 @@ FileGate::FileGate(const RunServices& services, const ToolCallContext& context, 
     : services_(services), context_(context), call_(call), task_(context.mandate->id),
       is_command_(runs_commands(call)),
       goes_on_(call.tool->effect == Effect::process || bool_member(call.args, "background") == true),
-      paths_(paths_changed_by(call, call_folder(call))) {
+      folder_(folder_of(services, call)), paths_(paths_changed_by(call, folder_)) {
     std::erase_if(paths_, [](const ChangedPath& changed) { return is_throw_away(changed.path); });
 }
 
@@ -179,7 +188,7 @@ Result<> FileGate::keep_copies() {
     kept_ = services_.file_history.keep(task_, call_.name, worth_a_copy());
     if (kept_.warning && call_.name == "delete_file")
         return fail(fmt::format(notes::not_deleted, *kept_.warning));
-    if (is_command_ && !goes_on_ && changes_anything(call_)) watch_.emplace(folders_of(call_, paths_));
+    if (is_command_ && !goes_on_ && changes_anything(call_)) watch_.emplace(folders_of(folder_, paths_));
     return {};
 }
 
@@ -216,7 +225,7 @@ void FileGate::learn_from_output(const ToolOutcome& outcome) const {
     constexpr std::uint64_t longest_output = 6000;
     const std::string output = "\n" + text_member(outcome.data, "stdout").value_or("") + "\n";
     if (is_blank(output)) return;
-    for (const PlainCommand& command : read_command_line(call_.subject(), call_folder(call_)).commands)
+    for (const PlainCommand& command : read_command_line(call_.subject(), folder_).commands)
         for (const auto* words : {&command.arguments, &command.reads})
             for (const std::string& word : *words) {
                 const fs::path file = path_in(command.folder, word);

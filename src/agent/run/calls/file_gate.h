@@ -39,7 +39,8 @@ private:
     const ToolCallContext& context_;
     const ToolCall& call_;
     const std::string& task_;
-    const bool is_command_, goes_on_; // behind the end of the call
+    const bool is_command_, goes_on_;    // behind the end of the call
+    const std::filesystem::path folder_; // where its command runs
     std::vector<ChangedPath> paths_;
     std::optional<FolderWatch> watch_;
     FileHistory::Kept kept_;

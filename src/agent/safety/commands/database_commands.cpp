@@ -61,7 +61,7 @@ bool is_task_that_empties(const std::string& task) {
         "(?<![a-z])(?:"
         "(?:db|database|schema|migrat(?:e|ions?)|sql|pg|ecto|flyway|liquibase|dbmate|goose)(?:[:._-][a-z]+)*?"
         "[ :._/-]?(?:drop|reset|flush|wipe|fresh|refresh|purge|truncate|clean|destroy)"
-        "|(?:drop|reset|flush|wipe|purge|truncate|clean|destroy)[ :_-]?(?:db|database|schema|tables)"
+        "|(?:drop|reset|flush|wipe|purge|truncate|clean|destroy)[ :_-]?(?:db|database|schema|tables)(?![:-])"
         ")(?:[_-]?all)?(?![a-z]|[\\w-]*\\.[a-z])");
     // What does so by another name.
     static const RegularExpression in_other_words(
