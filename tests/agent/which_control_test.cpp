@@ -126,6 +126,14 @@ std::string name_of(const testing::TestParamInfo<Toolkit>& info) {
 }
 INSTANTIATE_TEST_SUITE_P(, Basket, testing::Values(Toolkit::qt, Toolkit::gtk, Toolkit::chromium), name_of);
 
+using BasketInQt = Basket;
+
+TEST_P(BasketInQt, HidesATableWhoseCellsAreNotPressed) {
+    EXPECT_THAT(agent.use("click", "Old order"), HasSubstr("hides"));
+}
+
+INSTANTIATE_TEST_SUITE_P(, BasketInQt, testing::Values(Toolkit::qt), name_of);
+
 using BasketAsAPage = Basket;
 
 TEST_P(BasketAsAPage, IsMeantBeforeTheFrameAroundIt) {

@@ -7,6 +7,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QTableWidget>
 #include <QVBoxLayout>
 #include <functional>
 #include <vector>
@@ -73,7 +74,11 @@ private:
             start->setText(start->text() == "Start" ? "Pause" : "Start");
         });
         auto* folded = new QWidget;
-        (new QVBoxLayout(folded))->addWidget(button("Forget all", "forgotten"));
+        auto* inside = new QVBoxLayout(folded);
+        inside->addWidget(button("Forget all", "forgotten"));
+        auto* orders = new QTableWidget(1, 1);
+        orders->setItem(0, 0, new QTableWidgetItem("Old order"));
+        inside->addWidget(orders);
         for (QWidget* each :
              {start, button("Restart", "restarted"), button("Delete account", "account deleted")})
             column_->addWidget(each);

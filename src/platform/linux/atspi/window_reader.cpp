@@ -30,7 +30,8 @@ struct Surroundings {
     bool closed = false;   // in a menu or a drop-down list that is not open
     bool unplaced = false; // in a popover of which nobody knows where it is
     bool in_menu = false, in_page = false, in_popup = false, in_large_table = false;
-    ElementReference opener; // the nearest one above that opens a menu or a list
+    bool folded_away = false; // with the part of the window that it is in
+    ElementReference opener;  // the nearest one above that opens a menu or a list
 };
 
 struct Element {
@@ -224,6 +225,9 @@ private:
         const bool pops_up = is_part_of_menu(element.node.type) || element.around.parent == combo_box;
         inside.in_popup |= pops_up;
         if (pops_up) inside.closed |= !is_showing(element) || is_list_of_closed_combo_box(element);
+        // Qt still calls the cells of a hidden table visible, but not what holds the table.
+        inside.folded_away |= window_.is_qt && element.role == Role::filler && inside.opener.path.empty() &&
+                              !element.is(ElementState::visible);
         if (pops_up || element.role == combo_box || element.node.type == ControlType::window)
             inside.view = window_.screen;
         const bool cuts_off =
@@ -486,7 +490,7 @@ private:
     }
 
     bool is_showing(const Element& element) const {
-        return !element.around.closed &&
+        return !element.around.closed && !element.around.folded_away &&
                element.is(window_.is_gtk_4 ? ElementState::visible : ElementState::showing);
     }
 
@@ -532,7 +536,7 @@ private:
     // Where it is neither shown nor in a menu that can be opened, its program has put it away. What is
     // scrolled out of sight keeps its place in a list, or in a page.
     bool is_hidden(const Element& element) const {
-        if (is_in_unseen_menu_bar(element)) return true;
+        if (is_in_unseen_menu_bar(element) || element.around.folded_away) return true;
         if (element.around.closed || element.around.in_menu || is_showing(element)) return false;
         // Qt calls the rows of a list invisible that have been scrolled away.
         if (is_row(element.node.type) && element.around.holder) return is_hidden(*element.around.holder);
