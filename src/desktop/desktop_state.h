@@ -91,6 +91,9 @@ struct DesktopState {
     std::function<DesktopHistory()> history = [] { return DesktopHistory(); };
     std::function<std::string(WindowId)> page_address = [](WindowId) { return std::string(); };
 
+    // What a click there would press, and in which window. Empty: the window doesn't tell.
+    std::function<std::string(WindowId, Point)> control_at = [](WindowId, Point) { return std::string(); };
+
     // Of the page that its window showed when it last looked. It is read while the model thinks.
     struct Page {
         WindowId window = 0;

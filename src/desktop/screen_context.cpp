@@ -226,6 +226,16 @@ std::optional<FolderContext> ScreenContext::folder_in_sight(WindowId window, Poi
     return folder ? std::optional(read_folder_context(*folder)) : std::nullopt;
 }
 
+std::string ScreenContext::control_at(WindowId window, Point point) {
+    const AccessibleElement element = accessible_element_in(accessibility_, window, point);
+    const std::string& name = is_blank(element.name) ? element.value : element.name;
+    const CursorContext shown = window_context(windows_, window, point);
+    const std::string place =
+        fmt::format("in \"{}\" ({})", on_one_line(shown.window_title), shown.process_name);
+    if (is_blank(name)) return place;
+    return fmt::format("{} \"{}\"\n{}", element.role, truncate_ellipsis(on_one_line(name), 80), place);
+}
+
 std::string ScreenContext::browser_address(WindowId window) {
     const Accessibility::Question address_bars{.types = {ControlType::edit, ControlType::combo_box},
                                                .wanted = may_be_address_bar,

@@ -82,7 +82,8 @@ public:
     Result<Screenshot> capture_target_window(WindowId target, Point point);
     std::string screen_context_block(WindowId target, Point point, std::string_view environment_block);
 
-    std::string browser_address(WindowId window); // of the page that it shows; empty: none
+    std::string browser_address(WindowId window);         // of the page that it shows; empty: none
+    std::string control_at(WindowId window, Point point); // for people: what it is, its name and its window
 
     AppContent read_app_content(WindowId window, std::stop_token stop = {}, Milliseconds limit = 2s);
     ScreenFacts screen_facts(std::stop_token stop = {});

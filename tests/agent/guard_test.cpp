@@ -9,6 +9,7 @@
 #include "support/scripted_backend.h"
 #include "support/test_home.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -108,6 +109,11 @@ TEST_F(AgentGuard, AsksAboutAControlByItsNameAndProgram) {
     check("type_text", {{"text", "Dear Ann"}});
     EXPECT_EQ(questions().back().subject, "Dear Ann" + program);
     EXPECT_EQ(questions().back().tool, "type_text") << "and into a terminal it is a command";
+    desktop.screenshot.shown = Rect{0, 0, 1000, 1000};
+    desktop.pictured_windows = {{8, {500, 0, 500, 1000}}, {7, {0, 0, 1000, 1000}}};
+    desktop.control_at = [](WindowId window, Point) { return fmt::format("the control in {}", window); };
+    check("click", {{"x", 700}, {"y", 10}});
+    EXPECT_EQ(questions().back().subject, "the control in 8") << "which lies in front";
 }
 
 TEST_F(AgentGuard, LetsNothingElseDoWhatTheUserSaidNoTo) {

@@ -10,6 +10,7 @@
 #include "base/text.h"
 #include "base/text_in_file.h"
 #include "desktop/desktop_state.h"
+#include "desktop/screenshots.h"
 
 #include <fmt/format.h>
 
@@ -81,9 +82,19 @@ std::optional<std::string> change_of(const ToolCall& call) {
     return (is_there(path) ? "@At the end of the file\n" : "") + signed_lines("", arguments.text("content"));
 }
 
-// A control, a text and a program, as the user knows them: the model's ids tell him nothing.
+std::string what_lies_at(const ToolArguments& arguments, const DesktopState& desktop) {
+    const auto place = map_normalized_point(arguments.number("x"), arguments.number("y"), desktop.screenshot);
+    if (!place) return {};
+    const auto window = std::ranges::find_if(
+        desktop.pictured_windows, [&](const SeenWindow& each) { return each.place.contains(*place); });
+    return window == desktop.pictured_windows.end() ? std::string() : desktop.control_at(window->id, *place);
+}
+
+// A control, a text and a program, as the user knows them: the model's ids and places tell him nothing.
 std::string use_of_desktop(const ToolCall& call, const DesktopState& desktop) {
     const ToolArguments arguments(call.args);
+    if (const std::string pointed_at = what_lies_at(arguments, desktop); !pointed_at.empty())
+        return pointed_at;
     std::vector<std::string> lines;
     const auto seen = std::ranges::find(desktop.found, arguments.text("id"),
                                         [](const FoundElement& each) { return each.record.id; });

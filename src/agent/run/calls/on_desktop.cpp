@@ -51,6 +51,9 @@ ToolOutcome execute_on_desktop(const RunServices& services, const ToolCallContex
     desktop.page_address = [&screen = services.screen_context](WindowId id) {
         return screen.browser_address(id);
     };
+    desktop.control_at = [&screen = services.screen_context](WindowId id, Point place) {
+        return screen.control_at(id, place);
+    };
     const auto see_who_acted = [&] {
         desktop.others_acted = services.input.have_others_acted(context.run_id);
     };
