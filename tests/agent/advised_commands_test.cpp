@@ -1,4 +1,5 @@
 #include "agent/state/paths.h"
+#include "agent/tools/files/create_document.h"
 #include "agent/tools/files/files.h"
 #include "base/files.h"
 #include "base/process.h"
@@ -17,7 +18,10 @@ using testing::HasSubstr;
 // What write_file refuses comes with a way. It is gone here as a model would go it.
 class AnAdvisedCommand : public testing::Test, protected ToolCalls {
 protected:
-    AnAdvisedCommand() { add_file_tools(tools); }
+    AnAdvisedCommand() {
+        add_file_tools(tools);
+        add_document_tool(tools);
+    }
 
     std::string text_made(const std::string& name, const std::string& draft, const std::string& content) {
         const fs::path wanted = home / "My files" / name;
@@ -31,7 +35,11 @@ protected:
         const bool is_document = draft.ends_with(".docx"); // which create_document writes so
         EXPECT_TRUE(replace_file(resolve_agent_path(draft),
                                  is_document ? markdown_to_docx(content).value() : content));
-        const auto done = run_process({{"bash", "-c", refusal.substr(command + 5)}}, {.limit = 180s});
+        return text_after(refusal.substr(command + 5), wanted);
+    }
+
+    std::string text_after(const std::string& command, const fs::path& wanted) {
+        const auto done = run_process({{"bash", "-c", command}}, {.limit = 180s});
         EXPECT_TRUE(done && done->succeeded());
         return extract_document_text(wanted).value_or("(not made)");
     }
@@ -40,12 +48,22 @@ protected:
 };
 
 TEST_F(AnAdvisedCommand, MakesASpreadsheet) {
-    EXPECT_EQ(text_made("Prices.xlsx", "Prices.csv", "Article,Price\n\"Dübel, groß\",5 €\n"),
-              "## Sheet: Prices (2 rows x 2 columns)\nArticle\tPrice\nDübel, groß\t5 €\n\n");
+    // A price that is a number has lost its last zero, and the postcode has kept its first.
+    EXPECT_EQ(text_made("Prices.xlsx", "Prices.csv", "Article,Price,From\n\"Dübel, groß\",2.50,\"01067\"\n"),
+              "## Sheet: Prices (2 rows x 3 columns)\nArticle\tPrice\tFrom\nDübel, groß\t2.5\t01067\n\n");
 }
 
 TEST_F(AnAdvisedCommand, MakesAPdf) {
     EXPECT_THAT(text_made("Letter.pdf", "Letter.docx", "Grüße aus Köln"), HasSubstr("Grüße aus Köln"));
+}
+
+TEST_F(AnAdvisedCommand, MakesThePdfThatCreateDocumentWasAskedFor) {
+    const fs::path wanted = home / "Bill.pdf";
+    const std::string result =
+        call("create_document", {{"path", wanted}, {"markdown", "Größe: 5 m"}}).data.value("result", "");
+    const std::size_t command = result.find("run: ");
+    ASSERT_NE(command, result.npos) << result;
+    EXPECT_THAT(text_after(result.substr(command + 5), wanted), HasSubstr("Größe: 5 m"));
 }
 
 TEST_F(AnAdvisedCommand, MakesSlides) {

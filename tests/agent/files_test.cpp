@@ -165,14 +165,16 @@ TEST_F(FileTools, KeepTheOlderEncodingOfAFile) {
     const std::string latin = "M\xFCller;K\xF6ln\n", path = put("a.csv", latin);
     const Json read = call("read_file", {{"path", path}}).data;
     EXPECT_THAT(read.value("encoding_note", ""), HasSubstr("windows-1252"));
-    EXPECT_THAT(error_of("edit_file", {{"path", path}, {"old_text", "ln"}, {"new_text", "x"}}),
-                HasSubstr("encoding=\"windows-1252\""));
+    EXPECT_THAT(error_of("edit_file", {{"path", path}, {"old_text", "Köln"}, {"new_text", "Łódź"}}),
+                HasSubstr("lacks some of these letters"));
     EXPECT_THAT(error_of("write_file", {{"path", path}, {"content", "Łódź\n"}, {"append", true}}),
                 HasSubstr("lacks some of these letters"));
     EXPECT_EQ(content("a.csv"), latin);
 
     call("write_file", {{"path", path}, {"content", "Jäger;Ulm\n"}, {"append", true}});
     EXPECT_EQ(content("a.csv"), latin + "J\xE4ger;Ulm\n");
+    call("edit_file", {{"path", path}, {"old_text", "Ulm"}, {"new_text", "Fürth"}});
+    EXPECT_EQ(content("a.csv"), latin + "J\xE4ger;F\xFCrth\n");
     call("write_file", {{"path", path}, {"content", "Jäger;Ulm\n"}});
     EXPECT_EQ(content("a.csv"), "J\xE4ger;Ulm\n");
 }

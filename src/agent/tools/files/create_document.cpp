@@ -2,6 +2,7 @@
 
 #include "agent/state/known_files.h"
 #include "agent/state/paths.h"
+#include "agent/tools/files/how_to_make.h"
 #include "base/files.h"
 #include "base/text.h"
 #include "workspace/documents/word_writer.h"
@@ -14,12 +15,20 @@ namespace zizo {
 
 namespace {
 
+// A PDF was wanted: it takes one command more.
+std::string what_next(const fs::path& document, const fs::path& wanted) {
+    const std::string ending = lower_case_ascii(wanted.extension().string());
+    if (ending != ".pdf" && ending != ".odt") return "Tell the user this exact path.";
+    return fmt::format("The user wants {}, so run: {}", wanted.filename().string(),
+                       conversion(document, wanted));
+}
+
 ToolOutcome create_document_docx(const ToolCallContext&, const ToolArguments& arguments) {
     const std::string markdown = arguments.text("markdown");
     const auto written = arguments.trimmed("path");
     if (!written || is_blank(markdown))
         return tool_error("create_document needs a path and the markdown content");
-    const fs::path path = with_ending(resolve_agent_path(*written), ".docx");
+    const fs::path wanted = resolve_agent_path(*written), path = with_ending(wanted, ".docx");
 
     std::error_code error;
     fs::create_directories(path.parent_path(), error);
@@ -33,9 +42,9 @@ ToolOutcome create_document_docx(const ToolCallContext&, const ToolArguments& ar
         return tool_error(fmt::format("could not write {}: {}", path.string(), saved.error().sentence));
 
     return {.text = fmt::format("Created {} ({} bytes)", path.string(), bytes->size()),
-            .data = {{"result",
-                      fmt::format("{} Word document {} ({} bytes on disk). Tell the user this exact path.",
-                                  existed ? "Overwrote" : "Created", path.string(), bytes->size())},
+            .data = {{"result", fmt::format("{} Word document {} ({} bytes on disk). {}",
+                                            existed ? "Overwrote" : "Created", path.string(), bytes->size(),
+                                            what_next(path, wanted))},
                      {"path", path.string()},
                      {"bytes", bytes->size()}},
             .seen = SeenText{.file = path, .text = hash_of_text(*bytes)},

@@ -128,9 +128,9 @@ ToolOutcome read_file_tool(const fs::path& path, const ToolArguments& arguments,
     else if (!lines.empty() && offset >= lines.size())
         data["note"] = fmt::format("Nothing stands there: the last line has offset={}.", lines.size() - 1);
     if (const std::string older = older_character_set(read->bytes.value_or("")); !older.empty())
-        data["encoding_note"] =
-            fmt::format("The file is not UTF-8 but, by its letters, {}. write_file keeps that; else {}",
-                        older, how_to_change(*read->bytes));
+        data["encoding_note"] = fmt::format(
+            "The file is not UTF-8 but, by its letters, {}. write_file and edit_file keep that; else {}",
+            older, how_to_change(*read->bytes));
     return {.text = fmt::format("Read {} ({} lines)", path.string(), lines.size()),
             .data = std::move(data),
             .seen = seen_lines(path, *read, content, offset, whole, lines.size()),
@@ -193,6 +193,13 @@ std::optional<std::string> note_of_joined_line(const std::string& before, std::s
                        shorten_middle(line, 200));
 }
 
+ToolOutcome lacks_letters(const fs::path& path, std::string_view bytes) {
+    return could_not("write", path,
+                     fmt::format("it is {}, which lacks some of these letters. Do without them, or write "
+                                 "another file: a new one is UTF-8.",
+                                 older_character_set(bytes)));
+}
+
 ToolOutcome write_file_tool(const fs::path& path, const ToolArguments& arguments) {
     if (!is_made_of_text(path))
         return tool_error(
@@ -205,11 +212,7 @@ ToolOutcome write_file_tool(const fs::path& path, const ToolArguments& arguments
     const Before before = look_before_writing(path);
     // UTF-16 becomes UTF-8 where the whole text is new. What knows an older encoding often knows no other.
     const auto written = append || before.had_older_encoding() ? before.in_its_encoding(content) : content;
-    if (!written)
-        return could_not("write", path,
-                         fmt::format("it is {}, which lacks some of these letters. Do without them, or write "
-                                     "another file: a new one is UTF-8.",
-                                     older_character_set(*before.bytes)));
+    if (!written) return lacks_letters(path, *before.bytes);
 
     fs::path created_folder;
     if (const fs::path parent = path.parent_path(); !is_there(parent)) {
@@ -242,15 +245,20 @@ ToolOutcome write_file_tool(const fs::path& path, const ToolArguments& arguments
 
 // ---- edit_file
 
-Result<std::string> read_edited(const fs::path& path) {
+// With its bytes if they are in an older encoding, in which it then goes on.
+Result<TextRead> read_edited(const fs::path& path) {
     if (!is_made_of_text(path) && is_there(path))
         return fail("It is a document, whose text lies packed among pictures and styles. " +
                     how_to_change_words(path));
     if (size_of(path) > largest_edited) return fail(system_error_text(EFBIG));
-    std::string text = TRY(read_file(path, largest_edited));
-    if (!is_valid_utf8(text) || encoding_of(text).kind != FileEncoding::Kind::utf8)
-        return fail("Not valid UTF-8 text - " + how_to_change(text));
-    return text;
+    std::string bytes = TRY(read_file(path, largest_edited));
+    if (is_valid_utf8(bytes) && encoding_of(bytes).kind == FileEncoding::Kind::utf8)
+        return TextRead{std::move(bytes)};
+    std::string text = text_in_file(bytes);
+    const bool comes_back =
+        !older_character_set(bytes).empty() && !bytes.contains('\0') && encode_for_file(text, bytes) == bytes;
+    if (!comes_back) return fail("Not valid UTF-8 text - " + how_to_change(bytes));
+    return TextRead{std::move(text), std::move(bytes)};
 }
 
 ToolOutcome edit_file_tool(const fs::path& path, const ToolArguments& arguments) {
@@ -260,7 +268,7 @@ ToolOutcome edit_file_tool(const fs::path& path, const ToolArguments& arguments)
     const auto before = read_edited(path);
     if (!before) return could_not("read", path, before.error().sentence);
 
-    const auto [after, count] = replace_snippet(*before, old_text, arguments.text("new_text"));
+    const auto [after, count] = replace_snippet(before->text, old_text, arguments.text("new_text"));
     if (count == 0)
         return tool_error(fmt::format("old_text was not found in {} - read_file it again and copy the "
                                       "snippet exactly (whitespace matters).",
@@ -270,14 +278,18 @@ ToolOutcome edit_file_tool(const fs::path& path, const ToolArguments& arguments)
                                       "make it unique, or set replace_all.",
                                       count, path.string()));
 
-    if (const auto done = replace_file(path, after); !done)
+    const auto written = before->bytes ? encode_for_file(after, *before->bytes) : after;
+    if (!written) return lacks_letters(path, *before->bytes);
+    if (const auto done = replace_file(path, *written); !done)
         return could_not("write", path, done.error().sentence);
     ToolOutcome outcome =
         tool_ok(fmt::format("Edited {} ({} replacement{}).", path.string(), count, count > 1 ? "s" : ""));
-    outcome.seen = {.file = path, .text = hash_of_text(after), .text_before = hash_of_text(*before)};
+    outcome.seen = {.file = path,
+                    .text = hash_of_text(*written),
+                    .text_before = hash_of_text(before->bytes.value_or(before->text))};
     outcome.amount = counted(count, "replacement");
-    outcome.changed_lines = line_change_counts(*before, after);
-    outcome.changed = after != *before;
+    outcome.changed_lines = line_change_counts(before->text, after);
+    outcome.changed = after != before->text;
     return outcome;
 }
 

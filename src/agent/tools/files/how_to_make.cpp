@@ -18,8 +18,10 @@ std::string as_shell_word(const fs::path& path) {
     return "'" + replace_all(path.string(), "'", R"('\'')") + "'";
 }
 
+} // namespace
+
 // With settings of its own: beside a LibreOffice that is open it would do nothing, and say that it succeeded.
-std::string conversion(const fs::path& from, const fs::path& to, std::string_view options = "") {
+std::string conversion(const fs::path& from, const fs::path& to, std::string_view options) {
     static constexpr std::string_view formats[] = {".xls", ".ods", ".odp", ".odt"};
     std::string format = ending_of(to);
     if (!is_one_of(format, formats))
@@ -29,8 +31,6 @@ std::string conversion(const fs::path& from, const fs::path& to, std::string_vie
         "--outdir {} {}",
         options, format.substr(1), as_shell_word(to.parent_path()), as_shell_word(from));
 }
-
-} // namespace
 
 bool is_made_of_text(const fs::path& path) {
     static constexpr std::string_view others[] = {".odt", ".odp"};
@@ -43,9 +43,13 @@ std::string how_to_make(const fs::path& path) {
     };
     const std::string_view kind = preview_kind(path);
     if (kind == "docx") return "create_document makes a Word document.";
-    if (kind == "sheet") // 44 is the comma, 34 the quotation mark, 76 is UTF-8
-        return fmt::format("Write the table to {}, with commas, and run: {}", draft(".csv").string(),
-                           conversion(draft(".csv"), path, "--infilter=CSV:44,34,76 "));
+    if (kind ==
+        "sheet") // 44 is the comma, 34 the quotation mark, 76 UTF-8, 1033 American; quoted cells are text
+        return fmt::format(
+            "Write the table to {}, with commas, numbers as 1234.50, dates as 2026-12-31, and in "
+            "quotation marks what has to stay as it is written, like a postcode: \"01067\". Then "
+            "run: {}",
+            draft(".csv").string(), conversion(draft(".csv"), path, "--infilter=CSV:44,34,76,1,,1033,true "));
     if (kind == "pptx" || ending_of(path) == ".odp")
         return fmt::format(
             "Write the slides to {}, an OpenDocument presentation in one XML file, and run: {}",

@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <string>
+#include <string_view>
 
 namespace zizo {
 
@@ -10,5 +11,9 @@ bool is_made_of_text(const std::filesystem::path& path);
 
 // Else: what makes one. The commands stand there as they have to be run.
 std::string how_to_make(const std::filesystem::path& path);
+
+// The command that makes one document of another.
+std::string conversion(const std::filesystem::path& from, const std::filesystem::path& to,
+                       std::string_view options = "");
 
 } // namespace zizo
