@@ -35,7 +35,7 @@ Services::Services(Shell& shell, const std::string& backend_url)
     add_web_tools(tools, guard_settings, shell);
     add_download_tool(tools, http, guard_settings, file_history);
     add_notify_tool(tools, *notifications);
-    add_open_tools(tools, {open_externally, start_application}, *windows);
+    add_open_tools(tools, {open_without_running, start_application}, *windows);
     add_clipboard_tools(tools, *clipboard);
     const AgentDesktop desktop{*windows, *accessibility, capture,       screen_context, mouse,
                                keyboard, *clipboard,     confirmations, guard};

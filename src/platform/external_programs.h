@@ -12,9 +12,14 @@ namespace zizo {
 // Takes a moment: not for the window thread.
 Result<> open_externally(const std::string& address_or_path, std::stop_token stop = {});
 
-// What "Open" does with a file or folder, wherever it is offered: like open_externally, but nothing that
-// would run is started. A script or a desktop entry is shown as text, and a program is refused.
-Result<> open_without_running(const std::filesystem::path& path, std::stop_token stop = {});
+// What "Open" does with a file, a folder or an address, whoever asks for it: like open_externally, but
+// nothing that would run is started. A script or a desktop entry is shown as text, and a program is refused.
+// Only the entries of the desktop's own menu start what they name.
+Result<> open_without_running(const std::string& address_or_path, std::stop_token stop = {});
+
+// Whether the file is a program, or what desktops hand to one that runs it: a script, an entry for their
+// menu.
+bool would_run(const std::filesystem::path& file);
 
 // What the desktop's menu calls the program of a window: "LibreOffice Writer" for "soffice.bin". Empty: it
 // has no entry there. Takes a moment.

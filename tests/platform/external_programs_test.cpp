@@ -66,6 +66,21 @@ bool opens_all_and_runs_none() {
             std::cerr << opened << " was opened: " << is_opened << " " << read_file(log).value_or("\n");
         }
     }
+    // As an address, a page keeps the place in it; and what stands in the menu starts, whoever opens it.
+    const std::string page = "file://" + (home / "page.html").string() + "#prices",
+                      entry = "file://" + (home / "invoice\u202Efdp.desktop").string(),
+                      menu = data + "/applications/game.desktop";
+    (void)create_file(menu, "[Desktop Entry]\nType=Application\nName=Game\nExec=" + recorder("game", "game"));
+    const std::pair<std::string, std::string> addresses[] = {
+        {page, "program for " + page}, {entry, "text " + entry.substr(7)}, {menu, "game "}};
+    for (const auto& [address, expected] : addresses) {
+        fs::remove(log);
+        if (open_without_running(address) &&
+            eventually([&] { return read_file(log).value_or("") == expected + "\n"; }))
+            continue;
+        all_are_right = false;
+        std::cerr << address << " was opened: " << read_file(log).value_or("\n");
+    }
     return all_are_right && !is_there(home / "ran");
 }
 

@@ -113,7 +113,7 @@ std::string content_type(const fs::path& path) {
 bool is_a(const std::string& type, const char* wider) { return g_content_type_is_a(type.c_str(), wider); }
 
 // Some desktops run it, others hand it to Python, Java or Wine, which do.
-bool would_run(const std::string& type) {
+bool is_run(const std::string& type) {
     static constexpr const char* kinds[] = {"application/x-executable",
                                             "application/x-sharedlib", // what most programs are taken for
                                             "application/x-desktop",
@@ -131,19 +131,53 @@ bool would_run(const std::string& type) {
     return std::ranges::any_of(kinds, [&](const char* kind) { return is_a(type, kind); });
 }
 
+// A link has a name of its own, which may tell another type.
+fs::path without_links(const fs::path& path) {
+    std::error_code unknown;
+    return fs::weakly_canonical(path, unknown);
+}
+
+// The file that will be found there. Behind "#" and "?" may stand a place in a page, or more of its name.
+std::optional<fs::path> file_at(const std::string& address_or_path) {
+    if (address_or_path.starts_with('/')) return address_or_path;
+    if (!lower_case(address_or_path).starts_with("file:")) return std::nullopt;
+    for (const char* marks : {"", "#", "#?"}) {
+        const std::string address = address_or_path.substr(0, address_or_path.find_first_of(marks));
+        const Object<GFile> file(g_file_new_for_uri(address.c_str()));
+        gchar* const path = g_file_get_path(file.get());
+        const fs::path found = text_or_nothing(path);
+        g_free(path);
+        if (is_there(found)) return found;
+    }
+    return std::nullopt;
+}
+
+// An entry of the desktop's menu, which is started from there as well.
+Object<GDesktopAppInfo> menu_entry(const fs::path& file) {
+    const fs::path folder = without_links(file.parent_path());
+    bool is_in_menu = folder == without_links(fs::path(g_get_user_data_dir()) / "applications");
+    for (const gchar* const* data = g_get_system_data_dirs(); *data; ++data)
+        is_in_menu = is_in_menu || folder == without_links(fs::path(*data) / "applications");
+    const bool is_entry = is_in_menu && file.extension() == ".desktop";
+    return Object<GDesktopAppInfo>(is_entry ? g_desktop_app_info_new_from_filename(file.c_str()) : nullptr);
+}
+
 } // namespace
 
-Result<> open_without_running(const fs::path& path, std::stop_token stop) {
-    // A link has a name of its own, which may tell another type.
-    std::error_code unknown;
-    const fs::path file = fs::weakly_canonical(path, unknown);
-    const std::string type = content_type(file);
-    if (!would_run(type)) return open_externally(file, std::move(stop));
+bool would_run(const fs::path& file) { return is_run(content_type(without_links(file))); }
+
+Result<> open_without_running(const std::string& address_or_path, std::stop_token stop) {
+    const auto path = file_at(address_or_path);
+    const fs::path file = without_links(path.value_or(""));
+    const std::string type = path ? content_type(file) : "";
+    if (!path || !is_run(type))
+        return open_externally(path && *path != file ? file.string() : address_or_path, std::move(stop));
+    if (const auto entry = menu_entry(*path)) return launch(entry.get(), "");
 
     const Object<GAppInfo> editor(g_app_info_get_default_for_type("text/plain", false));
     if (!editor || !is_a(type, "text/plain"))
         return fail(
-            fmt::format("{} is a program. To run it, start it from its folder.", path.filename().string()));
+            fmt::format("{} is a program. To run it, start it from its folder.", path->filename().string()));
     return launch(G_DESKTOP_APP_INFO(editor.get()), address_of(file));
 }
 
