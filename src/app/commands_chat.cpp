@@ -81,8 +81,8 @@ void add_chat_commands(CommandTable& table, Services& services) {
               {
                   command("project_notes_read", Runs::on_workers, {"project"}, &project_notes_read),
                   command("project_notes_append", Runs::in_order_of_first, {"project", "title", "text"},
-                          [](const std::string& project, const std::string& title, const std::string& text) {
-                              return project_notes_append(project, title, text);
+                          [&](const std::string& project, const std::string& title, const std::string& text) {
+                              return project_notes_append(services.saved_notes, project, title, text);
                           }),
               });
 }

@@ -158,6 +158,7 @@ struct Services {
     ConnectionHealth connection{app_data_dir()};
     BackendModel backend_model{backend, connection, ZIZO_VERSION};
     Skills skills{app_data_dir()};
+    SavedNotes saved_notes{app_data_dir()};
     McpRegistry mcp_servers{workers, http, ZIZO_VERSION};
     OwnAgentModel agent_model{own_model, backend_model, shell};
     ToolSet tools;
@@ -204,6 +205,7 @@ struct Services {
                                    .guard_settings = guard_settings,
                                    .tools = tools,
                                    .skills = skills,
+                                   .saved_notes = saved_notes,
                                    .mcp_servers = mcp_servers,
                                    .checkpoints = checkpoints,
                                    .past_tasks = past_tasks,

@@ -42,8 +42,13 @@ Result<std::string> project_notes_read(const std::string& project) {
     return text && is_valid_utf8(*text) ? *text : "";
 }
 
-Result<std::string> project_notes_append(const std::string& project, const std::string& title,
-                                         const std::string& text, Clock& clock) {
+SavedNotes::Told project_notes_told(const SavedNotes& saved_notes, const std::string& project) {
+    const std::string all = project_notes_read(project).value_or("");
+    return saved_notes.told_in(std::string_view(all).substr(all.starts_with(header) ? header.size() : 0));
+}
+
+Result<std::string> project_notes_append(SavedNotes& saved_notes, const std::string& project,
+                                         const std::string& title, const std::string& text, Clock& clock) {
     if (is_blank(text)) return fail("Nothing to save.");
     const fs::path path = TRY(project_notes_path(project));
     if (leads_astray(path))
@@ -55,6 +60,7 @@ Result<std::string> project_notes_append(const std::string& project, const std::
     const std::string entry = fmt::format("\n\n## {} ({})\n\n{}\n", heading,
                                           local_time_text(clock.now(), "%Y-%m-%d %H:%M"), trim(text));
     TRY(append_to_file(path, is_there(path) ? entry : std::string(header) + entry));
+    TRY(saved_notes.add(entry));
     return to_valid_utf8(path.string());
 }
 

@@ -9,6 +9,7 @@
 #include "agent/state/known_files.h"
 #include "agent/state/memory.h"
 #include "agent/state/past_tasks.h"
+#include "chat/saved_notes.h"
 #include "settings/window_preferences.h"
 #include "support/pretended_desktop.h"
 #include "support/pretended_screen.h"
@@ -145,6 +146,7 @@ struct AgentAtWork {
     Confirmations confirmations{events};
     Guard guard{guard_settings, confirmations, events};
     Skills skills{backend.folder()};
+    SavedNotes saved_notes{backend.folder()};
     HttpClient http;
     McpRegistry mcp_servers{workers, http, "0.2.26", 60s};
     BackgroundJobs jobs{clock};
@@ -177,6 +179,7 @@ struct AgentAtWork {
                          .guard_settings = guard_settings,
                          .tools = tools,
                          .skills = skills,
+                         .saved_notes = saved_notes,
                          .mcp_servers = mcp_servers,
                          .checkpoints = checkpoints,
                          .past_tasks = past_tasks,

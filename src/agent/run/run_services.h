@@ -28,6 +28,7 @@ class ConnectionHealth; // agent/state/connection_health.h
 class PastTasks;        // agent/state/past_tasks.h
 class KnownFiles;       // agent/state/known_files.h
 class McpRegistry;      // agent/mcp/registry.h
+class SavedNotes;       // chat/saved_notes.h
 class Skills;           // agent/skills/skills.h
 
 // What the user notices of a run that drives the PC. overlay/working_banner.h answers it.
@@ -66,6 +67,7 @@ struct RunServices {
     const GuardSettings& guard_settings;
     const ToolSet& tools;
     const Skills& skills;
+    const SavedNotes& saved_notes;
     McpRegistry& mcp_servers;
 
     Checkpoints& checkpoints;

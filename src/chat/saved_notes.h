@@ -1,0 +1,41 @@
+#pragma once
+
+#include "base/files.h"
+#include "base/record.h"
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace zizo {
+
+// Which notes of projects this program has saved. A project may come from a stranger together with a file of
+// notes that looks the same, and his are none of the user's. From any thread.
+class SavedNotes {
+public:
+    explicit SavedNotes(const std::optional<fs::path>& app_folder);
+
+    Result<> add(std::string_view entry); // as it stands in the project's file
+
+    struct Told {
+        std::string saved, found; // by the user, and what else there is
+    };
+    Told told_in(std::string_view notes) const;
+
+private:
+    struct Entry {
+        std::uint64_t bytes = 0;
+        std::string hash;
+
+        static constexpr auto fields() {
+            return record(field("bytes", &Entry::bytes), field("hash", &Entry::hash));
+        }
+    };
+    static Entry entry_of(std::string_view text);
+
+    StateFile<std::vector<Entry>> file_;
+};
+
+} // namespace zizo
