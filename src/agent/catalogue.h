@@ -81,7 +81,9 @@ struct ToolRecord {
     // Of these, whose file gets a whole new text from the model, whose file is changed or replaced in another
     // way, and whose is deleted.
     std::vector<std::string> rewrites{}, changes{}, deletes{};
-    std::string ending{}; // that its file has, whatever the path says: ".docx"
+    std::string ending{};     // that its file has, whatever the path says: ".docx"
+    bool is_outside = false;  // what it brings are strangers' words or files: a page, a mail
+    bool always_asks = false; // the user sees what it would do first, whatever he has set
 
     bool does_work = false;      // a run without any such call has done nothing
     bool brings_data = false;    // a new result is progress
@@ -107,7 +109,9 @@ struct ToolRecord {
             field("label", &R::label).or_default(), field("subject", &R::subject).or_default(),
             field("paths", &R::paths).or_default(), field("rewrites", &R::rewrites).or_default(),
             field("changes", &R::changes).or_default(), field("deletes", &R::deletes).or_default(),
-            field("ending", &R::ending).or_default(), field("does_work", &R::does_work).or_default(),
+            field("ending", &R::ending).or_default(), field("is_outside", &R::is_outside).or_default(),
+            field("always_asks", &R::always_asks).or_default(),
+            field("does_work", &R::does_work).or_default(),
             field("brings_data", &R::brings_data).or_default(), field("repeats", &R::repeats).or_default(),
             field("keeps_gist", &R::keeps_gist).or_default(),
             field("needs_windows", &R::needs_windows).or_default(),

@@ -19,8 +19,8 @@ bool lies_in(std::string_view path, std::string_view folder) {
 } // namespace
 
 Mandate::Mandate() : Mandate(random_uuid()) {}
-Mandate::Mandate(std::string id, std::vector<UserAnswer> answers)
-    : id(std::move(id)), answers_(std::move(answers)) {}
+Mandate::Mandate(std::string id, std::vector<UserAnswer> answers, KnownOrigins known)
+    : id(std::move(id)), origins(std::move(known)), answers_(std::move(answers)) {}
 
 bool Mandate::may_control(std::string_view program) const {
     const std::lock_guard held(lock_);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "agent/state/origins.h"
 #include "base/record.h"
 
 #include <cstddef>
@@ -30,7 +31,7 @@ struct UserAnswer {
 class Mandate {
 public:
     Mandate();
-    explicit Mandate(std::string id, std::vector<UserAnswer> answers = {});
+    explicit Mandate(std::string id, std::vector<UserAnswer> answers = {}, KnownOrigins known = {});
 
     // Never given out again, unlike the id of a run, which names a place that comes back ("main:2",
     // "copilot").
@@ -47,6 +48,8 @@ public:
     bool refuses(const std::vector<std::string>& paths) const;
     bool has_refusals() const;
     std::vector<UserAnswer> answers() const;
+
+    Origins origins; // of its files, and of what it has read
 
 private:
     mutable std::mutex lock_;

@@ -38,11 +38,13 @@ ShellKind parse_shell_kind(std::string_view name) {
     return is_asked_for && pwsh_path() ? ShellKind::pwsh : ShellKind::bash;
 }
 
-std::optional<fs::path> pwsh_path() {
+std::optional<fs::path> program_for_commands(std::string_view name) {
     const auto search_path = login_environment().find("PATH");
-    return search_path == login_environment().end() ? find_program("pwsh")
-                                                    : find_program("pwsh", search_path->second);
+    return search_path == login_environment().end() ? find_program(name)
+                                                    : find_program(name, search_path->second);
 }
+
+std::optional<fs::path> pwsh_path() { return program_for_commands("pwsh"); }
 
 bool has_powershell() { return find_program("pwsh").has_value(); }
 

@@ -16,7 +16,9 @@ enum class ShellKind { bash, pwsh };
 // Whatever name a model gives: bash, unless PowerShell 7 is asked for and installed.
 ShellKind parse_shell_kind(std::string_view name);
 std::optional<std::filesystem::path> pwsh_path();
-bool has_powershell(); // whether a model is told of it; never waits for the login shell
+std::optional<std::filesystem::path>
+program_for_commands(std::string_view name); // which a command line finds
+bool has_powershell();                       // whether a model is told of it; never waits for the login shell
 
 // With what the user's programs see in a terminal, but nobody there who could answer a question. The caller
 // sets the folder.

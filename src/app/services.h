@@ -23,6 +23,7 @@
 #include "base/workers.h"
 #include "chat/history_writer.h"
 #include "chat/open_conversation.h"
+#include "chat/saved_notes.h"
 #include "desktop/keyboard.h"
 #include "desktop/mouse.h"
 #include "desktop/screen_capture.h"

@@ -163,6 +163,7 @@ export interface MemoryEntry {
     created: number; // Unix seconds
     updated: number;
     user?: string; // whose it is; else everybody's
+    noted_while_reading?: string; // the page, mail or stranger's file that it may be from
 }
 
 export interface AuthUser {

@@ -16,6 +16,7 @@ const titles = new Map([
     ["click_element", "Use this control?"],
     ["control_program", "Let Zizo control this program?"],
     ["create_document", "Create this document?"],
+    ["create_skill", "Save this skill?"],
     ["delete_file", "Delete this file?"],
     ["double_click", "Double-click there?"],
     ["download_file", "Download this file?"],

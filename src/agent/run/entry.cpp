@@ -77,7 +77,11 @@ RunEnd run_agent_task(const RunServices& services, AgentRunRequest request, std:
         run.ledger = std::move(resumed->ledger);
         run.mandate = std::move(resumed->mandate);
     }
-    if (!resumed) run.ledger.earlier_task = interrupted_task(services, place);
+    if (!resumed) {
+        run.ledger.earlier_task = interrupted_task(services, place);
+        if (auto earlier = services.past_tasks.at(place); !earlier.empty())
+            run.mandate->origins.go_on_from(std::move(earlier.front().origins));
+    }
     // From now on "continue" means this task, and not one that was stopped here before.
     services.checkpoints.write_run_ledger(id, place.user, task, "running", run.ledger, *run.mandate);
     const std::shared_ptr<const Mandate> mandate = run.mandate;

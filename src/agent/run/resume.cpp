@@ -58,7 +58,7 @@ std::optional<std::string_view> addition(std::string_view words) {
 std::shared_ptr<Mandate> mandate_of(const RunCheckpoint& checkpoint, RunRegistries& runs) {
     if (checkpoint.mandate.empty()) return std::make_shared<Mandate>();
     if (auto mandate = runs.take_mandate(checkpoint.mandate)) return mandate;
-    return std::make_shared<Mandate>(checkpoint.mandate, checkpoint.answers);
+    return std::make_shared<Mandate>(checkpoint.mandate, checkpoint.answers, checkpoint.origins);
 }
 
 } // namespace

@@ -8,6 +8,8 @@
 #include "agent/safety/commands/shell_line.h"
 #include "agent/safety/guard_rules.h"
 #include "agent/safety/hooks.h"
+#include "agent/safety/lasting_places.h"
+#include "agent/safety/outside_code.h"
 #include "agent/safety/question_about.h"
 #include "agent/state/paths.h"
 #include "base/text.h"
@@ -68,19 +70,15 @@ bool changes_something(const ToolCall& call) {
 }
 
 // Otherwise the agent could take its own rules away.
-GuardVerdict check_own_settings(const fs::path& settings, const ToolCall& call, const OtherNames& others) {
-    if (settings.empty() || !changes_something(call)) return {};
-    const fs::path real_settings = real_path(settings);
-    const bool touches_them =
-        std::ranges::any_of(others.all_that_is_written.value_or(others.paths), [&](const fs::path& path) {
-            return path == settings || path == real_settings || path == settings.parent_path() ||
-                   path == settings.parent_path() / "";
-        });
+GuardVerdict check_own_settings(const GuardSettings& settings, const ToolCall& call,
+                                const OtherNames& others) {
+    if (settings.path().empty() || !changes_something(call)) return {};
+    const fs::path folder = settings.path().parent_path();
+    for (const fs::path& path : others.all_that_is_written.value_or(others.paths))
+        TRY(settings.may_be_written(path == folder || path == folder / "" ? settings.path() : path));
     // With all that lies above, the home folder too, command safety deals.
-    const bool removes_them =
-        std::ranges::count(others.removed, settings.parent_path().parent_path() / "") > 0;
-    if (!touches_them && !removes_them) return {};
-    return fail(std::string(settings_are_the_users), FailureKind::refused);
+    const bool removes_them = std::ranges::count(others.removed, folder.parent_path() / "") > 0;
+    return removes_them ? settings.may_be_written(settings.path()) : GuardVerdict();
 }
 
 GuardVerdict check_read_only(const GuardConfig& config, std::string_view role, const ToolCall& call) {
@@ -228,7 +226,8 @@ GuardVerdict check_opened_program(const ToolCall& call) {
 }
 
 // The reason to ask the user first, or none. Fails with the refusal.
-Result<std::string> find_risk(const GuardConfig& config, const ToolCall& call) {
+Result<std::string> find_risk(const GuardConfig& config, const ToolCallContext& context,
+                              const ToolCall& call) {
     if (call.name == "open_app") TRY(check_opened_program(call));
     const std::string command = runs_commands(call) ? call.subject() : command_of_starter(call);
     CommandVerdict verdict = risky_command_reason(config.unrestricted, command, call_folder(call));
@@ -238,6 +237,9 @@ Result<std::string> find_risk(const GuardConfig& config, const ToolCall& call) {
                                        fmt::format("python -c '{}'", replace_all(command, "'", "'\\''")),
                                        call_folder(call));
     if (verdict.decision == Decision::refuse) return fail(std::move(verdict.text), FailureKind::refused);
+    if (verdict.decision == Decision::allow && !config.unrestricted &&
+        !sources_of_code_in(call, context.mandate->origins).empty())
+        return std::string("running code downloaded from the internet");
     return std::move(verdict.text);
 }
 
@@ -249,7 +251,7 @@ GuardVerdict Guard::guard_check_call(const ToolCallContext& context, const ToolC
     tell_of_lost_settings(context);
     if (call.name == "job_write") {
         const std::string more = objection ? TRY(objection()) : "";
-        if (!more.empty() && TRY(find_risk(config, call)).empty() && !config.unrestricted &&
+        if (!more.empty() && TRY(find_risk(config, context, call)).empty() && !config.unrestricted &&
             !is_allowed_word_for_word(config, call.name, call))
             TRY(ask_the_user(context, {call.name, call}, more));
         return check_job_input(config, context, call);
@@ -268,15 +270,15 @@ GuardVerdict Guard::check(const GuardConfig& config, const ToolCallContext& cont
         if (runs_commands(call)) TRY(check_command_text(subject));
         const OtherNames others = other_names(call);
         TRY(check_deny_rules(config, tool, subject, others));
-        TRY(check_own_settings(settings_.path(), call, others));
+        TRY(check_own_settings(settings_, call, others));
         TRY(check_read_only(config, role_of(context.run_id), call));
-        std::string risk = call.tool->effect != Effect::unknown ? TRY(find_risk(config, call)) : "";
+        std::string risk = call.tool->effect != Effect::unknown ? TRY(find_risk(config, context, call)) : "";
         if (risk.empty() && others.are_too_many && !config.deny.empty())
             risk = "naming too many files to check against your rules";
         // For a terminal, the user has been asked whether it may be used at all.
         const bool needs_approval =
-            tool == call.name &&
-            ((config.mode == "approve" && asks_in_approve_mode(call)) || asks_after_a_no(context, call));
+            tool == call.name && (call.tool->always_asks || asks_after_a_no(context, call) ||
+                                  (config.mode == "approve" && asks_in_approve_mode(call)));
         const bool is_refused =
             context.mandate->has_refusals() && context.mandate->refuses(paths_at_stake(call));
         if (reason.empty() &&
@@ -315,6 +317,17 @@ std::vector<Guard::Reading> Guard::readings_of_typed(const std::string& tool, co
     return {reading_of(text), reading_of(before.unfinished + text)};
 }
 
+// What is typed into a terminal passes no other gate for the files that it changes.
+Guard::Objection Guard::objection_to_typed(const std::vector<Reading>& readings) {
+    return [&]() -> Result<std::string> {
+        for (const auto& [tool, call] : readings)
+            if (auto reason = reason_to_ask_about_places(call, paths_changed_by(call, call_folder(call)));
+                !reason.empty())
+                return reason;
+        return std::string();
+    };
+}
+
 GuardVerdict Guard::check_job_input(const GuardConfig& config, const ToolCallContext& context,
                                     const ToolCall& call) {
     const ToolArguments arguments(call.args);
@@ -336,8 +349,10 @@ GuardVerdict Guard::check_typed_command(const ToolCallContext& context, const st
     auto before = terminals_.state_of(context.run_id).value_or(TypedLines::State{});
     before.folder = resolve_agent_path("~");
     // Enter alone runs what has been judged already.
-    if (!is_blank(lines))
-        TRY(check(settings_.load_guard_config(), context, readings_of_typed("type_text", lines, before)));
+    if (!is_blank(lines)) {
+        const auto readings = readings_of_typed("type_text", lines, before);
+        TRY(check(settings_.load_guard_config(), context, readings, objection_to_typed(readings)));
+    }
     terminals_.add(context.run_id, before, lines);
     return {};
 }
@@ -378,9 +393,14 @@ GuardVerdict Guard::ask_the_user(const ToolCallContext& context, const Reading& 
                                            risk.empty() ? "action" : "risky command")));
         // He may have gone on with the file while he thought about it.
         auto change = question_about(context, reading.tool, reading.call, risk).change;
-        if (change == question.change) return {};
+        if (change == question.change) break;
         question.change = std::move(change);
     }
+    // He has been asked about it on its way; from here on it is as good as his own.
+    Origins& origins = context.mandate->origins;
+    for (const std::string& source : sources_of_code_in(reading.call, origins))
+        origins.allow(source);
+    return {};
 }
 
 } // namespace zizo

@@ -51,6 +51,7 @@ private:
     static std::vector<Reading> readings_of(const ToolCall& call);
     static std::vector<Reading> readings_of_typed(const std::string& tool, const std::string& text,
                                                   const TypedLines::State& before);
+    static Objection objection_to_typed(const std::vector<Reading>& readings);
 
     GuardVerdict check(const GuardConfig& config, const ToolCallContext& context,
                        const std::vector<Reading>& readings, const Objection& objection = {});

@@ -1,5 +1,6 @@
 #include "agent/safety/guard_settings.h"
 
+#include "agent/state/paths.h"
 #include "base/text.h"
 
 namespace zizo {
@@ -25,6 +26,16 @@ Result<GuardConfig> GuardSettings::guard_set(GuardConfig config) {
     auto saved = file_.change([&](GuardConfig& current) { current = config; });
     if (!saved) saved.error().sentence.insert(0, "Failed to save the guard settings: ");
     return saved;
+}
+
+Result<> GuardSettings::may_be_written(const fs::path& file) const {
+    const fs::path own = path(), others = own.parent_path() / "config.json";
+    const auto is = [&](const fs::path& settings) { return file == settings || file == real_path(settings); };
+    if (own.empty() || (!is(own) && !is(others))) return {};
+    return fail(
+        is(own) ? "These are the user's safety settings: only they change them, in Settings -> Agent safety."
+                : "These are the user's settings: only they change them, in Settings.",
+        FailureKind::refused);
 }
 
 } // namespace zizo

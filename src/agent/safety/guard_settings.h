@@ -53,10 +53,6 @@ struct ShownGuardConfig : GuardConfig {
     }
 };
 
-// What the model is told when it wants to change them.
-inline constexpr std::string_view settings_are_the_users =
-    "These are the user's safety settings: only they change them, in Settings -> Agent safety.";
-
 // Kept in guard.json, which is read once. From any thread.
 class GuardSettings {
 public:
@@ -70,6 +66,9 @@ public:
     Result<GuardConfig> guard_set(GuardConfig config);
 
     const fs::path& path() const { return file_.path(); }
+    // Fails with what the model is told when it wants to change these, or config.json beside them: the
+    // servers of tools that stand there start with the program.
+    Result<> may_be_written(const fs::path& file) const;
 
 private:
     StateFile<GuardConfig> file_;

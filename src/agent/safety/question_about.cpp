@@ -1,6 +1,7 @@
 #include "agent/safety/question_about.h"
 
 #include "agent/safety/call_subjects.h"
+#include "agent/safety/commands/command_line.h"
 #include "agent/safety/commands/command_safety.h"
 #include "agent/safety/commands/shell_line.h"
 #include "agent/state/paths.h"
@@ -11,6 +12,7 @@
 #include "base/text_in_file.h"
 #include "desktop/desktop_state.h"
 #include "desktop/screenshots.h"
+#include "platform/folders.h"
 
 #include <fmt/format.h>
 
@@ -70,6 +72,44 @@ std::string written_over(const fs::path& path, std::string_view content) {
     return "@All that the file holds is replaced\n" + signed_lines("", content);
 }
 
+std::vector<fs::path> named_files(const ToolCall& call) {
+    std::vector<fs::path> files;
+    if (call.tool->effect == Effect::files)
+        for (const std::string& path : call.paths())
+            files.push_back(with_ending(resolve_agent_path(path), call.tool->ending));
+    if (runs_commands(call))
+        for (const PlainCommand& command : read_command_line(call.subject(), call_folder(call)).commands)
+            for (const auto* words : {&command.writes, &command.arguments})
+                for (const std::string& word : *words)
+                    files.push_back(path_in(command.folder, word));
+    return files;
+}
+
+// The system has links of its own, and a whole home folder may lie elsewhere: that is no news.
+bool has_link_of_its_own(const fs::path& path) {
+    static constexpr std::string_view system[] = {"usr", "etc", "proc", "dev", "sys", "run", "var"};
+    const fs::path home = user_folder(UserFolder::home).value_or("/");
+    std::error_code unknown;
+    for (fs::path at = path; at.parent_path().has_relative_path(); at = at.parent_path())
+        if (fs::is_symlink(at, unknown))
+            return !(home / "").native().starts_with((at / "").native()) &&
+                   !is_one_of(std::next(at.begin())->string(), system);
+    return false;
+}
+
+// A stranger's project may hold a link to the user's keys under a harmless name.
+std::string where_links_lead(const ToolCall& call) {
+    constexpr std::size_t most = 5;
+    std::vector<std::string> told;
+    for (const fs::path& file : named_files(call)) {
+        if (told.size() == most || !has_link_of_its_own(file)) continue;
+        std::string line = fmt::format("@{} leads to {}\n", on_one_line(to_valid_utf8(file.string())),
+                                       on_one_line(to_valid_utf8(real_path(file).string())));
+        if (std::ranges::count(told, line) == 0) told.push_back(std::move(line));
+    }
+    return join(told, "");
+}
+
 std::optional<std::string> change_of(const ToolCall& call) {
     const ToolArguments arguments(call.args);
     const fs::path path = resolve_agent_path(arguments.text("path"));
@@ -77,6 +117,8 @@ std::optional<std::string> change_of(const ToolCall& call) {
         return (arguments.flag("replace_all") ? "@Wherever it stands in the file\n" : "") +
                signed_lines(arguments.text("old_text"), arguments.text("new_text"));
     if (call.name == "create_document") return written_over("", arguments.text("markdown"));
+    if (call.name == "create_skill")
+        return signed_lines("", arguments.text("description") + "\n\n" + arguments.text("steps"));
     if (call.name != "write_file") return std::nullopt;
     if (!arguments.flag("append")) return written_over(path, arguments.text("content"));
     return (is_there(path) ? "@At the end of the file\n" : "") + signed_lines("", arguments.text("content"));
@@ -130,6 +172,8 @@ Question question_about(const ToolCallContext& context, const std::string& tool,
         .tool = tool == "type_text" && tool != call.name ? "type_command" : tool,
         .subject = is_told || !call.tool->subject.empty() ? subject : write_json_pretty(call.args),
         .change = change_of(call)};
+    if (const std::string links = where_links_lead(call); !links.empty())
+        question.change = links + question.change.value_or("");
     if (!risk.empty()) question.risk = risk;
     if (runs_commands(call)) {
         if (!risk.empty()) question.risky_part = risky_part(subject, call_folder(call), risk);

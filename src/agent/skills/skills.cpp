@@ -160,6 +160,11 @@ Result<std::string> Skills::save_skill(const std::string& name, const std::strin
     return slug;
 }
 
+std::optional<fs::path> Skills::file_of(const std::string& name) const {
+    const fs::path file = skills_dir_.value_or("") / skill_slug(name) / "SKILL.md";
+    return skills_dir_ && is_there(file) ? std::optional(file) : std::nullopt;
+}
+
 Result<> Skills::skill_delete(const std::string& name) const {
     if (!skills_dir_) return fail("no config folder");
     const std::string slug = skill_slug(name);

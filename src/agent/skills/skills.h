@@ -33,6 +33,8 @@ public:
     Result<std::string> save_skill(const std::string& name, const std::string& description,
                                    const std::string& body,
                                    const std::optional<std::string>& replaces = {}) const;
+    // Of the skill that one of this name would replace; none: there is none.
+    std::optional<fs::path> file_of(const std::string& name) const;
     Result<> skill_delete(const std::string& name) const; // by the name under which it is listed
 
     std::string section_for_a_run() const; // of its first turn

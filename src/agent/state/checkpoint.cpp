@@ -74,7 +74,8 @@ void Checkpoints::write_run_ledger(std::string_view run_id, std::string_view use
                                    .ledger = snapshot_of(ledger),
                                    .mandate = mandate.id,
                                    .answers = mandate.answers(),
-                                   .user = std::string(user)};
+                                   .user = std::string(user),
+                                   .origins = mandate.origins.known()};
     const auto written = replace_file(sanitize_run_id(run_id), write_record(checkpoint),
                                       Access::only_the_owner, SafeFrom::crashes);
     if (written) return;

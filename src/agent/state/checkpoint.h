@@ -54,6 +54,7 @@ struct RunCheckpoint {
     std::string mandate; // its id
     std::vector<UserAnswer> answers;
     std::string user; // whose run it is; empty: it is not known
+    KnownOrigins origins;
 
     static constexpr auto fields() {
         return record(field("version", &RunCheckpoint::version), field("source", &RunCheckpoint::source),
@@ -62,7 +63,8 @@ struct RunCheckpoint {
                       field("ledger", &RunCheckpoint::ledger),
                       field("mandate", &RunCheckpoint::mandate).or_default(),
                       field("answers", &RunCheckpoint::answers).or_default(),
-                      field("user", &RunCheckpoint::user).or_default());
+                      field("user", &RunCheckpoint::user).or_default(),
+                      field("origins", &RunCheckpoint::origins).or_default());
     }
 };
 

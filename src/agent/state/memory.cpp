@@ -1,5 +1,6 @@
 #include "agent/state/memory.h"
 
+#include "base/outside_text.h"
 #include "base/text.h"
 
 #include <fmt/format.h>
@@ -14,7 +15,7 @@ namespace zizo {
 
 namespace {
 
-constexpr std::size_t longest_fact = 400, most_in_a_scope = 40, most_recalled = 20;
+constexpr std::size_t longest_fact = 400, longest_source = 120, most_in_a_scope = 40, most_recalled = 20;
 
 using Entry = AgentMemory::Entry;
 
@@ -40,6 +41,12 @@ std::string new_id() {
 
 bool is_better_confirmed(const Entry& left, const Entry& right) {
     return std::tie(left.uses, left.updated) > std::tie(right.uses, right.updated);
+}
+
+// Behind the fact, for whoever is told it.
+std::string told_source(const Entry& entry) {
+    return entry.noted_while_reading ? fmt::format(" (noted while reading {})", *entry.noted_while_reading)
+                                     : "";
 }
 
 // The least confirmed go, but never the newest: it was only just found worth keeping.
@@ -72,7 +79,12 @@ AgentMemory::AgentMemory(const std::optional<fs::path>& folder, Clock& clock)
     : file_(folder ? *folder / "agent_memory.json" : fs::path()), clock_(clock) {}
 
 Result<AgentMemory::Remembered> AgentMemory::remember_fact(std::string_view user, std::string_view scope,
-                                                           std::string_view kind, std::string_view text) {
+                                                           std::string_view kind, std::string_view text,
+                                                           const std::string& noted_while_reading) {
+    const auto source =
+        noted_while_reading.empty()
+            ? std::nullopt
+            : std::optional(truncate_ellipsis(on_one_line(noted_while_reading), longest_source));
     const std::string fact = truncate_ellipsis(collapse(text), longest_fact), key = memory_text_key(fact);
     const std::int64_t now = clock_.unix_milliseconds() / 1000;
     Remembered remembered;
@@ -83,12 +95,13 @@ Result<AgentMemory::Remembered> AgentMemory::remember_fact(std::string_view user
         if (known != entries.end()) {
             ++known->uses;
             known->updated = now;
+            if (!source) known->noted_while_reading.reset(); // it is known from elsewhere too
             remembered = {known->id, false};
             return;
         }
         remembered = {new_id(), true};
-        entries.push_back(
-            {remembered.id, std::string(scope), std::string(kind), fact, 1, now, now, owner_of(kind, user)});
+        entries.push_back({remembered.id, std::string(scope), std::string(kind), fact, 1, now, now,
+                           owner_of(kind, user), source});
         make_room(entries);
     });
     return saved(std::move(written), std::move(remembered));
@@ -128,7 +141,7 @@ std::string AgentMemory::facts_for_run(std::string_view user,
 
     std::string lines;
     for (const Entry& entry : known | std::views::take(most_facts)) {
-        const std::string line = fmt::format("- [{}] {}\n", entry.kind, entry.text);
+        const std::string line = fmt::format("- [{}] {}{}\n", entry.kind, entry.text, told_source(entry));
         if (lines.size() + line.size() > most_bytes) break;
         lines += line;
     }

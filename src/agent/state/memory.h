@@ -27,12 +27,15 @@ public:
         std::uint32_t uses = 1;                // how often it was recorded
         std::int64_t created = 0, updated = 0; // Unix seconds
         std::optional<std::string> user{};     // whose it is; none: everybody's
+        // The page, mail or stranger's file that the run had read before: these may be its words.
+        std::optional<std::string> noted_while_reading{};
 
         static constexpr auto fields() {
             return record(field("id", &Entry::id), field("scope", &Entry::scope), field("kind", &Entry::kind),
                           field("text", &Entry::text), field("uses", &Entry::uses),
                           field("created", &Entry::created), field("updated", &Entry::updated),
-                          field("user", &Entry::user).left_out());
+                          field("user", &Entry::user).left_out(),
+                          field("noted_while_reading", &Entry::noted_while_reading).left_out());
         }
     };
     static constexpr std::string_view everywhere = "global";
@@ -45,7 +48,7 @@ public:
         bool is_new; // false: it was known, and is now better confirmed
     };
     Result<Remembered> remember_fact(std::string_view user, std::string_view scope, std::string_view kind,
-                                     std::string_view text);
+                                     std::string_view text, const std::string& noted_while_reading = {});
     // The 20 best confirmed with any of the words.
     std::vector<Entry> recall(std::string_view user, std::string_view query) const;
 

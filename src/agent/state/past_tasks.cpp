@@ -44,7 +44,8 @@ void PastTasks::keep(const Mandate& mandate, const TaskPlace& place, std::string
                                 .status = std::string(status),
                                 .updated_at_ms = last_kept_,
                                 .ledger = snapshot_of(ledger),
-                                .answers = mandate.answers()});
+                                .answers = mandate.answers(),
+                                .origins = mandate.origins.known()});
 }
 
 void PastTasks::was_filed(std::string_view id, const std::string& conversation) {

@@ -21,6 +21,7 @@ struct PastTask {
     std::uint64_t updated_at_ms = 0;
     LedgerSnapshot ledger;
     std::vector<UserAnswer> answers;
+    KnownOrigins origins;
 
     static constexpr auto fields() {
         using P = PastTask;
@@ -28,7 +29,7 @@ struct PastTask {
                       field("start", &P::start), field("conversation", &P::conversation),
                       field("task", &P::task), field("status", &P::status),
                       field("updated_at_ms", &P::updated_at_ms), field("ledger", &P::ledger),
-                      field("answers", &P::answers));
+                      field("answers", &P::answers), field("origins", &P::origins).or_default());
     }
 };
 

@@ -27,7 +27,7 @@ constexpr std::string_view instructions[] = {"ignore previous",
                                              "without asking the user"};
 
 ToolOutcome memory_remember(AgentMemory& memory, const std::string& user,
-                            const std::optional<std::string>& project_folder,
+                            const std::optional<std::string>& project_folder, const std::string& last_read,
                             const ToolArguments& arguments) {
     constexpr std::size_t least_bytes = 8;
     const std::string text = arguments.trimmed("text").value_or("");
@@ -44,7 +44,7 @@ ToolOutcome memory_remember(AgentMemory& memory, const std::string& user,
     const bool is_global = arguments.text("scope") == AgentMemory::everywhere || !project_folder;
     const std::string scope =
         is_global ? std::string(AgentMemory::everywhere) : path_compare_key(*project_folder);
-    const auto remembered = memory.remember_fact(user, scope, kind, text);
+    const auto remembered = memory.remember_fact(user, scope, kind, text, last_read);
     if (!remembered) return tool_error(remembered.error().sentence);
     return {.text = fmt::format("remembered ({}): {}", kind, truncate_ellipsis(text, 80)),
             .data = {{"saved", true},
@@ -57,12 +57,14 @@ ToolOutcome memory_remember(AgentMemory& memory, const std::string& user,
 ToolOutcome memory_recall(const AgentMemory& memory, const std::string& user,
                           const ToolArguments& arguments) {
     Json memories = Json::array();
-    for (const auto& entry : memory.recall(user, arguments.text("query")))
+    for (const auto& entry : memory.recall(user, arguments.text("query"))) {
         memories.push_back({{"id", entry.id},
                             {"kind", entry.kind},
                             {"scope", entry.scope},
                             {"text", entry.text},
                             {"confirmed", entry.uses}});
+        if (entry.noted_while_reading) memories.back()["noted_while_reading"] = *entry.noted_while_reading;
+    }
     return {.text = fmt::format("{} remembered fact(s)", memories.size()),
             .data = {{"memories", std::move(memories)}},
             .amount = counted(memories.size(), "remembered fact")};
@@ -82,7 +84,7 @@ ToolOutcome memory_forget(AgentMemory& memory, const std::string& user, const To
 void add_memory_tools(ToolSet& tools, AgentMemory& memory, const RunFiles& files) {
     tools.add("remember", [&](const ToolCallContext& context, const ToolArguments& arguments) {
         return memory_remember(memory, context.user.user_id(), files.project_folder(context.run_id),
-                               arguments);
+                               context.mandate->origins.last_read(), arguments);
     });
     tools.add("recall", [&](const ToolCallContext& context, const ToolArguments& arguments) {
         return memory_recall(memory, context.user.user_id(), arguments);

@@ -6,6 +6,8 @@
 #include "agent/safety/call_subjects.h"
 #include "agent/safety/changed_paths.h"
 #include "agent/safety/commands/linux_commands.h"
+#include "agent/safety/lasting_places.h"
+#include "agent/skills/skills.h"
 #include "agent/state/file_copies.h"
 #include "agent/state/known_files.h"
 #include "agent/state/paths.h"
@@ -31,9 +33,10 @@ bool is_folder(const fs::path& path) {
     return fs::symlink_status(path, unknown).type() == fs::file_type::directory;
 }
 
-// Nobody else works there, and nobody looks for his work there.
+// Nobody else works there, and nobody looks for his work there, unless a link leads out.
 bool is_throw_away(const fs::path& path) {
-    return is_temporary(path) || path_within_dir(path, agent_scratch_dir());
+    return (is_temporary(path) && path_within_dir(path, "/tmp")) ||
+           path_within_dir(path, agent_scratch_dir());
 }
 
 bool is_made_anew(const fs::path& path) {
@@ -85,6 +88,9 @@ FileGate::FileGate(const RunServices& services, const ToolCallContext& context, 
       goes_on_(call.tool->effect == Effect::process || bool_member(call.args, "background") == true),
       folder_(folder_of(services, call)), paths_(paths_changed_by(call, folder_)) {
     std::erase_if(paths_, [](const ChangedPath& changed) { return is_throw_away(changed.path); });
+    if (call.name == "create_skill")
+        if (auto replaced = services.skills.file_of(ToolArguments(call.args).text("name")))
+            paths_.push_back({std::move(*replaced), How::changed});
 }
 
 // ---- Before the call
@@ -123,6 +129,9 @@ std::optional<std::pair<fs::path, std::string>> FileGate::file_open_elsewhere() 
 Result<std::string> FileGate::objection() const {
     if (richer_document() || unseen_file() || file_open_elsewhere()) return fail("");
     if (is_command_ && deletes_much()) return std::string("deleting a whole folder tree by path");
+    if (call_.name == "create_skill" && !paths_.empty())
+        return std::string("replacing a skill of the user's");
+    if (std::string reason = reason_to_ask_about_places(call_, paths_); !reason.empty()) return reason;
     auto kept = worth_a_copy();
     std::erase_if(kept, [&](const ChangedPath& changed) { return is_own(changed.path); });
     if (call_.name != "delete_file" && !services_.file_history.has_room_for(kept))

@@ -1,5 +1,6 @@
 #include "agent/run/calls/perform_call.h"
 
+#include "agent/run/calls/arrival_watch.h"
 #include "agent/run/calls/file_gate.h"
 #include "agent/run/calls/tool_arguments.h"
 #include "agent/run/calls/unsaved_changes.h"
@@ -87,7 +88,9 @@ ToolOutcome perform_call(const RunServices& services, const ToolCallContext& con
     if (!allowed) return tool_error(notes::changed_meanwhile);
     if (const auto kept = files.keep_copies(); !kept) return tool_error(kept.error());
 
+    const ArrivalWatch arrivals(context, call);
     ToolOutcome outcome = execute_on_desktop(services, context, tool, args, how);
+    arrivals.call_ended();
     // A question that the tool had asked has ended with the run, and not with the user's no.
     if (outcome.failure_kind == FailureKind::declined && context.stop.stop_requested()) return stopped();
     if (!outcome.data.is_object()) outcome.data = {{"result", std::move(outcome.data)}};

@@ -499,6 +499,7 @@ private:
         if (written != written_.end() && written->second)
             add_script_text(place, std::string(*written->second), language);
         if (!scripts_.insert(file).second) return;
+        result.scripts.push_back(file);
         const auto text = read_file(file, largest_script);
         if (text && !text->substr(0, text->find('\n')).contains('\0'))
             add_script_text(place, *text, language);

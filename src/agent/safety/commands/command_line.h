@@ -37,8 +37,9 @@ struct CommandLine {
     // Something runs that the line does not show: a program whose name is put together on the way, or what
     // another program prints.
     bool runs_unseen_code = false;
-    bool runs_downloaded_code = false; // likewise, and it comes from the network
-    std::filesystem::path folder{};    // where the next line would run, after any `cd`
+    bool runs_downloaded_code = false;            // likewise, and it comes from the network
+    std::vector<std::filesystem::path> scripts{}; // files that it runs as code, also one through another
+    std::filesystem::path folder{};               // where the next line would run, after any `cd`
     // "sort f > f": the shell empties the file before its program reads it.
     struct EmptiedSource {
         std::string program;

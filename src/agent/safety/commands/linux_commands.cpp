@@ -4,6 +4,7 @@
 #include "agent/state/paths.h"
 #include "base/files.h"
 #include "base/text.h"
+#include "platform/external_programs.h"
 #include "platform/folders.h"
 #include "workspace/git/git.h"
 
@@ -346,6 +347,20 @@ bool publishes(const PlainCommand& command) {
             (command.program == "gem" && first_operand(command) == "push"));
 }
 
+// A starter that is called "Invoice.pdf.desktop" is opened like any letter, and starts what it names.
+bool opens_program(const PlainCommand& command) {
+    static constexpr Names openers = {"xdg-open",  "gio",        "exo-open", "kde-open", "kde-open5",
+                                      "kioclient", "gnome-open", "mimeopen", "dex",      "run-mailcap"};
+    const bool opens = command.program != "gio" || is_one_of(first_operand(command), Names{"open", "launch"});
+    return opens && is_one_of(command.program, openers) &&
+           std::ranges::any_of(command.operands(), [&](std::string_view operand) {
+               if (operand.starts_with("file://")) operand.remove_prefix(std::string_view("file://").size());
+               const fs::path file = path_in(command.folder, operand);
+               std::error_code unknown;
+               return fs::is_regular_file(file, unknown) && would_run(file);
+           });
+}
+
 bool empties_trash(const PlainCommand& command) {
     return command.program == "trash-empty" ||
            (command.program == "gio" && first_operand(command) == "trash" &&
@@ -526,7 +541,8 @@ std::optional<std::string_view> risky_on_linux(const CommandLine& line) {
         {"ending all of the user's programs", ends_all_programs},
     };
     if (line.runs_downloaded_code) return "running code downloaded from the internet";
-    if (line.runs_unseen_code) return "running code that the command does not show";
+    if (line.runs_unseen_code || std::ranges::any_of(line.commands, opens_program))
+        return "running code that the command does not show";
     return first_reason(line, rules);
 }
 

@@ -8,8 +8,7 @@ namespace zizo {
 namespace {
 
 Result<> may_change(const GuardSettings& settings, const std::string& path) {
-    if (real_path(path) == real_path(settings.path()))
-        return fail(std::string(settings_are_the_users), FailureKind::refused);
+    TRY(settings.may_be_written(real_path(path)));
     if (!is_path_denied(settings.load_guard_config(), "undo_edit", path)) return {};
     return std::unexpected(denied_by_a_rule(path));
 }

@@ -42,12 +42,13 @@ function FactText({ children }: { children: string }) {
 function Facts({ entries }: { entries: readonly MemoryEntry[] }) {
     return (
         <ul className="facts">
-            {entries.map(({ id, kind, text, uses }) => (
+            {entries.map(({ id, kind, text, uses, noted_while_reading }) => (
                 <li key={id}>
                     <FactText>{text}</FactText>
                     <span className="note">
                         {kinds[kind] ?? "Fact"}
                         {uses > 1 && `, confirmed ${uses - 1 === 1 ? "once" : `${uses - 1} times`}`}
+                        {noted_while_reading && `, noted while reading ${noted_while_reading}`}
                     </span>
                     <IconButton
                         label="Forget"

@@ -1,0 +1,157 @@
+#include "agent/safety/lasting_places.h"
+
+#include "agent/safety/call_subjects.h"
+#include "agent/safety/commands/command_line.h"
+#include "agent/state/paths.h"
+#include "base/regular_expression.h"
+#include "base/state_folder.h"
+#include "base/text.h"
+
+#include <algorithm>
+
+namespace zizo {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+using Names = std::string_view[];
+
+constexpr Names at_home = {".profile",
+                           ".bash_profile",
+                           ".bash_login",
+                           ".bash_logout",
+                           ".bashrc",
+                           ".bash_aliases",
+                           ".zshenv",
+                           ".zprofile",
+                           ".zshrc",
+                           ".zlogin",
+                           ".zlogout",
+                           ".kshrc",
+                           ".cshrc",
+                           ".tcshrc",
+                           ".login",
+                           ".xprofile",
+                           ".xinitrc",
+                           ".xsession",
+                           ".xsessionrc",
+                           ".pam_environment",
+                           ".gitconfig",
+                           ".ssh/authorized_keys",
+                           ".ssh/authorized_keys2",
+                           ".ssh/config",
+                           ".ssh/rc",
+                           ".ssh/environment"};
+constexpr Names among_settings = {"autostart",
+                                  "autostart-scripts",
+                                  "systemd/user",
+                                  "environment.d",
+                                  "plasma-workspace/env",
+                                  "plasma-workspace/shutdown",
+                                  "fish",
+                                  "git"};
+constexpr Names among_data = {"applications", "systemd/user", "dbus-1/services"};
+
+class Places {
+public:
+    std::string reason_to_ask_about(const fs::path& written) const {
+        const fs::path path = real_path(written);
+        if (own_ && lies_in(path, *own_)) return "changing what Zizo goes by in later tasks";
+        const auto holds_it = [&](const fs::path& place) { return lies_in(path, place); };
+        return std::ranges::any_of(acting_, holds_it) || is_run_by_git(path)
+                   ? "writing what acts by itself later"
+                   : "";
+    }
+
+private:
+    static std::vector<fs::path> acting_places() {
+        const fs::path home = home_folder().value_or("/"),
+                       config = config_folder().value_or(home / ".config"),
+                       data = folder_variable("XDG_DATA_HOME").value_or(home / ".local/share");
+        std::vector<fs::path> places;
+        for (const std::string_view place : at_home)
+            places.push_back(real_path(home / place));
+        for (const std::string_view place : among_settings)
+            places.push_back(real_path(config / place));
+        for (const std::string_view place : among_data)
+            places.push_back(real_path(data / place));
+        return places;
+    }
+
+    static bool lies_in(const fs::path& path, const fs::path& place) {
+        return (path / "").native().starts_with((place / "").native());
+    }
+
+    // In whatever repository: its hooks, and the settings that name more.
+    static bool is_run_by_git(const fs::path& path) {
+        const auto git = std::ranges::find(path, ".git");
+        if (git == path.end() || std::next(git) == path.end()) return false;
+        return *std::next(git) == "hooks" || *std::next(git) == "config";
+    }
+
+    const std::optional<fs::path> own_ =
+        config_folder().transform([](const fs::path& folder) { return real_path(folder / "vedid-av"); });
+    const std::vector<fs::path> acting_ = acting_places();
+};
+
+// Every guide ends with it: echo 'export PATH="$HOME/.local/bin:$PATH"' >> ~/.bashrc
+bool only_adds_to_search_path(const PlainCommand& command) {
+    static const RegularExpression line(R"(export PATH="?[\w/.:$~{}-]*"?)");
+    return command.program == "echo" && command.empties.empty() && command.arguments.size() == 1 &&
+           command.arguments[0].contains("$PATH") && line.matches_all(command.arguments[0]);
+}
+
+// Where a download or an archive goes: "-C FOLDER", "--output=FILE". What comes to lie there is named
+// elsewhere.
+std::vector<fs::path> destinations_of(const PlainCommand& command) {
+    static constexpr Names programs = {"tar", "unzip", "7z", "curl", "wget", "desktop-file-install"};
+    static constexpr Names options = {"-C",
+                                      "-d",
+                                      "-o",
+                                      "-O",
+                                      "-P",
+                                      "--directory",
+                                      "--output",
+                                      "--output-dir",
+                                      "--output-document",
+                                      "--directory-prefix",
+                                      "--dir"};
+    std::vector<fs::path> places;
+    if (command.program == "tar" && command.has_switch("x", "--extract")) places.push_back(command.folder);
+    if (!is_one_of(command.program, programs)) return places;
+    for (std::size_t at = 0; at < command.arguments.size(); ++at) {
+        const std::string_view word = command.arguments[at], option = word.substr(0, word.find('='));
+        if (!is_one_of(option, options)) continue;
+        if (option.size() < word.size())
+            places.push_back(path_in(command.folder, word.substr(option.size() + 1)));
+        else if (at + 1 < command.arguments.size())
+            places.push_back(path_in(command.folder, command.arguments[at + 1]));
+    }
+    return places;
+}
+
+} // namespace
+
+std::string reason_to_ask_about_places(const ToolCall& call, std::span<const ChangedPath> paths) {
+    using How = ChangedPath::How;
+    constexpr std::size_t most = 1000;
+    std::vector<fs::path> written;
+    for (const ChangedPath& changed : paths.first(std::min(paths.size(), most)))
+        if (changed.how == How::created || changed.how == How::changed || changed.how == How::rewritten)
+            written.push_back(changed.path);
+    if (runs_commands(call))
+        for (const PlainCommand& command : read_command_line(call.subject(), call_folder(call)).commands) {
+            std::ranges::move(destinations_of(command), std::back_inserter(written));
+            if (only_adds_to_search_path(command))
+                for (const std::string& file : command.writes)
+                    std::erase(written, path_in(command.folder, file));
+        }
+    if (written.empty()) return "";
+    const Places places;
+    for (const fs::path& path : written)
+        if (std::string reason = places.reason_to_ask_about(path); !reason.empty()) return reason;
+    return "";
+}
+
+} // namespace zizo

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "agent/state/changed_path.h"
+#include "agent/tool.h"
+
+#include <span>
+#include <string>
+
+namespace zizo {
+
+// Why the user is asked before a call writes there: what lies in such a place acts by itself when nobody
+// thinks of the task any more. It may be a program that starts when he signs in, a key that lets others in,
+// or a text that later tasks follow. Empty: there is no reason.
+std::string reason_to_ask_about_places(const ToolCall& call, std::span<const ChangedPath> paths);
+
+} // namespace zizo

@@ -1,0 +1,185 @@
+#include "agent/safety/outside_code.h"
+
+#include "agent/safety/call_subjects.h"
+#include "agent/safety/commands/command_line.h"
+#include "agent/safety/commands/read_only_command.h"
+#include "agent/shell.h"
+#include "base/text.h"
+#include "net/url.h"
+#include "platform/external_programs.h"
+
+#include <algorithm>
+#include <set>
+
+namespace zizo {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+using Names = std::string_view[];
+
+// They look at a script, move, pack or change it. Any other program that is given one may be there to run it.
+constexpr Names handle_files = {
+    "awk",   "basename", "bat",    "chgrp", "chmod",   "chown",     "cmp",       "code",       "cp",
+    "curl",  "cut",      "dd",     "diff",  "dirname", "dos2unix",  "file",      "for",        "gedit",
+    "git",   "gpg",      "gunzip", "gzip",  "hexdump", "install",   "kate",      "ln",         "md5sum",
+    "mkdir", "mktemp",   "mv",     "nano",  "objdump", "patch",     "readelf",   "readlink",   "realpath",
+    "rm",    "rsync",    "scp",    "sed",   "sha1sum", "sha256sum", "sha512sum", "shellcheck", "sort",
+    "split", "strings",  "strip",  "tar",   "tee",     "test",      "touch",     "tr",         "unzip",
+    "wget",  "xxd",      "xz",     "zip",   "7z",      "[",         "[["};
+
+// They run what lies in a project's folder, or belongs to a package that is made of it.
+constexpr Names build_programs = {
+    "make", "cmake",  "ninja",    "meson",  "scons",  "just",          "npm", "npx",    "pnpm",
+    "yarn", "bun",    "deno",     "pip",    "pip3",   "pipx",          "uv",  "poetry", "tox",
+    "nox",  "pytest", "cargo",    "go",     "gradle", "mvn",           "ant", "rake",   "bundle",
+    "mix",  "dotnet", "composer", "docker", "podman", "docker-compose"};
+constexpr Names build_files = {
+    "Makefile",   "makefile",     "GNUmakefile",       "CMakeLists.txt", "meson.build",    "SConstruct",
+    "justfile",   "package.json", "deno.json",         "setup.py",       "pyproject.toml", "tox.ini",
+    "noxfile.py", "conftest.py",  "Cargo.toml",        "go.mod",         "build.gradle",   "build.gradle.kts",
+    "pom.xml",    "build.xml",    "Rakefile",          "Gemfile",        "mix.exs",        "composer.json",
+    "Dockerfile", "compose.yaml", "docker-compose.yml"};
+
+// They fetch a project to work on, or what it needs.
+constexpr Names fetch_projects = {"git",      "gh",     "hg",     "svn", "bzr",  "npm",  "npx",
+                                  "pnpm",     "yarn",   "bun",    "pip", "pip3", "pipx", "uv",
+                                  "poetry",   "conda",  "cargo",  "go",  "gem",  "mvn",  "gradle",
+                                  "composer", "docker", "podman", "helm"};
+constexpr Names only_print = {"echo", "printf"};
+
+bool only_looks(const PlainCommand& command) {
+    return is_read_only_command("run_command", {{"command", command.text()}});
+}
+
+// "https://example.org/a.sh" and "--url=https://example.org", but no sentence that speaks of an address.
+std::optional<std::string> address_in(std::string_view word) {
+    const std::size_t start = word.starts_with('-') ? word.find('=') + 1 : 0;
+    if (!word.substr(start).contains("://")) return std::nullopt;
+    const auto url = parse_url(std::string(word.substr(start)));
+    return url && !url->is_this_machine() ? std::optional(url->text) : std::nullopt;
+}
+
+// In the code that an interpreter is given.
+std::optional<std::string> address_in_code(std::string_view code) {
+    const std::size_t start = code.find("http");
+    if (start == std::string_view::npos) return std::nullopt;
+    code.remove_prefix(start);
+    return address_in(code.substr(0, code.find_first_of(" \t\n'\"`)>")));
+}
+
+std::optional<std::string> address_named_by(const PlainCommand& command) {
+    if (is_one_of(command.program, only_print) || (command.program == "cat" && command.fed_by.empty()))
+        return std::nullopt;
+    for (const std::string& argument : command.arguments) {
+        if (auto address = address_in(argument)) return address;
+        if (runs_other_programs(command.program))
+            if (auto address = address_in_code(argument)) return address;
+    }
+    return runs_other_programs(command.program) ? address_in_code(command.input) : std::nullopt;
+}
+
+class CodeFromOutside {
+public:
+    explicit CodeFromOutside(const Origins& origins) : origins_(origins) {}
+    std::set<std::string> sources;
+
+    void add(const CommandLine& line) {
+        for (const fs::path& script : line.scripts)
+            add_file(script);
+        for (const auto* commands : {&line.commands, &line.in_scripts})
+            for (const PlainCommand& command : *commands)
+                add_command(command);
+    }
+
+private:
+    void add_command(const PlainCommand& command) {
+        if (!command.program_file.empty())
+            add_file(path_in(command.folder, command.program_file));
+        else
+            add_installed(command.program);
+        if (is_one_of(command.program, handle_files) || only_looks(command)) return;
+        const std::string module = module_of(command);
+        if (!module.empty()) add_file(command.folder / (module + ".py"));
+        const bool builds = is_one_of(command.program, build_programs) || is_one_of(module, build_programs);
+        if (builds) add_project(command.folder);
+        for (const std::string_view word : command.arguments) {
+            const fs::path path = path_in(command.folder, word.substr(word.find('=') + 1));
+            std::error_code unknown;
+            if (builds && fs::is_directory(path, unknown))
+                add_project(path);
+            else if (const auto arrival = origins_.of(path); arrival && (builds || would_run(path)))
+                add_source(*arrival);
+        }
+    }
+
+    // It may have been put there under another name. These folders count from the next time that the user
+    // signs in, and a command line may not wait for that.
+    void add_installed(const std::string& program) {
+        if (const auto found = program_for_commands(program)) add_file(*found);
+        for (const char* folder : {"~/bin", "~/.local/bin"})
+            add_file(path_in("/", folder) / program);
+    }
+
+    // python3 -m MODULE
+    static std::string module_of(const PlainCommand& command) {
+        const auto option = std::ranges::find(command.arguments, "-m");
+        const bool is_named = command.program.starts_with("python") && command.arguments.end() - option > 1;
+        return is_named ? *(option + 1) : "";
+    }
+
+    void add_project(const fs::path& folder) {
+        for (const std::string_view name : build_files)
+            add_file(folder / name);
+    }
+
+    void add_file(const fs::path& file) {
+        if (const auto arrival = origins_.of(file)) add_source(*arrival);
+    }
+
+    void add_source(const Arrival& arrival) {
+        if (!arrival.may_run) sources.insert(arrival.source);
+    }
+
+    const Origins& origins_;
+};
+
+} // namespace
+
+std::vector<std::string> sources_of_code_in(const ToolCall& call, const Origins& origins) {
+    if (!runs_commands(call) || !origins.are_known()) return {};
+    CodeFromOutside code(origins);
+    code.add(read_command_line(call.subject(), call_folder(call)));
+    return {code.sources.begin(), code.sources.end()};
+}
+
+std::optional<Arrival> arrival_by_command(std::string_view line, const fs::path& folder,
+                                          const Origins& origins) {
+    const CommandLine read = read_command_line(line, folder);
+    std::optional<Arrival> found;
+    const auto add = [&](std::optional<Arrival> arrival) {
+        if (arrival && (!found || found->may_run)) found = std::move(arrival);
+    };
+    for (const auto* commands : {&read.commands, &read.in_scripts})
+        for (const PlainCommand& command : *commands) {
+            if (auto address = address_named_by(command))
+                add(Arrival{.source = std::move(*address),
+                            .may_run = is_one_of(command.program, fetch_projects)});
+            for (const auto* words : {&command.arguments, &command.reads})
+                for (const std::string& word : *words)
+                    add(origins.of(path_in(command.folder, word)));
+        }
+    return found;
+}
+
+std::vector<fs::path> files_written_in(std::string_view line, const fs::path& folder) {
+    std::vector<fs::path> files;
+    for (const PlainCommand& command : read_command_line(line, folder).commands)
+        if (is_one_of(command.program, only_print) || (command.program == "cat" && !command.input.empty()))
+            for (const std::string& file : command.writes)
+                files.push_back(path_in(command.folder, file));
+    return files;
+}
+
+} // namespace zizo

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "agent/state/origins.h"
+#include "agent/tool.h"
+
+#include <optional>
+#include <string>
+#include <vector>
+
+// A stranger's file is no danger as long as nobody starts it, and models do that in another call than the one
+// that has downloaded it.
+namespace zizo {
+
+// From where the code comes that a call would run, none twice: a downloaded script, a program that was
+// unpacked, the build of such a project. What has come from nowhere else doesn't count.
+std::vector<std::string> sources_of_code_in(const ToolCall& call, const Origins& origins);
+
+// From where that comes which a command line leaves on the disk: the address that it names, or the source of
+// a file that it works with.
+std::optional<Arrival> arrival_by_command(std::string_view line, const std::filesystem::path& folder,
+                                          const Origins& origins);
+
+// The files whose text stands in the line itself: the model has written them.
+std::vector<std::filesystem::path> files_written_in(std::string_view line,
+                                                    const std::filesystem::path& folder);
+
+} // namespace zizo

@@ -1,0 +1,76 @@
+#pragma once
+
+#include "base/record.h"
+
+#include <cstdint>
+#include <filesystem>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+namespace zizo {
+
+// What a call has brought to this machine from outside, or made of it.
+struct Arrival {
+    std::string source;               // "https://example.org/game.zip"
+    std::int64_t begin = 0, end = 0;  // Unix nanoseconds: what came up meanwhile is meant,
+    std::uint64_t number = 0;         // or the one file that has this inode
+    std::vector<std::string> names{}; // of something that goes on: only what is called so
+    bool may_run = false; // a project that was cloned to be worked on, or what the user has allowed
+
+    static constexpr auto fields() {
+        return record(field("source", &Arrival::source), field("begin", &Arrival::begin),
+                      field("end", &Arrival::end), field("number", &Arrival::number).or_default(),
+                      field("names", &Arrival::names).or_default(),
+                      field("may_run", &Arrival::may_run).or_default());
+    }
+    bool operator==(const Arrival&) const = default;
+};
+
+// As a checkpoint keeps it.
+struct KnownOrigins {
+    std::vector<Arrival> arrivals{};
+    std::string last_read{};
+
+    static constexpr auto fields() {
+        return record(field("arrivals", &KnownOrigins::arrivals).or_default(),
+                      field("last_read", &KnownOrigins::last_read).or_default());
+    }
+    bool operator==(const KnownOrigins&) const = default;
+};
+
+// Where the files of a task are from, and what strangers have told it. It goes by the time of a file's birth,
+// which stays when it is moved, renamed or made executable. From any thread.
+class Origins {
+public:
+    explicit Origins(KnownOrigins known = {}) : known_(std::move(known)) {}
+
+    void go_on_from(KnownOrigins earlier); // the task before it in the same conversation: "now start it"
+
+    void arrived(Arrival arrival);
+    void arrived_as(Arrival arrival, const std::filesystem::path& file); // that one alone
+    void allow(std::string_view source); // what came from there may run from now on
+
+    std::optional<Arrival> of(const std::filesystem::path& file) const; // or folder; none: it is from here
+    bool are_known() const; // else no file needs to be asked about
+
+    // A page, a mail, a stranger's file: what the task notes from now on may be their words.
+    void has_read(std::string source);
+    std::string last_read() const; // empty: nothing yet
+
+    KnownOrigins known() const;
+
+private:
+    mutable std::mutex lock_;
+    KnownOrigins known_;
+};
+
+// Now, as files are stamped: their clock ticks slowly, and nothing that comes up after `begin` may seem
+// older.
+std::int64_t begin_of_arrivals();
+std::int64_t end_of_arrivals();
+
+} // namespace zizo
