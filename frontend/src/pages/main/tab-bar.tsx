@@ -46,7 +46,9 @@ function useCrowded(list: RefObject<HTMLElement | null>, count: number, shown: n
     useLayoutEffect(() => {
         const tabs = list.current!;
         const observer = new ResizeObserver(() => {
-            setCrowded(tabs.scrollWidth > tabs.clientWidth + 1);
+            const isCrowded = tabs.scrollWidth > tabs.clientWidth + 1;
+            setCrowded(isCrowded);
+            if (!isCrowded) return;
             tabs.querySelector("[aria-selected=true]")?.scrollIntoView({
                 inline: "nearest",
                 block: "nearest",
