@@ -78,10 +78,13 @@ bool is_surely_no_terminal(const DesktopWindow& window) {
            has_loaded(window.process, "/libtk8");
 }
 
+bool takes_text(const FocusedControl& control) {
+    return control.kind == FocusedControl::Kind::line || control.kind == FocusedControl::Kind::lines;
+}
+
 bool may_be_terminal(const FocusedControl& control, const DesktopWindow& window) {
-    using enum FocusedControl::Kind;
-    const bool is_told = control.kind == line || control.kind == lines;
-    return control.kind == unknown || (!is_told && holds_pseudo_terminal(window.process));
+    return control.kind == FocusedControl::Kind::unknown ||
+           (!takes_text(control) && holds_pseudo_terminal(window.process));
 }
 
 TextKeys keys_for(const FocusedControl& control, const DesktopWindow& window) {
@@ -90,7 +93,8 @@ TextKeys keys_for(const FocusedControl& control, const DesktopWindow& window) {
         if (control.kind == FocusedControl::Kind::beside) return drawn;
     }
     TextKeys keys = control.kind == FocusedControl::Kind::lines ? field_with_lines : field;
-    keys.completes = control.completes;
+    // Letters are commands in many a page, and a space presses the button that has the keyboard.
+    keys.completes = control.completes || !takes_text(control);
     if (control.goes_by_line) keys.to_begin = "home", keys.to_end = "end";
     return keys;
 }

@@ -25,8 +25,8 @@ struct TextKeys {
     std::string_view line_break = ""; // one combination after the other; empty: it might send what is there
     bool is_editor = false;           // all that it holds is text, unless it is for documents too
     bool is_document = false;         // with pictures, tables, styles or cells
-    // It may close brackets, complete words and indent lines, so what is typed there doesn't arrive as it was
-    // meant.
+    // It may close brackets, complete words and indent lines, or take letters for commands, so what is typed
+    // there doesn't arrive as it was meant.
     bool completes = false;
     // Of the whole text.
     std::string_view to_begin = "ctrl+home", to_end = "ctrl+end";

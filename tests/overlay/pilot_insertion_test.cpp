@@ -104,6 +104,18 @@ TEST_F(PilotInsertionAtWork, PastesIntoAPageOnlyWhereAFieldTakesIt) {
     EXPECT_TRUE(eventually([&] { return browser.title() == "Dear Ann"; })) << browser.title();
 }
 
+// As a mail page does: one of them deletes.
+TEST_F(PilotInsertionAtWork, TypesNoLettersWhereAPageTakesThemForCommands) {
+    ASSERT_TRUE(create_file(folder / "page.html", R"(<title>Ready</title><input><script>
+        onkeydown = event => { if (!event.ctrlKey && event.key.length == 1) document.title = 'Deleted'; }
+        </script>)"));
+    const OpenProgram browser(browser_with(folder, "file://" + (folder / "page.html").string()), "Ready");
+    EXPECT_FALSE(insert("Dear Ann", "type"));
+    EXPECT_EQ(browser.title(), "Ready");
+    ASSERT_TRUE(hands.keyboard.press_key_combo("x"));
+    EXPECT_TRUE(eventually([&] { return browser.title() == "Deleted"; })) << "by the user";
+}
+
 TEST_F(PilotInsertionAtWork, GivesABusyPageItsTextAndNotTheUsersOwn) {
     ASSERT_TRUE(create_file(folder / "page.html", R"(<title>Loading</title>
         <textarea autofocus onfocus="document.title = 'Ready'" oninput="document.title = value"
