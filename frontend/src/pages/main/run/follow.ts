@@ -20,7 +20,7 @@ function useEndInSight(list: RefObject<HTMLElement | null>, run: Store<Run> | un
                 scroll.scrollTop === broughtTo ||
                 scroll.scrollHeight - scroll.scrollTop - scroll.clientHeight < 40);
         const observer = new ResizeObserver(() => {
-            if (!follows) return;
+            if (!follows || scroll.scrollHeight <= scroll.clientHeight) return;
             scroll.scrollTo({ top: scroll.scrollHeight });
             scroll.querySelector(".step[data-state=now]")?.scrollIntoView({ block: "nearest" });
             broughtTo = scroll.scrollTop;
