@@ -1,6 +1,6 @@
 #pragma once
 
-#include "agent/state/origins.h"
+#include "agent/origins.h"
 #include "base/record.h"
 
 #include <cstddef>

@@ -16,12 +16,13 @@ constexpr std::string_view heading = "\n\n## ";
 SavedNotes::SavedNotes(const std::optional<fs::path>& app_folder)
     : file_(app_folder ? *app_folder / "saved-notes.json" : fs::path()) {}
 
-SavedNotes::Entry SavedNotes::entry_of(std::string_view text) {
+SavedNotes::SavedNote SavedNotes::note_of(std::string_view text) {
     return {text.size(), base64_encode(sha256(text))};
 }
 
 Result<> SavedNotes::add(std::string_view entry) {
-    const auto saved = file_.change([&](std::vector<Entry>& entries) { entries.push_back(entry_of(entry)); });
+    const auto saved =
+        file_.change([&](std::vector<SavedNote>& entries) { entries.push_back(note_of(entry)); });
     return saved ? Result<>() : std::unexpected(saved.error());
 }
 
@@ -31,7 +32,7 @@ SavedNotes::Told SavedNotes::told_in(std::string_view notes) const {
         for (const auto& [bytes, hash] : entries) {
             const bool may_end_there =
                 bytes == rest.size() || (bytes < rest.size() && rest.substr(bytes).starts_with(heading));
-            if (may_end_there && entry_of(rest.substr(0, bytes)).hash == hash) return bytes;
+            if (may_end_there && note_of(rest.substr(0, bytes)).hash == hash) return bytes;
         }
         return 0;
     };

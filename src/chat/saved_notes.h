@@ -25,17 +25,17 @@ public:
     Told told_in(std::string_view notes) const;
 
 private:
-    struct Entry {
+    struct SavedNote {
         std::uint64_t bytes = 0;
         std::string hash;
 
         static constexpr auto fields() {
-            return record(field("bytes", &Entry::bytes), field("hash", &Entry::hash));
+            return record(field("bytes", &SavedNote::bytes), field("hash", &SavedNote::hash));
         }
     };
-    static Entry entry_of(std::string_view text);
+    static SavedNote note_of(std::string_view text);
 
-    StateFile<std::vector<Entry>> file_;
+    StateFile<std::vector<SavedNote>> file_;
 };
 
 } // namespace zizo

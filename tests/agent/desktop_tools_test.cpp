@@ -240,11 +240,12 @@ TEST_F(DesktopTools, KnowATerminalByWhatHasTheFocus) {
     EXPECT_TRUE(is_refused("geany", terminal));
     EXPECT_FALSE(is_refused("geany", unknown));
     EXPECT_TRUE(is_refused("program-nobody-knows", unknown));
-    EXPECT_FALSE(is_refused("program-nobody-knows", other));
+    EXPECT_FALSE(is_refused("program-nobody-knows", beside));
 
     const Descriptor shown_shell(::open("/dev/ptmx", O_RDWR | O_NOCTTY | O_CLOEXEC));
     windows.windows[0].process = ::getpid();
-    EXPECT_FALSE(is_refused("geany", other)) << "it tells its controls, and none of them is one";
+    EXPECT_FALSE(is_refused("geany", lines));
+    EXPECT_TRUE(is_refused("geany", beside)) << "it may draw its terminal by itself";
     EXPECT_TRUE(is_refused("geany", unknown));
 }
 

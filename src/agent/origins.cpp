@@ -1,6 +1,4 @@
-#include "agent/state/origins.h"
-
-#include "agent/state/paths.h"
+#include "agent/origins.h"
 
 #include <sys/stat.h>
 
@@ -74,7 +72,8 @@ std::optional<Arrival> Origins::of(const std::filesystem::path& file) const {
     if (!are_known()) return std::nullopt;
     const auto times = times_of(file);
     if (!times) return std::nullopt;
-    const std::filesystem::path real = real_path(file);
+    std::error_code unknown;
+    const std::filesystem::path real = std::filesystem::canonical(file, unknown);
     const std::string name = real.filename(), folder = real.parent_path() / "";
     const std::lock_guard held(lock_);
     const auto newest_first = known_.arrivals | std::views::reverse;
