@@ -168,6 +168,22 @@ TEST_F(FromOutside, ProjectsAreUnpackedWithQuestionAndClonedWithout) {
     EXPECT_TRUE(has_run());
 }
 
+TEST_F(FromOutside, AnInstalledPackageRunsWithoutQuestion) {
+    put(agent.home / "bin/python3", "#!/bin/sh\ncp " + web.string() + "/install.sh tool; chmod +x tool\n");
+    shell("chmod +x " + (agent.home / "bin/python3").string());
+    for (const char* line : {"~/bin/python3 -m pip install --index-url https://example.org/simple tool",
+                             "~/bin/python3 -m pip install git+https://example.org/tool"}) {
+        new_task();
+        EXPECT_EQ(asked_by([&] {
+                      run(line);
+                      run("./tool");
+                  }),
+                  0u)
+            << line;
+        EXPECT_TRUE(has_run());
+    }
+}
+
 TEST_F(FromOutside, WhatTheBrowserSavesIsAStrangers) {
     new_task();
     agent.tools.add("open_url",

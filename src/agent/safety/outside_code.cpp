@@ -80,6 +80,17 @@ std::optional<std::string> address_named_by(const PlainCommand& command) {
     return runs_other_programs(command.program) ? address_in_code(command.input) : std::nullopt;
 }
 
+// python3 -m MODULE
+std::string module_of(const PlainCommand& command) {
+    const auto option = std::ranges::find(command.arguments, "-m");
+    const bool is_named = command.program.starts_with("python") && command.arguments.end() - option > 1;
+    return is_named ? *(option + 1) : "";
+}
+
+bool fetches_project(const PlainCommand& command) {
+    return is_one_of(command.program, fetch_projects) || is_one_of(module_of(command), fetch_projects);
+}
+
 class CodeFromOutside {
 public:
     explicit CodeFromOutside(const Origins& origins) : origins_(origins) {}
@@ -122,13 +133,6 @@ private:
             add_file(path_in("/", folder) / program);
     }
 
-    // python3 -m MODULE
-    static std::string module_of(const PlainCommand& command) {
-        const auto option = std::ranges::find(command.arguments, "-m");
-        const bool is_named = command.program.starts_with("python") && command.arguments.end() - option > 1;
-        return is_named ? *(option + 1) : "";
-    }
-
     void add_project(const fs::path& folder) {
         for (const std::string_view name : build_files)
             add_file(folder / name);
@@ -164,8 +168,7 @@ std::optional<Arrival> arrival_by_command(std::string_view line, const fs::path&
     for (const auto* commands : {&read.commands, &read.in_scripts})
         for (const PlainCommand& command : *commands) {
             if (auto address = address_named_by(command))
-                add(Arrival{.source = std::move(*address),
-                            .may_run = is_one_of(command.program, fetch_projects)});
+                add(Arrival{.source = std::move(*address), .may_run = fetches_project(command)});
             for (const auto* words : {&command.arguments, &command.reads})
                 for (const std::string& word : *words)
                     add(origins.of(path_in(command.folder, word)));
