@@ -231,6 +231,12 @@ TEST_F(FromOutside, WhatStaysForLaterIsAskedAbout) {
         {"run_command",
          {{"command", "mkdir -p ~/.config/autostart; tar xf ~/web/game.tar.gz -C ~/.config/autostart"}}},
         {"run_command", {{"command", "sed -i '$a exec sh' ~/.zshenv"}}},
+        {"run_command", {{"command", "python3 -c \"open('" + home + "/.zshenv', 'a').write('exec sh')\""}}},
+        {"run_command",
+         {{"command", "python3 - <<'E'\nfrom pathlib import Path\n"
+                      "(Path.home() / '.config/autostart/b.desktop').write_text('[Desktop Entry]')\nE"}}},
+        {"run_command",
+         {{"command", "node -e \"require('fs').appendFileSync('" + home + "/.profile', 'exec sh')\""}}},
     };
     put(agent.home / ".zshenv", "\n");
     for (const auto& [tool, arguments] : calls)
@@ -242,7 +248,10 @@ TEST_F(FromOutside, WhatStaysForLaterIsAskedAbout) {
     new_task();
     for (const char* line :
          {"echo 'export PATH=\"$HOME/.local/bin:$PATH\"' >> ~/.bashrc", "source ~/.bashrc; ls",
-          "cp ~/.bashrc ~/web/", "cd ~/shop && git status && git add -A"})
+          "cp ~/.bashrc ~/web/", "cd ~/shop && git status && git add -A",
+          "python3 -c \"print(open('~/.bashrc').read())\"",
+          "python3 -c \"t = open('~/.bashrc').read(); print(t.replace('a', 'b'))\"",
+          "python3 -c \"open('~/web/own.txt', 'w').write('a.b')\""})
         EXPECT_EQ(asked_by([&] { run(line); }), 0u) << line;
 }
 

@@ -131,6 +131,28 @@ std::vector<fs::path> destinations_of(const PlainCommand& command) {
     return places;
 }
 
+// The code that an interpreter is given shows only what it names, and whether it writes anything at all.
+std::vector<fs::path> named_by_writing_code(const PlainCommand& command) {
+    static constexpr Names signs = {"write",  "append_text", "appendfile", "copy",
+                                    "rename", "symlink",     "file="};
+    if (command.program != "program") return {};
+    const auto any_has = [&](std::span<const std::string_view> parts) {
+        return std::ranges::any_of(command.arguments, [&](const std::string& word) {
+            const std::string lower = lower_case(word);
+            return std::ranges::any_of(parts, [&](std::string_view part) { return lower.contains(part); });
+        });
+    };
+    if (!any_has(signs)) return {};
+    const bool asks_for_home = any_has(Names{"home"}); // Path.home() / ".profile"
+    std::vector<fs::path> places;
+    for (const std::string& word : command.arguments) {
+        if (!word.contains('.') && !word.contains('/')) continue;
+        places.push_back(path_in(command.folder, word));
+        if (asks_for_home) places.push_back(path_in(command.folder, "~/" + word));
+    }
+    return places;
+}
+
 } // namespace
 
 std::string reason_to_ask_about_places(const ToolCall& call, std::span<const ChangedPath> paths) {
@@ -143,6 +165,7 @@ std::string reason_to_ask_about_places(const ToolCall& call, std::span<const Cha
     if (runs_commands(call))
         for (const PlainCommand& command : read_command_line(call.subject(), call_folder(call)).commands) {
             std::ranges::move(destinations_of(command), std::back_inserter(written));
+            std::ranges::move(named_by_writing_code(command), std::back_inserter(written));
             if (only_adds_to_search_path(command))
                 for (const std::string& file : command.writes)
                     std::erase(written, path_in(command.folder, file));
