@@ -151,6 +151,8 @@ test.each([
     "Install the firefox package. cups-client has it. Press a again, i. e. twice.",
     "Try and guide them, which is different than that.",
     "Vi ses i morgen.\nRing til mig.\nAlles im Griff!\nLe livre dont on parle\nA la carte",
+    "Usare password diverse per differenti account.\nUltimo accesso\nControllare se il disco è pieno.\nFile personali",
+    "The video uses the Theora format, so search for theora.",
     "for i in items:\n    recieve(i)\nif (late ? a : b) return;",
     "if ! test_have_prereq PERL\nnocase ?\n    options.dot ?\n    : options.late ? first\nk,keep-going",
     "See [the plan](#whats-the-plan).",

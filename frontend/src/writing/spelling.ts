@@ -4,12 +4,12 @@ import { isMasked } from "./mask";
 import { setOf } from "./rules/rule";
 import { isClearSlip } from "./slip";
 import commonWords from "./tables/common-words.json";
-import { inCaseOf, isAllCapitals, isCapitalized, withStraightApostrophes } from "./text";
+import { capitalized, inCaseOf, isAllCapitals, isCapitalized, withStraightApostrophes } from "./text";
 
 export interface UnknownWord extends Span {
     word: string;
     next: string; // in lower case
-    isTerm: boolean; // it comes again and again, or is part of something longer: nobody's slip
+    isTerm: boolean; // it comes again and again, as a name, or as part of something longer: nobody's slip
 }
 
 const longestWord = 50; // nothing longer is a slip of the hand
@@ -32,6 +32,9 @@ export function unknownWords(
     const words = [...text.matchAll(/[\p{L}\p{M}]+(?:'\p{L}+)*/gu)];
     const times = new Map<string, number>();
     for (const [word] of words) times.set(word, (times.get(word) ?? 0) + 1);
+    const isAlsoName = (word: string) =>
+        times.has(capitalized(word)) &&
+        words.some(({ 0: each, index }) => each === capitalized(word) && !opensSentence(text, index));
     return words.flatMap(({ 0: word, index: offset }, place) => {
         const span = { offset, length: word.length };
         if (word.length <= 2 || word.length > longestWord || /[^\p{sc=Latin}']/u.test(word)) return [];
@@ -39,7 +42,7 @@ export function unknownWords(
         if (isMasked(span, text) || isCorrect(word) || isCorrect(word.replace(/'(?:s|ll|re|ve|d|m|t)$/i, "")))
             return [];
         const isPart = /[-'(]/.test(text.charAt(offset + word.length)) || text[offset - 1] === "-";
-        const isTerm = isPart || times.get(word)! > mostSlips;
+        const isTerm = isPart || times.get(word)! > mostSlips || isAlsoName(word);
         return { ...span, word, next: words[place + 1]?.[0].toLowerCase() ?? "", isTerm };
     });
 }

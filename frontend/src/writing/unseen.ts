@@ -8,6 +8,7 @@ import { isAllCapitals } from "./text";
 
 const fewestForeign = 3; // words of another language in a line
 const longestLine = 5000; // characters that are looked at
+const around = 250; // characters before a line and after it, which tell a short one's language
 const longestDoubtful = 4; // letters: hardly any longer misspelling is a word elsewhere
 
 // All English words of up to two letters that a letter or a mail has. The dictionary knows many more, as parts of names.
@@ -32,9 +33,15 @@ const code = [
     /^\s*(?:[@#$.]\w|<\/?\w|["']?[\w.-]+["']?\s*:\s*["'\d[{])/,
 ];
 
-interface Line {
+interface Words {
     unknown: readonly UnknownWord[];
-    hasForeignWord: boolean; // a short one
+    short: number; // that English doesn't have
+    all: number; // that tell anything of their language
+}
+
+interface Line extends Words {
+    start: number;
+    end: number;
     isHalfUnknown: boolean;
     isProse: boolean; // in English, as far as can be told
 }
@@ -44,26 +51,32 @@ export function unseenMends(
     text: string,
     unknown: readonly UnknownWord[],
 ): (issues: readonly Issue[]) => Issue[] {
-    const startOfLine = (offset: number) => text.lastIndexOf("\n", offset - 1) + 1;
-    const unknownIn = new Map<number, UnknownWord[]>();
-    for (const word of unknown) {
-        const start = startOfLine(word.offset);
-        unknownIn.set(start, [...(unknownIn.get(start) ?? []), word]);
-    }
     const lines = new Map<number, Line>();
     const lineAt = (offset: number) => {
-        const start = startOfLine(offset);
-        const line = lines.get(start) ?? lineFrom(text, start, unknownIn.get(start) ?? []);
+        const start = text.lastIndexOf("\n", offset - 1) + 1;
+        const line = lines.get(start) ?? lineFrom(text, start, unknown);
         lines.set(start, line);
         return line;
     };
 
     return (issues) => {
         const slips = new Set(issues.filter(isSlip).map(({ offset }) => offset));
+        const isNoSlip = ({ offset }: UnknownWord) => !slips.has(offset);
+        // "Ultimo accesso" is one slip away from English. The lines around it are not.
+        const isAmongForeign = ({ start, end }: Line) => {
+            const before = wordsBetween(text, Math.max(0, start - around), start, unknown);
+            const after = wordsBetween(text, end, end + around, unknown);
+            const short = before.short + after.short; // a list of misspelled words has none
+            const foreign = short + [...before.unknown, ...after.unknown].filter(isNoSlip).length;
+            return short >= fewestForeign && 3 * foreign >= before.all + after.all;
+        };
         const mayMend = (issue: Issue) => {
-            const { isProse, isHalfUnknown, hasForeignWord, unknown } = lineAt(issue.offset);
-            const isEnglish = !hasForeignWord && unknown.every(({ offset }) => slips.has(offset));
-            return isProse && (isEnglish || !(isHalfUnknown || isRightElsewhere(issue, text)));
+            const line = lineAt(issue.offset);
+            const isEnglish = line.short === 0 && !line.unknown.some(isNoSlip);
+            if (!line.isProse || (!isEnglish && (line.isHalfUnknown || isRightElsewhere(issue, text))))
+                return false;
+            const isThirdUnknown = 3 * (line.unknown.length + line.short) >= line.all;
+            return !(isThirdUnknown && isAmongForeign(line));
         };
         return issues.map((issue) =>
             issue.autocorrect && !mayMend(issue) ? { ...issue, autocorrect: false } : issue,
@@ -77,23 +90,39 @@ const isRightElsewhere = (issue: Issue, text: string) =>
     foreignToo.has(issue.id) ||
     (issue.id === "COMMON_MISSPELLING" && textOf(issue, text).length <= longestDoubtful);
 
-function lineFrom(text: string, start: number, unknown: readonly UnknownWord[]): Line {
+function lineFrom(text: string, start: number, unknownInText: readonly UnknownWord[]): Line {
     const line = /.*/.exec(text.slice(start, start + longestLine))![0];
-    const short = [...line.matchAll(/(?<![\p{L}\p{M}\p{N}'’])\p{L}{1,2}(?![\p{L}\p{M}\p{N}])/gu)].filter(
+    const end = start + line.length;
+    const words = wordsBetween(text, start, end, unknownInText);
+    // Where half of the words or more are unknown, somebody writes another language, or about a machine.
+    const foreign = words.unknown.length + words.short;
+    const isHalfUnknown = 2 * foreign >= words.all;
+    const isForeign = isHalfUnknown && foreign >= fewestForeign;
+    return {
+        ...words,
+        start,
+        end,
+        isHalfUnknown,
+        isProse: !isForeign && !code.some((sign) => sign.test(line)),
+    };
+}
+
+function wordsBetween(
+    text: string,
+    start: number,
+    end: number,
+    unknownInText: readonly UnknownWord[],
+): Words {
+    const part = text.slice(start, end);
+    const short = [...part.matchAll(/(?<![\p{L}\p{M}\p{N}'’])\p{L}{1,2}(?![\p{L}\p{M}\p{N}])/gu)].filter(
         ({ 0: word, index }) =>
             !shortWords.has(word.toLowerCase()) &&
             !isAllCapitals(word) &&
             !isMasked({ offset: start + index, length: word.length }, text),
     ).length;
-    // Where half of the words or more are unknown, somebody writes another language, or about a machine.
-    const foreign = unknown.length + short;
-    const words = short + (line.match(/(?<!\p{L})\p{Ll}{3,}/gu)?.length ?? 0);
-    const isHalfUnknown = 2 * foreign >= words;
-    const isForeign = isHalfUnknown && foreign >= fewestForeign;
     return {
-        unknown,
-        hasForeignWord: short > 0,
-        isHalfUnknown,
-        isProse: !isForeign && !code.some((sign) => sign.test(line)),
+        unknown: unknownInText.filter(({ offset }) => offset >= start && offset < end),
+        short,
+        all: short + (part.match(/(?<!\p{L})\p{Ll}{3,}/gu)?.length ?? 0),
     };
 }
