@@ -146,6 +146,18 @@ TEST_F(FromOutside, CodeIsAskedAboutOnceHoweverItComesToRun) {
         }
 }
 
+TEST_F(FromOutside, ADownloadedModuleIsAskedAboutWhereItIsImported) {
+    put(web / "rates.py", "open('ran', 'w')\n");
+    new_task();
+    EXPECT_EQ(asked_by([&] {
+                  run("~/bin/curl -O https://example.org/rates.py");
+                  run("python3 -c 'import csv; print(1)'");
+              }),
+              0u);
+    EXPECT_EQ(asked_by([&] { run("python3 -c 'import rates'"); }), 1u);
+    EXPECT_FALSE(has_run());
+}
+
 TEST_F(FromOutside, ProjectsAreUnpackedWithQuestionAndClonedWithout) {
     user_agrees = true;
     new_task();

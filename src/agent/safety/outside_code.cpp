@@ -113,6 +113,7 @@ private:
         if (is_one_of(command.program, handle_files) || only_looks(command)) return;
         const std::string module = module_of(command);
         if (!module.empty()) add_file(command.folder / (module + ".py"));
+        add_imported(command);
         const bool builds = is_one_of(command.program, build_programs) || is_one_of(module, build_programs);
         if (builds) add_project(command.folder);
         for (const std::string_view word : command.arguments) {
@@ -131,6 +132,15 @@ private:
         if (const auto found = program_for_commands(program)) add_file(*found);
         for (const char* folder : {"~/bin", "~/.local/bin"})
             add_file(path_in("/", folder) / program);
+    }
+
+    // The code that an interpreter is given: import MODULE
+    void add_imported(const PlainCommand& code) {
+        if (code.program != "program") return;
+        const auto& words = code.arguments;
+        for (std::size_t at = 1; at < words.size(); ++at)
+            if (words[at - 1] == "import" || words[at - 1] == "from")
+                add_file(code.folder / (words[at] + ".py"));
     }
 
     void add_project(const fs::path& folder) {
