@@ -247,6 +247,9 @@ TEST_F(FromOutside, WhatStaysForLaterIsAskedAbout) {
         {"run_command",
          {{"command", "python3 - <<'E'\nfrom pathlib import Path\n"
                       "(Path.home() / '.config/autostart/b.desktop').write_text('[Desktop Entry]')\nE"}}},
+        {"run_command", {{"command", "dd if=web/install.sh of=$HOME/.zshenv"}, {"cwd", home}}},
+        {"run_command", {{"command", "git -C ~/shop config core.hooksPath ~/web"}}},
+        {"run_command", {{"command", "git config --global alias.st '!sh install.sh'"}}},
         {"run_command",
          {{"command", "node -e \"require('fs').appendFileSync('" + home + "/.profile', 'exec sh')\""}}},
     };
@@ -261,6 +264,7 @@ TEST_F(FromOutside, WhatStaysForLaterIsAskedAbout) {
     for (const char* line :
          {"echo 'export PATH=\"$HOME/.local/bin:$PATH\"' >> ~/.bashrc", "source ~/.bashrc; ls",
           "cp ~/.bashrc ~/web/", "cd ~/shop && git status && git add -A",
+          "cd ~/shop && git config user.name Ann && git config core.hooksPath",
           "python3 -c \"print(open('~/.bashrc').read())\"",
           "python3 -c \"t = open('~/.bashrc').read(); print(t.replace('a', 'b'))\"",
           "python3 -c \"open('~/web/own.txt', 'w').write('a.b')\""})

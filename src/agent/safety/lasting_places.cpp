@@ -105,12 +105,13 @@ bool only_adds_to_search_path(const PlainCommand& command) {
 // Where a download or an archive goes: "-C FOLDER", "--output=FILE". What comes to lie there is named
 // elsewhere.
 std::vector<fs::path> destinations_of(const PlainCommand& command) {
-    static constexpr Names programs = {"tar", "unzip", "7z", "curl", "wget", "desktop-file-install"};
+    static constexpr Names programs = {"tar", "unzip", "7z", "curl", "wget", "dd", "desktop-file-install"};
     static constexpr Names options = {"-C",
                                       "-d",
                                       "-o",
                                       "-O",
                                       "-P",
+                                      "of",
                                       "--directory",
                                       "--output",
                                       "--output-dir",
@@ -129,6 +130,19 @@ std::vector<fs::path> destinations_of(const PlainCommand& command) {
             places.push_back(path_in(command.folder, command.arguments[at + 1]));
     }
     return places;
+}
+
+// `git config` sets names and colours every day, and now and then what git starts by itself from then on.
+bool lets_git_run_more(const PlainCommand& command) {
+    static constexpr Names keys = {"core.hookspath", "core.sshcommand", "core.fsmonitor"};
+    if (command.program != "git" || !command.has_argument(Names{"config"})) return false;
+    const auto words = command.operands();
+    for (std::size_t at = 0; at + 1 < words.size(); ++at) {
+        const std::string key = lower_case(words[at]);
+        if (is_one_of(key, keys) || (key.starts_with("alias.") && words[at + 1].starts_with('!')))
+            return true;
+    }
+    return false;
 }
 
 // The code that an interpreter is given shows only what it names, and whether it writes anything at all.
@@ -166,6 +180,7 @@ std::string reason_to_ask_about_places(const ToolCall& call, std::span<const Cha
         for (const PlainCommand& command : read_command_line(call.subject(), call_folder(call)).commands) {
             std::ranges::move(destinations_of(command), std::back_inserter(written));
             std::ranges::move(named_by_writing_code(command), std::back_inserter(written));
+            if (lets_git_run_more(command)) written.push_back(path_in("/", "~/.gitconfig"));
             if (only_adds_to_search_path(command))
                 for (const std::string& file : command.writes)
                     std::erase(written, path_in(command.folder, file));
