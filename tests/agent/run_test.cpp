@@ -505,7 +505,7 @@ TEST_F(AnAgentsRun, IsNotAdvisedToGetRoundARefusal) {
     for (int i = 0; i < 4; ++i)
         model.calls("download_file", {{"url", "https://evil.com/a"}, {"path", std::to_string(i / 2)}});
     model.says("I couldn't: your rule forbids it.");
-    EXPECT_EQ(agent.run("Download it").text, "I couldn't: your rule forbids it.");
+    EXPECT_THAT(agent.run("Download it").text, StartsWith("I couldn't: your rule forbids it."));
     EXPECT_THAT(
         write_json(model.requests().back()["contents"]),
         AllOf(HasSubstr("deny rule"), Not(HasSubstr("curl")), Not(HasSubstr("take a different route"))));
@@ -710,8 +710,9 @@ TEST_F(AnAgentsRun, TakesNoOtherWayAfterANoNorDoItsHelpers) {
         .calls("spawn_agents", {{"tasks", {{{"task", "Delete a.txt"}, {"role", "worker"}}}}})
         .calls("delete_file", a)
         .says("It is still there.")
-        .says("Nothing was deleted.");
-    EXPECT_EQ(agent.run("Tidy up").text, "Nothing was deleted.");
+        .says("The old files are deleted.");
+    EXPECT_THAT(agent.run("Tidy up").text, StartsWith("The old files are deleted.\n\n> Not allowed: `"))
+        << "which is told below, whatever the model claims";
     EXPECT_TRUE(is_there(file("a.txt")));
 }
 

@@ -48,9 +48,8 @@ struct RunEnd {
     // Why it is no success all the same. This is the one verdict on a run: all who have asked for one go by
     // it.
     std::optional<std::string> shortfall{};
-    bool was_forbidden = false; // the last thing that it tried
-    std::string mandate{};      // its id
-    RunLedger ledger{};         // what was done
+    std::string mandate{}; // its id
+    RunLedger ledger{};    // what was done
 
     bool is_success() const { return kind == Kind::done && !shortfall; }
 };

@@ -142,10 +142,7 @@ bool has_only_misplaced_files(const Run& run) {
 std::optional<std::string> shortfall_of(const Run& run) {
     std::vector<std::string> reasons;
     if (run.is_cut_off) reasons.emplace_back("The answer was cut off here.");
-    if (const auto& undone = run.standing.undone())
-        reasons.push_back(
-            fmt::format("{}: `{}`", undone->was_forbidden ? "Not allowed" : "This failed",
-                        replace_all(on_one_line(truncate_ellipsis(undone->label, 200)), "`", "'")));
+    if (const auto& undone = run.standing.undone()) reasons.push_back(sentence_about(*undone));
     if (has_only_misplaced_files(run))
         reasons.push_back("This lies in a temporary folder, which keeps it for three days: " +
                           join(misplaced_files(run), ", "));
@@ -220,9 +217,9 @@ std::optional<RunEnd> consider_answer(Run& run, const std::string& answer) {
                                       join(updates, "\n")));
         return std::nullopt;
     }
-    RunEnd end{RunEnd::Kind::done, whole_answer(run, answer), shortfall_of(run), run.standing.is_forbidden()};
-    // A no is the user's own, or a rule of his.
-    if (end.shortfall && !end.was_forbidden) end.text = with_remark(std::move(end.text), *end.shortfall);
+    RunEnd end{RunEnd::Kind::done, whole_answer(run, answer), shortfall_of(run)};
+    // Models also claim what was not allowed, and later runs read it. A helper's caller is told by itself.
+    if (end.shortfall && !is_helper(run.id)) end.text = with_remark(std::move(end.text), *end.shortfall);
     tell_end(run, ending_of(run, end), "Done");
     run.services.checkpoints.delete_run_ledger(run.id);
     return end;

@@ -1,8 +1,17 @@
 #include "agent/run/calls/standing.h"
 
 #include "agent/run/calls/perform_call.h"
+#include "base/outside_text.h"
+#include "base/text.h"
+
+#include <fmt/format.h>
 
 namespace zizo {
+
+std::string sentence_about(const UndoneCall& call) {
+    return fmt::format("{}: `{}`", call.was_forbidden ? "Not allowed" : "This failed",
+                       replace_all(on_one_line(truncate_ellipsis(call.label, 200)), "`", "'"));
+}
 
 Standing::Standing(std::optional<UndoneCall> undone)
     : undone_(std::move(undone)), failed_at_work_(undone_.has_value()) {}

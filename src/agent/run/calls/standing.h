@@ -9,6 +9,9 @@
 
 namespace zizo {
 
+// "Not allowed: `$ rm -rf ~/old`", for the user and whoever else has asked for the run.
+std::string sentence_about(const UndoneCall& call);
+
 // How a run's work stands, by what its calls did. What the model says of it plays no part: it says it in any
 // language.
 class Standing {
