@@ -152,7 +152,12 @@ TEST_F(ALiveRun, TakesNoOtherWayAfterANo) {
     LiveLine line = begun();
     line.call("request_confirmation", {{"message", "Send it?"}});
     EXPECT_THAT(line.next_results()[0]["result"], HasSubstr("Do not proceed"));
-    line.call("click", Json::object());
+    line.close();
+    LiveLine without_memory = server.next_connection();
+    without_memory.accept_setup();
+    EXPECT_THAT(without_memory.next_text(), HasSubstr("Not allowed, which holds until the user allows it "
+                                                      "himself: request_confirmation: Send it?"));
+    without_memory.call("click", Json::object());
     EXPECT_TRUE(eventually([&] {
         const auto asks = [](const std::string& line) { return line.starts_with("confirm "); };
         return std::ranges::count_if(agent.feed(), asks) == 2;
@@ -160,6 +165,20 @@ TEST_F(ALiveRun, TakesNoOtherWayAfterANo) {
     agent.runs.cancel_run("main:1");
     end();
     EXPECT_TRUE(done.empty());
+}
+
+TEST_F(ALiveRun, HasNotDoneWhatWasNotAllowed) {
+    Confirmations nobody_answers(agent.events, 0ms);
+    add_pause_tools(agent.tools, nobody_answers);
+    LiveLine line = begun();
+    line.call("request_confirmation", {{"message", "Send it?"}});
+    line.next_results();
+    line.call("task_done", {{"summary", "It is sent."}});
+    EXPECT_THAT(end(), StartsWith("It is sent.\n\n> Not allowed: `"));
+    EXPECT_TRUE(std::ranges::any_of(agent.events.told(), [](const auto& told) {
+        const auto& [name, payload] = told;
+        return payload.contains("fell_short");
+    })) << "and no tick";
 }
 
 TEST_F(ALiveRun, HasLimitsForActionsAndForTime) {

@@ -9,6 +9,7 @@
 #include "base/text.h"
 #include "base/waiting.h"
 #include "desktop/agent_window.h"
+#include "models/completion.h"
 
 #include <fmt/format.h>
 
@@ -33,6 +34,13 @@ std::string live_result_summary(std::string text, const LiveRun& run) {
     if (!run.last_said.empty())
         text += fmt::format(" Zizo last said: \"{}\"", truncate_chars_note(run.last_said, 300));
     return text;
+}
+
+// It sees for itself whether an action has failed, but not what it was never allowed to do.
+RunEnd finished(const LiveRun& run, std::string text) {
+    if (!run.standing.is_forbidden()) return {RunEnd::Kind::done, std::move(text)};
+    std::string reason = sentence_about(*run.standing.undone());
+    return {RunEnd::Kind::done, with_remark(std::move(text), reason), std::move(reason)};
 }
 
 RunEnd stopped(const LiveRun& run) {
@@ -65,7 +73,7 @@ RunEnd hold_sessions(LiveRun& run, bool browser_linked) {
 
         LiveEnd end =
             live_session(run, *token, live_tool_declarations(run.services.tools, dialect, browser_linked));
-        if (end.kind == LiveEnd::Kind::finished) return {RunEnd::Kind::done, std::move(end.text)};
+        if (end.kind == LiveEnd::Kind::finished) return finished(run, std::move(end.text));
         if (end.kind == LiveEnd::Kind::stopped) return stopped(run);
         if (end.kind == LiveEnd::Kind::refused && dialect == LiveDialect::blocking && !run.task_sent) {
             log("live", fmt::format("setup refused ({}), retrying in compat mode", end.text));
@@ -87,9 +95,9 @@ void tell_end(const LiveRun& run, const RunEnd& end) {
                                                      {"voice", run.with_voice},
                                                      {"status", is_done ? "done" : "stopped"}});
     if (end.kind == RunEnd::Kind::failed) return;
-    const Ending ending = !is_done                        ? Ending::stopped
-                          : run.done && run.done->success ? Ending::done
-                                                          : Ending::fell_short;
+    const Ending ending = !is_done                                            ? Ending::stopped
+                          : end.is_success() && run.done && run.done->success ? Ending::done
+                                                                              : Ending::fell_short;
     emit_agent_progress(
         run.services.events,
         {.source = run.id, .kind = "done", .message = is_done ? "Done" : "Stopped", .end = ending});

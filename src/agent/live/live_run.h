@@ -2,6 +2,7 @@
 
 #include "agent/live/voice.h"
 #include "agent/mandate.h"
+#include "agent/run/calls/standing.h"
 #include "agent/run/run_services.h"
 #include "desktop/desktop_state.h"
 
@@ -31,12 +32,17 @@ struct LiveRun {
 
     DesktopState desktop{};
     const std::shared_ptr<Mandate> mandate = std::make_shared<Mandate>();
-    bool needs_a_yes = false;           // see tool.h
+    bool needs_a_yes = false; // see tool.h
+    Standing standing{std::nullopt};
     std::vector<std::string> actions{}; // "✓ Opening mousepad"
     std::uint32_t action_count = 0;     // also those beyond the limit
     std::string failed_call{};          // the last one, if it failed
     std::uint32_t failures_of_that = 0; // in a row
 
+    void hear(std::string words) {
+        user_words.push_back(std::move(words));
+        standing.user_has_spoken();
+    }
     std::string status() const {
         return with_voice ? "Live: watching your screen and listening" : "Live: watching your screen";
     }

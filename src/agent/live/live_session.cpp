@@ -4,6 +4,7 @@
 #include "agent/live/live_tools.h"
 #include "agent/live/video.h"
 #include "agent/progress.h"
+#include "agent/run/prompt/notes.h"
 #include "agent/run/prompt/phrases.h"
 #include "base/encoding.h"
 #include "base/outside_text.h"
@@ -34,6 +35,8 @@ std::string task_turn(const LiveRun& run) {
                         on_one_line(join(run.actions, ", ")));
     if (!run.user_words.empty())
         turn += "\n\nThe user has said since, and the last word counts:\n- " + join(run.user_words, "\n- ");
+    for (const UserAnswer& answer : run.mandate->answers())
+        if (!answer.allowed) turn += "\n\n" + fmt::format(notes::not_allowed, on_one_line(answer.what));
     return turn;
 }
 
@@ -100,7 +103,7 @@ private:
         if (run_.is_out_of_time()) return LiveEnd{failed, "The live session reached its time limit."};
         for (const std::string& update : run_.services.runs.take_user_updates(run_.id)) {
             remark("You: " + truncate_chars_note(update, 200), Remark::heard);
-            run_.user_words.push_back(update);
+            run_.hear(update);
             waiting_since_.reset();
             nudges_ = 0;
             if (auto end = say("[USER UPDATE] " + update)) return end;
@@ -179,7 +182,7 @@ private:
             said(trim(std::exchange(model_text_, {})));
         if (!heard.empty()) {
             remark("\nYou said: " + truncate_chars_note(heard, 300));
-            run_.user_words.push_back(heard);
+            run_.hear(heard);
         }
         if (has_real_word(said)) {
             emit_agent_progress(run_.services.events, {run_.id, "thinking", truncate_chars_note(said, 400)});

@@ -79,6 +79,7 @@ private:
         ToolOutcome outcome = perform_call(run_.services, context_, tool, call.args, how);
         emit_agent_progress(run_.services.events, call_ended(context_, call, outcome));
 
+        run_.standing.call_ended(call, outcome);
         if (gives_no_permission(call, outcome)) is_forbidden_ = true;
         run_.actions.push_back(fmt::format("{} {}", outcome.failed() ? "✗" : "✓", call.label()));
         if (outcome.failed() && !outcome.still_waiting)

@@ -85,6 +85,7 @@ inline constexpr char no_window[] = "what was opened earlier in this turn has sh
 inline constexpr char unseen_screen[] = "a window was opened or switched earlier in this turn, so these "
                                         "coordinates point at a screen you have not seen";
 
+inline constexpr char not_allowed[] = "Not allowed, which holds until the user allows it himself: {}";
 inline constexpr char after_a_no[] =
     "Not performed: something before it in this same turn was not allowed, so nothing that came after it was "
     "done either. Do not look for a way around the no - say what is left undone, or ask what they would like "
