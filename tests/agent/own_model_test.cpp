@@ -5,6 +5,7 @@
 #include "support/agent_at_work.h"
 #include "support/scripted_own_model.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -82,6 +83,28 @@ TEST_F(OnTheOwnModel, AStepIsCutToTheContextWindowOrSaysThatItCannotBe) {
     ASSERT_TRUE(own.model.research_config_set({.context_tokens = 2048}));
     EXPECT_THAT(agent.run(task).text, HasSubstr("does not fit your model's 2k context window"));
     EXPECT_EQ(own.chats().size(), 3u);
+}
+
+TEST_F(OnTheOwnModel, ASmallWindowLosesOldStepsButNoRefusal) {
+    own.set([](ResearchConfig& config) { config.server_ctx = 8192; });
+    ASSERT_TRUE(agent.guard_settings.guard_set({.deny = {"/forbidden"}}));
+    const auto writes = [](const std::string& path, const std::string& content) {
+        const Json arguments = {{"path", path}, {"content", content}};
+        return event_stream({delta_event(
+            {{"tool_calls",
+              {{{"index", 0},
+                {"function", {{"name", "write_file"}, {"arguments", write_json(arguments)}}}}}}})});
+    };
+    std::vector<ServedResponse> answers = {writes("/forbidden/diary", "Dear diary")};
+    for (int step = 0; step < 12; ++step)
+        answers.push_back(
+            writes(agent.backend.folder() / fmt::format("{}.txt", step), std::string(4000, 'x')));
+    answers.push_back(model_says("Written."));
+    answers_in_turn(answers);
+    agent.run("Write all down");
+    const std::string last = write_json(own.chats().back()["messages"]);
+    EXPECT_THAT(last, Not(HasSubstr("Dear diary"))) << "that step is gone";
+    EXPECT_THAT(last, HasSubstr("until the user allows it himself: write_file: /forbidden/diary"));
 }
 
 TEST_F(OnTheOwnModel, ARunInTroubleKeepsTheToolsThatItsTaskNeeds) {

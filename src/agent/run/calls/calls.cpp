@@ -13,6 +13,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <ranges>
 #include <utility>
 
 namespace zizo {
@@ -278,6 +279,9 @@ private:
         run_.steps_without_screen =
             std::ranges::any_of(calls_, uses_screen) ? 0 : run_.steps_without_screen + 1;
         answers_[last_answer_]["functionResponse"]["response"]["run_status"] = run_status(run_);
+        // A small window loses old calls, but none of the user's words.
+        for (const std::string& what : run_.ledger.refused | std::views::drop(refused_before_))
+            answers_.push_back({{"text", fmt::format(notes::not_allowed, shorten_middle(what, 1000))}});
         run_.history.add_user_turn(std::move(answers_));
         run_.write_checkpoint("running");
     }
@@ -312,6 +316,7 @@ private:
     std::shared_ptr<const Picture> before_; // the present call
     std::vector<Json> answers_;
     std::size_t last_answer_ = 0;
+    const std::size_t refused_before_ = run_.ledger.refused.size();
     std::optional<std::string_view> skipped_since_; // why nothing more is done on the desktop
     bool window_changed_ = false;
     bool is_forbidden_ = false; // something, by the user or a rule; the model has not heard of it yet
