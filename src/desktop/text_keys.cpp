@@ -11,6 +11,8 @@ namespace {
 
 using Meaning = TextKeys::Meaning;
 
+constexpr int most_looks = 5; // at a program that hangs
+
 constexpr TextKeys field;
 // A page or a form: Enter alone would send a chat's message.
 constexpr TextKeys field_with_lines{.line_break = "shift+enter"};
@@ -114,13 +116,17 @@ TextKeys text_keys_of(const DesktopWindow& window, KeyboardFocus& focus, std::st
     if (control.kind == FocusedControl::Kind::terminal) return any_terminal;
     if (!known) return keys_for(control, window);
     // Few toolkits know what a terminal is.
-    const bool is_in_text = control.kind != FocusedControl::Kind::beside;
-    return is_in_text || !holds_pseudo_terminal(window.process) ? *known : untold;
+    const bool is_drawn_terminal =
+        control.kind == FocusedControl::Kind::beside && holds_pseudo_terminal(window.process);
+    return control.hangs || is_drawn_terminal ? untold : *known;
 }
 
 bool types_into_terminal(const DesktopWindow& window, KeyboardFocus& focus, std::stop_token stop) {
     if (app_kind_for_exe(window.program) == AppKind::terminal) return true;
-    const FocusedControl control = focus.control_in(window, std::move(stop));
+    // Nobody waits here for a key that he has pressed, so that a busy program gets more time.
+    FocusedControl control = focus.control_in(window, stop);
+    for (int looks = 1; control.hangs && looks < most_looks; ++looks)
+        control = focus.control_in(window, stop);
     if (control.kind == FocusedControl::Kind::terminal) return true;
     return may_be_terminal(control, window) &&
            (!is_surely_no_terminal(window) || holds_pseudo_terminal(window.process));

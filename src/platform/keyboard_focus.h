@@ -20,9 +20,11 @@ struct FocusedControl {
     Kind kind = Kind::unknown;
     bool completes = false;    // what is typed
     bool goes_by_line = false; // no key leads to the beginning of the whole text
+    bool hangs = false;        // the program, so that nothing is known of what it would tell
 };
 
-// From any thread. A program that hangs costs a second at most.
+// From any thread. A program that hangs costs a tenth of a second, one that stops amid its answers a second
+// at most.
 class KeyboardFocus {
 public:
     virtual ~KeyboardFocus() = default;

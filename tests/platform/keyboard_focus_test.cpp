@@ -44,9 +44,14 @@ TEST_F(TheKeyboardFocus, IsNotWaitedForWhereAProgramHangs) {
     const OrderForm form(folder);
     ASSERT_TRUE(comes_to_be(Kind::lines, form));
     form.hang();
-    const auto asked = system_clock().steady_now();
-    EXPECT_EQ(kind_in(form), Kind::unknown);
-    EXPECT_LT(system_clock().steady_now() - asked, 3s);
+    const auto is_told_at_once = [&] {
+        const auto asked = system_clock().steady_now();
+        const FocusedControl control = focus->control_in(windows->describe(form.window()));
+        EXPECT_EQ(control.kind, Kind::unknown);
+        EXPECT_TRUE(control.hangs);
+        return system_clock().steady_now() - asked < 250ms;
+    };
+    EXPECT_TRUE(eventually(is_told_at_once)); // a busy machine may be late now and then
 }
 
 } // namespace

@@ -239,6 +239,7 @@ void BusConversation::take_answers() {
         under_way_.erase(found);
         Program& program = programs_[question.program];
         --program.owed;
+        program.has_answered = true;
         program.silent_since = std::chrono::steady_clock::now();
         program.lost |= dbus_message_is_error(answer.get(), DBUS_ERROR_SERVICE_UNKNOWN) ||
                         dbus_message_is_error(answer.get(), DBUS_ERROR_NO_REPLY); // so the bus answers for it
@@ -254,7 +255,7 @@ void BusConversation::give_up_hanging_programs() {
     std::vector<Question> given_up;
     for (auto each = under_way_.begin(); each != under_way_.end();) {
         Program& program = programs_[each->second.program];
-        program.lost |= now - program.silent_since >= patience_;
+        program.lost |= now - program.silent_since >= (program.has_answered ? patience_ : first_patience_);
         if (!program.lost) {
             ++each;
             continue;

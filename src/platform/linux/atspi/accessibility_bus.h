@@ -95,6 +95,9 @@ public:
     void leave_questions_open();
     const std::vector<std::uint32_t>& left_open() const { return left_open_; } // by serial number
 
+    // A program that hangs is most often silent from the start. One that has answered gets the usual time.
+    void await_first_answers_for(Milliseconds limit) { first_patience_ = limit; }
+
     // Fails when a question to the program is left unanswered: it hangs or has left, or we did not wait.
     Result<> has_heard(const std::string& program) const;
     bool has_lost(const std::string& program) const; // it hangs or has left
@@ -110,6 +113,7 @@ private:
     struct Program {
         std::size_t owed = 0; // answers
         std::chrono::steady_clock::time_point silent_since;
+        bool has_answered = false;
         bool lost = false;      // it hangs or has left
         bool cut_short = false; // we did not wait for all of its answers
     };
@@ -133,6 +137,7 @@ private:
     DBusConnection* connection_;
     std::chrono::steady_clock::time_point deadline_;
     Milliseconds patience_; // with a program from which nothing comes at all
+    Milliseconds first_patience_ = patience_;
     std::stop_token stop_;
     std::deque<Question> waiting_;
     std::unordered_map<std::uint32_t, Question> under_way_; // by serial number

@@ -21,6 +21,9 @@ namespace {
 constexpr std::int32_t three_lines = 64; // pixels; one line is as high at most on a screen with small ones
 constexpr std::int64_t largest_family = 200; // what has more children is a list or a table
 constexpr Milliseconds slowest_program = 1s, time_to_describe = 400ms, between_looks = 50ms;
+// On a machine with three times the work that it can do, programs begin to answer within 45 ms, one time in
+// 500 within 80, but may need 500 for all.
+constexpr Milliseconds first_sign_of_life = 75ms;
 constexpr std::int32_t most_focused = 8; // parts of one control
 
 struct Control {
@@ -72,12 +75,18 @@ public:
 
     FocusedControl find(std::uint32_t process) {
         const Programs programs = programs_on(bus_, process);
+        bus_.await_first_answers_for(first_sign_of_life);
         do
             look_into(programs);
         while (!has_text_control_ && is_browser_ && bus_.time_left() > slowest_program - time_to_describe &&
                system_clock().sleep(between_looks));
         trace("focus: {}, beside text controls: {}", field_ ? int(field_->role) : 0, has_text_control_);
-        return answer();
+        FocusedControl control = answer();
+        control.hangs = control.kind == FocusedControl::Kind::unknown &&
+                        std::ranges::any_of(programs.of_process, [this](const ElementReference& program) {
+                            return bus_.has_lost(program.program);
+                        });
+        return control;
     }
 
 private:
