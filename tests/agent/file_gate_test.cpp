@@ -151,6 +151,40 @@ TEST_F(FilesOfTheUser, ComeBackWithWhateverAnotherCallHasChanged) {
     }
 }
 
+// Its line tells neither that it moves files nor which it makes.
+TEST_F(FilesOfTheUser, ComeBackFromAScriptThatLiesElsewhere) {
+    const fs::path scripts = agent.home / "Scripts";
+    const std::string sort = "import shutil, sys\nfrom pathlib import Path\nfolder = Path(FOLDER)\n"
+                             "(folder / 'sorted').mkdir()\n"
+                             "for file in folder.glob('*.txt'):\n"
+                             "    shutil.move(str(file), str(folder / 'sorted' / file.name))\n";
+    const std::string merge = "import sys\nfrom pathlib import Path\nfolder = Path(FOLDER)\n"
+                              "files = sorted(folder.glob('*.txt'))\n"
+                              "(folder / 'all.md').write_text(''.join(f.read_text() for f in files))\n";
+    const std::string by_itself = "'" + folder.string() + "'", from_line = "sys.argv[1]";
+    const std::string overwrite = "open('" + (folder / "a.txt").string() + "', 'w').write('b')\n";
+    const std::pair<std::string, std::string> jobs[] = {
+        {replace_all(sort, "FOLDER", from_line), "python3 job.py " + folder.string()},
+        {replace_all(sort, "FOLDER", by_itself), "python3 job.py"},
+        {replace_all(sort, "FOLDER", "'.'"), "cd " + folder.string() + " && python3 ../Scripts/job.py"},
+        {replace_all(merge, "FOLDER", from_line), "python3 job.py " + folder.string()},
+        {overwrite, "python3 job.py"},
+    };
+    for (const auto& [script, line] : jobs) {
+        put("a.txt", "a");
+        put("b.txt", "b");
+        ASSERT_TRUE(replace_file(scripts / "job.py", script));
+        EXPECT_EQ(call("run_command", {{"command", line}, {"cwd", scripts.string()}}).data.value("ok", false),
+                  true);
+        EXPECT_NE(content("a.txt") + content("all.md"), "a(none)") << "it has done something";
+        const ToolOutcome undone = undo();
+        EXPECT_EQ(content("a.txt") + content("b.txt") + content("all.md"), "ab(none)")
+            << script << line << undone.text;
+        fs::remove_all(folder / "sorted");
+    }
+    EXPECT_EQ(questions(), 0u);
+}
+
 TEST_F(FilesOfTheUser, AreNotDeletedByTheDozenWithoutAQuestion) {
     const auto asks = [&](const std::string& line) {
         for (const char* name : {"Invoices/1.pdf", "a.docx", "b.docx", "node_modules/a/b.js", "one.txt"})

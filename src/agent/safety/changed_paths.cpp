@@ -122,6 +122,8 @@ public:
             else if (command.arguments.size() > 2)
                 loops_[command.arguments[0]] = {command.arguments.begin() + 2, command.arguments.end()};
         }
+        for (const PlainCommand& command : line_.in_scripts)
+            if (command.program == "program") add_what_is_named(command);
     }
 
 private:

@@ -181,9 +181,10 @@ Result<> FileHistory::remember(const fs::path& folder, const Snaps& added) {
     return {};
 }
 
-void FileHistory::call_ended(const Kept& kept, const Moves& moves) {
+void FileHistory::call_ended(const Kept& kept, const FolderChanges& changes) {
     const fs::path folder = folder_of(kept.task);
-    Snaps unchanged, moved;
+    const auto& moves = changes.moved;
+    Snaps unchanged, seen_afterwards;
     for (const Kept::Before& before : kept.paths) {
         const auto is_its = [&](const auto& move) { return move.first == before.snap.place(); };
         // What has only got its name here was not made here.
@@ -197,17 +198,26 @@ void FileHistory::call_ended(const Kept& kept, const Moves& moves) {
             std::ranges::any_of(moves, is_its) || std::ranges::any_of(moves, is_its_new_name))
             unchanged.push_back(before.snap);
     }
-    const std::uint64_t first = moves.empty() ? 0 : next_numbers(folder, moves.size());
-    const std::uint64_t call = kept.paths.empty() ? first : kept.paths.front().snap.call.value();
     for (const auto& [from, to] : moves) {
-        moved.push_back(snap_of({from, How::moved}, kept.tool));
-        moved.back().seq = first + moved.size() - 1;
-        moved.back().call = call;
-        moved.back().moved_to = percent_encode(to.string());
+        seen_afterwards.push_back(snap_of({from, How::moved}, kept.tool));
+        seen_afterwards.back().moved_to = percent_encode(to.string());
+    }
+    for (const fs::path& path : changes.created) {
+        std::error_code unknown;
+        const auto is_it = [&](const Kept::Before& before) { return before.snap.place() == path; };
+        if (fs::is_regular_file(path, unknown) && std::ranges::none_of(kept.paths, is_it))
+            seen_afterwards.push_back(snap_of({path, How::created}, kept.tool));
+    }
+    std::uint64_t number = seen_afterwards.empty() ? 0 : next_numbers(folder, seen_afterwards.size());
+    const std::uint64_t call = kept.paths.empty() ? number : kept.paths.front().snap.call.value();
+    for (Snap& snap : seen_afterwards) {
+        snap.seq = number++;
+        snap.call = call;
     }
     const std::lock_guard held(lock_);
     forget(folder, unchanged);
-    if (!moved.empty()) (void)remember(folder, moved); // it has happened, and only can't be undone
+    // It has happened, and only can't be undone.
+    if (!seen_afterwards.empty()) (void)remember(folder, seen_afterwards);
 }
 
 void FileHistory::keep_again(const std::string& task, const fs::path& path) {

@@ -63,9 +63,9 @@ public:
     // Before a call that is going to be carried out. It leaves a trace also of what can't be copied, so that
     // nobody undoes the change before.
     Kept keep(const std::string& task, std::string_view tool, std::span<const ChangedPath> paths);
-    // After it: what it has left as it was needs no undoing, and what it moved can be moved back.
-    using Moves = std::vector<std::pair<fs::path, fs::path>>; // from where, and to where
-    void call_ended(const Kept& kept, const Moves& moves = {});
+    // After it: what it has left as it was needs no undoing, what it moved can be moved back, and what it
+    // made can be taken away.
+    void call_ended(const Kept& kept, const FolderChanges& changes = {});
     // For a tool that writes long after it was called: the file may have changed since.
     void keep_again(const std::string& task, const fs::path& path);
 

@@ -71,6 +71,11 @@ FolderChanges FolderWatch::changes() const {
             changes.changed.push_back(path);
         }
     }
+    // What lies in a folder moves with it.
+    const std::set<std::pair<fs::path, fs::path>> moves(changes.moved.begin(), changes.moved.end());
+    std::erase_if(changes.moved, [&](const auto& move) {
+        return moves.contains({move.first.parent_path(), move.second.parent_path()});
+    });
     for (const auto& [path, identity] : now)
         if (!before_.contains(path) && !new_names.contains(path)) changes.created.push_back(path);
     return changes;

@@ -57,9 +57,18 @@ bool holds_nothing(std::string_view content) {
     return content.find_first_not_of(std::string_view("\0 \t\r\n", 5)) == std::string_view::npos;
 }
 
-bool speaks_of_moving(const std::string& line) {
-    static constexpr std::string_view words[] = {"mv", "renam", "move"};
-    return std::ranges::any_of(words, [&](std::string_view word) { return line.contains(word); });
+bool speaks_of_moving(const std::string& code) {
+    static constexpr std::string_view words[] = {"mv", "renam", "move", "replace"};
+    return std::ranges::any_of(words, [&](std::string_view word) { return code.contains(word); });
+}
+
+// The line, and the scripts that it runs.
+std::string code_of(const std::string& line, const CommandLine& read) {
+    constexpr std::uint64_t longest_script = 256 * 1024;
+    std::string code = line;
+    for (const fs::path& script : read.scripts)
+        code += "\n" + read_file(script, longest_script).value_or("");
+    return code;
 }
 
 // Where its command runs, or the job that it is typed into.
@@ -71,12 +80,21 @@ fs::path folder_of(const RunServices& services, const ToolCall& call) {
     return job == jobs.end() ? call_folder(call) : resolve_agent_path(job->cwd);
 }
 
-std::set<fs::path> folders_of(const fs::path& here, const std::vector<ChangedPath>& paths) {
+// A program works where it runs, and in the folders that it is given.
+std::set<fs::path> folders_of(const CommandLine& read, const fs::path& here,
+                              const std::vector<ChangedPath>& paths) {
     constexpr std::size_t most = 20;
     std::set<fs::path> folders;
+    const auto add = [&](const fs::path& folder) {
+        if (folders.size() < most && !is_throw_away(folder)) folders.insert(folder.lexically_normal());
+    };
+    add(here);
+    for (const PlainCommand& command : read.commands)
+        if (!command.folder_is_unseen) add(command.folder);
     for (const ChangedPath& changed : paths)
-        if (folders.size() < most) folders.insert(changed.path.parent_path());
-    if (!is_throw_away(here)) folders.insert(here);
+        if (changed.how == How::may_change && is_folder(changed.path)) add(changed.path);
+    for (const ChangedPath& changed : paths)
+        add(changed.path.parent_path());
     return folders;
 }
 
@@ -197,21 +215,24 @@ Result<> FileGate::keep_copies() {
     kept_ = services_.file_history.keep(task_, call_.name, worth_a_copy());
     if (kept_.warning && call_.name == "delete_file")
         return fail(fmt::format(notes::not_deleted, *kept_.warning));
-    if (is_command_ && !goes_on_ && changes_anything(call_)) watch_.emplace(folders_of(folder_, paths_));
+    if (is_command_ && !goes_on_ && changes_anything(call_)) {
+        const CommandLine read = read_command_line(call_.subject(), folder_);
+        code_ = code_of(call_.subject(), read);
+        watch_.emplace(folders_of(read, folder_, paths_));
+    }
     return {};
 }
 
 // ---- After it
 
 void FileGate::call_ended(ToolOutcome& outcome) {
-    const std::string line = is_command_ ? call_.subject() : "";
     FolderChanges changes = watch_ ? watch_->changes() : FolderChanges();
-    // The user works there too: only what the line speaks of was its doing.
-    if (!speaks_of_moving(line)) changes.moved.clear();
+    // The user works there too: only what the code speaks of was its doing.
+    if (!speaks_of_moving(code_)) changes.moved.clear();
     std::erase_if(changes.created,
-                  [&](const fs::path& path) { return !line.contains(path.filename().string()); });
+                  [&](const fs::path& path) { return !code_.contains(path.filename().string()); });
 
-    if (!goes_on_) services_.file_history.call_ended(kept_, changes.moved);
+    if (!goes_on_) services_.file_history.call_ended(kept_, changes);
     if (kept_.warning && !outcome.failed()) outcome.data["undo_warning"] = *kept_.warning;
     for (const fs::path& path : changes.created)
         services_.known_files.made(task_, path);

@@ -42,6 +42,7 @@ private:
     const bool is_command_, goes_on_;    // behind the end of the call
     const std::filesystem::path folder_; // where its command runs
     std::vector<ChangedPath> paths_;
+    std::string code_; // that it runs
     std::optional<FolderWatch> watch_;
     FileHistory::Kept kept_;
 };
