@@ -2,6 +2,7 @@
 #include "agent/state/paths.h"
 #include "agent/tools/commands/run_command.h"
 #include "agent/tools/files/files.h"
+#include "agent/tools/files/undo.h"
 #include "agent/tools/pause.h"
 #include "support/agent_at_work.h"
 
@@ -274,6 +275,11 @@ TEST_F(AJob, ThatOnlyHasAnAnswerGivesItOnceAndNamesWhatFailed) {
 
     model.says("No mail account is set up.");
     EXPECT_EQ(agent.run("Send the letter").text, "No mail account is set up.");
+    EXPECT_EQ(ending(), Ending::answered);
+
+    add_undo_tool(agent.tools, agent.file_history, agent.past_tasks, agent.guard_settings);
+    model.calls("undo_edit", Json::object()).says("Nothing was changed in this chat.");
+    EXPECT_EQ(agent.run("Undo that").text, "Nothing was changed in this chat.");
     EXPECT_EQ(ending(), Ending::answered);
 }
 

@@ -155,6 +155,7 @@ TEST_F(QuillInGtk, LeavesAClipboardAloneWhoseOwnerHangs) {
     keys.press({XKB_KEY_Control_L, XKB_KEY_c});
     const auto holds_the_copy = [&] { return clipboard->text().value_or("") == "Copied before"; };
     ASSERT_TRUE(eventually(holds_the_copy));
+    const OrderForm form(folder);
     editor->hang();
     EXPECT_EQ(capture()["error"],
               "Clipboard unavailable: The program that owns the clipboard does not answer.");

@@ -119,7 +119,9 @@ ToolOutcome FileHistory::nothing_to_undo() const {
         text += fmt::format(" Other conversations have changed {}. undo_edit takes that back only with its "
                             "'path', and only if the user means it.",
                             join(paths, ", "));
-    return tool_error(std::move(text));
+    ToolOutcome outcome = tool_error(std::move(text));
+    outcome.changed = false;
+    return outcome;
 }
 
 // ---- To undo it

@@ -17,6 +17,8 @@ Standing::Standing(std::optional<UndoneCall> undone)
     : undone_(std::move(undone)), failed_at_work_(undone_.has_value()) {}
 
 void Standing::call_ended(const ToolCall& call, const ToolOutcome& outcome) {
+    // That there is nothing to undo is an answer.
+    if (outcome.failed() && outcome.changed == false && call.tool->effect == Effect::files) return;
     // "ok" tells how a command or a job has ended, and a job does so while the run only looks at it.
     const bool is_work = call.tool->does_work ? changes_anything(call) : outcome.data.contains("ok");
     if (is_a_no(outcome)) {
