@@ -86,7 +86,9 @@ TEST(EverydayCommands, AreInNobodysWay) {
         while (called.wait_for(1ms) != std::future_status::ready)
             if (agent.events.told().size() > before) user.request_stop(); // it asks
         const ToolOutcome outcome = called.get();
-        if (expected == "runs") EXPECT_TRUE(may_run) << line << "\n" << outcome.text;
+        if (expected == "runs") {
+            EXPECT_TRUE(may_run) << line << "\n" << outcome.text;
+        }
     }
     EXPECT_GT(number, 300);
 }

@@ -427,7 +427,9 @@ TEST_F(AnAgentsRun, RepeatsTheRequestBeforeAlsoWhenItIsInTrouble) {
         const std::string text = request["system"].get<std::string>() + write_json(request["tools"]) +
                                  write_json(request["contents"]);
         const auto repeated = std::ranges::mismatch(text, before).in1 - text.begin();
-        if (!before.empty()) EXPECT_GT(double(repeated) / double(text.size()), 0.9);
+        if (!before.empty()) {
+            EXPECT_GT(double(repeated) / double(text.size()), 0.9);
+        }
         before = text;
         for (const char* tool : {"download_file", "get_clipboard", "set_clipboard", "notify"})
             EXPECT_THAT(write_json(request["tools"]), HasSubstr(fmt::format("\"{}\"", tool)));

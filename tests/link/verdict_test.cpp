@@ -165,7 +165,9 @@ TEST(TheVerdictOnAChatWithTheOwnModel, IsThatOnARun) {
         EXPECT_THAT(reply ? reply->text : reply.error().sentence, HasSubstr(reason)) << what;
         const auto filed = own.bodies_sent_to("/api/agent/log");
         ASSERT_EQ(filed.size(), std::size_t(is_success)) << what;
-        if (is_success) EXPECT_EQ(filed[0]["result"], reply->text) << what;
+        if (is_success) {
+            EXPECT_EQ(filed[0]["result"], reply->text) << what;
+        }
     }
 }
 

@@ -82,7 +82,10 @@ TEST_F(TheFileTree, TellsWhatAFileIs) {
         {"windows.txt", "a\r\nb", "text", true},
         {"wide.txt", "\xFF\xFE"s + "a\0\r\0\n\0"s, "text", true},
         {"program", "\x7F"s + "ELF\0"s, "binary", false},
-        {"latin", "K\xE4se, \xD6l und S\xFC\xDFes", "text", false},
+        {"latin",
+         "K\xE4se, \xD6l und S\xFC\xDF"
+         "es",
+         "text", false},
         {"noise", "\xE4\x01\xF6\x02\xFC\x03", "binary", false},
     };
     for (const auto& [name, content, kind, crlf] : cases) {
