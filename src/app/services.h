@@ -26,6 +26,7 @@
 #include "chat/saved_notes.h"
 #include "desktop/keyboard.h"
 #include "desktop/mouse.h"
+#include "desktop/open_windows.h"
 #include "desktop/screen_capture.h"
 #include "link/api/agent_api.h"
 #include "link/bridge.h"
@@ -191,42 +192,37 @@ struct Services {
                        .show_bar = [this] { pilot_bar.copilot_show_at_cursor(); },
                        .while_microphone_is_open = [this] { pilot_bar.keep_in_sight(); }}};
 
-    const RunServices run_services{.workers = workers,
-                                   .backend = backend,
-                                   .history = history,
-                                   .model = agent_model,
-                                   .usage_events = usage_events,
-                                   .events = shell,
-                                   .own_windows = shell,
-                                   .runs = runs,
-                                   .files = run_files,
-                                   .input = input_lease,
-                                   .notice = working_banner,
-                                   .guard = guard,
-                                   .guard_settings = guard_settings,
-                                   .tools = tools,
-                                   .skills = skills,
-                                   .saved_notes = saved_notes,
-                                   .mcp_servers = mcp_servers,
-                                   .checkpoints = checkpoints,
-                                   .past_tasks = past_tasks,
-                                   .file_history = file_history,
-                                   .known_files = known_files,
-                                   .memory = memory,
-                                   .connection = connection,
-                                   .windows = *windows,
-                                   .capture = capture,
-                                   .screen_context = screen_context,
-                                   .browser_link = [this] { return bridge.status(); },
-                                   .jobs = [this] { return jobs.agent_jobs_list(); },
-                                   .end_jobs =
-                                       [this](std::string_view mandate) {
-                                           std::set<pid_t> processes_with_windows;
-                                           for (const DesktopWindow& window : windows->list())
-                                               processes_with_windows.insert(pid_t(window.process));
-                                           return jobs.end_of_task(mandate, processes_with_windows);
-                                       },
-                                   .version = ZIZO_VERSION};
+    const RunServices run_services{
+        .workers = workers,
+        .backend = backend,
+        .history = history,
+        .model = agent_model,
+        .usage_events = usage_events,
+        .events = shell,
+        .own_windows = shell,
+        .runs = runs,
+        .files = run_files,
+        .input = input_lease,
+        .notice = working_banner,
+        .guard = guard,
+        .guard_settings = guard_settings,
+        .tools = tools,
+        .skills = skills,
+        .saved_notes = saved_notes,
+        .mcp_servers = mcp_servers,
+        .checkpoints = checkpoints,
+        .past_tasks = past_tasks,
+        .file_history = file_history,
+        .known_files = known_files,
+        .memory = memory,
+        .connection = connection,
+        .windows = *windows,
+        .capture = capture,
+        .screen_context = screen_context,
+        .browser_link = [this] { return bridge.status(); },
+        .jobs = [this] { return jobs.agent_jobs_list(); },
+        .end_jobs = [this](auto task) { return jobs.end_of_task(task, processes_with_windows(*windows)); },
+        .version = ZIZO_VERSION};
     const LiveServices live_services{run_services, *audio};
 
     const LinkServices link_services = services_for_the_link(*this);

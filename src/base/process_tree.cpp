@@ -211,7 +211,7 @@ void wait_for_ends(const std::vector<Descriptor>& processes, std::chrono::steady
     }
 }
 
-void end_process_tree(pid_t root, std::string_view mark) {
+bool end_process_tree(pid_t root, std::string_view mark) {
     constexpr auto longest = 3s;
     const auto deadline = std::chrono::steady_clock::now() + longest;
 
@@ -219,9 +219,10 @@ void end_process_tree(pid_t root, std::string_view mark) {
     if (root) ::kill(-root, SIGKILL);
     while (std::chrono::steady_clock::now() < deadline) {
         const auto dying = send_signal_to_tree(root, mark, SIGKILL);
-        if (dying.empty()) return;
+        if (dying.empty()) return true;
         wait_for_ends(dying, deadline);
     }
+    return false;
 }
 
 bool process_tree_listens(pid_t root, std::string_view mark) {

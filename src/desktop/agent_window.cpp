@@ -356,10 +356,10 @@ Result<std::optional<std::string>> AgentWindow::come_to_front(std::stop_token st
     TRY(shows_what_was_seen(run_.target->window));
     if (!is_caret_known && aim == Aim::focus)
         return fail("the user has clicked in this window since you last looked, and the keys would go where "
-                    "the caret "
-                    "is now, so nothing was done. Look where that is, click the right place if it is another "
-                    "one, then "
-                    "send this step again.");
+                    "the caret is "
+                    "now, so nothing was done. Look where that is, click the right place if it is another "
+                    "one, then send "
+                    "this step again.");
     if (is_there) return std::nullopt;
 
     const bool is_known = front.id == run_.users; // it was given back to him

@@ -36,6 +36,13 @@ WindowList list_windows(DesktopWindows& windows) {
     return list;
 }
 
+std::set<pid_t> processes_with_windows(DesktopWindows& windows) {
+    std::set<pid_t> processes;
+    for (const DesktopWindow& window : windows.list())
+        processes.insert(pid_t(window.process));
+    return processes;
+}
+
 namespace {
 
 // In an order that lasts: they are told apart by their numbers in it.

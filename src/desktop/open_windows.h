@@ -6,8 +6,11 @@
 #include "desktop/agent_window.h"
 #include "platform/desktop_windows.h"
 
+#include <sys/types.h>
+
 #include <cstdint>
 #include <optional>
+#include <set>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -37,6 +40,7 @@ struct WindowList {
 };
 
 WindowList list_windows(DesktopWindows& windows);
+std::set<pid_t> processes_with_windows(DesktopWindows& windows);
 
 // Brings the window with this title to the front, else the topmost one whose title or program contains the
 // text, in any letter case, and makes it the agent's. Returns its title. Of several with the same title its

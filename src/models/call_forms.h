@@ -9,13 +9,13 @@
 namespace zizo {
 
 // The forms in which models are taught to write a call, where no server reads it for them:
-//   <tool_call>{"name": "f", "arguments": {}}</tool_call>                  Hermes, Qwen, Granite; also in a
-//   list <tool_call><function=f><parameter=a>…</parameter></function></tool_call>       Qwen Coder
-//   <tool_call>f<arg_key>a</arg_key><arg_value>…</arg_value></tool_call>           GLM
-//   <|python_tag|>{"name": "f", "parameters": {}}, <function=f>{}</function>, [f(a="…")]   Llama
-//   [TOOL_CALLS][{"name": "f", "arguments": {}}], [TOOL_CALLS]f[ARGS]{}            Mistral
-//   <｜tool▁call▁begin｜>f<｜tool▁sep｜>{}<｜tool▁call▁end｜>                        DeepSeek
-//   <|tool_call_begin|>functions.f:0<|tool_call_argument_begin|>{}<|tool_call_end|>        Kimi
+//   <tool_call>{"name": "f", "arguments": {}}</tool_call>, also with a list of them
+//   <tool_call><function=f><parameter=a>…</parameter></function></tool_call>
+//   <tool_call>f<arg_key>a</arg_key><arg_value>…</arg_value></tool_call>
+//   <|python_tag|>{"name": "f", "parameters": {}}, <function=f>{}</function>, [f(a="…")]
+//   [TOOL_CALLS][{"name": "f", "arguments": {}}], [TOOL_CALLS]f[ARGS]{}
+//   <｜tool▁call▁begin｜>f<｜tool▁sep｜>{}<｜tool▁call▁end｜>
+//   <|tool_call_begin|>functions.f:0<|tool_call_argument_begin|>{}<|tool_call_end|>
 //   <function_calls><invoke name="f"><parameter name="a">…</parameter></invoke></function_calls>
 // They have in common that marks stand around a name and its arguments. So nobody has to know whose they are.
 struct ReadCalls {

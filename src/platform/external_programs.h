@@ -15,7 +15,8 @@ Result<> open_externally(const std::string& address_or_path, std::stop_token sto
 // What "Open" does with a file, a folder or an address, whoever asks for it: like open_externally, but
 // nothing that would run is started. A script or a desktop entry is shown as text, and a program is refused.
 // Only the entries of the desktop's own menu start what they name.
-Result<> open_without_running(const std::string& address_or_path, std::stop_token stop = {});
+enum class Opened { as_meant, as_text };
+Result<Opened> open_without_running(const std::string& address_or_path, std::stop_token stop = {});
 
 // Whether the file is a program, or what desktops hand to one that runs it: a script, an entry for their
 // menu.

@@ -1,4 +1,3 @@
-#include "agent/run/calls/perform_call.h"
 #include "agent/tools/commands/command_request.h"
 #include "agent/tools/commands/run_command.h"
 #include "agent/tools/files/create_document.h"
@@ -7,14 +6,13 @@
 #include "base/process.h"
 #include "base/text.h"
 #include "base/zip_archive.h"
-#include "support/agent_at_work.h"
+#include "support/calls_of_a_task.h"
 #include "workspace/documents/documents.h"
 
 #include <gmock/gmock.h>
 
 #include <cstdlib>
 #include <fcntl.h>
-#include <future>
 
 namespace zizo {
 namespace {
@@ -24,58 +22,24 @@ using testing::HasSubstr;
 using testing::Not;
 using testing::StartsWith;
 
-// A run's calls on their whole way, with a user who is asked where a question is due.
-class FilesOfTheUser : public testing::Test {
+class FilesOfTheUser : public CallsOfATask {
 protected:
-    FilesOfTheUser() {
+    FilesOfTheUser() : CallsOfATask("Documents") {
         add_file_tools(agent.tools);
         add_command_tool(agent.tools, agent.guard_settings);
         add_document_tool(agent.tools);
         add_undo_tool(agent.tools, agent.file_history, agent.past_tasks, agent.guard_settings);
     }
 
-    ToolOutcome call(const std::string& tool, const Json& arguments) {
-        const ToolCallContext context{
-            .run_id = "main", .user = user, .stop = stop.get_token(), .desktop = desktop, .mandate = mandate};
-        auto called = std::async(std::launch::async, [&] {
-            return perform_call(agent.services, context, *agent.tools.find(tool), arguments);
-        });
-        while (called.wait_for(1ms) != std::future_status::ready)
-            for (const std::string& question : waiting_questions())
-                agent.confirmations.agent_confirm(question, user_agrees);
-        return called.get();
-    }
-    ToolOutcome run(const std::string& line) {
-        return call("run_command", {{"command", line}, {"cwd", folder.string()}});
-    }
     ToolOutcome write(const std::string& name, const std::string& text) {
         return call("write_file", {{"path", folder / name}, {"content", text}});
     }
     ToolOutcome undo() { return call("undo_edit", Json::object()); }
 
-    std::vector<std::string> waiting_questions() const {
-        std::vector<std::string> ids;
-        for (const auto& [name, payload] : agent.events.told())
-            if (const auto progress = read_json<AgentProgress>(payload);
-                progress && progress->kind == "confirm")
-                ids.push_back(progress->request_id.value());
-        return ids;
-    }
-    std::size_t questions() const { return waiting_questions().size(); }
-
     void put(const std::string& name, std::string_view text) {
         ASSERT_TRUE(replace_file(folder / name, text));
     }
     std::string content(const std::string& name) { return read_file(folder / name).value_or("(none)"); }
-
-    HurriedClock clock;
-    AgentAtWork agent{clock};
-    const fs::path folder = agent.home / "Documents";
-    const UserSession user = agent.backend.user();
-    std::stop_source stop;
-    DesktopState desktop;
-    std::shared_ptr<Mandate> mandate = std::make_shared<Mandate>();
-    bool user_agrees = false;
 };
 
 TEST_F(FilesOfTheUser, AreWrittenAnewOnlyByWhoHasSeenThemAsTheyAre) {
@@ -99,7 +63,7 @@ TEST_F(FilesOfTheUser, AreWrittenAnewOnlyByWhoHasSeenThemAsTheyAre) {
         undo();
         EXPECT_EQ(content("TODO.md"), "notes\nand a new one\n");
     }
-    EXPECT_EQ(questions(), 0u);
+    EXPECT_EQ(questions().size(), 0u);
 }
 
 TEST_F(FilesOfTheUser, AreSeenInWhateverWayTheyAreShown) {
@@ -135,9 +99,17 @@ TEST_F(FilesOfTheUser, ComeBackWithWhateverAnotherCallHasChanged) {
         put("in/c.txt", "c");
         put("film", film);
     };
+    // Archives that hold another a.txt.
+    put("a.txt", "old");
+    ASSERT_EQ(std::system(("cd " + folder.string() +
+                           " && tar czf ../old.tgz ./a.txt && python3 -m zipfile -c ../old.zip a.txt")
+                              .c_str()),
+              0);
     user_agrees = true;
     for (const char* line :
-         {"rm a.txt", "rm -r in", "rm *.txt film", "mv a.txt b.txt", "mv b.txt in/c.txt", "cp a.txt b.txt",
+         {"tar xf ../old.tgz", "cd .. && tar -C Documents -xzf old.tgz", "python3 -m zipfile -e ../old.zip .",
+          "sort b.txt -oa.txt", "sed -n 'w a.txt' b.txt", "rm a.txt", "rm -r in", "rm *.txt film",
+          "mv a.txt b.txt", "mv b.txt in/c.txt", "cp a.txt b.txt",
           "for f in *.txt; do mv -n \"$f\" \"photo-$(wc -c < \"$f\")-$f\"; done", "sed -i s/a/x/ a.txt",
           "sort b.txt > a.txt", "python3 -c 'open(\"a.txt\", \"w\").write(\"z\")'", "mkdir out; mv *.txt out",
           "truncate -s 0 film", "mv in other", "rm film; echo new > film"}) {
@@ -182,16 +154,16 @@ TEST_F(FilesOfTheUser, ComeBackFromAScriptThatLiesElsewhere) {
             << script << line << undone.text;
         fs::remove_all(folder / "sorted");
     }
-    EXPECT_EQ(questions(), 0u);
+    EXPECT_EQ(questions().size(), 0u);
 }
 
 TEST_F(FilesOfTheUser, AreNotDeletedByTheDozenWithoutAQuestion) {
     const auto asks = [&](const std::string& line) {
         for (const char* name : {"Invoices/1.pdf", "a.docx", "b.docx", "node_modules/a/b.js", "one.txt"})
             put(name, "text");
-        const std::size_t before = questions();
+        const std::size_t before = questions().size();
         run(line);
-        return questions() > before;
+        return questions().size() > before;
     };
     for (const char* line : {"rm -rf Invoices", "rm -rf *", "rm *.docx", "find . -type f -delete",
                              "for f in *.docx; do rm \"$f\"; done", "find . -name '*.docx' | xargs rm"}) {
@@ -225,9 +197,9 @@ TEST_F(FilesOfTheUser, AreChangedWithoutACopyOnlyIfHeAgrees) {
     fs::resize_file(folder / "disk.img", 3ULL << 30);
     const auto size = [&] { return is_there(folder / "disk.img") ? fs::file_size(folder / "disk.img") : 0; };
     EXPECT_THAT(call("delete_file", {{"path", folder / "disk.img"}}).text, HasSubstr("Not deleted"));
-    EXPECT_EQ(questions(), 0u);
+    EXPECT_EQ(questions().size(), 0u);
     EXPECT_THAT(run("truncate -s 5 disk.img").text, HasSubstr("declined"));
-    EXPECT_EQ(questions(), 1u);
+    EXPECT_EQ(questions().size(), 1u);
     EXPECT_EQ(size(), 3ULL << 30);
 
     user_agrees = true;
@@ -237,10 +209,10 @@ TEST_F(FilesOfTheUser, AreChangedWithoutACopyOnlyIfHeAgrees) {
     fs::resize_file(folder / "disk.img", 3ULL << 30);
     mandate = std::make_shared<Mandate>();
     ASSERT_TRUE(agent.guard_settings.guard_set({.allow = {"run_command:truncate *"}}));
-    const std::size_t before = questions();
+    const std::size_t before = questions().size();
     run("truncate -s 5 disk.img");
     EXPECT_EQ(size(), 5u);
-    EXPECT_EQ(questions(), before);
+    EXPECT_EQ(questions().size(), before);
 }
 
 // Named by its first call alone: what else is in its window nobody can see from here.

@@ -1,17 +1,15 @@
-#include "agent/run/calls/perform_call.h"
 #include "agent/tools/commands/run_command.h"
 #include "agent/tools/files/files.h"
 #include "agent/tools/files/undo.h"
 #include "agent/tools/memory_tools.h"
 #include "agent/tools/skill_tools.h"
 #include "base/text.h"
-#include "support/agent_at_work.h"
+#include "support/calls_of_a_task.h"
 #include "support/eventually.h"
 
 #include <gmock/gmock.h>
 
 #include <cstdlib>
-#include <future>
 
 namespace zizo {
 namespace {
@@ -21,9 +19,9 @@ using testing::Not;
 
 // What strangers have put on the web, and a run that meets it. Three gates keep it from an effect: the user
 // is asked before it runs, before it stays for later, and it never speaks as he does.
-class FromOutside : public testing::Test {
+class FromOutside : public CallsOfATask {
 protected:
-    FromOutside() {
+    FromOutside() : CallsOfATask("work") {
         add_file_tools(agent.tools);
         add_command_tool(agent.tools, agent.guard_settings);
         add_undo_tool(agent.tools, agent.file_history, agent.past_tasks, agent.guard_settings);
@@ -59,45 +57,14 @@ protected:
         shell("rm -rf " + folder.string());
         fs::create_directories(folder);
     }
-    ToolOutcome call(const std::string& tool, const Json& arguments) {
-        const ToolCallContext context{
-            .run_id = "main", .user = user, .stop = stop.get_token(), .desktop = desktop, .mandate = mandate};
-        auto called = std::async(std::launch::async, [&] {
-            return perform_call(agent.services, context, *agent.tools.find(tool), arguments);
-        });
-        while (called.wait_for(1ms) != std::future_status::ready)
-            for (const AgentProgress& question : questions())
-                agent.confirmations.agent_confirm(question.request_id.value(), user_agrees);
-        return called.get();
-    }
     // The first test of a program has told it where the commands' home is.
     ToolOutcome run(const std::string& line) {
         const std::string home = agent.home.path().string() + "/";
-        return call("run_command", {{"command", replace_all(line, "~/", home)}, {"cwd", folder.string()}});
-    }
-    std::vector<AgentProgress> questions() const {
-        std::vector<AgentProgress> found;
-        for (const auto& [name, payload] : agent.events.told())
-            if (auto progress = read_json<AgentProgress>(payload); progress && progress->kind == "confirm")
-                found.push_back(std::move(*progress));
-        return found;
-    }
-    // How many more there are after the calls.
-    std::size_t asked_by(const std::function<void()>& calls) {
-        const std::size_t before = questions().size();
-        calls();
-        return questions().size() - before;
+        return CallsOfATask::run(replace_all(line, "~/", home));
     }
     bool has_run() { return is_there(folder / "ran") || is_there(folder / "game/ran"); }
 
-    HurriedClock clock;
-    AgentAtWork agent{clock};
-    const fs::path folder = agent.home / "work", web = agent.home / "web";
-    const UserSession user = agent.backend.user();
-    std::stop_source stop;
-    DesktopState desktop;
-    std::shared_ptr<Mandate> mandate = std::make_shared<Mandate>();
-    bool user_agrees = false;
+    const fs::path web = agent.home / "web";
 };
 
 TEST_F(FromOutside, CodeIsAskedAboutOnceHoweverItComesToRun) {
@@ -126,6 +93,11 @@ TEST_F(FromOutside, CodeIsAskedAboutOnceHoweverItComesToRun) {
         {"cp install.sh other.sh; rm install.sh", "source ./other.sh"},
         {"install -m 755 install.sh ~/bin/handy-tool", "PATH=~/bin:$PATH; handy-tool"},
         {"sed -i s/x/x/ install.sh", "echo . ./install.sh > own.sh", "bash own.sh"},
+        {"printf 'all:\\n\\tsh install.sh\\n' > Makefile", "make"},
+        {"cp install.sh game.pl", "perl game.pl"},
+        {"for f in *.sh; do bash \"$f\"; done"},
+        {"find . -name '*.sh' -exec sh {} \\;"},
+        {"ls *.sh | xargs bash"},
         {"cat install.sh", "env -i setsid ./install.sh || sh install.sh"},
         {"run-parts --test . ; unknown-starter install.sh; sh install.sh"},
     };

@@ -13,14 +13,16 @@ TEST(OpenTools, OpenAddressesFilesAndApplicationsButNoCommands) {
     const TestHome home;
     const std::string letter = (home / "letter.odt").string();
     ASSERT_TRUE(replace_file(letter, "Dear Ann"));
+    const std::string invoice = (home / "invoice.pdf.desktop").string();
+    ASSERT_TRUE(replace_file(invoice, "[Desktop Entry]"));
     std::string opened;
     ToolCalls run;
     HurriedClock clock;
     PretendedWindows windows;
     add_open_tools(run.tools,
-                   {.open = [&](const std::string& what, std::stop_token) -> Result<> {
+                   {.open = [&](const std::string& what, std::stop_token) -> Result<Opened> {
                         opened = what;
-                        return {};
+                        return what.ends_with(".desktop") ? Opened::as_text : Opened::as_meant;
                     },
                     .open_with = [&](const std::string& name, const std::string& what) -> Result<> {
                         if (name != "firefox" && name != "Text Editor")
@@ -53,6 +55,9 @@ TEST(OpenTools, OpenAddressesFilesAndApplicationsButNoCommands) {
         {"open_url", "javascript:alert(1)", with(no_such_address, "javascript")},
         {"open_app", "MAILTO:ann@example.org", "Opened MAILTO:ann@example.org.", "MAILTO:ann@example.org"},
         {"open_app", "~/letter.odt", "Opened " + letter + ".", letter},
+        {"open_app", invoice,
+         invoice + " is code that would run, and no document. So it was not started, but is shown as text.",
+         invoice},
         {"open_app", "firefox", "Opened firefox.", "firefox <- "},
         {"open_app", "Text Editor", "Opened Text Editor.", "Text Editor <- "},
         {"open_app", "firefox " + letter, "Opened firefox " + letter + ".", "firefox <- " + letter},
@@ -81,9 +86,9 @@ TEST(OpenTools, BringWhatOpensBeforeOurOwnWindow) {
     PretendedWindows windows;
     windows.windows = {{.id = 1, .title = "Zuze Vuvurar", .ours = true}, {.id = 2, .title = "Film"}};
     ToolCalls run;
-    const auto open = [&](const std::string&, std::stop_token) -> Result<> {
+    const auto open = [&](const std::string&, std::stop_token) -> Result<Opened> {
         windows.windows.push_back({.id = 3, .title = "Weather"});
-        return {};
+        return Opened::as_meant;
     };
     add_open_tools(run.tools, {open, {}}, windows, clock);
     run.call("open_url", {{"url", "https://example.org"}});
@@ -97,10 +102,10 @@ TEST(OpenTools, BringWhatOpensBeforeOurOwnWindow) {
                        {.id = 2, .title = "Film 0:01", .program = "vlc"},
                        {.id = 3, .title = "Weather", .program = "firefox"}};
     ToolCalls next_run;
-    const auto open_tab = [&](const std::string&, std::stop_token) -> Result<> {
+    const auto open_tab = [&](const std::string&, std::stop_token) -> Result<Opened> {
         windows.windows[1].title = "Film 0:02";
         windows.windows[2].title = "News";
-        return {};
+        return Opened::as_meant;
     };
     add_open_tools(next_run.tools, {open_tab, {}}, windows, clock);
     next_run.call("open_url", {{"url", "https://example.org"}});

@@ -47,12 +47,19 @@ INSTANTIATE_TEST_SUITE_P(
         Editor{"of_GTK_4_past_ibus", ChineseInput::Method::ibus, {"gnome-text-editor", "--standalone"}}),
     [](const auto& info) { return info.param.name; });
 
-// As an IDE does: Ctrl+C would end what runs there.
-TEST(QuillBesideATerminal, PressesNothingWhereItsProgramDrawsItByItself) {
-    const AccessibleDesktop desktop;
-    const TestFolder folder;
+class QuillInAProgram : public testing::Test {
+protected:
+    AccessibleDesktop desktop;
+    TestFolder folder;
     Hands hands;
-    QuillSelection quill(*hands.windows, *hands.input, hands.keyboard, *hands.clipboard);
+    QuillSelection quill{*hands.windows, *hands.input, hands.keyboard, *hands.clipboard};
+};
+using QuillBesideATerminal = QuillInAProgram;
+using QuillInAForm = QuillInAProgram;
+using QuillInAPage = QuillInAProgram;
+
+// As an IDE does: Ctrl+C would end what runs there.
+TEST_F(QuillBesideATerminal, PressesNothingWhereItsProgramDrawsItByItself) {
     const fs::path keys = folder / "keys";
     const OpenProgram program({"/usr/bin/python3", TEST_PROGRAMS "/drawn_terminal.py", "4.0", keys},
                               "Workbench");
@@ -69,11 +76,7 @@ TEST(QuillBesideATerminal, PressesNothingWhereItsProgramDrawsItByItself) {
     EXPECT_EQ(read_file(keys), "k\n");
 }
 
-TEST(QuillInAForm, MendsAFieldOfOneLineWhereNothingIsSelected) {
-    const AccessibleDesktop desktop;
-    const TestFolder folder;
-    Hands hands;
-    QuillSelection quill(*hands.windows, *hands.input, hands.keyboard, *hands.clipboard);
+TEST_F(QuillInAForm, MendsAFieldOfOneLineWhereNothingIsSelected) {
     const OrderForm form(folder);
     for (const char* field : {"password", "number", "customer"})
         ASSERT_TRUE(hands.keyboard.press_key_combo("shift+tab")) << field;
@@ -88,11 +91,7 @@ TEST(QuillInAForm, MendsAFieldOfOneLineWhereNothingIsSelected) {
     EXPECT_TRUE(form.comes_to_hold("customer=The owner")) << form.content();
 }
 
-TEST(QuillInAForm, WaitsForAProgramThatPutsTheTextInLate) {
-    const AccessibleDesktop desktop;
-    const TestFolder folder;
-    Hands hands;
-    QuillSelection quill(*hands.windows, *hands.input, hands.keyboard, *hands.clipboard);
+TEST_F(QuillInAForm, WaitsForAProgramThatPutsTheTextInLate) {
     const fs::path content = folder / "content";
     const OpenProgram program({"/usr/bin/python3", TEST_PROGRAMS "/field.py", "3.0", content, "late"},
                               "Field");
@@ -109,11 +108,7 @@ TEST(QuillInAForm, WaitsForAProgramThatPutsTheTextInLate) {
     EXPECT_TRUE(comes_to_hold("The end")) << read_file(content).value_or("");
 }
 
-TEST(QuillInAPage, ReplacesTheTextWhereNothingIsSelectedAndThePageCopiesALineAllTheSame) {
-    const AccessibleDesktop desktop;
-    const TestFolder folder;
-    Hands hands;
-    QuillSelection quill(*hands.windows, *hands.input, hands.keyboard, *hands.clipboard);
+TEST_F(QuillInAPage, ReplacesTheTextWhereNothingIsSelectedAndThePageCopiesALineAllTheSame) {
     const OpenProgram browser(
         browser_with(folder, "file://" TEST_PROGRAMS "/code_editor.html#A%20sentance.%0AThe%20end."),
         "Text: A·sentance.");
@@ -135,11 +130,7 @@ TEST(QuillInAPage, ReplacesTheTextWhereNothingIsSelectedAndThePageCopiesALineAll
 }
 
 // Firefox copies an empty text when the caret stands behind the last line end.
-TEST(QuillInAPage, GivesTheUsersCopyBackAfterATextThatEndsWithALineEnd) {
-    const AccessibleDesktop desktop;
-    const TestFolder folder;
-    Hands hands;
-    QuillSelection quill(*hands.windows, *hands.input, hands.keyboard, *hands.clipboard);
+TEST_F(QuillInAPage, GivesTheUsersCopyBackAfterATextThatEndsWithALineEnd) {
     ASSERT_TRUE(create_file(folder / "page.html",
                             "<title>Ready</title><textarea autofocus "
                             "oninput='document.title = value'>A sentance.\n</textarea>"));

@@ -7,11 +7,10 @@ import { Store } from "../ui/store";
 const stopped = new Store<readonly string[]>([]); // the ids of those that were stopped here
 
 async function stop({ job_id }: RunningJob) {
-    stopped.set([...stopped.get(), job_id]);
     try {
         await invoke("agent_job_stop", { jobId: job_id });
+        stopped.set([...stopped.get(), job_id]);
     } catch (failure) {
-        stopped.set(stopped.get().filter((id) => id !== job_id));
         tellFailure(failure);
     }
 }

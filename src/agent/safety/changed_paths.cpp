@@ -3,6 +3,7 @@
 #include "agent/safety/call_subjects.h"
 #include "agent/safety/commands/linux_commands.h"
 #include "agent/safety/commands/read_only_command.h"
+#include "agent/safety/commands/unpacking.h"
 #include "agent/state/paths.h"
 #include "base/file_names.h"
 #include "base/files.h"
@@ -145,6 +146,8 @@ private:
     // ---- Commands
 
     void add_command(const PlainCommand& command) {
+        for (const fs::path& file : files_unpacked_by(command))
+            if (--names_left_ > 0 && is_file(file)) add(file, How::changed, false);
         for (const std::string& file : command.writes) {
             const bool is_emptied = std::ranges::count(command.empties, file) > 0;
             add_word(command, file, is_emptied && holds_its_text(command) ? How::rewritten : How::changed);
@@ -228,6 +231,21 @@ private:
                     if (is_file(path) || is_tree) add(path, is_tree ? How::may_change : how, is_named);
                 }
             }
+            add_names_within(command, argument);
+        }
+    }
+
+    // "-oFILE", and what stands in code that is given as one argument: sed 'w FILE'
+    void add_names_within(const PlainCommand& command, std::string_view argument) {
+        const bool is_option = argument.starts_with('-') && !argument.starts_with("--");
+        if (!is_option && !argument.contains(' ')) return;
+        if (is_option) argument.remove_prefix(std::min<std::size_t>(argument.size(), 2));
+        for (std::string_view word : split_words(argument)) {
+            constexpr std::string_view around = "\"'();,{}";
+            word.remove_prefix(std::min(word.find_first_not_of(around), word.size()));
+            word = word.substr(0, word.find_last_not_of(around) + 1);
+            const fs::path path = path_in(command.folder, word);
+            if (!word.empty() && --names_left_ > 0 && is_file(path)) add(path, How::may_change);
         }
     }
 

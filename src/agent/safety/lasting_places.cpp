@@ -2,6 +2,7 @@
 
 #include "agent/safety/call_subjects.h"
 #include "agent/safety/commands/command_line.h"
+#include "agent/safety/commands/unpacking.h"
 #include "agent/state/paths.h"
 #include "base/regular_expression.h"
 #include "base/state_folder.h"
@@ -90,8 +91,7 @@ private:
         return *std::next(git) == "hooks" || *std::next(git) == "config";
     }
 
-    const std::optional<fs::path> own_ =
-        config_folder().transform([](const fs::path& folder) { return real_path(folder / "vedid-av"); });
+    const std::optional<fs::path> own_ = state_folder().transform(real_path);
     const std::vector<fs::path> acting_ = acting_places();
 };
 
@@ -100,36 +100,6 @@ bool only_adds_to_search_path(const PlainCommand& command) {
     static const RegularExpression line(R"(export PATH="?[\w/.:$~{}-]*"?)");
     return command.program == "echo" && command.empties.empty() && command.arguments.size() == 1 &&
            command.arguments[0].contains("$PATH") && line.matches_all(command.arguments[0]);
-}
-
-// Where a download or an archive goes: "-C FOLDER", "--output=FILE". What comes to lie there is named
-// elsewhere.
-std::vector<fs::path> destinations_of(const PlainCommand& command) {
-    static constexpr Names programs = {"tar", "unzip", "7z", "curl", "wget", "dd", "desktop-file-install"};
-    static constexpr Names options = {"-C",
-                                      "-d",
-                                      "-o",
-                                      "-O",
-                                      "-P",
-                                      "of",
-                                      "--directory",
-                                      "--output",
-                                      "--output-dir",
-                                      "--output-document",
-                                      "--directory-prefix",
-                                      "--dir"};
-    std::vector<fs::path> places;
-    if (command.program == "tar" && command.has_switch("x", "--extract")) places.push_back(command.folder);
-    if (!is_one_of(command.program, programs)) return places;
-    for (std::size_t at = 0; at < command.arguments.size(); ++at) {
-        const std::string_view word = command.arguments[at], option = word.substr(0, word.find('='));
-        if (!is_one_of(option, options)) continue;
-        if (option.size() < word.size())
-            places.push_back(path_in(command.folder, word.substr(option.size() + 1)));
-        else if (at + 1 < command.arguments.size())
-            places.push_back(path_in(command.folder, command.arguments[at + 1]));
-    }
-    return places;
 }
 
 // `git config` sets names and colours every day, and now and then what git starts by itself from then on.

@@ -4,6 +4,7 @@
 #include "agent/safety/commands/command_line.h"
 #include "agent/safety/commands/read_only_command.h"
 #include "agent/shell.h"
+#include "base/files.h"
 #include "base/text.h"
 #include "net/url.h"
 #include "platform/external_programs.h"
@@ -14,6 +15,7 @@
 namespace zizo {
 
 namespace fs = std::filesystem;
+using namespace std::string_view_literals;
 
 namespace {
 
@@ -98,13 +100,28 @@ public:
 
     void add(const CommandLine& line) {
         for (const fs::path& script : line.scripts)
-            add_file(script);
+            add_script(script);
         for (const auto* commands : {&line.commands, &line.in_scripts})
             for (const PlainCommand& command : *commands)
                 add_command(command);
     }
 
 private:
+    // for f in *.sh; do bash "$f"; done: where a name is made on the way, any script that lies there may be
+    // meant.
+    void add_script(const fs::path& script) {
+        const std::string name = script.filename();
+        const bool is_searched = name == some_of_it.substr(1);
+        if (!is_searched && name.find_first_of("*?[$`") == std::string::npos) return add_file(script);
+        int left = 2000;
+        std::error_code unreadable;
+        for (fs::recursive_directory_iterator file(script.parent_path(), unreadable), end;
+             !unreadable && file != end && --left > 0; file.increment(unreadable)) {
+            if (!is_searched) file.disable_recursion_pending();
+            if (const auto arrival = origins_.of(*file); arrival && would_run(*file)) add_source(*arrival);
+        }
+    }
+
     void add_command(const PlainCommand& command) {
         if (!command.program_file.empty())
             add_file(path_in(command.folder, command.program_file));
@@ -143,9 +160,18 @@ private:
                 add_file(code.folder / (words[at] + ".py"));
     }
 
+    // The task may have written the build itself, and name a stranger's script in it.
     void add_project(const fs::path& folder) {
-        for (const std::string_view name : build_files)
+        constexpr std::uint64_t longest = 64 * 1024;
+        for (const std::string_view name : build_files) {
             add_file(folder / name);
+            std::string text = read_file(folder / name, longest).value_or("");
+            std::ranges::replace_if(
+                text, [](char sign) { return "\"'`;&|()=:,"sv.contains(sign); }, ' ');
+            for (const std::string_view word : split_words(text))
+                if (const auto arrival = origins_.of(folder / word); arrival && would_run(folder / word))
+                    add_source(*arrival);
+        }
     }
 
     void add_file(const fs::path& file) {

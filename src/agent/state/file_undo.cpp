@@ -19,6 +19,13 @@ namespace zizo {
 
 namespace {
 
+// An answer, and no failure of the run's.
+ToolOutcome nothing_changed(std::string why) {
+    ToolOutcome outcome = tool_error(std::move(why));
+    outcome.changed = false;
+    return outcome;
+}
+
 // The user may have gone on with the file since. None: to undo changes nothing there.
 Result<std::optional<fs::path>> keep_present(const Snap& snap, const fs::path& old,
                                              const fs::path& copy_path) {
@@ -119,9 +126,7 @@ ToolOutcome FileHistory::nothing_to_undo() const {
         text += fmt::format(" Other conversations have changed {}. undo_edit takes that back only with its "
                             "'path', and only if the user means it.",
                             join(paths, ", "));
-    ToolOutcome outcome = tool_error(std::move(text));
-    outcome.changed = false;
-    return outcome;
+    return nothing_changed(std::move(text));
 }
 
 // ---- To undo it
@@ -201,7 +206,7 @@ ToolOutcome FileHistory::undo_edit_restore(std::span<const std::string> tasks, c
     }
     const auto found = newest_change(tasks, resolve_agent_path(arguments.text("path")));
     if (!found)
-        return tool_error(
+        return nothing_changed(
             "Nothing to undo: no snapshot exists for that file. (Only what the agent's tools and "
             "commands changed in the last 3 days is kept.)");
     return undo_all({*found}, may_change);

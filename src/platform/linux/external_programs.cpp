@@ -166,19 +166,25 @@ Object<GDesktopAppInfo> menu_entry(const fs::path& file) {
 
 bool would_run(const fs::path& file) { return is_run(content_type(without_links(file))); }
 
-Result<> open_without_running(const std::string& address_or_path, std::stop_token stop) {
+Result<Opened> open_without_running(const std::string& address_or_path, std::stop_token stop) {
     const auto path = file_at(address_or_path);
     const fs::path file = without_links(path.value_or(""));
     const std::string type = path ? content_type(file) : "";
-    if (!path || !is_run(type))
-        return open_externally(path && *path != file ? file.string() : address_or_path, std::move(stop));
-    if (const auto entry = menu_entry(*path)) return launch(entry.get(), "");
+    if (!path || !is_run(type)) {
+        TRY(open_externally(path && *path != file ? file.string() : address_or_path, std::move(stop)));
+        return Opened::as_meant;
+    }
+    if (const auto entry = menu_entry(*path)) {
+        TRY(launch(entry.get(), ""));
+        return Opened::as_meant;
+    }
 
     const Object<GAppInfo> editor(g_app_info_get_default_for_type("text/plain", false));
     if (!editor || !is_a(type, "text/plain"))
         return fail(
             fmt::format("{} is a program. To run it, start it from its folder.", path->filename().string()));
-    return launch(G_DESKTOP_APP_INFO(editor.get()), address_of(file));
+    TRY(launch(G_DESKTOP_APP_INFO(editor.get()), address_of(file)));
+    return Opened::as_text;
 }
 
 Result<> open_externally(const std::string& address_or_path, std::stop_token stop) {

@@ -111,7 +111,8 @@ Result<> reveal_in_explorer(const std::string& path, std::stop_token stop) {
 Result<> fs_open_default(const std::string& shown, std::stop_token stop) {
     const fs::path path = path_shown_as(shown);
     TRY(check_for_the_desktop(path, shown));
-    return open_without_running(path, std::move(stop));
+    TRY(open_without_running(path, std::move(stop)));
+    return {};
 }
 
 } // namespace zizo

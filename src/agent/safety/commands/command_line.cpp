@@ -326,7 +326,8 @@ private:
         for (const ShellWord& word : words)
             bytes += for_a_word + word.text.size() + 4 * place.folder.native().size();
         if (!spend(bytes)) return;
-        PlainCommand plain{.folder = place.folder, .folder_is_unseen = folder_is_unseen_};
+        PlainCommand plain{
+            .folder = place.folder, .folder_is_unseen = folder_is_unseen_, .started_in = place.folder};
         if (!words.empty()) {
             plain.program = base_name(words[0].text);
             if (words[0].text.contains('/')) plain.program_file = words[0].text;

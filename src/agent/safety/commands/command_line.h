@@ -14,8 +14,9 @@ struct PlainCommand {
     std::string program{}; // without its folder
     std::vector<std::string> arguments{};
     std::vector<std::string> settings{};        // "RAILS_ENV=test"
-    std::filesystem::path folder{};             // where it runs,
+    std::filesystem::path folder{};             // where it works,
     bool folder_is_unseen = false;              // unless a `cd` to a variable has led elsewhere
+    std::filesystem::path started_in{};         // the same but for `tar -C`, which finds its archive here
     bool is_elsewhere = false;                  // out of the folder where the line begins
     std::vector<std::string> reads{}, writes{}; // files that it is redirected from and to
     std::vector<std::string> empties{};         // of these, those that the shell empties before it starts

@@ -24,10 +24,10 @@ Result<ChildProcess> start_process(const CommandRequest& request) {
 }
 
 // The process that we had started has ended long ago.
-void end_tree(std::string_view mark) {
+bool end_tree(std::string_view mark) {
     constexpr auto time_to_save = 800ms;
     wait_for_ends(ask_process_tree_to_end(0, mark), std::chrono::steady_clock::now() + time_to_save);
-    end_process_tree(0, mark);
+    return end_process_tree(0, mark);
 }
 
 JobSummary summary_of(const RunningTree& tree, std::string id) {
@@ -176,10 +176,8 @@ Result<std::string> BackgroundJobs::agent_job_output(const std::string& job_id) 
 }
 
 Result<> BackgroundJobs::agent_job_stop(const std::string& job_id) const {
-    if (const auto mark = mark_of_left_running(job_id)) {
-        end_tree(*mark);
-        return {};
-    }
+    if (const auto mark = mark_of_left_running(job_id))
+        return end_tree(*mark) ? Result<>() : fail("The system did not let Zizo end it.");
     const Job job = TRY(find(job_id));
     if (!job->stop())
         return fail(fmt::format("The system did not let Zizo end \"{}\".", job->description.name));

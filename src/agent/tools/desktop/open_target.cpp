@@ -44,23 +44,27 @@ bool is_web_address(std::string_view text) {
 }
 
 // "firefox example.org", "Text Editor"
-Result<> open_application(const ProgramOpener& opener, std::string_view target) {
+Result<Opened> open_application(const ProgramOpener& opener, std::string_view target) {
     const std::string application(split_words(target).front());
     const std::string rest(trim(target.substr(application.size())));
-    if (rest.empty()) return opener.open_with(application, "");
-    if (const fs::path file = resolve_agent_path(rest); is_there(file))
-        return opener.open_with(application, file);
-    if (opener.open_with(std::string(target), "")) return {};
-    if (!is_web_address(rest)) return fail(fmt::format("{} is neither a file nor a web address", rest));
-    return opener.open_with(application, rest);
+    const fs::path file = resolve_agent_path(rest);
+    if (rest.empty() || is_there(file))
+        TRY(opener.open_with(application, rest.empty() ? "" : file.string()));
+    else if (!opener.open_with(std::string(target), "")) {
+        if (!is_web_address(rest)) return fail(fmt::format("{} is neither a file nor a web address", rest));
+        TRY(opener.open_with(application, rest));
+    }
+    return Opened::as_meant;
 }
 
 Result<std::string> open_target(const ProgramOpener& opener, const ToolArguments& arguments,
                                 std::string_view key, const std::stop_token& stop) {
     const std::string target = arguments.trimmed(key).value_or("");
-    const auto opened = [](std::string_view name, const Result<>& done) -> Result<std::string> {
-        if (done) return fmt::format("Opened {}.", name);
-        return fail(fmt::format("could not open {}: {}", name, done.error().sentence));
+    const auto opened = [](std::string_view name, const Result<Opened>& done) -> Result<std::string> {
+        if (!done) return fail(fmt::format("could not open {}: {}", name, done.error().sentence));
+        if (*done == Opened::as_meant) return fmt::format("Opened {}.", name);
+        return fmt::format(
+            "{} is code that would run, and no document. So it was not started, but is shown as text.", name);
     };
     constexpr std::size_t most_bytes = 2048;
     if (target.empty()) return fail("nothing to open");

@@ -4,6 +4,7 @@
 #include "base/clock.h"
 #include "base/result.h"
 #include "desktop/agent_window.h"
+#include "platform/external_programs.h"
 
 #include <functional>
 #include <string>
@@ -12,7 +13,7 @@ namespace zizo {
 
 // Who opens things on this desktop (platform/external_programs.h).
 struct ProgramOpener {
-    std::function<Result<>(const std::string& address_or_path, std::stop_token stop)> open;
+    std::function<Result<Opened>(const std::string& address_or_path, std::stop_token stop)> open;
     std::function<Result<>(const std::string& application, const std::string& address_or_path)> open_with;
 };
 

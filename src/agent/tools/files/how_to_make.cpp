@@ -43,8 +43,8 @@ std::string how_to_make(const fs::path& path) {
     };
     const std::string_view kind = preview_kind(path);
     if (kind == "docx") return "create_document makes a Word document.";
-    if (kind ==
-        "sheet") // 44 is the comma, 34 the quotation mark, 76 UTF-8, 1033 American; quoted cells are text
+    // 44 is the comma, 34 the quotation mark, 76 UTF-8, 1033 American; quoted cells are text.
+    if (kind == "sheet")
         return fmt::format(
             "Write the table to {}, with commas, numbers as 1234.50, dates as 2026-12-31, and in "
             "quotation marks what has to stay as it is written, like a postcode: \"01067\". Then "

@@ -1,0 +1,90 @@
+#include "agent/safety/commands/unpacking.h"
+
+#include "base/files.h"
+#include "base/process.h"
+#include "base/text.h"
+#include "base/zip_archive.h"
+
+#include <algorithm>
+#include <fcntl.h>
+
+namespace zizo {
+
+namespace {
+
+using Names = std::string_view[];
+
+// tar xf, unzip, jar xf, python3 -m zipfile -e
+bool unpacks(const PlainCommand& command) {
+    static constexpr Names by_letter = {"tar", "bsdtar", "jar", "7z", "7za", "7zr", "7zz"};
+    if (is_one_of(command.program, by_letter)) {
+        const std::string first = command.arguments.empty() ? "" : command.arguments.front();
+        return command.has_switch("x", "--extract") || (!first.starts_with('-') && first.contains('x'));
+    }
+    const bool is_module = command.has_argument(Names{"zipfile", "tarfile"});
+    return command.program == "unzip" || (is_module && command.has_switch("e", "--extract"));
+}
+
+std::vector<std::string> names_in(const fs::path& archive) {
+    Descriptor file(::open(archive.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    if (!file) return {};
+    if (const auto zip = ZipArchive::open(std::move(file))) return zip->names();
+    const auto listed = run_process({.arguments = {"tar", "--list", "--file", archive}},
+                                    {.limit = 2s, .keep_head = 1 << 20, .keep_tail = 0});
+    std::vector<std::string> names;
+    if (listed)
+        for (const std::string_view name : split_lines(listed->output.head))
+            names.emplace_back(name);
+    return names;
+}
+
+} // namespace
+
+std::vector<fs::path> destinations_of(const PlainCommand& command) {
+    static constexpr Names downloaders = {"curl", "wget", "dd", "desktop-file-install"};
+    static constexpr Names options = {"-C",
+                                      "-d",
+                                      "-o",
+                                      "-O",
+                                      "-P",
+                                      "of",
+                                      "--directory",
+                                      "--output",
+                                      "--output-dir",
+                                      "--output-document",
+                                      "--directory-prefix",
+                                      "--dir"};
+    const bool is_unpacked = unpacks(command);
+    std::vector<fs::path> places;
+    if (is_unpacked) places.push_back(command.folder);
+    if (!is_unpacked && !is_one_of(command.program, downloaders)) return places;
+    for (std::size_t at = 0; at < command.arguments.size(); ++at) {
+        const std::string_view word = command.arguments[at], option = word.substr(0, word.find('='));
+        if (!is_one_of(option, options)) continue;
+        if (option.size() < word.size())
+            places.push_back(path_in(command.folder, word.substr(option.size() + 1)));
+        else if (at + 1 < command.arguments.size())
+            places.push_back(path_in(command.folder, command.arguments[at + 1]));
+    }
+    return places;
+}
+
+std::vector<fs::path> files_unpacked_by(const PlainCommand& command) {
+    std::vector<fs::path> files;
+    if (!unpacks(command)) return files;
+    std::vector<fs::path> places = destinations_of(command), archives;
+    for (const std::string& argument : command.arguments) {
+        const fs::path path = path_in(command.started_in, argument);
+        std::error_code unknown;
+        const auto type = fs::status(path, unknown).type();
+        if (type == fs::file_type::regular) archives.push_back(path);
+        if (type == fs::file_type::directory) places.push_back(path);
+    }
+    for (const fs::path& archive : archives)
+        for (const std::string& name : names_in(archive))
+            for (const fs::path& place : places)
+                files.push_back(place / fs::path(name).relative_path());
+    return files;
+}
+
+} // namespace zizo
