@@ -83,7 +83,6 @@ TEST_F(KeyboardTest, does_not_pass_a_question_about_the_lines_for_a_paste) {
     EXPECT_TRUE(pastes_although_then_comes(3));
 }
 
-// The program would paste what is there when it goes on.
 // Its terminal may have the keyboard, where the usual keys for copying end what runs.
 TEST_F(KeyboardTest, copies_by_no_key_in_an_editor_that_hangs) {
     const DesktopWindow editor{.program = "kate"};
@@ -92,6 +91,7 @@ TEST_F(KeyboardTest, copies_by_no_key_in_an_editor_that_hangs) {
     EXPECT_EQ(keyboard_.text_keys_of(editor).copy, "");
 }
 
+// The program would paste what is there when it goes on.
 TEST_F(KeyboardTest, leaves_its_text_to_a_program_that_hangs) {
     ASSERT_TRUE(clipboard_.set_text("the user's"));
     clipboard_.is_read = false;

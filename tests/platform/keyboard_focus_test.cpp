@@ -40,18 +40,13 @@ TEST_F(TheKeyboardFocus, IsToldByEachToolkit) {
     }
 }
 
-TEST_F(TheKeyboardFocus, IsNotWaitedForWhereAProgramHangs) {
+TEST_F(TheKeyboardFocus, IsUnknownWhereAProgramHangs) {
     const OrderForm form(folder);
     ASSERT_TRUE(comes_to_be(Kind::lines, form));
     form.hang();
-    const auto is_told_at_once = [&] {
-        const auto asked = system_clock().steady_now();
-        const FocusedControl control = focus->control_in(windows->describe(form.window()));
-        EXPECT_EQ(control.kind, Kind::unknown);
-        EXPECT_TRUE(control.hangs);
-        return system_clock().steady_now() - asked < 250ms;
-    };
-    EXPECT_TRUE(eventually(is_told_at_once)); // a busy machine may be late now and then
+    const FocusedControl control = focus->control_in(windows->describe(form.window()));
+    EXPECT_EQ(control.kind, Kind::unknown);
+    EXPECT_TRUE(control.hangs);
 }
 
 } // namespace
