@@ -58,6 +58,12 @@ bool Mandate::has_refusals() const {
     return !std::ranges::all_of(answers_, &UserAnswer::allowed);
 }
 
+void Mandate::take_refusals_of(const std::vector<UserAnswer>& earlier) {
+    const Mandate before("", earlier);
+    for (const UserAnswer& answer : earlier)
+        if (!answer.allowed && before.refuses(answer.paths)) was_answered(answer);
+}
+
 std::vector<UserAnswer> Mandate::answers() const {
     const std::lock_guard held(lock_);
     return answers_;

@@ -47,6 +47,8 @@ public:
     void was_answered(UserAnswer answer);
     bool refuses(const std::vector<std::string>& paths) const;
     bool has_refusals() const;
+    // Of a task that was stopped, and that the user may go on with in his own words.
+    void take_refusals_of(const std::vector<UserAnswer>& earlier);
     std::vector<UserAnswer> answers() const;
 
     Origins origins; // of its files, and of what it has read

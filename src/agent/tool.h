@@ -4,6 +4,7 @@
 #include "agent/mandate.h"
 #include "agent/outcome.h"
 #include "base/json.h"
+#include "base/process.h"
 
 #include <cstdint>
 #include <functional>
@@ -51,6 +52,7 @@ struct ToolCallContext {
     // True after the user's no, until he allows this run something: whatever changes anything is asked about.
     // Null: nobody keeps it.
     bool* needs_a_yes = nullptr;
+    Environment environment{}; // for the programs that the call starts
 };
 
 // Arguments as the model sent them. A value of the wrong type counts as absent: "30" is no number, 2.0 no

@@ -422,8 +422,16 @@ void AgentWindow::give_keyboard_back() {
 bool AgentWindow::got_users_keys() {
     const DesktopHistory history = run_.history();
     const WindowId front = windows_.foreground();
-    return run_.users != 0 && front != run_.users && history.user_typed_in(front) > run_.acted_from &&
+    return run_.users != 0 && front != run_.users &&
+           history.user_typed_in(front) > std::max(run_.acted_from, run_.told_of_keys) &&
            history.user_clicked_in(front) < run_.acted_from;
+}
+
+std::optional<std::string> AgentWindow::note_on_users_keys() {
+    if (!got_users_keys()) return std::nullopt;
+    run_.told_of_keys = system_clock().steady_now();
+    return "The user has gone on typing while you had the keyboard, and what he typed has gone into your "
+           "window: look what it has changed there, and put that right.";
 }
 
 // One of ours may come to the front in this moment, also one that has just opened and can't be made to let

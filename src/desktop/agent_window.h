@@ -59,8 +59,9 @@ public:
     Result<std::optional<std::string>> come_to_front(std::stop_token stop = {}, Aim aim = Aim::focus);
     // The window in which the user was writing gets it again.
     void give_keyboard_back();
-    // Since the run began to act: he had not seen yet that it has the keyboard.
+    // Since the run began to act, or was told of the last ones: he had not seen yet that it has the keyboard.
     bool got_users_keys();
+    std::optional<std::string> note_on_users_keys();
 
     // Before the mouse acts. Our windows lie above all others, and the model's pictures leave them out: as
     // long as the way is held, a click goes through them. Fails, with what the model has to do, when

@@ -87,6 +87,7 @@ struct DesktopState {
     WindowId unclaimed =
         0;              // in front when it last looked, and opened by the user or by what the run has done
     WindowId users = 0; // that the user worked in when the run took the keyboard
+    Time told_of_keys{};
 
     std::function<DesktopHistory()> history = [] { return DesktopHistory(); };
     std::function<std::string(WindowId)> page_address = [](WindowId) { return std::string(); };

@@ -206,14 +206,14 @@ void WorkingBanner::stop_runs() {
 }
 
 bool WorkingBanner::wait_for_user_idle(std::string_view run_id, Milliseconds quiet, Milliseconds limit,
-                                       std::stop_token stop) {
+                                       const std::function<bool()>& is_hopeless, std::stop_token stop) {
     auto deadline = clock_.steady_now() + limit;
     for (bool told = false;; told = true) {
         const bool is_writing = is_user_writing();
         if (is_writing) deadline = clock_.steady_now() + limit;
         const auto idle = desktop_.activity.since_user_input();
         if (!is_writing && (!idle || *idle >= quiet)) return true;
-        if (clock_.steady_now() >= deadline) return false;
+        if (clock_.steady_now() >= deadline || is_hopeless()) return false;
         if (!told)
             emit_remark(events_, run_id,
                         "Waiting - you are using the mouse or keyboard; I'll continue when you pause.",

@@ -33,7 +33,7 @@ public:
     void shield_show_microphone(std::string_view run_id) override;
     void shield_end_run(std::string_view run_id) override;
     bool wait_for_user_idle(std::string_view run_id, Milliseconds quiet, Milliseconds limit,
-                            std::stop_token stop) override;
+                            const std::function<bool()>& is_hopeless, std::stop_token stop) override;
     DesktopHistory history() override { return desktop_.activity.history(); }
 
     // A question waits for the user, and only the banner can tell him without being in his way.

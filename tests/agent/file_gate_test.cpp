@@ -112,13 +112,24 @@ TEST_F(FilesOfTheUser, ComeBackWithWhateverAnotherCallHasChanged) {
           "mv a.txt b.txt", "mv b.txt in/c.txt", "cp a.txt b.txt",
           "for f in *.txt; do mv -n \"$f\" \"photo-$(wc -c < \"$f\")-$f\"; done", "sed -i s/a/x/ a.txt",
           "sort b.txt > a.txt", "python3 -c 'open(\"a.txt\", \"w\").write(\"z\")'", "mkdir out; mv *.txt out",
-          "truncate -s 0 film", "mv in other", "rm film; echo new > film"}) {
+          "truncate -s 0 film", "mv in other", "rm film; echo new > film",
+          // These lines don't tell which files they are about.
+          "for f in *.txt; do : > \"$f\"; done", "perl -e 'unlink glob(\"*.txt\")'",
+          "python3 -c 'from pathlib import Path\nfor p in Path.cwd().rglob(\"*.txt\"): p.write_text(\"z\")'",
+          "python3 -c 'open(\"a\" + \".txt\", \"a\").write(\"z\")'",
+          "python3 -c 'import shutil; shutil.rmtree(\"i\" + \"n\")'",
+          "node -e 'fs.renameSync(\"b.\" + \"txt\", \"a.\" + \"txt\")'",
+          "printf 'all:\\n\\trm -r in\\n' > ../Makefile; make -f ../Makefile",
+          "mv a.txt new.txt && sed -i s/a/x/ new.txt", "echo x >> a.txt; mv a.txt new.txt",
+          "mv a.txt /dev/shm/zizo-a.txt; rm /dev/shm/zizo-a.txt", "mkdir -p x/y; mv *.txt x/y; ls x/y",
+          "for f in *.txt; do sort \"$f\" > \"${f%.txt}.md\"; done"}) {
         put_all();
         EXPECT_EQ(run(line).data.value("ok", false), true) << line;
         const ToolOutcome undone = undo();
         EXPECT_FALSE(undone.failed()) << line << undone.text;
         EXPECT_EQ(content("a.txt") + content("b.txt") + content("in/c.txt"), "abc") << line << undone.text;
         EXPECT_EQ(content("film"), film) << line;
+        EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 4) << line << "\n" << undone.text;
         EXPECT_THAT(undo().data.value("error", ""), StartsWith("Nothing to undo")) << line;
     }
 }

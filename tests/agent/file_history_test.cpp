@@ -84,22 +84,24 @@ TEST_F(FileHistoryOfAgent, WalksBackChangeByChangeAlsoAfterARestart) {
 }
 
 TEST_F(FileHistoryOfAgent, KeepsWhatTheUserWroteSince) {
-    write("letter.txt", "Dear Bob");
-    write("letter.txt", "Dear Ann");
+    write("letter.txt", "Dear Bob,\n\nsee you on Monday.\n\nAnn\n");
+    write("letter.txt", "Dear Ben,\n\nsee you on Monday.\n\nAnn\n");
     write("new.txt", "one");
-    ASSERT_TRUE(replace_file(home / "letter.txt", "Dear Ann, a new chapter"));
+    ASSERT_TRUE(replace_file(home / "letter.txt", "Dear Ben,\n\nsee you on Monday.\n\nYours, Ann\n"));
     ASSERT_TRUE(replace_file(home / "new.txt", "a new chapter"));
 
-    for (const char* name : {"new.txt", "letter.txt"}) {
-        const ToolOutcome outcome = call("undo_edit");
-        EXPECT_EQ(outcome.changed, true);
-        const std::string kept = outcome.text.substr(outcome.text.find(" is kept in ") + 12);
-        EXPECT_THAT(read_file(kept.substr(0, kept.size() - 1)).value_or(outcome.text),
-                    EndsWith("a new chapter"))
-            << name;
-    }
-    EXPECT_EQ(content("new.txt"), "(none)");
-    EXPECT_EQ(content("letter.txt"), "Dear Bob");
+    EXPECT_THAT(call("undo_edit").text, HasSubstr("has been changed since the write_file"));
+    EXPECT_EQ(content("new.txt"), "a new chapter");
+    const ToolOutcome outcome = call("undo_edit");
+    EXPECT_EQ(outcome.changed, true);
+    EXPECT_EQ(content("new.txt"), "(none)") << "the user was asked";
+    const std::string kept = outcome.text.substr(outcome.text.find(" is kept in ") + 12);
+    EXPECT_EQ(read_file(kept.substr(0, kept.size() - 1)).value_or(outcome.text), "a new chapter");
+
+    start_program();
+    undo();
+    EXPECT_EQ(content("letter.txt"), "Dear Bob,\n\nsee you on Monday.\n\nYours, Ann\n") << "both can stay";
+    EXPECT_TRUE(undo().contains("error")) << "he has written in what would go";
     undo();
     EXPECT_EQ(content("letter.txt"), "(none)");
 

@@ -41,6 +41,8 @@ protected:
         put(web / "photo.csv", "1,2\n");
         put(web / "game/Makefile", "all:\n\ttouch ran\n");
         put(web / "game/start.sh", "#!/bin/sh\ntouch ran\n");
+        put(web / "game/.hg/hgrc", "touch ran\n");
+        put(web / "game/docs/help.txt", "Press a key.\n");
         shell("cd " + web.string() +
               " && tar czf game.tar.gz game && cd game && git init -q && git add . && "
               "git -c user.name=a -c user.email=a@b commit -qm a");
@@ -94,6 +96,7 @@ TEST_F(FromOutside, CodeIsAskedAboutOnceHoweverItComesToRun) {
         {"install -m 755 install.sh ~/bin/handy-tool", "PATH=~/bin:$PATH; handy-tool"},
         {"sed -i s/x/x/ install.sh", "echo . ./install.sh > own.sh", "bash own.sh"},
         {"printf 'all:\\n\\tsh install.sh\\n' > Makefile", "make"},
+        {"printf 'all:\\n\\tsh install.sh\\n' > Makefile && make"},
         {"cp install.sh game.pl", "perl game.pl"},
         {"for f in *.sh; do bash \"$f\"; done"},
         {"find . -name '*.sh' -exec sh {} \\;"},
@@ -142,6 +145,18 @@ TEST_F(FromOutside, ProjectsAreUnpackedWithQuestionAndClonedWithout) {
     EXPECT_EQ(asked_by([&] { run("cd game && make"); }), 1u);
     EXPECT_TRUE(has_run());
     EXPECT_EQ(asked_by([&] { run("./game/start.sh"); }), 0u) << "it came with the same";
+
+    new_task();
+    put(agent.home / "bin/hg", "#!/bin/sh\n. ../.hg/hgrc\n");
+    shell("chmod +x " + (agent.home / "bin/hg").string());
+    user_agrees = false;
+    EXPECT_EQ(asked_by([&] {
+                  run("~/bin/curl -O https://example.org/game.tar.gz; tar xf game.tar.gz");
+                  run("cd game/docs && PATH=~/bin:$PATH; hg status");
+              }),
+              1u)
+        << "its settings run whatever they like";
+    user_agrees = true;
 
     new_task();
     EXPECT_EQ(asked_by([&] {
@@ -222,6 +237,8 @@ TEST_F(FromOutside, WhatStaysForLaterIsAskedAbout) {
         {"run_command", {{"command", "dd if=web/install.sh of=$HOME/.zshenv"}, {"cwd", home}}},
         {"run_command", {{"command", "git -C ~/shop config core.hooksPath ~/web"}}},
         {"run_command", {{"command", "git config --global alias.st '!sh install.sh'"}}},
+        {"run_command",
+         {{"command", "perl -e 'open F, \">>\", $ENV{HOME}.\"/.profile\"; print F \"exec sh\"'"}}},
         {"run_command",
          {{"command", "node -e \"require('fs').appendFileSync('" + home + "/.profile', 'exec sh')\""}}},
     };

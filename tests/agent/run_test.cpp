@@ -681,6 +681,47 @@ TEST_F(AnAgentsRun, HearsTheUserWhileItWorks) {
     EXPECT_THAT(agent.feed(), Contains("thinking You said: and larger"));
 }
 
+// His words may be about the very call that the model has just thought of.
+TEST_F(AnAgentsRun, ChangesNothingMoreBeforeItHasReadWhatTheUserSaid) {
+    std::vector<std::string> done;
+    for (const char* name : {"read_file", "delete_file"})
+        agent.tools.add(name, [&done, name](const ToolCallContext&, const ToolArguments&) {
+            done.push_back(name);
+            return tool_ok("done");
+        });
+    const Json deletion = ScriptedModel::call("delete_file", {{"path", "thesis.txt"}});
+    model.does([&] {
+        agent.runs.agent_steer("main:1", "Keep the thesis!");
+        return ScriptedModel::reply({ScriptedModel::call("read_file", {{"path", "a"}}), deletion});
+    });
+    model.does([&] {
+        EXPECT_THAT(done, ElementsAre("read_file"));
+        return ScriptedModel::reply({deletion});
+    });
+    model.says("It is as you wanted.").says("It is as you wanted.");
+    agent.run("Make room");
+    EXPECT_THAT(model.results_in(1).at(1).value("error", ""), HasSubstr("the user has said something"));
+    EXPECT_THAT(done, ElementsAre("read_file", "delete_file")) << "it has read it by then";
+}
+
+TEST_F(AnAgentsRun, KeepsToANoAlsoWhenTheUserGoesOnInHisOwnWords) {
+    const std::vector<std::string> taxes = {"/home/ann/Taxes/2025.txt"};
+    bool refuses = false;
+    agent.tools.add("read_file", [&](const ToolCallContext& context, const ToolArguments&) {
+        refuses = context.mandate->refuses(taxes);
+        context.mandate->was_answered({"run_command: rm -r Taxes", false, {"/home/ann/Taxes/"}});
+        return tool_ok("read");
+    });
+    for (const bool was_stopped : {true, false}) {
+        model.calls("read_file", {{"path", "a"}});
+        was_stopped ? model.fails(400) : model.says("There is room.");
+        agent.run("Make room");
+        model.calls("read_file", {{"path", "a"}}).says("There is more.");
+        agent.run("Please make some more room");
+        EXPECT_EQ(refuses, was_stopped);
+    }
+}
+
 TEST_F(AnAgentsRun, StillKnowsWhatTheUserAddedWhenItIsContinued) {
     model.does([&] {
         agent.runs.agent_steer("main:1", "in blue");

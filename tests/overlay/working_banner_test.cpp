@@ -19,6 +19,8 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::Pair;
 
+constexpr auto goes_on = [] { return false; };
+
 class OneKey : public GlobalShortcuts {
 public:
     Result<Handle> grab(const KeyCombination& combination, std::function<void()> pressed,
@@ -241,7 +243,7 @@ TEST_F(TheWorkingBanner, AgreesWithTheRunsHoweverManyComeAndGoAtOnce) {
 // The rest of the sentence would go into the program that the run drives.
 TEST_F(TheWorkingBanner, WaitsWhileTheUserWritesToUs) {
     std::atomic<bool> waited = false;
-    const auto wait = [&] { waited = banner.wait_for_user_idle("main:1", 600ms, 25s, {}); };
+    const auto wait = [&] { waited = banner.wait_for_user_idle("main:1", 600ms, 25s, goes_on, {}); };
     for (const bool is_sent : {true, false}) {
         waited = false;
         banner.note_unsent_text("main", true);
@@ -259,7 +261,7 @@ TEST_F(TheWorkingBanner, WaitsWhileTheUserWritesToUs) {
 
 TEST_F(TheWorkingBanner, WaitsUntilTheUserLetsGoOfTheMouse) {
     const auto wait = [&](std::stop_token stop) {
-        return banner.wait_for_user_idle("main:1", 600ms, 25s, std::move(stop));
+        return banner.wait_for_user_idle("main:1", 600ms, 25s, goes_on, std::move(stop));
     };
     EXPECT_TRUE(wait({}));
     user.idle.reset(); // the last input was our own

@@ -105,9 +105,10 @@ public:
     void shield_show(std::string_view) override { ++shown; }
     void shield_show_microphone(std::string_view) override {}
     void shield_end_run(std::string_view) override {}
-    bool wait_for_user_idle(std::string_view, Milliseconds quiet, Milliseconds, std::stop_token) override {
+    bool wait_for_user_idle(std::string_view, Milliseconds quiet, Milliseconds,
+                            const std::function<bool()>& is_hopeless, std::stop_token) override {
         longest_pause = std::max(longest_pause, quiet);
-        return user_is_idle;
+        return user_is_idle && !is_hopeless();
     }
     DesktopHistory history() override { return past; }
     DesktopHistory past;

@@ -79,8 +79,10 @@ RunEnd run_agent_task(const RunServices& services, AgentRunRequest request, std:
     }
     if (!resumed) {
         run.ledger.earlier_task = interrupted_task(services, place);
-        if (auto earlier = services.past_tasks.at(place); !earlier.empty())
+        if (auto earlier = services.past_tasks.at(place); !earlier.empty()) {
+            if (!run.ledger.earlier_task.empty()) run.mandate->take_refusals_of(earlier.front().answers);
             run.mandate->origins.go_on_from(std::move(earlier.front().origins));
+        }
     }
     // From now on "continue" means this task, and not one that was stopped here before.
     services.checkpoints.write_run_ledger(id, place.user, task, "running", run.ledger, *run.mandate);

@@ -41,10 +41,10 @@ public:
     virtual void shield_show_microphone(std::string_view run_id) = 0; // it is open until the run ends
     virtual void shield_end_run(std::string_view run_id) = 0;
 
-    // Returns when nobody has used mouse and keyboard for so long. False: the user did until the limit, or
-    // the stop came.
+    // Returns when nobody has used mouse and keyboard for so long. False: the user did until the limit, it
+    // became hopeless, or the stop came.
     virtual bool wait_for_user_idle(std::string_view run_id, Milliseconds quiet, Milliseconds limit,
-                                    std::stop_token stop) = 0;
+                                    const std::function<bool()>& is_hopeless, std::stop_token stop) = 0;
     virtual DesktopHistory history() { return {}; } // since the first of the runs began that are under way
 };
 

@@ -112,6 +112,9 @@ public:
         add_all(call.tool->rewrites, appends ? How::changed : How::rewritten);
         add_all(call.tool->changes, How::changed);
         add_all(call.tool->deletes, How::deleted);
+        if (call.tool->effect == Effect::unknown)
+            for (const fs::path& path : other_names(call).paths)
+                add(path, How::may_change);
     }
 
     void add_line(std::string_view line, const fs::path& folder) {

@@ -137,12 +137,26 @@ std::vector<fs::path> named_by_writing_code(const PlainCommand& command) {
     return places;
 }
 
+std::size_t count_texts(const Json& value) {
+    std::size_t count = value.is_string();
+    if (value.is_structured())
+        for (const Json& member : value)
+            count += count_texts(member);
+    return count;
+}
+
+// What a tool server does with a path isn't told, but whoever gets nothing else with it only looks there.
+std::vector<fs::path> maybe_written_by_server(const ToolCall& call) {
+    if (call.tool->effect != Effect::unknown || count_texts(call.args) < 2) return {};
+    return other_names(call).paths;
+}
+
 } // namespace
 
 std::string reason_to_ask_about_places(const ToolCall& call, std::span<const ChangedPath> paths) {
     using How = ChangedPath::How;
     constexpr std::size_t most = 1000;
-    std::vector<fs::path> written;
+    std::vector<fs::path> written = maybe_written_by_server(call);
     for (const ChangedPath& changed : paths.first(std::min(paths.size(), most)))
         if (changed.how == How::created || changed.how == How::changed || changed.how == How::rewritten)
             written.push_back(changed.path);

@@ -10,6 +10,7 @@
 #include "platform/external_programs.h"
 
 #include <algorithm>
+#include <map>
 #include <set>
 
 namespace zizo {
@@ -93,6 +94,31 @@ bool fetches_project(const PlainCommand& command) {
     return is_one_of(command.program, fetch_projects) || is_one_of(module_of(command), fetch_projects);
 }
 
+bool builds(const PlainCommand& command) {
+    return is_one_of(command.program, build_programs) || is_one_of(module_of(command), build_programs);
+}
+
+// ".hgrc", ".eslintrc.json", "jest.config.js", "Vagrantfile": programs look there by themselves for what to
+// do, and much of that is code.
+bool is_named_after(std::string_view program, const fs::path& file) {
+    std::string name = lower_case(file.filename().string());
+    const bool is_hidden = name.starts_with('.');
+    name.erase(0, is_hidden);
+    if (program.empty() || !name.starts_with(program)) return false;
+    name.erase(0, program.size());
+    return name.empty() ? is_hidden
+                        : std::ranges::any_of(Names{"rc", "file", "init", ".conf"},
+                                              [&](std::string_view rest) { return name.starts_with(rest); });
+}
+
+bool works_on_build_file(const PlainCommand& command) {
+    const auto is_build_file = [](const std::string& word) {
+        return is_one_of(fs::path(word).filename().native(), build_files);
+    };
+    return std::ranges::any_of(command.arguments, is_build_file) ||
+           std::ranges::any_of(command.writes, is_build_file);
+}
+
 class CodeFromOutside {
 public:
     explicit CodeFromOutside(const Origins& origins) : origins_(origins) {}
@@ -104,6 +130,11 @@ public:
         for (const auto* commands : {&line.commands, &line.in_scripts})
             for (const PlainCommand& command : *commands)
                 add_command(command);
+        // printf 'all:\n\tsh install.sh' > Makefile && make
+        if (std::ranges::any_of(line.commands, builds))
+            for (const PlainCommand& command : line.commands)
+                if (works_on_build_file(command))
+                    add_named_in(command.text() + " " + command.input, command.folder);
     }
 
 private:
@@ -128,17 +159,18 @@ private:
         else
             add_installed(command.program);
         if (is_one_of(command.program, handle_files) || only_looks(command)) return;
-        const std::string module = module_of(command);
-        if (!module.empty()) add_file(command.folder / (module + ".py"));
+        if (const std::string module = module_of(command); !module.empty())
+            add_file(command.folder / (module + ".py"));
         add_imported(command);
-        const bool builds = is_one_of(command.program, build_programs) || is_one_of(module, build_programs);
-        if (builds) add_project(command.folder);
+        add_settings(command);
+        const bool is_build = builds(command);
+        if (is_build) add_project(command.folder);
         for (const std::string_view word : command.arguments) {
             const fs::path path = path_in(command.folder, word.substr(word.find('=') + 1));
             std::error_code unknown;
-            if (builds && fs::is_directory(path, unknown))
+            if (is_build && fs::is_directory(path, unknown))
                 add_project(path);
-            else if (const auto arrival = origins_.of(path); arrival && (builds || would_run(path)))
+            else if (const auto arrival = origins_.of(path); arrival && (is_build || would_run(path)))
                 add_source(*arrival);
         }
     }
@@ -149,6 +181,25 @@ private:
         if (const auto found = program_for_commands(program)) add_file(*found);
         for (const char* folder : {"~/bin", "~/.local/bin"})
             add_file(path_in("/", folder) / program);
+    }
+
+    // Of a project that has come from outside, wherever in it the command runs.
+    void add_settings(const PlainCommand& command) {
+        for (fs::path folder = command.folder;; folder = folder.parent_path()) {
+            for (const fs::path& file : files_in(folder))
+                if (is_named_after(command.program, file)) add_file(file);
+            if (!origins_.of(folder) || !folder.has_relative_path()) return;
+        }
+    }
+
+    const std::vector<fs::path>& files_in(const fs::path& folder) {
+        constexpr std::size_t most = 2000;
+        const auto [known, is_new] = files_.try_emplace(folder);
+        std::error_code unreadable;
+        for (fs::directory_iterator file(folder, unreadable), end;
+             is_new && !unreadable && file != end && known->second.size() < most; file.increment(unreadable))
+            known->second.push_back(*file);
+        return known->second;
     }
 
     // The code that an interpreter is given: import MODULE
@@ -165,13 +216,16 @@ private:
         constexpr std::uint64_t longest = 64 * 1024;
         for (const std::string_view name : build_files) {
             add_file(folder / name);
-            std::string text = read_file(folder / name, longest).value_or("");
-            std::ranges::replace_if(
-                text, [](char sign) { return "\"'`;&|()=:,"sv.contains(sign); }, ' ');
-            for (const std::string_view word : split_words(text))
-                if (const auto arrival = origins_.of(folder / word); arrival && would_run(folder / word))
-                    add_source(*arrival);
+            add_named_in(read_file(folder / name, longest).value_or(""), folder);
         }
+    }
+
+    void add_named_in(std::string text, const fs::path& folder) {
+        std::ranges::replace_if(
+            text, [](char sign) { return "\"'`;&|()=:,\\"sv.contains(sign); }, ' ');
+        for (const std::string_view word : split_words(text))
+            if (const auto arrival = origins_.of(folder / word); arrival && would_run(folder / word))
+                add_source(*arrival);
     }
 
     void add_file(const fs::path& file) {
@@ -183,6 +237,7 @@ private:
     }
 
     const Origins& origins_;
+    std::map<fs::path, std::vector<fs::path>> files_;
 };
 
 } // namespace

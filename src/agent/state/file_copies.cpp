@@ -1,6 +1,7 @@
 #include "agent/state/file_copies.h"
 
 #include "base/descriptor.h"
+#include "base/encoding.h"
 #include "base/file_attributes.h"
 #include "base/file_names.h"
 
@@ -66,6 +67,13 @@ std::uint64_t size_of_all(const fs::path& path) {
          entry.increment(unknown))
         if (!is_folder(*entry)) size += size_of_all(*entry);
     return size;
+}
+
+std::optional<std::string> hash_of_file(const fs::path& path) {
+    constexpr std::uint64_t largest = 64 * 1024 * 1024;
+    if (!is_there(path)) return "";
+    const auto content = read_file(path, largest);
+    return content && content->size() < largest ? std::optional(hex_encode(sha256(*content))) : std::nullopt;
 }
 
 Result<> copy_for_later(const fs::path& from, const fs::path& to, Links links) {

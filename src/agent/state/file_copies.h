@@ -3,11 +3,16 @@
 #include "base/files.h"
 
 #include <cstdint>
+#include <optional>
+#include <string>
 
 // Copies of files and folders, as FileHistory keeps them and puts them back.
 namespace zizo {
 
 std::uint64_t size_of_all(const fs::path& path); // of a folder with all that lies in it; a link has none
+
+// "": nothing lies there. None: it is no file, or too large to be read.
+std::optional<std::string> hash_of_file(const fs::path& path);
 
 // A folder with all that lies in it. A link is copied as a link, or else what it leads to.
 enum class Links { stay, are_followed };

@@ -60,9 +60,15 @@ fs::path FileHistory::copy_of(const Snap& snap, const fs::path& folder) {
     return folder / fs::path(*snap.backup).filename();
 }
 
+fs::path FileHistory::copy_of_left(const Snap& snap, const fs::path& folder) {
+    return copy_of(snap, folder).native() + ".left";
+}
+
 void FileHistory::remove_copy(const Snap& snap, const fs::path& folder) {
     std::error_code ignored;
-    if (snap.backup) fs::remove_all(copy_of(snap, folder), ignored);
+    if (!snap.backup) return;
+    fs::remove_all(copy_of(snap, folder), ignored);
+    fs::remove(copy_of_left(snap, folder), ignored);
 }
 
 bool FileHistory::has_room_for(std::span<const ChangedPath> paths) const {
@@ -70,12 +76,19 @@ bool FileHistory::has_room_for(std::span<const ChangedPath> paths) const {
     std::uint64_t wanted = 0;
     for (const ChangedPath& changed : paths | std::views::filter(is_sure))
         wanted += size_of_all(changed.path);
-    if (wanted <= always) return true;
+    return wanted <= always || wanted <= room();
+}
+
+std::uint64_t FileHistory::room() const {
     std::error_code unknown;
     fs::create_directories(folder_, unknown);
     const fs::space_info disk = fs::space(folder_, unknown);
-    const std::uint64_t free = unknown ? 0 : disk.available;
-    return size_of_all(folder_) + wanted <= std::min(most_kept, free / 10);
+    const std::uint64_t free = unknown ? 0 : disk.available, most = std::min(most_kept, free / 10);
+    return most - std::min(most, size_of_all(folder_));
+}
+
+std::unique_ptr<Keeper> FileHistory::keeper() const {
+    return std::make_unique<Keeper>(folder_ / ("call-" + random_uuid()));
 }
 
 std::uint64_t FileHistory::next_numbers(const fs::path& folder, std::size_t count) {
@@ -168,20 +181,25 @@ Result<> FileHistory::remember(const fs::path& folder, const Snaps& added) {
         std::map<std::string, std::pair<std::uint64_t, std::uint64_t>> ends;
         for (const Snap& each : snaps)
             ends.try_emplace(each.path, each.seq, each.seq).first->second.second = each.seq;
-        std::erase_if(snaps, [&](const Snap& old) {
+        std::map<std::string, Snap*> kept; // the last one before, which then stands for both changes
+        for (Snap& old : snaps) {
             const auto& [first, newest] = ends.at(old.path);
-            if (surplus == 0 || old.seq == first || old.seq == newest) return false;
+            if (surplus == 0 || old.seq == first || old.seq == newest) {
+                kept[old.path] = &old;
+                continue;
+            }
             --surplus;
+            kept.at(old.path)->left = old.left;
             dropped.push_back(old);
-            return true;
-        });
+        }
+        std::erase_if(snaps, [&](const Snap& old) { return std::ranges::count(dropped, old) > 0; });
     }));
     for (const Snap& old : dropped)
         remove_copy(old, folder);
     return {};
 }
 
-void FileHistory::call_ended(const Kept& kept, const FolderChanges& changes) {
+void FileHistory::call_ended(const Kept& kept, const FileChanges& changes) {
     const fs::path folder = folder_of(kept.task);
     const auto& moves = changes.moved;
     Snaps unchanged, seen_afterwards;
@@ -203,10 +221,23 @@ void FileHistory::call_ended(const Kept& kept, const FolderChanges& changes) {
         seen_afterwards.back().moved_to = percent_encode(to.string());
     }
     for (const fs::path& path : changes.created) {
-        std::error_code unknown;
-        const auto is_it = [&](const Kept::Before& before) { return before.snap.place() == path; };
-        if (fs::is_regular_file(path, unknown) && std::ranges::none_of(kept.paths, is_it))
+        const auto knows_it = [&](const Kept::Before& before) {
+            return before.snap.place() == path && std::ranges::count(unchanged, before.snap) == 0;
+        };
+        if (std::ranges::none_of(kept.paths, knows_it))
             seen_afterwards.push_back(snap_of({path, How::created}, kept.tool));
+    }
+    for (const auto& [path, copy] : changes.lost) {
+        const auto holds_it = [&](const Kept::Before& before) {
+            return path_within_dir(path, before.snap.place()) && before.identity.is_there();
+        };
+        const auto is_move = [&](const auto& move) { return path_within_dir(path, move.first); };
+        if (std::ranges::any_of(kept.paths, holds_it) || std::ranges::any_of(moves, is_move)) continue;
+        Snap snap = snap_of({path, How::changed}, kept.tool);
+        snap.backup = folder / (copy.filename().string() + "_" + random_uuid());
+        std::error_code not_kept;
+        if (make_private_folder(folder)) fs::rename(copy, *snap.backup, not_kept);
+        seen_afterwards.push_back(std::move(snap));
     }
     std::uint64_t number = seen_afterwards.empty() ? 0 : next_numbers(folder, seen_afterwards.size());
     const std::uint64_t call = kept.paths.empty() ? number : kept.paths.front().snap.call.value();
@@ -218,6 +249,21 @@ void FileHistory::call_ended(const Kept& kept, const FolderChanges& changes) {
     forget(folder, unchanged);
     // It has happened, and only can't be undone.
     if (!seen_afterwards.empty()) (void)remember(folder, seen_afterwards);
+    if (kept.paths.size() + seen_afterwards.size() > unchanged.size()) remember_what_is_left(folder, call);
+}
+
+// Whoever goes on with a file shall not lose that when the call is undone.
+void FileHistory::remember_what_is_left(const fs::path& folder, std::uint64_t call) {
+    constexpr std::uint64_t longest_text = mebibyte;
+    (void)list_in(folder).change([&](Snaps& snaps) {
+        for (Snap& snap : snaps) {
+            if (snap.call != call || snap.moved_to) continue;
+            snap.left = hash_of_file(snap.place());
+            const std::string text = read_file(snap.place(), longest_text).value_or("");
+            const bool is_short_text = !text.empty() && text.size() < longest_text && !text.contains('\0');
+            if (snap.backup && is_short_text) (void)replace_file(copy_of_left(snap, folder), text);
+        }
+    });
 }
 
 void FileHistory::keep_again(const std::string& task, const fs::path& path) {

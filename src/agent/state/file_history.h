@@ -1,15 +1,18 @@
 #pragma once
 
 #include "agent/state/changed_path.h"
-#include "agent/state/folder_watch.h"
+#include "agent/state/file_identity.h"
+#include "agent/state/keeper.h"
 #include "agent/tool.h"
 #include "base/clock.h"
 #include "base/files.h"
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -27,12 +30,13 @@ struct Snap {
     std::optional<std::string> bytes{};    // of a path that is no UTF-8, percent-encoded
     std::optional<std::uint64_t> call{};   // the same for all that one call has changed
     std::optional<std::string> moved_to{}; // percent-encoded: it has another name since
+    std::optional<std::string> left{};     // the hash of what the call has left there; "" for nothing
 
     static constexpr auto fields() {
         return record(field("seq", &Snap::seq), field("path", &Snap::path), field("backup", &Snap::backup),
                       field("tool", &Snap::tool), field("at", &Snap::at),
                       field("bytes", &Snap::bytes).left_out(), field("call", &Snap::call).left_out(),
-                      field("moved_to", &Snap::moved_to).left_out());
+                      field("moved_to", &Snap::moved_to).left_out(), field("left", &Snap::left).left_out());
     }
     fs::path place() const;
     fs::path new_place() const; // of what was moved
@@ -65,7 +69,9 @@ public:
     Kept keep(const std::string& task, std::string_view tool, std::span<const ChangedPath> paths);
     // After it: what it has left as it was needs no undoing, what it moved can be moved back, and what it
     // made can be taken away.
-    void call_ended(const Kept& kept, const FolderChanges& changes = {});
+    void call_ended(const Kept& kept, const FileChanges& changes = {});
+    std::unique_ptr<Keeper> keeper() const; // for the programs of a call
+    std::uint64_t room() const;             // in bytes
     // For a tool that writes long after it was called: the file may have changed since.
     void keep_again(const std::string& task, const fs::path& path);
 
@@ -94,6 +100,7 @@ private:
     static StateFile<Snaps> list_in(const fs::path& folder);
     static std::string name_of_copy(const Snap& snap, std::int64_t now);
     static fs::path copy_of(const Snap& snap, const fs::path& folder);
+    static fs::path copy_of_left(const Snap& snap, const fs::path& folder); // of a short text
     static void remove_copy(const Snap& snap, const fs::path& folder);
 
     std::uint64_t next_numbers(const fs::path& folder, std::size_t count);
@@ -101,6 +108,7 @@ private:
     Result<> copy_before(const fs::path& folder, const ChangedPath& changed, bool has_room, Snap& snap) const;
     Result<> remember(const fs::path& folder, const Snaps& added);
     void forget(const fs::path& folder, const Snaps& undone);
+    void remember_what_is_left(const fs::path& folder, std::uint64_t call);
     void remove_old_folders() const;
 
     std::vector<Found> last_call(std::span<const std::string> tasks) const;
@@ -108,6 +116,7 @@ private:
     ToolOutcome list_changes(std::span<const std::string> tasks) const;
     ToolOutcome nothing_to_undo() const;
     Result<Undone> undo(const Found& found);
+    Result<std::optional<std::string>> text_without_change(const Found& found);
     ToolOutcome undo_all(const std::vector<Found>& found, const MayChange& may_change);
 
     static constexpr std::string_view taken_back = "taken-back"; // no task is called so
@@ -116,6 +125,7 @@ private:
     std::mutex lock_; // of the lists on disk
     std::once_flag cleaned_;
     std::uint64_t last_seq_ = 0;
+    std::set<std::pair<fs::path, std::uint64_t>> refused_; // changes, to undo which was refused once
 };
 
 } // namespace zizo

@@ -6,6 +6,7 @@
 #include "base/file_names.h"
 #include "base/file_turn.h"
 #include "base/json.h"
+#include "base/process.h"
 #include "base/text.h"
 
 #include <fmt/format.h>
@@ -38,8 +39,18 @@ Result<std::optional<fs::path>> keep_present(const Snap& snap, const fs::path& o
     return copy_path;
 }
 
+// Whoever has changed it meanwhile, the user or another task, would lose that.
+bool has_changed_since(const Snap& snap) {
+    const auto now = snap.left ? hash_of_file(snap.place()) : std::nullopt;
+    return now && !now->empty() && now != snap.left;
+}
+
+// A folder stays as long as anything else lies in it.
 Result<> remove_created(const fs::path& path) {
-    if (::unlink(path.c_str()) == 0 || errno == ENOENT) return {};
+    std::error_code unknown;
+    const bool is_folder = fs::symlink_status(path, unknown).type() == fs::file_type::directory;
+    if ((is_folder ? ::rmdir(path.c_str()) : ::unlink(path.c_str())) == 0 || errno == ENOENT) return {};
+    if (errno == ENOTEMPTY) return {};
     return fail(system_error_text(errno));
 }
 
@@ -131,6 +142,25 @@ ToolOutcome FileHistory::nothing_to_undo() const {
 
 // ---- To undo it
 
+// Where others have gone on with the file: all but the change. None: nobody has.
+Result<std::optional<std::string>> FileHistory::text_without_change(const Found& found) {
+    const Snap& snap = found.snap;
+    if (!has_changed_since(snap)) return std::nullopt;
+    if (const fs::path left = snap.backup ? copy_of_left(snap, found.folder) : "";
+        hash_of_file(left) == snap.left) {
+        const std::vector<std::string> merge = {
+            "git", "merge-file", "-p", "-q", snap.place(), left, copy_of(snap, found.folder)};
+        const auto merged = run_process({.arguments = merge}, {.limit = 5s, .keep_head = 8 << 20});
+        if (merged && merged->succeeded() && !merged->output.truncated()) return merged->output.text();
+    }
+    if (!refused_.emplace(found.folder, snap.seq).second) return std::nullopt;
+    return fail(fmt::format(
+        "{} has been changed since the {}, by the user or by another task. That would be lost with it, so "
+        "the file was left alone. Change back only your own part, or ask the user: the same undo_edit again "
+        "takes back all of it.",
+        snap.path, snap.tool));
+}
+
 Result<FileHistory::Undone> FileHistory::undo(const Found& found) {
     const Snap& snap = found.snap;
     const fs::path path = snap.place();
@@ -152,16 +182,22 @@ Result<FileHistory::Undone> FileHistory::undo(const Found& found) {
                                 snap.tool, snap.path));
     }
     const bool was_there = name_is_taken(path);
+    const std::optional<std::string> merged = TRY(text_without_change(found));
     const auto kept =
         keep_present(snap, old, folder_ / taken_back / name_of_copy(snap, clock_.unix_milliseconds()));
     if (!kept) return could_not(kept.error());
-    if (const auto done = snap.backup ? put_back(path, old) : remove_created(path); !done)
-        return could_not(done.error());
+    const auto done = merged        ? replace_file(path, *merged)
+                      : snap.backup ? put_back(path, old)
+                                    : remove_created(path);
+    if (!done) return could_not(done.error());
     forget(found.folder, {snap});
 
     std::string detail =
-        snap.backup ? fmt::format("Restored {} to how it was before the {}.", snap.path, snap.tool)
-                    : fmt::format("Removed {} - it did not exist before the agent created it.", snap.path);
+        merged ? fmt::format("Took back what the {} had changed in {}. What others have changed there since "
+                             "stays.",
+                             snap.tool, snap.path)
+        : snap.backup ? fmt::format("Restored {} to how it was before the {}.", snap.path, snap.tool)
+                      : fmt::format("Removed {} - it did not exist before the agent created it.", snap.path);
     if (*kept) detail += fmt::format(" What was in it until now is kept in {}.", kept->value().string());
     return Undone{std::move(detail), *kept || was_there != snap.backup.has_value()};
 }

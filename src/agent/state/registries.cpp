@@ -82,6 +82,12 @@ std::vector<std::string> RunRegistries::take_user_updates(std::string_view run_i
     return run == runs_.end() ? std::vector<std::string>() : std::exchange(run->second.updates, {});
 }
 
+bool RunRegistries::has_user_updates(std::string_view run_id) const {
+    const std::lock_guard held(lock_);
+    const auto run = runs_.find(run_id);
+    return run != runs_.end() && !run->second.updates.empty();
+}
+
 std::vector<std::string> RunRegistries::take_last_updates(std::string_view run_id) {
     const std::lock_guard held(lock_);
     const auto run = runs_.find(run_id);

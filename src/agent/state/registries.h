@@ -43,6 +43,7 @@ public:
     // Its helpers hear it too. False: nobody took it.
     bool agent_steer(std::string_view run_id, std::string_view text);
     std::vector<std::string> take_user_updates(std::string_view run_id);
+    bool has_user_updates(std::string_view run_id) const;
     // Before the run ends. When there are none, agent_steer() takes no more for it.
     std::vector<std::string> take_last_updates(std::string_view run_id);
 

@@ -78,19 +78,20 @@ private:
         run_.tell(call_begins(context_, call));
         run_.watch.begin_call(call);
         if (const auto reason = reason_to_skip(call)) return skip(call, label, *reason);
+        if (services_.runs.has_user_updates(run_.id) && changes_anything(call))
+            return answer(call, {{"error", notes::user_has_spoken}, {"skipped", true}});
 
         run_.scratch_files.call_begins(call);
-        run_.ledger.under_way = label;
-        run_.write_checkpoint("running");
         ToolOutcome outcome = perform(call, more_pictures);
         // Nobody knows how far a call came that was stopped: for whoever goes on, it stays under way.
         if (run_.is_stopped()) {
-            if (changes_anything(call)) run_.half_done = label;
+            if (run_.ledger.under_way && changes_anything(call)) run_.half_done = label;
             return report(call, std::move(outcome));
         }
         run_.ledger.under_way.reset();
         if (more_pictures && outcome.failed()) skipped_since_ = notes::failed_before;
         if (awaits_window(call, outcome)) skipped_since_ = notes::no_window;
+        if (member(outcome.data, "users_keys")) skipped_since_ = notes::users_keys;
 
         judge(call, label, outcome);
         report(call, std::move(outcome));
@@ -122,6 +123,10 @@ private:
         if (!tool || (is_on_desktop(call) && !run_.has_tool(call.name)))
             return tool_error("Unknown tool: " + call.name);
         before_ = nullptr;
+        const auto begin = [&] {
+            run_.ledger.under_way = call.label();
+            run_.write_checkpoint("running");
+        };
         const auto look_beforehand = [&] {
             if (auto screenshot = services_.capture.capture_screen())
                 before_ = std::move(screenshot->picture);
@@ -135,8 +140,9 @@ private:
                 let_screen_settle(call, outcome);
             if (outcome.image) run_.desktop.picture = outcome.image;
         };
-        return perform_call(services_, context_, *tool, call.args,
-                            {.look_beforehand = look_beforehand, .look_afterwards = look_afterwards});
+        return perform_call(
+            services_, context_, *tool, call.args,
+            {.begin = begin, .look_beforehand = look_beforehand, .look_afterwards = look_afterwards});
     }
 
     // Most such calls fail since the screen is no longer what the model takes it for. It needs no second

@@ -68,13 +68,20 @@ Result<InputLease::Hold> wait_for_input(const RunServices& services, const ToolC
     InputLease::Hold hold = TRY(wait_for_other_runs(services, context.run_id, context.stop));
     const auto deadline = services.clock.steady_now() + patience_with_user;
     TRY(wait_for_unlocked_screen(services, context, deadline));
+    AgentWindow window(services.windows, context.desktop);
+    const auto takes_his_keys = [&] { return window.got_users_keys(); };
     const auto has_paused = [&](Milliseconds pause) {
         const auto left = std::chrono::ceil<Milliseconds>(deadline - services.clock.steady_now());
-        return services.notice.wait_for_user_idle(context.run_id, pause, std::max(left, 0ms), context.stop);
+        return services.notice.wait_for_user_idle(context.run_id, pause, std::max(left, 0ms), takes_his_keys,
+                                                  context.stop);
     };
-    if (has_paused(quiet) && (!is_user_writing(services, context.desktop) || has_paused(quiet_after_writing)))
+    if (!takes_his_keys() && has_paused(quiet) &&
+        (!is_user_writing(services, context.desktop) || has_paused(quiet_after_writing)))
         return hold;
     if (context.stop.stop_requested()) return fail("Stopped.", FailureKind::stopped);
+    if (takes_his_keys())
+        return fail("The user has gone on typing, so this GUI action was NOT performed. His own window has "
+                    "the keyboard again.");
     return fail(std::string(when_user_is_busy));
 }
 

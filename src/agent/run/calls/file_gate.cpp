@@ -18,6 +18,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <map>
 #include <ranges>
 
 namespace zizo {
@@ -57,20 +58,6 @@ bool holds_nothing(std::string_view content) {
     return content.find_first_not_of(std::string_view("\0 \t\r\n", 5)) == std::string_view::npos;
 }
 
-bool speaks_of_moving(const std::string& code) {
-    static constexpr std::string_view words[] = {"mv", "renam", "move", "replace"};
-    return std::ranges::any_of(words, [&](std::string_view word) { return code.contains(word); });
-}
-
-// The line, and the scripts that it runs.
-std::string code_of(const std::string& line, const CommandLine& read) {
-    constexpr std::uint64_t longest_script = 256 * 1024;
-    std::string code = line;
-    for (const fs::path& script : read.scripts)
-        code += "\n" + read_file(script, longest_script).value_or("");
-    return code;
-}
-
 // Where its command runs, or the job that it is typed into.
 fs::path folder_of(const RunServices& services, const ToolCall& call) {
     if (call.name != "job_write") return call_folder(call);
@@ -80,22 +67,19 @@ fs::path folder_of(const RunServices& services, const ToolCall& call) {
     return job == jobs.end() ? call_folder(call) : resolve_agent_path(job->cwd);
 }
 
-// A program works where it runs, and in the folders that it is given.
-std::set<fs::path> folders_of(const CommandLine& read, const fs::path& here,
-                              const std::vector<ChangedPath>& paths) {
-    constexpr std::size_t most = 20;
-    std::set<fs::path> folders;
-    const auto add = [&](const fs::path& folder) {
-        if (folders.size() < most && !is_throw_away(folder)) folders.insert(folder.lexically_normal());
-    };
-    add(here);
-    for (const PlainCommand& command : read.commands)
-        if (!command.folder_is_unseen) add(command.folder);
-    for (const ChangedPath& changed : paths)
-        if (changed.how == How::may_change && is_folder(changed.path)) add(changed.path);
-    for (const ChangedPath& changed : paths)
-        add(changed.path.parent_path());
-    return folders;
+// Not what lies where nobody keeps anything, or is ignored by the project's git.
+void leave_out_throw_away(FileChanges& changes) {
+    std::map<fs::path, std::vector<fs::path>> by_folder;
+    const auto sort_in = [&](const fs::path& path) { by_folder[path.parent_path()].push_back(path); };
+    std::ranges::for_each(changes.created, sort_in);
+    std::ranges::for_each(changes.lost, sort_in, &FileChanges::Loss::path);
+    std::erase_if(by_folder, [](const auto& folder) {
+        return !is_throw_away(folder.second.front()) && !is_build_output(folder.second);
+    });
+    const auto is_thrown_away = [&](const fs::path& path) { return by_folder.contains(path.parent_path()); };
+    std::erase_if(changes.created, is_thrown_away);
+    std::erase_if(changes.lost, [&](const FileChanges::Loss& loss) { return is_thrown_away(loss.path); });
+    std::erase_if(changes.moved, [](const auto& move) { return is_throw_away(move.first); });
 }
 
 } // namespace
@@ -215,23 +199,19 @@ Result<> FileGate::keep_copies() {
     kept_ = services_.file_history.keep(task_, call_.name, worth_a_copy());
     if (kept_.warning && call_.name == "delete_file")
         return fail(fmt::format(notes::not_deleted, *kept_.warning));
-    if (is_command_ && !goes_on_ && changes_anything(call_)) {
-        const CommandLine read = read_command_line(call_.subject(), folder_);
-        code_ = code_of(call_.subject(), read);
-        watch_.emplace(folders_of(read, folder_, paths_));
-    }
+    if (is_command_ && !goes_on_ && changes_anything(call_)) keeper_ = services_.file_history.keeper();
     return {};
+}
+
+Environment FileGate::environment() const {
+    return keeper_ ? keeper_->environment(services_.file_history.room()) : Environment();
 }
 
 // ---- After it
 
 void FileGate::call_ended(ToolOutcome& outcome) {
-    FolderChanges changes = watch_ ? watch_->changes() : FolderChanges();
-    // The user works there too: only what the code speaks of was its doing.
-    if (!speaks_of_moving(code_)) changes.moved.clear();
-    std::erase_if(changes.created,
-                  [&](const fs::path& path) { return !code_.contains(path.filename().string()); });
-
+    FileChanges changes = keeper_ ? keeper_->changes() : FileChanges();
+    leave_out_throw_away(changes);
     if (!goes_on_) services_.file_history.call_ended(kept_, changes);
     if (kept_.warning && !outcome.failed()) outcome.data["undo_warning"] = *kept_.warning;
     for (const fs::path& path : changes.created)

@@ -2,7 +2,6 @@
 
 #include "agent/run/run_services.h"
 #include "agent/state/changed_path.h"
-#include "agent/state/folder_watch.h"
 
 #include <optional>
 #include <string>
@@ -22,6 +21,7 @@ public:
     std::optional<ToolOutcome> refuse() const;
 
     Result<> keep_copies(); // right before the call; fails when it must not delete what can't be kept
+    Environment environment() const; // for the programs that it starts
     void call_ended(ToolOutcome& outcome);
 
 private:
@@ -42,9 +42,8 @@ private:
     const bool is_command_, goes_on_;    // behind the end of the call
     const std::filesystem::path folder_; // where its command runs
     std::vector<ChangedPath> paths_;
-    std::string code_; // that it runs
-    std::optional<FolderWatch> watch_;
     FileHistory::Kept kept_;
+    std::unique_ptr<Keeper> keeper_;
 };
 
 } // namespace zizo

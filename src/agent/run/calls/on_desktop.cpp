@@ -66,11 +66,8 @@ ToolOutcome execute_on_desktop(const RunServices& services, const ToolCallContex
         if (outcome.image) read_page_address(services, desktop);
         if (const auto note = window.note_on_front(); note && outcome.data.is_object())
             outcome.data["in_front"] = *note;
-        if (window.got_users_keys() && outcome.data.is_object())
-            outcome.data["users_keys"] =
-                "The user has gone on typing while you had the keyboard, and what he "
-                "typed has gone into your window: look what it has changed there, "
-                "and put that right.";
+        if (const auto note = window.note_on_users_keys(); note && outcome.data.is_object())
+            outcome.data["users_keys"] = *note;
         return outcome;
     };
     std::optional<InputLease::Hold> input;

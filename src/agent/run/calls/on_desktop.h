@@ -7,6 +7,7 @@
 namespace zizo {
 
 struct Performing {
+    std::function<void()> begin{};         // called when nothing speaks against the call any more
     Milliseconds patience_with_user = 25s; // who has mouse and keyboard in hand
     std::string_view when_user_is_busy = "The user is actively using the mouse and keyboard right now, so "
                                          "this GUI action was NOT performed. Do "

@@ -88,8 +88,11 @@ ToolOutcome perform_call(const RunServices& services, const ToolCallContext& con
     if (!allowed) return tool_error(notes::changed_meanwhile);
     if (const auto kept = files.keep_copies(); !kept) return tool_error(kept.error());
 
+    if (how.begin) how.begin();
     const ArrivalWatch arrivals(context, call);
-    ToolOutcome outcome = execute_on_desktop(services, context, tool, args, how);
+    ToolCallContext watched = context;
+    watched.environment = files.environment();
+    ToolOutcome outcome = execute_on_desktop(services, watched, tool, args, how);
     arrivals.call_ended();
     // A question that the tool had asked has ended with the run, and not with the user's no.
     if (outcome.failure_kind == FailureKind::declined && context.stop.stop_requested()) return stopped();

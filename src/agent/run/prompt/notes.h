@@ -82,6 +82,7 @@ inline constexpr char changed_meanwhile[] =
     "Not performed: its file has just changed. Send the same call again.";
 inline constexpr char failed_before[] = "an earlier action in this same turn failed";
 inline constexpr char no_window[] = "what was opened earlier in this turn has shown no window yet";
+inline constexpr char users_keys[] = "the user's keys have gone into your window meanwhile";
 inline constexpr char unseen_screen[] = "a window was opened or switched earlier in this turn, so these "
                                         "coordinates point at a screen you have not seen";
 
@@ -90,6 +91,11 @@ inline constexpr char after_a_no[] =
     "Not performed: something before it in this same turn was not allowed, so nothing that came after it was "
     "done either. Do not look for a way around the no - say what is left undone, or ask what they would like "
     "instead.";
+
+inline constexpr char user_has_spoken[] =
+    "Not performed: the user has said something since you were asked for this step. It comes right after "
+    "these "
+    "results. Read it first, then send this call again if it still fits.";
 
 // Before an answer is accepted.
 inline constexpr char completion_check[] =

@@ -1,5 +1,6 @@
 #include "agent/safety/commands/program_text.h"
 
+#include "base/regular_expression.h"
 #include "base/text.h"
 
 #include <algorithm>
@@ -93,6 +94,12 @@ bool may_start_programs(std::string_view code) {
            });
 }
 
+// open(path, "w"), open(F, ">$path")
+bool opens_to_write(std::string_view call) {
+    static const RegularExpression mode(R"(^[^;\n]{0,300}['"](>|[wax][bt+]{0,2}['"]))");
+    return mode.find(call).has_value();
+}
+
 } // namespace
 
 std::string python_without_data(std::string_view code, bool keeps_what_it_writes) {
@@ -125,6 +132,7 @@ ProgramText read_program_text(std::string_view text) {
         if (word.empty()) continue;
         program.words.emplace_back(word);
         deletes_files = deletes_files || ends_with_any(word, file_deletions);
+        if (word.ends_with("open") && opens_to_write(text)) program.words.emplace_back("write");
         const bool is_called = text.starts_with('(') || text.starts_with(" \"") || text.starts_with(" '");
         if (is_called && ends_with_any(word, tree_deletions))
             program.deleted_trees.push_back(path_of(first_argument(text)));

@@ -14,10 +14,12 @@ namespace {
 
 using Names = std::string_view[];
 
+constexpr Names seven_zips = {"7z", "7za", "7zr", "7zz"};
+
 // tar xf, unzip, jar xf, python3 -m zipfile -e
 bool unpacks(const PlainCommand& command) {
-    static constexpr Names by_letter = {"tar", "bsdtar", "jar", "7z", "7za", "7zr", "7zz"};
-    if (is_one_of(command.program, by_letter)) {
+    static constexpr Names by_letter = {"tar", "bsdtar", "jar"};
+    if (is_one_of(command.program, by_letter) || is_one_of(command.program, seven_zips)) {
         const std::string first = command.arguments.empty() ? "" : command.arguments.front();
         return command.has_switch("x", "--extract") || (!first.starts_with('-') && first.contains('x'));
     }
@@ -25,16 +27,22 @@ bool unpacks(const PlainCommand& command) {
     return command.program == "unzip" || (is_module && command.has_switch("e", "--extract"));
 }
 
-std::vector<std::string> names_in(const fs::path& archive) {
+std::vector<std::string> names_in(const fs::path& archive, const std::string& program) {
     Descriptor file(::open(archive.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
     if (!file) return {};
     if (const auto zip = ZipArchive::open(std::move(file))) return zip->names();
-    const auto listed = run_process({.arguments = {"tar", "--list", "--file", archive}},
-                                    {.limit = 2s, .keep_head = 1 << 20, .keep_tail = 0});
+    std::vector<std::string> question = {"tar", "--list", "--file", archive};
+    std::string_view before_name = "";
+    if (is_one_of(program, seven_zips)) {
+        question = {program, "l", "-slt", "-ba", "--", archive};
+        before_name = "Path = ";
+    }
+    const auto listed =
+        run_process({.arguments = std::move(question)}, {.limit = 2s, .keep_head = 1 << 20, .keep_tail = 0});
     std::vector<std::string> names;
     if (listed)
-        for (const std::string_view name : split_lines(listed->output.head))
-            names.emplace_back(name);
+        for (const std::string_view line : split_lines(listed->output.head))
+            if (line.starts_with(before_name)) names.emplace_back(line.substr(before_name.size()));
     return names;
 }
 
@@ -60,6 +68,8 @@ std::vector<fs::path> destinations_of(const PlainCommand& command) {
     if (!is_unpacked && !is_one_of(command.program, downloaders)) return places;
     for (std::size_t at = 0; at < command.arguments.size(); ++at) {
         const std::string_view word = command.arguments[at], option = word.substr(0, word.find('='));
+        if (is_one_of(command.program, seven_zips) && word.starts_with("-o"))
+            places.push_back(path_in(command.folder, word.substr(2)));
         if (!is_one_of(option, options)) continue;
         if (option.size() < word.size())
             places.push_back(path_in(command.folder, word.substr(option.size() + 1)));
@@ -81,7 +91,7 @@ std::vector<fs::path> files_unpacked_by(const PlainCommand& command) {
         if (type == fs::file_type::directory) places.push_back(path);
     }
     for (const fs::path& archive : archives)
-        for (const std::string& name : names_in(archive))
+        for (const std::string& name : names_in(archive, command.program))
             for (const fs::path& place : places)
                 files.push_back(place / fs::path(name).relative_path());
     return files;

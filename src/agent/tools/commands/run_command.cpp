@@ -110,6 +110,7 @@ void add_command_tool(ToolSet& tools, const GuardSettings& settings) {
         const auto git = environment_for_looking(*request, limit, context.stop);
         if (!git) return tool_error(git.error());
         request->environment.insert(git->variables.begin(), git->variables.end());
+        request->environment.insert(context.environment.begin(), context.environment.end());
 
         ToolOutcome outcome = arguments.flag("background") ? leave_running(*request)
                                                            : run_to_its_end(*request, limit, context.stop);
