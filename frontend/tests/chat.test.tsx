@@ -417,6 +417,32 @@ test("files go along with their text, or with why there is none", async () => {
     expect(within(panel()).getByText("notes.odt")).toBeTruthy();
 });
 
+test.each(["a restart", "signing out and in"])(
+    "an attached file outlasts %s with its question",
+    async (what) => {
+        program.answers["plugin:dialog|open"] = () => ["/home/ana/sayings.txt"];
+        program.answers.fs_file_info = () => ({ size: 1, kind: "text", crlf: false, modified: 0 });
+        program.answers.fs_extract_text = () => "Haste makes waste";
+        await start();
+        await user.click(within(panel()).getByRole("button", { name: "Attach" }));
+        await within(panel()).findByText("sayings.txt");
+        await user.type(field(), "Which is the oldest?");
+        if (what === "a restart") await restart();
+        else {
+            const ana = await program.answers.get_auth_state!(undefined);
+            program.emit("auth-changed", { signed_in: false, user: null, has_left: true });
+            expect(within(panel()).queryByText("sayings.txt")).toBeNull();
+            program.emit("auth-changed", { ...ana, has_left: false });
+        }
+        expect(await within(panel()).findByText("sayings.txt")).toBeTruthy();
+        await user.type(field(), "{Enter}");
+        await waitFor(() => expect(program.called("send_chat")).toHaveLength(1));
+        expect(program.called("send_chat")).toMatchObject([
+            { text: expect.stringContaining("Haste makes waste") },
+        ]);
+    },
+);
+
 test("photos that were copied in a file manager all go along, one of them to be seen", async () => {
     vi.stubGlobal(
         "Image",

@@ -5,6 +5,7 @@ export interface Unsent {
     subject: string | null; // the conversation
     title: string;
     text: string;
+    files?: readonly string[]; // paths of what was attached
     mode?: "chat" | "agent"; // of a chat in the main window, with its project
     project?: string | null;
 }
@@ -15,7 +16,7 @@ const keyOf = (user: string, window: (typeof windows)[number]) =>
     `vedid-av-unsent-${window === "main" ? "" : `${window}-`}${user}`;
 
 export function keepUnsent(user: string, window: (typeof windows)[number], all: readonly Unsent[]) {
-    const unsent = all.filter(({ text }) => text.trim());
+    const unsent = all.filter(({ text, files }) => text.trim() || files?.length);
     if (unsent.length > 0) keepText(keyOf(user, window), JSON.stringify(unsent));
 }
 

@@ -12,7 +12,7 @@ import { lookAtSession } from "../account/session";
 import { followingWakeUp } from "../own-model/wake-up";
 import { keptLines } from "../run/kept-lines";
 import { changeTab, newChatTitle, openTabs, type Tab, watchTabs } from "../tabs";
-import { type Attachment, messageWith, type Reading } from "./attachments";
+import { type Attachment, attachPath, messageWith, type Reading } from "./attachments";
 import { refreshConversations } from "./saved";
 import { bringBack } from "./unsent";
 
@@ -82,6 +82,15 @@ const withoutPicture = (file: Attachment): Attachment =>
 const givenUp = Symbol("given up");
 
 const draftKey = (tab: number) => `vedid-av-draft-${tab}`;
+const filesKey = (tab: number) => `vedid-av-draft-files-${tab}`;
+
+// What the user has put together and nobody has answered. What was pasted has no path, and goes with the program.
+interface Typed {
+    text: string;
+    files: readonly string[]; // their paths
+}
+const nothing: Typed = { text: "", files: [] };
+const pathsOf = (attachments: readonly Attachment[]) => attachments.flatMap(({ path }) => path ?? []);
 
 // What one tab shows. It lives on while other tabs and views are shown.
 export class Conversation {
@@ -92,7 +101,7 @@ export class Conversation {
     readonly loading = new Store<"not yet" | "loading" | { failure: string } | null>(null);
     readonly hasEarlier = new Store(false); // than the messages that were loaded
     private mostLoaded = 200;
-    private underWay = ""; // what was sent and has no answer yet
+    private underWay = nothing; // what was sent and has no answer yet
     private waits: "for its turn" | "for an answer" | "for the agent" | null = null;
     giveUp = () => {}; // that wait
     private readonly filing = new Filing();
@@ -100,6 +109,7 @@ export class Conversation {
     constructor(private readonly tab: number) {
         this.draft = new Store(keptText(draftKey(tab)) ?? "");
         this.draft.watch(() => this.keepTyped());
+        this.attachments.watch(() => this.keepTyped());
         if (this.subject !== null) this.loading.set("not yet");
     }
 
@@ -115,19 +125,34 @@ export class Conversation {
 
     // Everything that nobody has answered is there again, whatever happens to the program.
     private keepTyped() {
-        const typed = together(this.underWay, this.draft.get());
-        keepText(draftKey(this.tab), typed && conversations.has(this.tab) ? typed : null);
+        const hasAgent = this.waits === "for the agent"; // an interrupted task names its files itself
+        const { text, files } = this.after(hasAgent ? { ...this.underWay, files: [] } : this.underWay);
+        const isOpen = conversations.has(this.tab);
+        keepText(draftKey(this.tab), text && isOpen ? text : null);
+        keepText(filesKey(this.tab), files.length > 0 && isOpen ? JSON.stringify(files) : null);
+    }
+
+    private after({ text, files }: Typed): Typed {
+        return {
+            text: together(text, this.draft.get()),
+            files: [...new Set([...files, ...pathsOf(this.attachments.get())])],
+        };
+    }
+
+    attachFiles(paths: readonly string[]) {
+        for (const path of paths) void this.attach(attachPath(path));
     }
 
     get hasUnsent(): boolean {
-        return Boolean(this.draft.get().trim() || (this.waits === "for its turn" && this.underWay));
+        return Boolean(this.draft.get().trim() || (this.waits === "for its turn" && this.underWay.text));
     }
 
     // For later. A task that the agent has is in the history in any case.
-    takeUnsent(): string {
-        const waiting = this.waits === "for the agent" ? "" : this.underWay;
-        if (waiting) this.giveUp();
-        return together(waiting, this.draft.get());
+    takeUnsent(): Typed {
+        const waiting = this.waits === "for the agent" ? nothing : this.underWay;
+        const unsent = this.after(waiting);
+        if (waiting !== nothing) this.giveUp();
+        return unsent;
     }
 
     // An answer still reaches the history. What nobody has begun to answer isn't asked any more.
@@ -228,7 +253,7 @@ export class Conversation {
             );
 
         const toKeep = road.untyped ? "" : typed;
-        this.underWay = toKeep;
+        this.underWay = { text: toKeep, files: pathsOf(attachments) };
         if (given === undefined) {
             this.draft.set("");
             this.attachments.set([]);
@@ -245,15 +270,17 @@ export class Conversation {
             this.waits = "for its turn";
             await Promise.race([this.filing.ended(), gaveUp]);
             this.waits = road.run ? "for the agent" : "for an answer";
+            this.keepTyped();
             // Both calls at once, so that no other tab's conversation comes between them.
-            const opened = invoke("set_conversation_id", { id: this.subject });
+            const { subject: open } = this;
+            const opened = invoke("set_conversation_id", { id: open });
             const reply = await Promise.race([road.ask(message, this.tab), gaveUp]);
             await opened;
-            this.underWay = "";
+            this.underWay = nothing;
             this.keepTyped();
             become({ answer: reply.text });
             this.filing.follow(reply, (subject) => {
-                changeTab(this.tab, { subject });
+                if (this.subject === open) changeTab(this.tab, { subject });
                 void refreshConversations();
             });
             changeTab(this.tab, {
@@ -262,7 +289,7 @@ export class Conversation {
             });
             void refreshConversations();
         } catch (failure) {
-            this.underWay = "";
+            this.underWay = nothing;
             this.attachAgain(attachments);
             this.draft.set(together(toKeep, this.draft.get()));
             if (failure === givenUp) {
@@ -273,7 +300,12 @@ export class Conversation {
             if (!conversations.has(this.tab)) {
                 const isLost = toKeep && !road.run && user === presentUser();
                 return isLost
-                    ? bringBack({ subject, title: title ?? newChatTitle, text: toKeep })
+                    ? bringBack({
+                          subject,
+                          title: title ?? newChatTitle,
+                          text: toKeep,
+                          files: pathsOf(attachments),
+                      })
                     : undefined;
             }
             become({ failure: withoutCode(sentence(failure)) });
@@ -311,7 +343,10 @@ export const hasUnsentText = (tab: number): boolean => Boolean(conversations.get
 
 export function conversationOf(tab: number): Conversation {
     let found = conversations.get(tab);
-    if (!found) conversations.set(tab, (found = new Conversation(tab)));
+    if (!found) {
+        conversations.set(tab, (found = new Conversation(tab)));
+        found.attachFiles(JSON.parse(keptText(filesKey(tab)) ?? "[]"));
+    }
     return found;
 }
 
@@ -322,5 +357,6 @@ watchTabs(() => {
         conversations.get(tab)!.close();
         conversations.delete(tab);
         keepText(draftKey(tab), null);
+        keepText(filesKey(tab), null);
     }
 });

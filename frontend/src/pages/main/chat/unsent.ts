@@ -4,25 +4,26 @@ import { conversationOf } from "./conversation";
 
 export function keepUnsentChats(user: string) {
     const chats = openTabs().filter(({ view }) => view === "chat");
-    const unsentOf = (id: number) => conversationOf(id).takeUnsent();
     keepUnsent(
         user,
         "main",
         chats.map(({ id, subject, title, mode, project }) => ({
             subject,
             title,
-            text: unsentOf(id),
+            ...conversationOf(id).takeUnsent(),
             mode,
             project,
         })),
     );
 }
 
-function typeAgain({ subject, title, text, mode, project }: Unsent) {
+function typeAgain({ subject, title, text, files = [], mode, project }: Unsent) {
     const tab = openTab("chat", title, subject);
     if (mode) changeTab(tab, { mode, project });
-    const { draft } = conversationOf(tab);
+    const conversation = conversationOf(tab);
+    const { draft } = conversation;
     draft.set([text, draft.get()].filter(Boolean).join("\n\n"));
+    conversation.attachFiles(files);
 }
 
 export const bringBackUnsent = (user: string) => takeUnsent(user).forEach(typeAgain);
