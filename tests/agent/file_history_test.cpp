@@ -145,9 +145,11 @@ TEST_F(FileHistoryOfAgent, RemovesWhatWasWrittenThroughALooseLink) {
 TEST_F(FileHistoryOfAgent, UndoesTheNewestChangeWhenNoFileIsNamed) {
     write("a.txt", "one");
     write("b.txt", "one");
-    undo({{"path", "  "}, {"list", "true"}});
+    const Json undone = undo({{"path", "  "}, {"list", "true"}});
     EXPECT_EQ(content("b.txt"), "(none)");
     EXPECT_EQ(content("a.txt"), "one");
+    EXPECT_THAT(undone.value("note", ""), HasSubstr("also changed " + (home / "a.txt").string() + ", which"))
+        << "who says \"undo that\" may mean both";
 }
 
 TEST_F(FileHistoryOfAgent, LeavesOtherTasksAloneUnlessAFileOfTheirsIsNamed) {

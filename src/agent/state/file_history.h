@@ -119,6 +119,8 @@ private:
     Result<std::optional<std::string>> text_without_change(const Found& found);
     ToolOutcome undo_all(const std::vector<Found>& found, const MayChange& may_change);
 
+    std::string changed_besides(const std::vector<Found>& undone) const; // by the same task
+
     static constexpr std::string_view taken_back = "taken-back"; // no task is called so
     const fs::path folder_;
     Clock& clock_;

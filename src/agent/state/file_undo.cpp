@@ -232,13 +232,30 @@ ToolOutcome FileHistory::undo_all(const std::vector<Found>& found, const MayChan
     return outcome;
 }
 
+// "Undo that" mostly means all that a task has done.
+std::string FileHistory::changed_besides(const std::vector<Found>& undone) const {
+    std::set<std::string> others;
+    for (const Snap& snap : list_in(undone.front().folder).get())
+        others.insert(snap.path);
+    for (const Found& one : undone)
+        others.erase(one.snap.path);
+    return shorten_middle(join(std::vector(others.begin(), others.end()), ", "), 1000);
+}
+
 ToolOutcome FileHistory::undo_edit_restore(std::span<const std::string> tasks, const ToolArguments& arguments,
                                            const MayChange& may_change) {
     const std::lock_guard held(lock_);
     if (arguments.flag("list")) return list_changes(tasks);
     if (!arguments.trimmed("path")) {
         const auto found = last_call(tasks);
-        return found.empty() ? nothing_to_undo() : undo_all(found, may_change);
+        if (found.empty()) return nothing_to_undo();
+        ToolOutcome outcome = undo_all(found, may_change);
+        if (const std::string others = changed_besides(found); !others.empty() && !outcome.failed())
+            outcome.data["note"] =
+                fmt::format("The same task has also changed {}, which is still so. undo_edit "
+                            "again takes back the call before this one.",
+                            others);
+        return outcome;
     }
     const auto found = newest_change(tasks, resolve_agent_path(arguments.text("path")));
     if (!found)
