@@ -3,6 +3,7 @@ import { act, cleanup, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 
+import type { Draft } from "../src/pages/quill/draft";
 import type { Question } from "../src/writing/checker";
 import { checkRules } from "../src/writing/rules/run";
 import { stats } from "../src/writing/statistics";
@@ -28,6 +29,7 @@ describe("the window", () => {
             else setTimeout(answer);
         }
     }
+    let draft: Draft;
     const capture = (text: string, error: string | null = null) =>
         program.emit("quill-capture", { text, scope: "selection", app: "Mail", error });
     const shown = () => document.querySelector(".cm-content")!.textContent;
@@ -40,7 +42,7 @@ describe("the window", () => {
         program.answers = { shortcuts_list: () => [], "plugin:window|is_maximized": () => false };
         const { Draft } = await import("../src/pages/quill/draft");
         const { QuillWindow } = await import("../src/pages/quill/quill-window");
-        render(<QuillWindow draft={new Draft()} />);
+        render(<QuillWindow draft={(draft = new Draft())} />);
     });
 
     test("goes through the issues by keys, and applies only a changed text", async () => {
@@ -84,6 +86,33 @@ describe("the window", () => {
         capture("", "No text found.");
         expect(screen.getByRole("alert").textContent).toBe("No text found.");
         expect(shown()).toBe("The cat.");
+    });
+
+    test("tells whether the text belongs to the program that it names", async () => {
+        const named = () => document.querySelector(".origin")?.textContent;
+        capture("Teh cat.");
+        await user.click(await screen.findByRole("button", { name: "Fix 1" }));
+        await user.keyboard("{Escape}");
+        capture("", "No text found.");
+        expect(named()).toContain("in Mail");
+        await user.click(screen.getByRole("button", { name: "Apply" }));
+        capture("", "No text found.");
+        expect(named()).toBeUndefined();
+        act(() => draft.editor.replace([{ offset: 0, length: 0, value: "Mine." }]));
+        await user.click(screen.getByRole("button", { name: "Apply" }));
+        expect(program.called("quill_apply")).toEqual([{ text: "The cat." }, { text: "Mine.", own: true }]);
+    });
+
+    test("shows the next user nothing of the last one's", async () => {
+        capture("Teh dog.");
+        await user.click(await screen.findByRole("button", { name: "Fix 1" }));
+        capture("Teh cat.");
+        program.emit("auth-changed", { signed_in: false, user: null, has_left: true });
+        expect(document.querySelector(".cm-content")).toBeNull();
+        capture("", "No text found.");
+        expect(shown()).toBe("");
+        capture("Teh dog.");
+        expect(shown()).toBe("Teh dog.");
     });
 
     test("brings the edits back with their text until they are given back", async () => {

@@ -8,7 +8,7 @@ void add_quill_commands(CommandTable& table, Services& services) {
               {
                   command("quill_pending", Runs::at_once, {}, quill, &Quill::quill_pending),
                   command("quill_hide", Runs::at_once, {}, quill, &Quill::quill_hide),
-                  command("quill_apply", Runs::on_workers, {"text"}, quill, &Quill::quill_apply),
+                  command("quill_apply", Runs::on_workers, {"text", "own"}, quill, &Quill::quill_apply),
                   command("terminal_focused", Runs::at_once, {"focused"}, quill, &Quill::terminal_focused),
               });
 }

@@ -58,6 +58,7 @@ void Services::user_changes(const AuthChange& change) {
         bridge.handoffs.user_leaves();
         runs.cancel_all_runs(); // with what they have handed to the browser
         bridge.tasks.link_clear_finished();
+        quill.user_leaves();
         // The next one would find it in the Pilot bar. A run that is still at work takes its own away.
         checkpoints.delete_run_ledger(copilot_run_id);
     }

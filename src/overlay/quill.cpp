@@ -99,19 +99,23 @@ std::optional<QuillCapture> Quill::quill_pending() {
     return std::exchange(pending_, std::nullopt);
 }
 
-void Quill::quill_hide() {
+void Quill::quill_hide() { desktop_.own_windows.hide(quill); }
+
+void Quill::user_leaves() {
+    (void)quill_pending();
     set_origin(std::nullopt);
-    desktop_.own_windows.hide(quill);
+    quill_hide();
 }
 
-Result<> Quill::quill_apply(std::string text, std::stop_token stop) {
+Result<> Quill::quill_apply(std::string text, std::optional<bool> own, std::stop_token stop) {
     if (text.empty()) return fail("Nothing to apply.");
     TRY(reach_other_windows());
-    const WindowId window = TRY(destination());
+    const auto from = own.value_or(false) ? std::nullopt : origin();
+    const WindowId window = TRY(destination(from));
     if (busy_.exchange(true)) return fail("Quill is still busy with your app - try again in a moment.");
     desktop_.own_windows.hide(quill);
     desktop_.own_windows.settle();
-    auto given = give_back(window, std::move(text), stop);
+    auto given = give_back(window, from, std::move(text), stop);
     if (given)
         set_origin(std::nullopt);
     else
@@ -121,11 +125,12 @@ Result<> Quill::quill_apply(std::string text, std::stop_token stop) {
 }
 
 // Asked while Quill is still there: a window that goes and comes back takes the keyboard anew.
-Result<WindowId> Quill::destination() {
-    const auto from = origin();
+Result<WindowId> Quill::destination(const std::optional<Origin>& from) {
     const WindowId window = from ? from->window : application_.remembered();
     if (window == 0 || !desktop_.windows.rect(window)) {
-        set_origin(std::nullopt); // the next try goes where the user has clicked by then
+        // The next try goes where the user has clicked by then, and nowhere if he hasn't.
+        set_origin(std::nullopt);
+        application_.forget();
         return fail("Click into the app you want to change first, then try again.");
     }
     TRY(can_replace_where_keys_are(is_own_terminal(window)
@@ -138,11 +143,11 @@ Result<WindowId> Quill::destination() {
     return window;
 }
 
-Result<> Quill::give_back(WindowId window, std::string text, const std::stop_token& stop) {
+Result<> Quill::give_back(WindowId window, const std::optional<Origin>& from, std::string text,
+                          const std::stop_token& stop) {
     if (!application_.restore_and_focus_window(window, stop))
         return fail("Couldn't switch back to your app - click into it and try again.");
     const auto aside = desktop_.input.put_input_method_aside();
-    const auto from = origin();
     const DesktopWindow application = desktop_.windows.describe(window);
     if (!from) {
         const TextKeys keys = desktop_.keyboard.text_keys_of(application, stop);

@@ -41,9 +41,11 @@ public:
 
     void quill_shortcut_pressed(); // returns at once; does nothing while a text is on its way
     std::optional<QuillCapture> quill_pending();
-    void quill_hide();
-    // After a failure the window is there again, with the user's text.
-    Result<> quill_apply(std::string text, std::stop_token stop);
+    void quill_hide(); // the page keeps its text, and that still belongs where it was taken
+    // Gives back what was taken last. With `own` the user has written it in the window, and it goes to the
+    // program that he was in. After a failure the window is there again, with his text.
+    Result<> quill_apply(std::string text, std::optional<bool> own, std::stop_token stop);
+    void user_leaves(); // as the page does, this forgets his text
     // Whether keys for the main window would go to a terminal of its dock, which only its page knows.
     void terminal_focused(bool focused) { in_own_terminal_ = focused; }
 
@@ -56,8 +58,9 @@ private:
     Result<TakenText> take_from(const DesktopWindow& window, const std::stop_token& stop);
     bool is_own_terminal(WindowId window);
     void show_at_cursor();
-    Result<WindowId> destination();
-    Result<> give_back(WindowId window, std::string text, const std::stop_token& stop);
+    Result<WindowId> destination(const std::optional<Origin>& from);
+    Result<> give_back(WindowId window, const std::optional<Origin>& from, std::string text,
+                       const std::stop_token& stop);
     std::optional<Origin> origin();
     void set_origin(std::optional<Origin> origin);
 
@@ -71,7 +74,7 @@ private:
     std::atomic<bool> in_own_terminal_ = false;
     std::mutex lock_;
     std::optional<QuillCapture> pending_;
-    std::optional<Origin> origin_; // of the text in the window; none: the user wrote it there
+    std::optional<Origin> origin_; // of what was taken last, until it is given back
 };
 
 } // namespace zizo

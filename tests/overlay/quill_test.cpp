@@ -5,6 +5,7 @@
 #include "support/pretended_screen.h"
 #include "support/recorded_shell.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <future>
@@ -68,7 +69,7 @@ TEST_F(QuillOverAnEditor, GivesTheTextBackWhereItCameFromWithItsLineEnds) {
     ASSERT_TRUE(captures());
     ASSERT_TRUE(windows.activate(2));
     application.remember_foreground_window();
-    ASSERT_TRUE(quill.quill_apply("One\ntwo\r\n", {}));
+    ASSERT_TRUE(quill.quill_apply("One\ntwo\r\n", {}, {}));
     EXPECT_EQ(windows.foreground(), 1u);
     EXPECT_EQ(on_clipboard.back(), "One\r\ntwo\r\n");
     EXPECT_FALSE(own_windows.windows["quill"].visible);
@@ -79,11 +80,35 @@ TEST_F(QuillOverAnEditor, PressesNothingInAnotherWindowAndComesBack) {
     const auto keys_before = input.done.size();
     ASSERT_TRUE(windows.activate(2));
     windows.refuses_focus = true;
-    EXPECT_EQ(quill.quill_apply("", {}).error().sentence, "Nothing to apply.");
-    EXPECT_EQ(quill.quill_apply("One", {}).error().sentence,
+    EXPECT_EQ(quill.quill_apply("", {}, {}).error().sentence, "Nothing to apply.");
+    EXPECT_EQ(quill.quill_apply("One", {}, {}).error().sentence,
               "Couldn't switch back to your app - click into it and try again.");
     EXPECT_EQ(input.done.size(), keys_before);
     EXPECT_TRUE(own_windows.windows["quill"].visible);
+}
+
+TEST_F(QuillOverAnEditor, KeepsToTheProgramOfItsTextAlsoAfterAPressElsewhere) {
+    ASSERT_TRUE(captures());
+    quill.quill_hide();
+    ASSERT_TRUE(windows.activate(2));
+    const auto copy = std::exchange(input.pressed, [this] { (void)clipboard.set_text(""); });
+    quill.quill_shortcut_pressed();
+    ASSERT_TRUE(eventually([&] { return events.told().size() == 2; }));
+    ASSERT_THAT(events.told()[1].second, testing::HasSubstr("No text found"));
+    input.pressed = copy;
+    ASSERT_TRUE(quill.quill_apply("One\ntwo", {}, {}));
+    EXPECT_EQ(windows.foreground(), 1u);
+}
+
+TEST_F(QuillOverAnEditor, GoesNowhereElseWhenTheProgramHasClosedUntilTheUserClicksThere) {
+    ASSERT_TRUE(captures());
+    ASSERT_TRUE(windows.activate(2));
+    application.remember_foreground_window();
+    std::erase_if(windows.windows, [](const DesktopWindow& window) { return window.id == 1; });
+    for (const char* attempt : {"first", "second"})
+        EXPECT_EQ(quill.quill_apply("One", {}, {}).error().sentence,
+                  "Click into the app you want to change first, then try again.")
+            << attempt;
 }
 
 } // namespace

@@ -180,7 +180,7 @@ export interface Commands {
     copilot_show(): void;
     glass_set(args: { blur: boolean; rects: GlassRect[] }): unknown;
     memory_api(args: { method: string; path: string; body?: unknown }): unknown;
-    quill_apply(args: { text: string }): void;
+    quill_apply(args: { text: string; own?: boolean }): void;
     quill_hide(): void;
     quill_pending(): QuillCapture | null;
     window_frame(args: { dark: boolean }): boolean;

@@ -172,6 +172,9 @@ export function Pilot() {
             .then(() => invoke("copilot_focus"))
             .then(() => focusAllow(panel.current!), tellFailure);
     });
+    useEvent("auth-changed", ({ has_left }) => {
+        if (has_left) setPage(null);
+    });
     useEvent("copilot-context", (context) => {
         setPage(context);
         takeKeyboard();

@@ -24,6 +24,9 @@ export interface DraftState {
     error?: string;
 }
 
+// Of the user's own text there is none.
+export const originOf = ({ capture }: DraftState) => (capture?.error ? undefined : capture);
+
 export const canApply = ({ capture, text, applying }: DraftState) =>
     text !== "" && text !== capture?.text && !applying;
 
@@ -92,13 +95,23 @@ export class Draft {
         if (!canApply(this.state.get())) return;
         this.set({ applying: true, error: undefined });
         try {
-            await invoke("quill_apply", { text: this.state.get().text });
+            const { text } = this.state.get();
+            await invoke("quill_apply", { text, own: originOf(this.state.get()) ? undefined : true });
             this.isGivenBack = true;
             this.others.delete(this.state.get().capture?.text ?? "");
         } catch (failure) {
             this.fail(failure);
         }
         this.set({ applying: false });
+    }
+
+    // The next user finds nothing of the last one's.
+    forget() {
+        this.others.clear();
+        this.isGivenBack = true;
+        this.editor.load("");
+        this.state.set({ text: "", issues: [] });
+        this.checkAfter(0);
     }
 
     hide() {

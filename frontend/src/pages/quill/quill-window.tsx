@@ -14,7 +14,7 @@ import { ResizeEdges, useMaximized, WindowKeys } from "../../ui/window";
 import { WindowTitle } from "../../ui/window-title";
 import { autofixable } from "../../writing/issue";
 import { writingSettings } from "../../writing/settings";
-import { canApply, type Draft, type DraftState, remarkOn } from "./draft";
+import { canApply, type Draft, type DraftState, originOf, remarkOn } from "./draft";
 import { Findings } from "./findings";
 
 export function QuillWindow({ draft }: { draft: Draft }) {
@@ -23,6 +23,9 @@ export function QuillWindow({ draft }: { draft: Draft }) {
     const remark = remarkOn(state);
 
     useEvent("quill-capture", (capture) => draft.load(capture));
+    useEvent("auth-changed", ({ has_left }) => {
+        if (has_left) draft.forget();
+    });
     useEffect(() => {
         invoke("quill_pending").then((capture) => capture && draft.load(capture), draft.fail);
         const onKey = (event: KeyboardEvent) => {
@@ -41,7 +44,7 @@ export function QuillWindow({ draft }: { draft: Draft }) {
             <header className="quill-bar bench" data-drag="maximize">
                 <strong>Zizo Quill</strong>
                 <span className="note as-fits">
-                    <Origin capture={state.capture} />
+                    <Origin capture={originOf(state)} />
                     <span className="offline" data-tip="Checks run on this computer - no internet needed">
                         works offline
                     </span>
@@ -69,7 +72,7 @@ export function QuillWindow({ draft }: { draft: Draft }) {
 }
 
 function Origin({ capture }: { capture?: QuillCapture }) {
-    if (!capture || capture.error) return null;
+    if (!capture) return null;
     return (
         <span className="origin" data-tip={capture.app}>
             · {capture.scope === "all" ? "whole text" : "selection"}
