@@ -52,8 +52,10 @@ describe("the Pilot bar", () => {
         await followed();
     });
 
-    test("shows the two newest lines, and keeps a warning until it is closed", async () => {
+    test("shows the two newest lines, and keeps a warning until it is closed or over", async () => {
         program.emit("meeting-status", { ...live, warning: "No microphone found" });
+        program.emit("meeting-status", { ...live, warning: "Transcription is slow" });
+        program.emit("meeting-warning-over", "Transcription is slow");
         program.emit("meeting-status", live);
         for (const id of [1, 2]) program.emit("meeting-transcript", line(id, `Line ${id}`));
         program.emit("meeting-transcript-partial", { speaker: "me", text: "Well" });
@@ -178,6 +180,20 @@ describe("the meeting view", () => {
         expect(program.called("quit_app")).toEqual([]);
         quit();
         await waitFor(() => expect(program.called("quit_app")).toHaveLength(1));
+    });
+
+    test("quitting asks when words of the call are still not written", async () => {
+        program.answers.agent_active_runs = () => [];
+        const { quit, QuitDialog } = await import("../src/pages/main/run/quit");
+        await open();
+        render(<QuitDialog />);
+        program.emit("meeting-status", live);
+        program.emit("meeting-transcribing", true);
+        quit();
+        await screen.findByText(/^Not all that was said in your call is written yet/);
+        expect(program.called("meeting_stop")).toHaveLength(1);
+        expect(program.called("quit_app")).toEqual([]);
+        program.emit("meeting-transcribing", false);
     });
 
     test("has each line once when lines come while it loads", async () => {

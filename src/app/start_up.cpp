@@ -85,13 +85,13 @@ std::map<std::string_view, std::function<void()>> shortcut_actions(Services& ser
     };
 }
 
-// What would stop a run, end a program in a terminal or lose an unsaved text, the main window asks about
-// first.
+// What would stop a run or a call, end a program in a terminal or lose an unsaved text, the main window asks
+// about first.
 void quit_unless_at_work(Services& services) {
     const bool loses_text = services.has_unsaved_text;
     services.workers.run([&services, loses_text](std::stop_token) {
         const auto is_busy = [](const auto& terminal) { return terminal.second; };
-        if (!loses_text && services.runs.agent_active_runs().empty() &&
+        if (!loses_text && !services.meetings.is_at_work() && services.runs.agent_active_runs().empty() &&
             std::ranges::none_of(services.terminals.pty_busy({}), is_busy))
             return services.shell.quit(0);
         services.shell.bring_up("main");

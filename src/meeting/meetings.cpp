@@ -69,12 +69,13 @@ Result<MeetingStatus> Meetings::meeting_start_session(MeetingStart start, std::s
         show(record, Json::array());
     }
     record->begin(start.mode);
-    speech_.ask_backend_again();
+    speech_.call_begins();
     const auto session = std::make_shared<RunningSession>(
         services_, speech_, record, std::move(opened->channels),
         [this](std::optional<std::string> warning) { emit_status_warning(std::move(warning)); });
     held.lock();
     session_ = session;
+    last_session_ = session;
     held.unlock();
     if (start.show_bar) services_.show_bar();
     const MeetingStatus status = emit_status_warning(std::move(opened->warning));
@@ -200,6 +201,11 @@ std::stop_token Meetings::until_next_stop() const {
 bool Meetings::meeting_is_live() const {
     const std::lock_guard held(lock_);
     return session_ != nullptr;
+}
+
+bool Meetings::is_at_work() const {
+    const std::lock_guard held(lock_);
+    return !last_session_.expired();
 }
 
 MeetingStatus Meetings::meeting_status() const {

@@ -60,6 +60,7 @@ public:
     // At once.
     std::stop_token until_next_stop() const;
     bool meeting_is_live() const;
+    bool is_at_work() const; // also while the last words of a call are not written yet
     MeetingStatus meeting_status() const;
     std::shared_ptr<MeetingRecord> current() const;
 
@@ -81,6 +82,7 @@ private:
     bool is_starting_ = false; // or restoring: the record is about to be replaced
     std::stop_source next_stop_;
     std::shared_ptr<RunningSession> session_;
+    std::weak_ptr<RunningSession> last_session_; // there until all its words are written
     std::shared_ptr<MeetingRecord> record_;
 };
 

@@ -38,8 +38,9 @@ RunningSession::RunningSession(const MeetingServices& services, SpeechToText& sp
       tell_status_(std::move(tell_status)),
       mic_name_(hears_mic() ? channels_.mic->device_name() : std::nullopt),
       system_name_(hears_system() ? channels_.system->device_name() : std::nullopt),
-      clips_({speech, services.profile, services.events, services.clock, tell_status_}, channels_, *record_,
-             give_up_.get_token()) {}
+      clips_({speech, services.profile, services.events, services.clock,
+              [this](auto warning) { warn_about("transcription", std::move(warning)); }},
+             channels_, *record_, give_up_.get_token()) {}
 
 void RunningSession::run(std::stop_token program_ends) {
     const std::stop_callback stop_with_program(program_ends, [this] { stop(); });
@@ -141,6 +142,19 @@ void RunningSession::wait_for_last_lines(const std::stop_token& program_ends) {
     clips_.wait_for_lines(2 * longest_outage, {});
 }
 
+void RunningSession::warn_about(std::string_view subject, std::optional<std::string> warning) {
+    const std::lock_guard in_order(warning_);
+    const auto last = warned_.find(subject);
+    if (last != warned_.end()) {
+        if (warning == last->second) return;
+        services_.events.emit("meeting-warning-over", last->second);
+        warned_.erase(last);
+    }
+    if (!warning) return;
+    warned_.emplace(subject, *warning);
+    tell_status_(std::move(warning));
+}
+
 void RunningSession::tell_levels() {
     const auto level_of = [](const auto& buffer) {
         if (!buffer) return 0.0f;
@@ -155,17 +169,19 @@ void RunningSession::watch_device(CaptureBuffer* buffer, std::string_view what,
     if (!buffer) return;
     auto name = buffer->device_name();
     if (name == known || is_closing_) return;
-    tell_status_(
-        name ? fmt::format("Your {} is now \"{}\".", what, *name)
-             : fmt::format("Your {} is gone - that side of the call is not heard until there is one again.",
-                           what));
+    warn_about(what, name ? fmt::format("Your {} is now \"{}\".", what, *name)
+                          : fmt::format("Your {} is gone - that side of the call is not heard until there is "
+                                        "one again.",
+                                        what));
     known = std::move(name);
 }
 
 void RunningSession::watch_microphone() {
+    if (mic_warned_ && !channels_.mic->was_always_silent()) warn_about("silence", std::nullopt);
     if (mic_warned_ || !mic_name_ || !channels_.mic->was_always_silent()) return;
     mic_warned_ = true;
-    tell_status_(
+    warn_about(
+        "silence",
         fmt::format("Your microphone{} is almost silent - it may be muted or the wrong input. Check the "
                     "input in your desktop's sound settings.",
                     mic_name_->empty() ? "" : " (\"" + *mic_name_ + "\")"));
@@ -173,11 +189,12 @@ void RunningSession::watch_microphone() {
 
 void RunningSession::watch_service() {
     const bool is_limited = speech_.is_backing_off(), is_slow = clips_.longest_wait() > slow_service;
-    if (!std::exchange(told_rate_limit_, is_limited) && is_limited)
-        tell_status_(
-            "The transcription service takes fewer requests for now - lines come a few seconds later.");
-    if (!std::exchange(told_slow_, is_slow) && is_slow && !is_limited)
-        tell_status_("Transcription is slow - lines come late, and in their order.");
+    std::optional<std::string> warning;
+    if (is_limited)
+        warning = "The transcription service takes fewer requests for now - lines come a few seconds later.";
+    else if (is_slow)
+        warning = "Transcription is slow - lines come late, and in their order.";
+    warn_about("speed", std::move(warning));
 }
 
 } // namespace zizo

@@ -3,6 +3,8 @@
 #include "meeting/meeting_services.h"
 #include "meeting/speech/clip_queue.h"
 
+#include <map>
+
 namespace zizo {
 
 // A call from its start to its stop: it watches both channels, and has what they hear transcribed, by the
@@ -28,6 +30,8 @@ public:
 private:
     void capture_loop(const std::stop_token& call_ends);
     void stream_live(const std::stop_token& call_ends);
+    // Until the next warning about the same, or none: then the pages take it away.
+    void warn_about(std::string_view subject, std::optional<std::string> warning);
     void tell_levels();
     void watch_device(CaptureBuffer* buffer, std::string_view what, std::optional<std::string>& known);
     void watch_microphone();
@@ -47,9 +51,11 @@ private:
     std::condition_variable_any changed_;
     bool stream_is_over_ = false, capture_done_ = false;
 
-    // What the capture loop has told the user.
+    // What the user knows.
     std::optional<std::string> mic_name_, system_name_;
-    bool mic_warned_ = false, told_slow_ = false, told_rate_limit_ = false;
+    bool mic_warned_ = false;
+    std::mutex warning_;
+    std::map<std::string_view, std::string> warned_; // by subject
 
     ClipQueue clips_; // last: its threads use the others
 };

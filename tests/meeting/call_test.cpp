@@ -75,6 +75,9 @@ TEST_F(ACall, TellsOfAMicrophoneThatIsSilentOrGone) {
     EXPECT_TRUE(warns("Your microphone is now \"Spare\"."));
     meetings.meeting_stop({});
     EXPECT_EQ(warnings_with("Your "), 3u);
+    EXPECT_THAT(told("meeting-warning-over"),
+                Contains("Your microphone is gone - that side of the call is not "
+                         "heard until there is one again."));
 }
 
 TEST_F(ACall, LeavesNoDeviceOpenHoweverStartsAndStopsOverlap) {
@@ -140,6 +143,8 @@ TEST_F(ACall, LosesNothingToARateLimit) {
     EXPECT_THAT(lines(), ElementsAre("them: tone400"));
     EXPECT_TRUE(warns("takes fewer requests"));
     EXPECT_TRUE(warns("Transcription is failing: Transcription failed (429)"));
+    EXPECT_THAT(told("meeting-warning-over"),
+                Contains("Transcription is failing: Transcription failed (429): {}"));
 }
 
 TEST_F(ACall, LosesNothingWhileTheServiceIsAwayAndSaysWhatItRefuses) {
@@ -166,6 +171,23 @@ TEST_F(ACall, LosesNothingWhileTheServiceIsAwayAndSaysWhatItRefuses) {
     meetings.meeting_stop({});
     EXPECT_THAT(lines(),
                 ElementsAre("them: tone400", "me: tone500", HasSubstr("note: Some words are missing here.")));
+}
+
+TEST_F(ACall, LosesNothingToAModelThatCannotHearWhenTheServiceFailsOnce) {
+    const auto failures = std::make_shared<std::atomic<int>>(0);
+    backend.on("POST /api/meeting/transcribe", [=](const ServedRequest& request) {
+        return (*failures)-- > 0 ? ScriptedBackend::reply("{}", 500) : transcribe_tones(request);
+    });
+    start();
+    std::size_t said = 0;
+    for (const char* answer : {"I'm sorry, but I can't listen to audio.", "THEM:\\nME:"}) {
+        backend.on("POST /api/agent/step", fmt::format(R"({{"parts":[{{"text":"{}"}}]}})", answer));
+        *failures = 1;
+        audio.say(them, 400);
+        ASSERT_TRUE(has_lines(++said)) << answer;
+    }
+    EXPECT_THAT(lines(), ElementsAre("them: tone400", "them: tone400"));
+    EXPECT_EQ(requests_to("/api/agent/step").size(), said);
 }
 
 // What was said first is missed the least.

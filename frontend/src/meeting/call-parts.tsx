@@ -7,7 +7,7 @@ import type { TranscriptEntry } from "../native/meeting-records";
 import { clockText } from "../run/action-text";
 import { IconButton } from "../ui/button";
 import { Badge, Lamp, Meter } from "../ui/marks";
-import { change, levels, status, stillSpeaking, transcribing, warnings } from "./call";
+import { change, closeWarning, levels, status, stillSpeaking, transcribing, warnings } from "./call";
 
 function Elapsed({ since }: { since: number }) {
     const [now, setNow] = useState(Date.now);
@@ -61,7 +61,7 @@ export function Warnings() {
         <div className="call-warning" role="alert" key={text}>
             <Lamp state="failed" label="" />
             <p>{text}</p>
-            <IconButton label="Close" onClick={() => warnings.set(all.filter((other) => other !== text))}>
+            <IconButton label="Close" onClick={() => closeWarning(text)}>
                 <X className="small" />
             </IconButton>
         </div>

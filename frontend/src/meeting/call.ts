@@ -16,7 +16,7 @@ export const status = new Store<MeetingStatus>({
     resumable: false,
 });
 export const change = new Store<"starting" | "stopping" | null>(null);
-export const warnings = new Store<readonly string[]>([]); // each is told once, and stays until it is closed
+export const warnings = new Store<readonly string[]>([]); // each stays until it is closed or no longer true
 export const levels = new Store({ mic: 0, system: 0 });
 export const transcribing = new Store(false);
 export const stillSpeaking = new Store({ them: "", me: "" });
@@ -54,6 +54,8 @@ export function warn(failure: unknown) {
     warnings.set([...warnings.get().filter((other) => other !== text), text].slice(-3));
 }
 
+export const closeWarning = (text: string) => warnings.set(warnings.get().filter((other) => other !== text));
+
 function accept(now: MeetingStatus) {
     if (now.live && !status.get().live) warnings.set([]);
     if (!now.live) levels.set({ mic: 0, system: 0 });
@@ -76,6 +78,7 @@ async function catchUp() {
 export function followCall(): () => void {
     const listening = Promise.all([
         listen("meeting-status", accept),
+        listen("meeting-warning-over", closeWarning),
         listen("meeting-transcript", addLine),
         listen("meeting-transcript-partial", ({ speaker, text }) =>
             stillSpeaking.set({ ...stillSpeaking.get(), [speaker]: text }),

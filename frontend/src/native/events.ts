@@ -48,6 +48,7 @@ export interface Events {
     "meeting-transcribing": boolean;
     "meeting-transcript": TranscriptEntry;
     "meeting-transcript-partial": { speaker: "them" | "me"; text: string }; // no text: the line is over
+    "meeting-warning-over": string; // one of a status that is no longer true
     notice: string; // a sentence for the user
     "open-conversation": string;
     "open-meeting-view": null;

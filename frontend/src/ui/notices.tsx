@@ -36,6 +36,11 @@ export function tellFailure(failure: unknown) {
     add(sentence(failure), true);
 }
 
+// Once the same has worked.
+export function closeFailure(failure: unknown) {
+    notices.set(notices.get().filter(({ text }) => text !== sentence(failure)));
+}
+
 function NoticeLine({ id, text, failed }: Notice) {
     useEffect(() => {
         if (failed) return;

@@ -17,6 +17,16 @@ Milliseconds length_of(const ClipPair& clips) {
     return Milliseconds(bytes / 2 * 1000 / speech_rate);
 }
 
+std::string warning_about(const Failure& failure) {
+    if (lacks_service(failure)) return failure.sentence;
+    // What such a failure advises elsewhere, as to start the program again, would cost the words that wait.
+    const bool is_unreachable = failure.kind == FailureKind::unreachable;
+    return "Transcription is failing: " +
+           (is_unreachable ? "the service can't be reached. What is said is kept and written when it answers "
+                             "again - don't quit until then."
+                           : failure.sentence);
+}
+
 } // namespace
 
 void ClipQueue::transcribe_clip_pair(Cut cut) {
@@ -60,6 +70,7 @@ std::optional<std::vector<SpokenLine>> ClipQueue::transcribe(std::uint64_t turn,
         if (lines) {
             consecutive_failures_ = 0;
             is_away_ = false;
+            around_.warn(std::nullopt);
             return std::move(*lines);
         }
         const Failure& failure = lines.error();
@@ -68,8 +79,7 @@ std::optional<std::vector<SpokenLine>> ClipQueue::transcribe(std::uint64_t turn,
         is_away_ = may_pass(failure);
         const bool has_broken_off = failure.kind == FailureKind::other;
         const bool is_lost = !is_away_ && (!has_broken_off || tries >= most_broken_off);
-        if (consecutive_failures_++ == 1 || is_lost)
-            around_.warn((lacks_service(failure) ? "" : "Transcription is failing: ") + failure.sentence);
+        if (consecutive_failures_++ == 1 || is_lost) around_.warn(warning_about(failure));
         if (is_lost) return std::nullopt;
     }
     if (given_up_.stop_requested()) has_given_up_ = true;

@@ -19,7 +19,7 @@ public:
         MeetingProfileFile& profile;
         Events& events;
         Clock& clock;
-        std::function<void(std::string warning)> warn;
+        std::function<void(std::optional<std::string> warning)> warn; // none: it works again
     };
     ClipQueue(Surroundings around, const CallChannels& channels, MeetingRecord& record,
               std::stop_token given_up)

@@ -58,12 +58,15 @@ Result<std::vector<SpokenLine>> SpeechToText::transcribe(const UserSession& user
         if (!*side) log("meeting", "whisper failed, falling back to Gemini: " + side->error().sentence);
     auto lines = ask_model(user, clips, stop);
     if (!lines) backend_stt_unavailable_ = false; // it may have been away, like the model
-    // Few models hear. Then it is the service's failure that tells what can be done.
-    if (!lines && (!them || !me)) {
+    const bool has_heard = lines && *lines && (!(*lines)->empty() || model_has_heard_);
+    if (has_heard) model_has_heard_ = true;
+    // Few models hear, and the others say so, or that nobody spoke. Then it is the service's failure that
+    // tells what can be done.
+    if (!has_heard && (!them || !me)) {
         const Failure& first = them ? me.error() : them.error();
-        if (lacks_service(first) || !may_pass(lines.error())) return std::unexpected(first);
+        if (lines || lacks_service(first) || !may_pass(lines.error())) return std::unexpected(first);
     }
-    return lines;
+    return TRY(std::move(lines)).value_or(std::vector<SpokenLine>());
 }
 
 Result<std::optional<std::string>> SpeechToText::whisper_transcribe(const UserSession& user,
@@ -104,8 +107,8 @@ Result<std::string> SpeechToText::ask_groq(const std::string& key, const std::st
     return std::string(trim(text_member(*reply, "text").value_or("")));
 }
 
-Result<std::vector<SpokenLine>> SpeechToText::ask_model(const UserSession& user, const ClipPair& clips,
-                                                        const std::stop_token& stop) {
+Result<std::optional<std::vector<SpokenLine>>>
+SpeechToText::ask_model(const UserSession& user, const ClipPair& clips, const std::stop_token& stop) {
     ModelQuestion question{std::string(meeting_prompts::transcriber)};
     question.add_text("Transcribe these clips.");
     const auto add = [&](const std::optional<std::string>& clip, std::string_view label) {

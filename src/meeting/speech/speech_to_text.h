@@ -27,7 +27,7 @@ public:
     bool needs_backend() const;
     // Why no word of a call would be transcribed, as far as that is known beforehand.
     std::optional<std::string> what_is_missing(const UserSession& user, const std::stop_token& stop);
-    void ask_backend_again() { backend_stt_unavailable_ = false; }
+    void call_begins() { backend_stt_unavailable_ = model_has_heard_ = false; }
 
 private:
     // Empty without a clip. None: the backend has no such service.
@@ -37,15 +37,15 @@ private:
                                                           const std::stop_token& stop);
     Result<std::string> ask_groq(const std::string& key, const std::string& clip, const std::string& prompt,
                                  const std::stop_token& stop);
-    Result<std::vector<SpokenLine>> ask_model(const UserSession& user, const ClipPair& clips,
-                                              const std::stop_token& stop);
+    Result<std::optional<std::vector<SpokenLine>>> ask_model(const UserSession& user, const ClipPair& clips,
+                                                             const std::stop_token& stop);
     void back_off();
 
     HttpClient& http_;
     const std::string groq_url_;
     Clock& clock_;
     std::atomic<std::int64_t> backoff_until_ms_ = 0;
-    std::atomic<bool> backend_stt_unavailable_ = false;
+    std::atomic<bool> backend_stt_unavailable_ = false, model_has_heard_ = false;
 };
 
 inline constexpr std::string_view needs_sign_in = "Nothing is transcribed until you sign in.";

@@ -159,7 +159,7 @@ std::vector<SpokenLine> believable_lines(std::string_view them, std::string_view
     return lines;
 }
 
-std::vector<SpokenLine> labelled_lines(std::string_view reply) {
+std::optional<std::vector<SpokenLine>> labelled_lines(std::string_view reply) {
     static constexpr std::string_view placeholders[] = {"n/a",     "none",      "empty",
                                                         "silence", "no speech", "inaudible"};
     std::vector<SpokenLine> lines;
@@ -172,6 +172,7 @@ std::vector<SpokenLine> labelled_lines(std::string_view reply) {
         else if (!line.empty() && !lines.empty())
             lines.back().text += " " + std::string(line);
     }
+    if (lines.empty()) return std::nullopt;
     for (SpokenLine& line : lines)
         line.text = std::string(trim(line.text));
     std::erase_if(lines, [](const SpokenLine& line) {

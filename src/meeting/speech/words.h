@@ -22,7 +22,8 @@ struct SpokenLine {
 // microphone.
 std::vector<SpokenLine> believable_lines(std::string_view them, std::string_view me);
 
-// A model's transcript of both sides: lines that begin with "THEM:" or "ME:".
-std::vector<SpokenLine> labelled_lines(std::string_view reply);
+// A model's transcript of both sides: lines that begin with "THEM:" or "ME:". None: it has written none, not
+// even that nobody spoke.
+std::optional<std::vector<SpokenLine>> labelled_lines(std::string_view reply);
 
 } // namespace zizo

@@ -3,20 +3,24 @@ import { Square } from "lucide-react";
 import type { KeysFor } from "../../meeting/answer-view";
 import { invoke } from "../../native/shell";
 import { Button } from "../../ui/button";
-import { tell, tellFailure } from "../../ui/notices";
+import { closeFailure, tell, tellFailure } from "../../ui/notices";
 import { Store } from "../../ui/store";
 
 type Mode = "paste" | "type";
 
 const inserting = new Store<Mode | null>(null);
 
+let lastFailure: unknown;
+
 async function insert(text: string, mode: Mode) {
     inserting.set(mode);
     try {
         const { completed } = await invoke("copilot_insert", { text, mode });
+        closeFailure(lastFailure);
         if (!completed) tell("Stopped - you clicked away or pressed Stop.");
     } catch (failure) {
-        tellFailure(failure);
+        closeFailure(lastFailure);
+        tellFailure((lastFailure = failure));
     }
     inserting.set(null);
 }

@@ -1,4 +1,4 @@
-import { change, pauseCall, status } from "../../../meeting/call";
+import { change, pauseCall, status, transcribing } from "../../../meeting/call";
 import { invoke } from "../../../native/shell";
 import { useEvent } from "../../../native/use-event";
 import { Dialog } from "../../../ui/dialog";
@@ -11,6 +11,7 @@ interface Leaving {
     // What it would stop.
     tasks: number;
     terminals: number;
+    words?: boolean; // of a call
     goOn: () => void;
 }
 
@@ -24,7 +25,7 @@ async function endCall() {
 }
 
 // At once, or when the user has agreed to what the end of the program would cost: a task, a program in a terminal, an
-// unsaved text.
+// unsaved text, words that nobody could write yet.
 export async function leave(verb: Leaving["verb"], end: () => void) {
     const [active, busy] = await Promise.all([
         invoke("agent_active_runs").catch(() => []),
@@ -32,7 +33,11 @@ export async function leave(verb: Leaving["verb"], end: () => void) {
     ]);
     const tasks = active.filter((id) => !id.startsWith("sub:")).length;
     const terminals = Object.values(busy ?? {}).filter(Boolean).length;
-    const goOn = () => afterSaving(() => void endCall().then(end));
+    const finish = () => {
+        if (transcribing.get()) asked.set({ verb, tasks: 0, terminals: 0, words: true, goOn: end });
+        else end();
+    };
+    const goOn = () => afterSaving(() => void endCall().then(finish));
     if (tasks + terminals === 0) goOn();
     else asked.set({ verb, tasks, terminals, goOn });
 }
@@ -44,7 +49,7 @@ export function QuitDialog() {
     const leaving = asked.use();
     useEvent("quit-requested", quit);
     if (!leaving) return null;
-    const { verb, tasks, terminals, goOn } = leaving;
+    const { verb, tasks, terminals, words, goOn } = leaving;
     return (
         <Dialog
             title={`Stop the work and ${verb}?`}
@@ -57,6 +62,7 @@ export function QuitDialog() {
             }}
         >
             {tasks > 0 && <p>Zizo has not finished {tasks === 1 ? "one task" : `${tasks} tasks`}.</p>}
+            {words && <p>Not all that was said in your call is written yet. The rest would be lost.</p>}
             {terminals > 0 && (
                 <p>
                     {terminals === 1
