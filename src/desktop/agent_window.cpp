@@ -57,7 +57,7 @@ void AgentWindow::set_agent_target_window(WindowId window, std::string title) {
     if (window == 0) return;
     const DesktopWindow now = windows_.describe(window);
     run_.target = {window, std::move(title), now.process, now.owner};
-    if (!is_own(now)) run_.own.push_back(*run_.target);
+    if (!is_claimed(now)) run_.own.push_back(*run_.target);
     run_.unclaimed = 0;
     run_.awaits_window = false;
     if (run_.users == window) run_.users = 0;
@@ -96,14 +96,17 @@ bool AgentWindow::is_selection_users(WindowId window) const {
     return is_untouched(window) || run_.history().user_pressed_in(window) > own->used;
 }
 
-// One that it has left untouched is the user's again when he works there.
-bool AgentWindow::is_own(const DesktopWindow& window) const {
-    const bool is_known = std::ranges::any_of(run_.own, [&](const DesktopState::OwnWindow& own) {
+bool AgentWindow::is_claimed(const DesktopWindow& window) const {
+    return std::ranges::any_of(run_.own, [&](const DesktopState::OwnWindow& own) {
         return own.window == window.id && own.process == window.process; // the numbers are given again
     });
+}
+
+// One that it has left untouched is the user's again when he works there.
+bool AgentWindow::is_own(const DesktopWindow& window) const {
     const bool is_meant = run_.target && run_.target->window == window.id;
-    return is_known && (is_meant || !is_untouched(window.id) ||
-                        run_.history().user_pressed_in(window.id) == DesktopHistory::Time());
+    return is_claimed(window) && (is_meant || !is_untouched(window.id) ||
+                                  run_.history().user_pressed_in(window.id) == DesktopHistory::Time());
 }
 
 bool AgentWindow::is_untouched(WindowId window) const {
@@ -132,7 +135,8 @@ void AgentWindow::claim_windows(const std::vector<DesktopWindow>& open, const De
     for (bool found_more = true; found_more;) {
         found_more = false;
         for (const DesktopWindow& window : open) {
-            if (!is_somebody_elses(window) || !has_become_own(window, open, history)) continue;
+            if (is_claimed(window) || !is_somebody_elses(window)) continue;
+            if (!has_become_own(window, open, history)) continue;
             const bool is_new = opening_of(window, history).at > run_.acted_from;
             run_.own.push_back({window.id, window.title, window.process, window.owner, is_new});
             found_more = true;

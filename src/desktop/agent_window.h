@@ -74,6 +74,7 @@ private:
     bool is_open(WindowId window);
     bool is_new(const DesktopWindow& window) const;
     bool is_of_own_program(const DesktopWindow& window) const;
+    bool is_claimed(const DesktopWindow& window) const;
     bool is_somebody_elses(const DesktopWindow& window) const;
 
     void claim_windows(const std::vector<DesktopWindow>& open, const DesktopHistory& history);

@@ -137,6 +137,20 @@ TEST_F(TheWindowOfARun, IsNoneOfTheUsers) {
     }
 }
 
+TEST_F(TheWindowOfARun, LeavesADialogToTheUserWhoIsStillWritingThere) {
+    windows.windows = {question, letter, film};
+    past.windows[question.id];
+    run = {.history = run.history};
+    window.begin_in(letter.id);
+    has_acted();
+    user_clicks_in(question, 1s);
+    window.begin_to_act();
+    EXPECT_FALSE(window.is_own(question));
+    EXPECT_EQ(title_in_front(), "Letter");
+    window.give_keyboard_back();
+    EXPECT_EQ(windows.foreground(), question.id);
+}
+
 TEST_F(TheWindowOfARun, IsTheOneOfTheProgramThatItHasStarted) {
     const DesktopWindow slow{.id = 13, .title = "Sheet", .program = "calc", .process = 130},
         notes{.id = 14, .title = "Notes", .program = "notes", .process = 140};
