@@ -55,25 +55,6 @@ int match_score(const std::string& lower_query, const ElementRecord& record) {
     return score;
 }
 
-// A button of a tool bar may call itself a check box, but shows no text.
-bool may_be_label(const AccessibleNode& node) {
-    if (node.type == ControlType::text) return true;
-    return (node.type == ControlType::check_box || node.type == ControlType::radio_button) &&
-           node.box.width > 2 * node.box.height;
-}
-
-// How far a text is from the field that it stands before or above; none: it belongs to something else.
-std::optional<std::int64_t> distance_of_label(const Rect& label, const Rect& field) {
-    constexpr std::int64_t overlap = 4, farthest_before = 500, farthest_above = 30, indent = 40;
-    const std::int32_t middle = label.y + label.height / 2;
-    const std::int64_t before = field.x - label.right(), above = field.y - label.bottom();
-    if (middle >= field.y && middle < field.bottom() && before >= -overlap && before <= farthest_before)
-        return std::max<std::int64_t>(before, 0);
-    const bool begins_there = label.x >= field.x - indent && label.x < field.right();
-    if (begins_there && above >= -overlap && above <= farthest_above) return farthest_before + above;
-    return std::nullopt;
-}
-
 } // namespace
 
 Result<std::vector<ElementRecord>> Elements::find_elements(const ElementQuery& query, std::stop_token stop) {
@@ -149,60 +130,6 @@ Result<std::vector<FoundElement>> Elements::collect(const ElementQuery& query, s
     for (AccessibleNode& node : *nodes)
         candidates.push_back(placed(std::move(node), window));
     return candidates;
-}
-
-// The text that was found may be that of a field without a name.
-void Elements::add_labelled_fields(WindowId window, Accessibility::Question question,
-                                   std::vector<AccessibleNode>& nodes, const std::stop_token& stop) {
-    const bool only_other_types = !question.types.empty() && !is_field(question.types.front());
-    const bool has_label = std::ranges::any_of(nodes, may_be_label);
-    if (only_other_types || (question.types.empty() && !has_label)) return;
-    if (question.types.empty()) question.types = field_types;
-    question.wanted = lacks_own_name;
-    question.hidden_too = false;
-    auto fields = accessibility_.descendants(window, question, stop);
-    if (!fields) return;
-    name_by_labels(window, *fields, stop);
-    std::ranges::move(*fields, std::back_inserter(nodes));
-}
-
-// Many forms only put a text, or a check box that switches the field on, beside it.
-void Elements::name_by_labels(WindowId window, std::vector<AccessibleNode>& nodes,
-                              const std::stop_token& stop) {
-    const auto lacks_name = [](const AccessibleNode& node) {
-        return lacks_own_name(node) && is_in_sight(node);
-    };
-    if (std::ranges::none_of(nodes, lacks_name)) return;
-    const auto labels = accessibility_.descendants(
-        window,
-        {.types = {ControlType::text, ControlType::check_box, ControlType::radio_button},
-         .wanted = [](const AccessibleNode& node) { return !is_blank(node.name); },
-         .hidden_too = false,
-         .enough = 3 * nodes.size() + 100, // they stand near the fields, also in the tree
-         .limit = 2s},
-        stop);
-    if (!labels) return;
-    for (AccessibleNode& field : nodes) {
-        if (!lacks_name(field)) continue;
-        // What a list in a row of settings shows beside its own name is what is chosen.
-        std::vector<std::string_view> shown;
-        for (const AccessibleNode& label : *labels)
-            if (!label.offscreen && common_part(label.box, field.box) == label.box)
-                shown.push_back(label.name);
-        if (shown.size() > 1 && shown.front() == field.name) {
-            field.value = shown.back();
-            continue;
-        }
-        const AccessibleNode* nearest = nullptr;
-        for (const AccessibleNode& label : *labels) {
-            const auto distance = distance_of_label(label.box, field.box);
-            if (label.offscreen || !may_be_label(label) || !distance) continue;
-            if (!nearest || *distance < *distance_of_label(nearest->box, field.box)) nearest = &label;
-        }
-        if (!nearest || nearest->name == field.name) continue;
-        if (!field.name.empty()) field.value = std::move(field.name);
-        field.name = nearest->name;
-    }
 }
 
 FoundElement Elements::placed(AccessibleNode node, WindowId window) {

@@ -85,6 +85,41 @@ TEST_F(ElementsTest, are_listed_when_somebody_can_use_them) {
     EXPECT_EQ(names({.limit = 0}).size(), 1u);
 }
 
+// What stands in a row, and how many pixels lie behind it.
+TEST_F(ElementsTest, without_names_are_called_by_the_texts_of_their_row) {
+    const auto names_in = [&](std::initializer_list<std::pair<const char*, int>> row) {
+        controls_.nodes.clear();
+        int x = 10;
+        for (const auto& [text, gap] : row) {
+            const std::string_view shown = text;
+            const ControlType type = shown == "[1]"      ? ControlType::spinner
+                                     : shown == "[list]" ? ControlType::combo_box
+                                                         : ControlType::text;
+            AccessibleNode node = control(type, shown.starts_with('[') ? "" : text, {x, 10, 60, 20});
+            node.reference.path = std::to_string(x);
+            controls_.nodes.push_back(node);
+            x += 60 + gap;
+        }
+        return names({});
+    };
+    EXPECT_EQ(names_in({{"Alarm", 6},
+                        {"[1]", 5},
+                        {"days", 15},
+                        {"[1]", 5},
+                        {"hours", 15},
+                        {"[1]", 5},
+                        {"mins", 15},
+                        {"[list]", 0}}),
+              (Names{"Alarm … days", "Alarm … hours", "Alarm … mins", "Alarm"}));
+    EXPECT_EQ(names_in({{"Width", 6}, {"[1]", 6}, {"Height", 6}, {"[1]", 0}}), (Names{"Width", "Height"}));
+    EXPECT_EQ(names_in({{"Copies", 6}, {"[1]", 6}, {"Paper", 6}, {"[list]", 0}}), (Names{"Copies", "Paper"}));
+    EXPECT_EQ(names_in({{"Left", 6}, {"[1]", 6}, {"cm", 6}, {"Right", 6}, {"[1]", 6}, {"cm", 0}}),
+              (Names{"Left … cm", "Right … cm"}));
+    EXPECT_EQ(names_in({{"After", 6}, {"[1]", 6}, {"hours", 6}, {"[1]", 6}, {"mins", 0}}),
+              (Names{"After … hours", "hours … mins"}))
+        << "so that \"hours\" alone means neither";
+}
+
 TEST_F(ElementsTest, have_short_texts) {
     controls_.nodes = {control(ControlType::button, std::string(200, 'a') + "end")};
     EXPECT_EQ(elements_.find_elements({})->front().name, std::string(160, 'a') + "…");

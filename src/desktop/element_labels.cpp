@@ -1,0 +1,146 @@
+// What the fields are called that have no name of their own: by the texts around them.
+#include "base/text.h"
+#include "desktop/element_kinds.h"
+#include "desktop/elements.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+namespace zizo {
+
+namespace {
+
+using Nodes = std::vector<AccessibleNode>;
+
+constexpr std::int64_t overlap = 4;
+
+// A button of a tool bar may call itself a check box, but shows no text.
+bool may_be_label(const AccessibleNode& node) {
+    if (node.type == ControlType::text) return true;
+    return (node.type == ControlType::check_box || node.type == ControlType::radio_button) &&
+           node.box.width > 2 * node.box.height;
+}
+
+bool is_in_row_of(const Rect& box, const Rect& field) {
+    const std::int32_t middle = box.y + box.height / 2;
+    return middle >= field.y && middle < field.bottom();
+}
+
+// How far a text is from the field that it stands before or above; none: it belongs to something else.
+std::optional<std::int64_t> distance_of_label(const Rect& label, const Rect& field) {
+    constexpr std::int64_t farthest_before = 500, farthest_above = 30, indent = 40;
+    const std::int64_t before = field.x - label.right(), above = field.y - label.bottom();
+    if (is_in_row_of(label, field) && before >= -overlap && before <= farthest_before)
+        return std::max<std::int64_t>(before, 0);
+    const bool begins_there = label.x >= field.x - indent && label.x < field.right();
+    if (begins_there && above >= -overlap && above <= farthest_above) return farthest_before + above;
+    return std::nullopt;
+}
+
+struct Neighbour {
+    const AccessibleNode* node = nullptr;
+    std::int64_t distance = 0;
+};
+
+Neighbour next_in_row(const AccessibleNode& from, const Nodes& around, bool is_field_wanted) {
+    Neighbour next;
+    for (const AccessibleNode& each : around) {
+        const std::int64_t distance = std::int64_t{each.box.x} - from.box.right();
+        if (is_field(each.type) != is_field_wanted || !is_in_sight(each) || distance < -overlap ||
+            !is_in_row_of(each.box, from.box))
+            continue;
+        if (!next.node || distance < next.distance) next = {&each, distance};
+    }
+    return next;
+}
+
+struct Unit {
+    const AccessibleNode* text = nullptr;
+    bool is_certain = false; // else it may as well be the label of the next field
+};
+
+// "Alarm [2] hours [30] minutes": what stands close behind a number says what it counts. "Width [2] Height
+// [3]" looks the same, but for its end.
+Unit unit_of(const AccessibleNode& field, const Nodes& around) {
+    constexpr std::int64_t farthest = 20;
+    if (field.type != ControlType::spinner) return {};
+    const auto [text, before] = next_in_row(field, around, false);
+    if (!text || text->type != ControlType::text || before > farthest || trim(text->name).ends_with(':'))
+        return {};
+    const auto [next, after] = next_in_row(*text, around, true);
+    const Neighbour label = next_in_row(*text, around, false);
+    if (!next || (label.node && label.distance < after)) return {text, true};
+    const bool is_nearer = after >= 2 * std::max<std::int64_t>(before, overlap);
+    if (next->type == ControlType::spinner)
+        return after >= before && unit_of(*next, around).text ? Unit{text, is_nearer} : Unit{};
+    return is_nearer ? Unit{text, true} : Unit{};
+}
+
+} // namespace
+
+// The text that was found may be that of a field without a name.
+void Elements::add_labelled_fields(WindowId window, Accessibility::Question question,
+                                   std::vector<AccessibleNode>& nodes, const std::stop_token& stop) {
+    const bool only_other_types = !question.types.empty() && !is_field(question.types.front());
+    const bool has_label = std::ranges::any_of(nodes, may_be_label);
+    if (only_other_types || (question.types.empty() && !has_label)) return;
+    if (question.types.empty()) question.types = field_types;
+    question.wanted = lacks_own_name;
+    question.hidden_too = false;
+    auto fields = accessibility_.descendants(window, question, stop);
+    if (!fields) return;
+    name_by_labels(window, *fields, stop);
+    std::ranges::move(*fields, std::back_inserter(nodes));
+}
+
+// Many forms only put a text, or a check box that switches the field on, beside it.
+void Elements::name_by_labels(WindowId window, std::vector<AccessibleNode>& nodes,
+                              const std::stop_token& stop) {
+    const auto lacks_name = [](const AccessibleNode& node) {
+        return lacks_own_name(node) && is_in_sight(node);
+    };
+    if (std::ranges::none_of(nodes, lacks_name)) return;
+    constexpr ControlType labels[] = {ControlType::text, ControlType::check_box, ControlType::radio_button};
+    std::vector<ControlType> types = field_types;
+    types.insert(types.end(), std::begin(labels), std::end(labels));
+    const auto around = accessibility_.descendants(
+        window,
+        {.types = std::move(types),
+         .wanted = [](const AccessibleNode& node) { return is_field(node.type) || !is_blank(node.name); },
+         .hidden_too = false,
+         .enough = 3 * nodes.size() + 100, // they stand near the fields, also in the tree
+         .limit = 2s},
+        stop);
+    if (!around) return;
+    std::vector<const AccessibleNode*> units;
+    for (const AccessibleNode& each : *around)
+        if (const Unit unit = unit_of(each, *around); unit.is_certain) units.push_back(unit.text);
+    for (AccessibleNode& field : nodes) {
+        if (!lacks_name(field)) continue;
+        // What a list in a row of settings shows beside its own name is what is chosen.
+        std::vector<std::string_view> shown;
+        for (const AccessibleNode& label : *around)
+            if (!is_field(label.type) && !label.offscreen && common_part(label.box, field.box) == label.box)
+                shown.push_back(label.name);
+        if (shown.size() > 1 && shown.front() == field.name) {
+            field.value = shown.back();
+            continue;
+        }
+        const AccessibleNode* nearest = nullptr;
+        for (const AccessibleNode& label : *around) {
+            const auto distance = distance_of_label(label.box, field.box);
+            if (label.offscreen || !may_be_label(label) || !distance || std::ranges::count(units, &label) > 0)
+                continue;
+            if (!nearest || *distance < *distance_of_label(nearest->box, field.box)) nearest = &label;
+        }
+        std::string name = nearest ? nearest->name : "";
+        if (const Unit unit = unit_of(field, *around); unit.text)
+            name = name.empty() ? unit.text->name : fmt::format("{} … {}", trim(name), trim(unit.text->name));
+        if (name.empty() || name == field.name) continue;
+        if (!field.name.empty()) field.value = std::move(field.name);
+        field.name = std::move(name);
+    }
+}
+
+} // namespace zizo
