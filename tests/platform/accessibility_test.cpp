@@ -166,6 +166,23 @@ TEST_F(ControlsOfAProgram, that_hangs_do_not_hold_up_a_stop) {
     EXPECT_TRUE(is_stopped([&](auto stop) { return accessibility_->set_value(field, "text", 1h, stop); }));
 }
 
+TEST(Accessibility, reaches_what_another_program_draws_in_a_window) {
+    AccessibleDesktop desktop;
+    const OpenProgram mail({"/usr/bin/python3", TEST_PROGRAMS "/embedding.py"}, "Mail");
+    const auto windows = desktop_windows();
+    const auto accessibility = desktop_accessibility(*windows);
+    Rect box;
+    ASSERT_TRUE(eventually([&] {
+        const auto nodes =
+            accessibility->descendants(mail.window(), {}).value_or(std::vector<AccessibleNode>());
+        const auto* reply = named(nodes, ControlType::button, "Reply");
+        if (reply) box = reply->box;
+        return reply != nullptr;
+    }));
+    const Point middle{box.x + box.width / 2, box.y + box.height / 2};
+    EXPECT_EQ(accessibility->elements_in(0, {&middle, 1}, 2s, {}).front().name, "Reply");
+}
+
 TEST(Accessibility, reaches_a_program_in_a_sandbox) {
     const AccessibleDesktop desktop;
     const TestFolder folder;

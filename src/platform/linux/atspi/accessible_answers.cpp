@@ -72,6 +72,20 @@ void ask_number(BusConversation& bus, const ElementReference& element, Told<std:
     });
 }
 
+// WebKitGTK hangs a page on an element that doesn't list it, but names it when asked for its first child.
+void ask_children_of(BusConversation& bus, const ElementReference& element,
+                     Told<std::vector<ElementReference>> told) {
+    bus.ask(element, bus_interface::accessible, "GetChildren", [&bus, element, told](DBusMessage* answer) {
+        std::vector<ElementReference> children = references_in(BusAnswer(answer));
+        if (!answer || !children.empty()) return told(std::move(children));
+        const auto tell_first = [told](DBusMessage* answer) {
+            const auto child = BusAnswer(answer).reference();
+            told(child ? std::vector{*child} : std::vector<ElementReference>());
+        };
+        bus.ask(element, bus_interface::accessible, "GetChildAtIndex", tell_first, std::int32_t{0});
+    });
+}
+
 void ask_child_at(BusConversation& bus, const ElementReference& element, Point point,
                   Told<std::optional<ElementReference>> told) {
     bus.ask(

@@ -44,6 +44,8 @@ void ask_text(BusConversation& bus, const ElementReference& element, Told<std::s
 // GTK 4 calls a field that shows only dots an ordinary one, and tells the password in it.
 void ask_text_unless_masked(BusConversation& bus, const ElementReference& element, Told<std::string> told);
 void ask_number(BusConversation& bus, const ElementReference& element, Told<std::string> told); // of a slider
+void ask_children_of(BusConversation& bus, const ElementReference& element,
+                     Told<std::vector<ElementReference>> told);
 void ask_child_at(BusConversation& bus, const ElementReference& element, Point point,
                   Told<std::optional<ElementReference>> told);
 

@@ -71,8 +71,7 @@ private:
         bus_.ask_property(holder, accessible, "ChildCount", [this, holder, after](DBusMessage* answer) {
             const std::int64_t count = BusAnswer(answer).inside().number();
             if (count <= 0 || count > std::int64_t(most_children)) return;
-            bus_.ask(holder, accessible, "GetChildren", [this, after](DBusMessage* answer) {
-                const auto children = references_in(BusAnswer(answer));
+            ask_children_of(bus_, holder, [this, after](const std::vector<ElementReference>& children) {
                 const auto known = std::ranges::find(children, after);
                 const bool is_all = after.path.empty();
                 if (!is_all && known == children.end()) return;

@@ -42,10 +42,21 @@ struct Descent {
                 });
             else if (is_gtk_4 || outer.role == Role::page_tab_list)
                 search_children(outer);
-            else
+            else if (is_control(control_type_of(outer.role)))
                 describe(outer);
+            else
+                look_for_other_program(outer);
         };
         ask_child_at(bus, outer.reference, outer.placement.as_told(point), go_on);
+    }
+
+    // An element that shows what another program draws, such as a page, names nothing of that at a point.
+    void look_for_other_program(const Step& outer) const {
+        const auto go_on = [*this, outer](DBusMessage* answer) {
+            const auto child = BusAnswer(answer).reference();
+            child && child->program != outer.reference.program ? enter(*child, outer) : describe(outer);
+        };
+        bus.ask(outer.reference, accessible, "GetChildAtIndex", go_on, std::int32_t{0});
     }
 
     void look_at(const ElementReference& child, const Step& outer, Told<Step> told) const {
@@ -62,9 +73,8 @@ struct Descent {
     // GTK 4 names only what somebody has asked about before. GTK 3 keeps the pages of a notebook inside their
     // tabs, and names neither while the point is on the page.
     void search_children(const Step& outer) const {
-        bus.ask(outer.reference, accessible, "GetChildren", [*this, outer](DBusMessage* answer) {
+        ask_children_of(bus, outer.reference, [*this, outer](std::vector<ElementReference> children) {
             constexpr std::size_t most_children = 300;
-            auto children = references_in(BusAnswer(answer));
             children.resize(std::min(children.size(), most_children));
             if (children.empty()) return describe(outer);
             const auto topmost = std::make_shared<std::optional<ElementReference>>();

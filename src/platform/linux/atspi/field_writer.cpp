@@ -118,9 +118,8 @@ private:
         bus.ask_property(element, accessible, "ChildCount", [&bus, element, told](DBusMessage* answer) {
             const std::int64_t count = BusAnswer(answer).inside().number();
             if (count <= 0 || count > most_children) return;
-            bus.ask(element, accessible, "GetChildren", [told](DBusMessage* answer) {
-                for (const ElementReference& child : references_in(BusAnswer(answer)))
-                    told(child);
+            ask_children_of(bus, element, [told](const std::vector<ElementReference>& children) {
+                std::ranges::for_each(children, told);
             });
         });
     }

@@ -201,10 +201,10 @@ private:
     }
 
     void ask_children(const ElementReference& element, Told<const ElementReference&> told) {
-        bus_.ask(element, accessible, "GetChildren", [told = std::move(told)](DBusMessage* answer) {
-            for (const ElementReference& child : references_in(BusAnswer(answer)))
-                told(child);
-        });
+        ask_children_of(bus_, element,
+                        [told = std::move(told)](const std::vector<ElementReference>& children) {
+                            std::ranges::for_each(children, told);
+                        });
     }
 
     FocusedControl answer() const {

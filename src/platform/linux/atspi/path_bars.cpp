@@ -67,15 +67,15 @@ private:
     }
 
     void ask_children(ShownControl& control, int depth) {
-        const auto take = [this, &control, depth](DBusMessage* answer) {
-            for (ElementReference& child : references_in(BusAnswer(answer)))
-                ask_about(control.children.emplace_back(ShownControl{std::move(child)}), depth + 1);
+        const auto take = [this, &control, depth](const std::vector<ElementReference>& children) {
+            for (const ElementReference& child : children)
+                ask_about(control.children.emplace_back(ShownControl{child}), depth + 1);
         };
         bus_.ask_property(control.reference, accessible, "ChildCount",
                           [this, &control, take](DBusMessage* answer) {
                               const std::int64_t count = BusAnswer(answer).inside().number();
                               if (count > 0 && count <= most_children)
-                                  bus_.ask(control.reference, accessible, "GetChildren", take);
+                                  ask_children_of(bus_, control.reference, take);
                           });
     }
 

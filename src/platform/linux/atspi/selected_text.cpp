@@ -33,8 +33,8 @@ std::optional<bool> has_selected_text(BusConversation& bus, const ElementReferen
     bus.ask_property(field, accessible, "ChildCount", [&](DBusMessage* answer) {
         const std::int64_t count = BusAnswer(answer).inside().number();
         if (count <= 0 || count > most_paragraphs) return;
-        bus.ask(field, accessible, "GetChildren", [&](DBusMessage* answer) {
-            for (const ElementReference& child : references_in(BusAnswer(answer)))
+        ask_children_of(bus, field, [&](const std::vector<ElementReference>& children) {
+            for (const ElementReference& child : children)
                 ask_selection(bus, child, selected);
         });
     });

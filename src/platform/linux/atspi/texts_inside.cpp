@@ -43,8 +43,8 @@ void read(BusConversation& bus, const ElementReference& element, Row& row, Part&
         const std::int64_t count = BusAnswer(answer).inside().number();
         row.size += count;
         if (count <= 0 || row.size > most_parts || !is_read(control_type_of(part.role))) return;
-        bus.ask(element, accessible, "GetChildren", [&bus, &row, &part](DBusMessage* answer) {
-            for (const ElementReference& child : references_in(BusAnswer(answer)))
+        ask_children_of(bus, element, [&bus, &row, &part](const std::vector<ElementReference>& children) {
+            for (const ElementReference& child : children)
                 read(bus, child, row, part.parts.emplace_back());
         });
     });

@@ -338,8 +338,8 @@ private:
             ask_place(element);
         if (count <= 0 || count > largest_family) return;
         const ElementReference& reference = element.node.reference;
-        way_to(reference).ask(reference, accessible, "GetChildren", [&element](DBusMessage* answer) {
-            element.children = references_in(BusAnswer(answer));
+        ask_children_of(way_to(reference), reference, [&element](std::vector<ElementReference> children) {
+            element.children = std::move(children);
         });
     }
 
@@ -452,8 +452,7 @@ private:
             bus.ask_property(*chosen, accessible, "Name",
                              [told](DBusMessage* answer) { told(property_text(answer)); });
         };
-        bus.ask(combo_box, accessible, "GetChildren", [&bus, tell_name](DBusMessage* answer) {
-            const auto lists = references_in(BusAnswer(answer));
+        ask_children_of(bus, combo_box, [&bus, tell_name](const std::vector<ElementReference>& lists) {
             if (lists.empty()) return tell_name(nullptr);
             bus.ask(lists.front(), selection, "GetSelectedChild", tell_name, std::int32_t{0});
         });
