@@ -116,12 +116,12 @@ Result<AuthState> GoogleSignIn::start_google_signin(std::stop_token stop) {
     }
     const std::stop_callback at_the_end(stop, [&] { given_up.request_stop(); });
     const auto access_token = access_token_from_browser(given_up.get_token());
-    {
-        const std::lock_guard held(lock_);
-        waiting_.reset();
-    }
     options_.browser_done();
-    return session_.sign_in_with_token(TRY(access_token), stop);
+    auto signed_in = access_token ? session_.sign_in_with_token(*access_token, given_up.get_token())
+                                  : std::unexpected(access_token.error());
+    const std::lock_guard held(lock_);
+    waiting_.reset();
+    return signed_in;
 }
 
 void GoogleSignIn::cancel_google_signin() {

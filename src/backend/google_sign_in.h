@@ -39,7 +39,7 @@ private:
     Session& session_;
     Options options_;
     std::mutex lock_;
-    std::optional<std::stop_source> waiting_; // for the user, in the browser
+    std::optional<std::stop_source> waiting_; // until the user is signed in
 };
 
 } // namespace zizo

@@ -6,6 +6,12 @@
 
 namespace zizo {
 
+namespace {
+
+constexpr char someone_else[] = "The user has signed in meanwhile.";
+
+} // namespace
+
 Session::Session(BackendClient& client, std::function<void(const AuthChange&)> tell)
     : client_(client), tell_(std::move(tell)) {
     client_.when_user_changes([this] { tell_of_user(); });
@@ -48,14 +54,17 @@ AuthState Session::verify_session(std::stop_token stop) {
 }
 
 Result<AuthState> Session::sign_in_with_token(const std::string& access_token, std::stop_token stop) {
+    const auto before = client_.session_token();
     const HttpResponse response =
         TRY(client_.send({.path = "/api/auth/google", .body = Json{{"accessToken", access_token}}}, stop));
     if (!response.succeeded()) {
         return refusal(response, fmt::format("Auth failed ({}): {}", response.status,
                                              backend_error_text(response.status, response.body)));
     }
-    return accept_session(client_,
-                          TRY(read_reply_as<AuthResponse>(response, "Failed to parse auth response: ")));
+    const auto reply = TRY(read_reply_as<AuthResponse>(response, "Failed to parse auth response: "));
+    if (stop.stop_requested()) return fail("Stopped.", FailureKind::stopped);
+    if (client_.has_account() && client_.session_token() != before) return fail(someone_else);
+    return accept_session(client_, reply);
 }
 
 Result<AuthState> Session::sign_in_with_handoff(const std::string& code, std::stop_token stop) {
@@ -66,7 +75,7 @@ Result<AuthState> Session::sign_in_with_handoff(const std::string& code, std::st
                                              backend_error_text(response.status, response.body)));
     }
     const auto reply = TRY(read_reply_as<AuthResponse>(response, "Failed to parse auth response: "));
-    if (client_.has_account()) return fail("The user has signed in meanwhile.");
+    if (client_.has_account()) return fail(someone_else);
     return accept_session(client_, reply);
 }
 

@@ -108,6 +108,35 @@ TEST_F(SigningIn, CanBeGivenUpAndBegunAgain) {
         EXPECT_EQ(signing_in.start_google_signin({}).error().kind, FailureKind::stopped);
 }
 
+TEST_F(SigningIn, GivenUpWhileTheServerThinksIsNotCarriedOut) {
+    GoogleSignIn* google = nullptr;
+    GoogleSignIn::Options options;
+    std::jthread browsing;
+    options.port = port;
+    options.open_in_browser = [&](const std::string& url) {
+        browsing = std::jthread(
+            [&, state = url.substr(url.rfind('=') + 1)] { visit("/finish?access_token=a&state=" + state); });
+        return Result<>();
+    };
+    GoogleSignIn signing_in(session, options);
+    google = &signing_in;
+    backend.on("POST /api/auth/google", [&](const ServedRequest&) {
+        google->cancel_google_signin();
+        return ScriptedBackend::reply(R"({"success":true,"sessionToken":"hers","user":{"id":"ana"}})");
+    });
+    EXPECT_EQ(signing_in.start_google_signin({}).error().kind, FailureKind::stopped);
+    EXPECT_FALSE(session.get_auth_state().signed_in);
+}
+
+TEST_F(SigningIn, ReplacesNobodyWhoHasSignedInMeanwhile) {
+    backend.on("POST /api/auth/google", [&](const ServedRequest&) {
+        backend.client.set_session("his", {.id = "ben"});
+        return ScriptedBackend::reply(R"({"success":true,"sessionToken":"hers","user":{"id":"ana"}})");
+    });
+    EXPECT_FALSE(session.sign_in_with_token("a", {}));
+    EXPECT_EQ(session.get_auth_state().user->id, "ben");
+}
+
 // A browser that died at its start.
 TEST_F(SigningIn, TellsThatNoAnswerHasComeYet) {
     GoogleSignIn* google = nullptr;
