@@ -67,10 +67,9 @@ std::string account_list(const Json& accounts, const std::string& action) {
     std::string list = fmt::format("<form method=\"post\" action=\"{}\"><ul>\n", action);
     for (const Json& account : accounts) {
         const auto& name = account["name"].get_ref<const std::string&>();
-        list += fmt::format(
-            "<li><button name=\"name\" value=\"{0}\"{1}><i>{2}</i><span>{0}</span></button></li>\n",
-            escaped(name), &account == &accounts[0] ? " autofocus" : "",
-            escaped(upper_case(first_characters(name, 1))));
+        list +=
+            fmt::format("<li><button name=\"name\" value=\"{0}\"><i>{1}</i><span>{0}</span></button></li>\n",
+                        escaped(name), escaped(upper_case(first_characters(name, 1))));
     }
     return list + "</ul></form>";
 }
@@ -86,7 +85,8 @@ Result<ServedResponse> show_sign_in(const Call& call) {
         {"{action}", action},
         {"{cancel}", escaped(fmt::format("{}#error=access_denied&state={}", place, state))},
         {"{label}", accounts.empty() ? "Your name" : "Somebody else"},
-        {"{field}", accounts.empty() ? "autofocus" : "required"},
+        // Whoever types his name and Return is nobody else.
+        {"{field}", accounts.empty() ? "autofocus" : "autofocus required"},
         // Last, because names stay as they are.
         {"{name}", accounts.empty() ? escaped(users_name()) : ""},
         {"{accounts}", account_list(accounts, action)},
