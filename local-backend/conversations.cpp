@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "local-backend/endpoints.h"
 #include "local-backend/personal.h"
+#include "models/completion.h"
 
 #include <charconv>
 #include <thread>
@@ -122,12 +123,14 @@ Result<Json> chat(const Call& call) {
     const std::string_view words = Written::in(request->user_text).words;
     std::string known = TRY(what_is_known(call, words));
     if (request->web_search_needed) known += found_on_the_web(call, words);
-    const std::string answer =
-        TRY(call.services.answers.chat(said, known, time_is_up.get_token(), call.stop));
-    const std::string id =
-        TRY(file(call, {request->conversation_id, request->user_text, answer, request->image_data_url}));
-    TRY(learn_from(call, words));
-    return to_json_value(ChatResponse{true, answer, id});
+    std::string answer = TRY(call.services.answers.chat(said, known, time_is_up.get_token(), call.stop));
+    const auto filed =
+        file(call, {request->conversation_id, request->user_text, answer, request->image_data_url});
+    const auto kept = filed ? learn_from(call, words) : std::unexpected(filed.error());
+    // On a full disk it may be just what tells how to make room.
+    if (!kept) answer = with_remark(std::move(answer), "This could not be kept. " + kept.error().sentence);
+    return to_json_value(
+        ChatResponse{true, answer, filed ? std::optional(*filed) : request->conversation_id});
 }
 
 // A piece of work that was done elsewhere.

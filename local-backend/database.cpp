@@ -1,13 +1,27 @@
 // SQLite behind a small interface.
 #include "local-backend/database.h"
 
+#include "base/files.h"
+#include "base/text.h"
+
+#include <fmt/format.h>
+
+#include <limits>
 #include <sqlite3.h>
 
 namespace zizo {
 
 namespace {
 
+// A damaged page is met only when something is looked up in it, and the next start shall know.
+std::string mark_of_damage(const std::string& file) { return file + ".damaged"; }
+
 std::unexpected<Failure> broken(sqlite3* connection) {
+    if (sqlite3_errcode(connection) == SQLITE_CORRUPT) {
+        (void)replace_file(mark_of_damage(sqlite3_db_filename(connection, "main")), "");
+        return fail("The file with your chats is damaged. Quit Zuze Vuvurar and start it again: what can "
+                    "still be read will be there.");
+    }
     return fail(std::string("The backend's data cannot be used: ") + sqlite3_errmsg(connection));
 }
 
@@ -52,12 +66,53 @@ Result<Database> Database::open(const std::filesystem::path& file, std::string_v
 }
 
 bool Database::is_damaged(const std::filesystem::path& file) {
+    if (is_there(file) && is_there(mark_of_damage(file))) return true;
     sqlite3* connection = nullptr;
     sqlite3_open_v2(file.c_str(), &connection, SQLITE_OPEN_READWRITE, nullptr);
     const Database opened(connection);
     const int found =
         sqlite3_exec(connection, "SELECT count(*) FROM sqlite_schema", nullptr, nullptr, nullptr);
     return found == SQLITE_NOTADB || found == SQLITE_CORRUPT;
+}
+
+Result<> Database::put_aside(const std::filesystem::path& file, const std::filesystem::path& place) {
+    std::error_code ignored;
+    fs::remove(mark_of_damage(file), ignored);
+    TRY(rename_without_replacing(file, place));
+    // With its journal, without which nobody could mend it.
+    for (const char* part : {"-wal", "-shm"})
+        if (is_there(file.native() + part))
+            TRY(rename_without_replacing(file.native() + part, place.native() + part));
+    return {};
+}
+
+// What a damaged page holds can't be read, nor what is found by it. All around it can.
+bool Database::take_over(const std::filesystem::path& damaged) {
+    const std::lock_guard held(*lock_);
+    sqlite3* const connection = connection_.get();
+    const auto can = [&](const std::string& statement) {
+        return sqlite3_exec(connection, statement.c_str(), nullptr, nullptr, nullptr) == SQLITE_OK;
+    };
+    if (!can(fmt::format("ATTACH '{}' AS damaged", replace_all(damaged.string(), "'", "''")))) return false;
+    int tries_left = 0;
+    const auto take = [&](const auto& again, const std::string& table, std::int64_t first,
+                          std::int64_t last) {
+        if (--tries_left < 0 || can(fmt::format("INSERT OR IGNORE INTO main.{0} SELECT * FROM damaged.{0} "
+                                                "WHERE rowid BETWEEN {1} AND {2}",
+                                                table, first, last)))
+            return;
+        if (first == last) return;
+        const std::int64_t middle = first + (last - first) / 2;
+        again(again, table, first, middle);
+        again(again, table, middle + 1, last);
+    };
+    const auto tables = run("SELECT name FROM main.sqlite_schema WHERE type = 'table' ORDER BY rowid");
+    for (const Json& table : tables.value_or(Json::array())) {
+        tries_left = 20'000;
+        take(take, table["name"], 1, std::numeric_limits<std::int64_t>::max());
+    }
+    (void)can("DETACH damaged");
+    return sqlite3_total_changes(connection) > 0;
 }
 
 Result<Json> Database::run(std::string_view statement, std::initializer_list<Json> values) {

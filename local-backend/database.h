@@ -19,8 +19,12 @@ public:
     // Creates what the schema (CREATE … IF NOT EXISTS) names and is missing.
     static Result<Database> open(const std::filesystem::path& file, std::string_view schema);
 
-    // Whether the file is why it doesn't open, and no lock or missing right.
+    // Whether the file is why it doesn't open, and no lock or missing right, or a part of it couldn't be
+    // read.
     static bool is_damaged(const std::filesystem::path& file);
+    static Result<> put_aside(const std::filesystem::path& file, const std::filesystem::path& place);
+    // What can still be read of another file. False: nothing.
+    bool take_over(const std::filesystem::path& damaged);
 
     // One statement, its "?" filled with texts, numbers, booleans and nulls in their order. Answers the rows,
     // each an object by column name.

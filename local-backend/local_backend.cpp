@@ -152,33 +152,25 @@ private:
     }
 };
 
-namespace {
-
-// With its journal, without which nobody could mend it. Answers where it lies now.
-Result<std::string> put_aside(const std::string& file, Clock& clock) {
-    const std::string place = fmt::format("{}.unreadable-{}", file, clock.unix_milliseconds());
-    TRY(rename_without_replacing(file, place));
-    for (const char* part : {"-wal", "-shm"})
-        if (is_there(file + part)) TRY(rename_without_replacing(file + part, place + part));
-    return place;
-}
-
-} // namespace
-
 Result<LocalBackend> LocalBackend::start(Options options) {
     TRY(make_private_folder(options.folder));
     const std::uint16_t port = options.port;
     const std::string file = options.folder / "data.sqlite";
+    const bool is_damaged = Database::is_damaged(file);
+    const std::string old = fmt::format("{}.unreadable-{}", file, options.clock.unix_milliseconds());
+    if (is_damaged) TRY(Database::put_aside(file, old));
+    Database database = TRY(Database::open(file, schema));
     std::string remark;
-    auto database = Database::open(file, schema);
-    if (!database && Database::is_damaged(file)) {
+    if (is_damaged) {
         remark =
-            fmt::format("The file with your chats is damaged, so new ones begin. The old ones lie in {}.",
-                        TRY(put_aside(file, options.clock)));
+            database.take_over(old)
+                ? "The file with your chats was damaged. What could be read of it is still here. The old "
+                  "one lies in "
+                : "The file with your chats is damaged, so new ones begin. The old ones lie in ";
+        remark += old + ".";
         log("backend", remark);
-        database = Database::open(file, schema);
     }
-    auto running = std::make_unique<Running>(TRY(std::move(database)), std::move(options));
+    auto running = std::make_unique<Running>(std::move(database), std::move(options));
     running->remark = std::move(remark);
     const auto answer = [&it = *running](const ServedRequest& request, std::stop_token stop) {
         return it.answer(request, stop);

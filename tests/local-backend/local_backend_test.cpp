@@ -14,10 +14,13 @@
 #include "support/scripted_backend.h"
 #include "support/test_clock.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <netinet/in.h>
+#include <sys/resource.h>
 
+#include <csignal>
 #include <thread>
 
 namespace zizo {
@@ -134,6 +137,51 @@ TEST_F(OutOfTheBox, BeginsAnewBesideAFileThatIsDamaged) {
     EXPECT_TRUE(sign_in("Ann"));
     start();
     EXPECT_THAT(running->remark(), IsEmpty());
+}
+
+TEST_F(OutOfTheBox, KeepsWhatCanBeReadOfAFileWithADamagedPage) {
+    start();
+    ASSERT_TRUE(sign_in("Ann"));
+    std::vector<std::string> conversations;
+    for (int number = 0; number < 60; ++number)
+        conversations.push_back(
+            *chat(fmt::format("Question {} {}", number, std::string(300, '.'))).conversation_id);
+    running.reset();
+    const fs::path file = folder / "data/data.sqlite";
+    std::string content = read_file(file).value();
+    constexpr std::size_t page = 4096;
+    content.replace(content.find("Question 30 ") / page * page, page, page, 'x');
+    ASSERT_TRUE(replace_file(file, content));
+
+    start();
+    EXPECT_THAT(running->remark(), IsEmpty());
+    const auto lost = backend_conversation_messages(client->present_user(), conversations[30], {}, {});
+    EXPECT_EQ(lost.error().status, 500);
+    for (const char* remark : {"What could be read of it is still here", ""}) {
+        start();
+        EXPECT_THAT(running->remark(), HasSubstr(remark));
+        for (const std::size_t number : {0, 59})
+            EXPECT_EQ(said_in(conversations[number]).size(), 2u);
+        EXPECT_GT(backend_conversations(client->present_user(), 100, {}).value().size(), 30u);
+        EXPECT_EQ(chat("1 + 1").text, "1 + 1 = 2");
+    }
+}
+
+TEST_F(OutOfTheBox, AnswersOnAFullDisk) {
+    start();
+    ASSERT_TRUE(sign_in("Ann"));
+    const auto first = chat("1 + 1").conversation_id;
+    rlimit before;
+    ::getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit nothing{0, before.rlim_max};
+    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+    ::setrlimit(RLIMIT_FSIZE, &nothing);
+    const ChatResponse answer = chat("2 + 2", first);
+    ::setrlimit(RLIMIT_FSIZE, &before);
+    std::signal(SIGXFSZ, handler);
+    EXPECT_THAT(*answer.text, testing::AllOf(HasSubstr("2 + 2 = 4"), HasSubstr("could not be kept")));
+    EXPECT_EQ(answer.conversation_id, first);
+    EXPECT_EQ(said_in(*first).size(), 2u);
 }
 
 TEST_F(OutOfTheBox, TakesTheNameThatItProposesWhenNoneIsTyped) {
