@@ -9,7 +9,6 @@
 #include <sys/syscall.h>
 
 #include <cerrno>
-#include <climits>
 #include <cstdarg>
 #include <cstdint>
 #include <cstdio>
@@ -21,6 +20,8 @@
 
 namespace {
 
+// Programs have threads with very little room.
+constexpr int longest_folder = 400, longest_path = 1024;
 constexpr std::int64_t largest_copy = 16 * 1024 * 1024; // of what keeps its number, and is written in place
 
 // What git replaces has been committed, but for what `git clean` deletes.
@@ -44,13 +45,14 @@ struct Keeper {
     int new_files_left = 2000;
 
     Keeper() {
-        struct statx made {};
-        if (!folder || is_git_with_a_way_back() || statx(AT_FDCWD, folder, 0, STATX_BTIME, &made) != 0) {
+        const char *since = std::getenv("ZIZO_KEPT_SINCE"), *limit = std::getenv("ZIZO_KEPT_BYTES");
+        if (!folder || !since || !limit || std::strlen(folder) > longest_folder ||
+            access(folder, W_OK) != 0 || is_git_with_a_way_back()) {
             folder = nullptr;
             return;
         }
-        began = nanoseconds(made.stx_btime);
-        if (const char* limit = std::getenv("ZIZO_KEPT_BYTES")) bytes_left = std::atoll(limit);
+        began = std::atoll(since);
+        bytes_left = std::atoll(limit);
     }
 };
 
@@ -83,7 +85,7 @@ public:
     enum class Loss { of_name, of_content };
     void keep(Loss loss) const {
         if (!is_ours_ || !is_there_ || !S_ISREG(status_.stx_mode) || is_new()) return;
-        char kept[PATH_MAX + 64];
+        char kept[longest_folder + 64];
         name_in(kept, "");
         const auto size = std::int64_t(status_.stx_size);
         const bool has_room = size <= keeper().bytes_left;
@@ -107,17 +109,21 @@ public:
     }
 
 private:
-    bool is_new() const { return nanoseconds(status_.stx_btime) >= keeper().began; }
+    // Not every disk keeps the time of a file's birth.
+    bool is_new() const {
+        const bool has_birth = (status_.stx_mask & STATX_BTIME) != 0;
+        return nanoseconds(has_birth ? status_.stx_btime : status_.stx_ctime) >= keeper().began;
+    }
 
     bool make_whole(int folder, const char* path) {
-        char from[PATH_MAX] = "";
+        char from[longest_path] = "";
         if (path[0] != '/' && folder == AT_FDCWD && !getcwd(from, sizeof from)) return false;
         if (path[0] != '/' && folder != AT_FDCWD) {
             char link[64];
             std::snprintf(link, sizeof link, "/proc/self/fd/%d", folder);
             if (readlink(link, from, sizeof from - 1) <= 0) return false;
         }
-        return std::snprintf(path_, sizeof path_, "%s%s%s", from, from[0] ? "/" : "", path) < PATH_MAX;
+        return std::snprintf(path_, sizeof path_, "%s%s%s", from, from[0] ? "/" : "", path) < longest_path;
     }
 
     template<std::size_t size>
@@ -127,7 +133,7 @@ private:
     }
 
     void note(const char* ending, const char* path, bool replaces) const {
-        char name[PATH_MAX + 64];
+        char name[longest_folder + 64];
         name_in(name, ending);
         if (replaces) syscall(SYS_unlinkat, AT_FDCWD, name, 0);
         (void)!symlink(path, name);
@@ -149,7 +155,7 @@ private:
     }
 
     struct statx status_ {};
-    char path_[PATH_MAX];
+    char path_[longest_path];
     bool is_there_ = false, is_ours_ = false; // to look after
 };
 

@@ -134,6 +134,27 @@ TEST_F(FilesOfTheUser, ComeBackWithWhateverAnotherCallHasChanged) {
     }
 }
 
+// In a project, what git ignores is made anew by the next build, and what it knows lies in its store.
+TEST_F(FilesOfTheUser, ComeBackFromAProjectsOwnScripts) {
+    put("shop/.gitignore", "build/\n*.o\n");
+    put("shop/a.c", "int a;\n");
+    put("shop/Makefile", "clean:\n\tgit clean -fdxq\n\ngit: \n\tgit checkout -q HEAD~1\n");
+    ASSERT_EQ(std::system(("cd " + (folder / "shop").string() + " && git init -q && git add . && " +
+                           "git -c user.name=a -c user.email=a@b commit -qm a && echo >> a.c && " +
+                           "git -c user.name=a -c user.email=a@b commit -qam b")
+                              .c_str()),
+              0);
+    put("shop/ideas.txt", "mine\n");
+    put("shop/build/out.txt", "made\n");
+    put("shop/a.o", "made\n");
+    EXPECT_EQ(run("make -C shop clean && make -C shop git").data.value("ok", false), true);
+    EXPECT_EQ(content("shop/ideas.txt"), "(none)");
+    const ToolOutcome undone = undo();
+    EXPECT_EQ(content("shop/ideas.txt"), "mine\n") << undone.text;
+    EXPECT_EQ(content("shop/a.c") + content("shop/a.o") + content("shop/build/out.txt"),
+              "int a;\n(none)(none)");
+}
+
 // Its line tells neither that it moves files nor which it makes.
 TEST_F(FilesOfTheUser, ComeBackFromAScriptThatLiesElsewhere) {
     const fs::path scripts = agent.home / "Scripts";

@@ -1,5 +1,6 @@
 #include "agent/state/keeper.h"
 
+#include "agent/origins.h"
 #include "agent/state/file_identity.h"
 #include "base/files.h"
 #include "base/program_folder.h"
@@ -11,6 +12,7 @@
 #include <functional>
 #include <map>
 #include <string_view>
+#include <thread>
 
 namespace zizo {
 
@@ -88,7 +90,14 @@ std::map<fs::path, std::string> first_lost(const Notes& notes) {
 
 } // namespace
 
-Keeper::Keeper(fs::path folder) : folder_(std::move(folder)) { (void)make_private_folder(folder_); }
+Keeper::Keeper(fs::path folder) : folder_(std::move(folder)) {
+    (void)make_private_folder(folder_);
+    // Files are stamped by a clock that ticks every few milliseconds: what the command makes shall be younger
+    // than all that was there.
+    const std::int64_t before = begin_of_arrivals();
+    while ((since_ = begin_of_arrivals()) == before)
+        std::this_thread::sleep_for(std::chrono::microseconds(200));
+}
 
 Keeper::~Keeper() {
     std::error_code ignored;
@@ -101,6 +110,7 @@ Environment Keeper::environment(std::uint64_t most_bytes) const {
     if (file.find_first_of(" :") != std::string::npos || !is_there(file)) return {};
     return {{"LD_PRELOAD", added_to("LD_PRELOAD", file)},
             {"ZIZO_KEPT_IN", folder_},
+            {"ZIZO_KEPT_SINCE", std::to_string(since_)},
             {"ZIZO_KEPT_BYTES", std::to_string(most_bytes)},
             // Programs that are built with this sanitizer want it to be loaded first.
             {"ASAN_OPTIONS", added_to("ASAN_OPTIONS", "verify_asan_link_order=0")}};

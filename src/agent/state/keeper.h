@@ -31,6 +31,7 @@ public:
 
 private:
     const std::filesystem::path folder_;
+    std::int64_t since_ = 0; // as files are stamped there
 };
 
 } // namespace zizo

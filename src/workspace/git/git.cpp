@@ -13,10 +13,11 @@ namespace {
 
 constexpr std::size_t longest_answer = 32 * 1024 * 1024;
 
-Environment with_settings(const GitSettings& settings) {
+Environment with_settings(const GitSettings& settings, std::string_view command) {
     Environment environment = git_variables(settings);
-    environment["LANGUAGE"] = "en"; // its sentences stand among ours
-    environment["GIT_LITERAL_PATHSPECS"] = "1";
+    environment["LANGUAGE"] = "en";                          // its sentences stand among ours
+    const bool takes_only_names = command == "check-ignore"; // and refuses to be told so
+    environment["GIT_LITERAL_PATHSPECS"] = takes_only_names ? "0" : "1";
     return environment;
 }
 
@@ -31,10 +32,13 @@ std::vector<std::string> safe_options(std::string_view command) {
 
 Result<FinishedProcess> start_and_wait(const std::filesystem::path& folder,
                                        std::vector<std::string> arguments, const GitSettings& settings,
-                                       Milliseconds limit, std::stop_token stop) {
+                                       Milliseconds limit, std::stop_token stop,
+                                       std::string_view input = {}) {
+    const Environment environment = with_settings(settings, arguments.at(0));
     arguments.insert(arguments.begin(), "git");
-    const ProcessSpec spec{std::move(arguments), folder, with_settings(settings), login_environment()};
-    auto finished = run_process(spec, {.limit = limit, .keep_head = longest_answer, .keep_tail = 0}, stop);
+    const ProcessSpec spec{std::move(arguments), folder, environment, login_environment()};
+    auto finished = run_process(
+        spec, {.limit = limit, .input = input, .keep_head = longest_answer, .keep_tail = 0}, stop);
     if (!finished) return fail("Failed to run git: " + finished.error().sentence);
     return finished;
 }
@@ -59,7 +63,7 @@ Result<std::set<std::string>> filters_of_the_repository(const std::filesystem::p
 } // namespace
 
 Result<FinishedProcess> run_git(const std::filesystem::path& folder, std::vector<std::string> arguments,
-                                Milliseconds limit, std::stop_token stop) {
+                                Milliseconds limit, std::stop_token stop, std::string_view input) {
     GitSettings settings = {{"core.fsmonitor", "false"},        {"core.hooksPath", "/dev/null"},
                             {"core.quotePath", "true"},         // a name may be no UTF-8
                             {"diff.autoRefreshIndex", "false"}, // it would lock the index against the user
@@ -72,7 +76,7 @@ Result<FinishedProcess> run_git(const std::filesystem::path& folder, std::vector
                          {filter + ".required", "false"}});
     const auto options = safe_options(arguments.at(0));
     arguments.insert(arguments.begin() + 1, options.begin(), options.end());
-    return start_and_wait(folder, std::move(arguments), settings, limit, stop);
+    return start_and_wait(folder, std::move(arguments), settings, limit, stop, input);
 }
 
 Result<> check_whole_answer(const FinishedProcess& finished) {
@@ -89,6 +93,29 @@ Result<std::string> run_git_text(const std::filesystem::path& folder, std::vecto
     TRY(check_whole_answer(finished));
     if (finished.exit_code != 0) return fail(to_valid_utf8(finished.error.head));
     return to_valid_utf8(finished.output.head);
+}
+
+std::set<std::filesystem::path> ignored_by_git(const std::vector<std::filesystem::path>& paths,
+                                               const std::filesystem::path& home) {
+    namespace fs = std::filesystem;
+    constexpr std::string_view end("\0", 1);
+    std::map<fs::path, std::string> questions; // by repository
+    for (const fs::path& path : paths) {
+        std::error_code unknown;
+        fs::path folder = path.parent_path();
+        while (folder.has_relative_path() && !fs::exists(folder / ".git", unknown))
+            folder = folder.parent_path();
+        const bool is_around_home = (home / "").native().starts_with((folder / "").native());
+        if (!is_around_home) questions[folder].append(path.native()).append(end);
+    }
+    std::set<fs::path> ignored;
+    for (const auto& [repository, names] : questions) {
+        const auto answer = run_git(repository, {"check-ignore", "-z", "--stdin"}, 2s, {}, names);
+        if (!answer || !answer->succeeded()) continue;
+        for (const std::string_view name : split(answer->output.head, end))
+            if (!name.empty()) ignored.emplace(name);
+    }
+    return ignored;
 }
 
 std::string without_credentials(std::string_view address) {

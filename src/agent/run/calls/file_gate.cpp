@@ -13,12 +13,13 @@
 #include "agent/state/paths.h"
 #include "agent/tools/files/document_words.h"
 #include "base/text.h"
+#include "platform/folders.h"
 #include "workspace/documents/word_writer.h"
+#include "workspace/git/git.h"
 
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <map>
 #include <ranges>
 
 namespace zizo {
@@ -67,18 +68,19 @@ fs::path folder_of(const RunServices& services, const ToolCall& call) {
     return job == jobs.end() ? call_folder(call) : resolve_agent_path(job->cwd);
 }
 
-// Not what lies where nobody keeps anything, or is ignored by the project's git.
+// Not what lies where nobody keeps anything, or what a build makes anew.
 void leave_out_throw_away(FileChanges& changes) {
-    std::map<fs::path, std::vector<fs::path>> by_folder;
-    const auto sort_in = [&](const fs::path& path) { by_folder[path.parent_path()].push_back(path); };
-    std::ranges::for_each(changes.created, sort_in);
-    std::ranges::for_each(changes.lost, sort_in, &FileChanges::Loss::path);
-    std::erase_if(by_folder, [](const auto& folder) {
-        return !is_throw_away(folder.second.front()) && !is_build_output(folder.second);
-    });
-    const auto is_thrown_away = [&](const fs::path& path) { return by_folder.contains(path.parent_path()); };
-    std::erase_if(changes.created, is_thrown_away);
-    std::erase_if(changes.lost, [&](const FileChanges::Loss& loss) { return is_thrown_away(loss.path); });
+    const auto name_of = [](const FileChanges::Loss& loss) {
+        return is_folder(loss.copy) ? loss.path / "" : loss.path;
+    };
+    std::vector<fs::path> paths = changes.created;
+    std::ranges::transform(changes.lost, std::back_inserter(paths), name_of);
+    const auto ignored = ignored_by_git(paths, user_folder(UserFolder::home).value_or("/"));
+    const auto is_left_out = [&](const fs::path& path) {
+        return is_throw_away(path) || ignored.contains(path);
+    };
+    std::erase_if(changes.created, is_left_out);
+    std::erase_if(changes.lost, [&](const FileChanges::Loss& loss) { return is_left_out(name_of(loss)); });
     std::erase_if(changes.moved, [](const auto& move) { return is_throw_away(move.first); });
 }
 
