@@ -183,6 +183,19 @@ TEST(Accessibility, reaches_what_another_program_draws_in_a_window) {
     EXPECT_EQ(accessibility->elements_in(0, {&middle, 1}, 2s, {}).front().name, "Reply");
 }
 
+TEST(Accessibility, tells_a_dialog_from_the_window_under_whose_title_it_is_shown) {
+    AccessibleDesktop desktop;
+    const OpenProgram program({"/usr/bin/python3", TEST_PROGRAMS "/untitled_dialog.py"}, "Characters");
+    const auto windows = desktop_windows();
+    const auto accessibility = desktop_accessibility(*windows);
+    const auto has = [&](std::string_view button) {
+        const auto nodes = accessibility->descendants(windows->foreground(), {});
+        return nodes && named(*nodes, ControlType::button, button);
+    };
+    EXPECT_TRUE(eventually([&] { return has("Copy"); }));
+    EXPECT_FALSE(has("Search"));
+}
+
 TEST(Accessibility, reaches_a_program_in_a_sandbox) {
     const AccessibleDesktop desktop;
     const TestFolder folder;

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <functional>
+#include <limits>
 #include <list>
 
 namespace zizo {
@@ -92,6 +93,14 @@ std::int64_t distance(Rect one, Rect other) {
            std::abs(one.right() - other.right()) + std::abs(one.bottom() - other.bottom());
 }
 
+// GTK 4 knows no place on the screen and tells the corner.
+std::int64_t misplacement(const Candidate& window, const std::vector<Rect>& outlines) {
+    const Placement placement = placement_of_window(window.told, outlines);
+    const bool tells_place = window.told.x != 0 || window.told.y != 0;
+    return distance((tells_place ? Placement{placement.scale} : placement).on_screen(window.told),
+                    outlines.front());
+}
+
 } // namespace
 
 Programs programs_on(BusConversation& bus, std::uint32_t process) {
@@ -114,7 +123,7 @@ Programs programs_on(BusConversation& bus, std::uint32_t process) {
 }
 
 // The window among those that its program describes: by its title, by its place, and by whether it is in
-// front.
+// front. Each may be told wrongly: GTK 4 doesn't know under which title a dialog without one is shown.
 Result<std::optional<ProgramWindow>> find_program_window(BusConversation& bus, XConnection& x,
                                                          const DesktopWindow& window, bool is_in_front) {
     const auto candidates = TRY(candidates_for(bus, window));
@@ -123,11 +132,15 @@ Result<std::optional<ProgramWindow>> find_program_window(BusConversation& bus, X
     if (candidates.empty()) trace("window: its program tells nothing to screen readers");
     if (candidates.empty() || outlines.empty() || !screen) return std::nullopt;
 
+    std::int64_t nearest = std::numeric_limits<std::int64_t>::max();
+    for (const Candidate& each : candidates)
+        nearest = std::min(nearest, misplacement(each, outlines));
     const Candidate& best = *std::ranges::min_element(candidates, {}, [&](const Candidate& each) {
-        const double scale = placement_of_window(each.told, outlines).scale;
-        return std::tuple(each.name != window.title,
-                          distance(Placement{scale}.on_screen(each.told), outlines.front()),
-                          has(each.states, ElementState::active) != is_in_front);
+        const bool is_called_otherwise = each.name != window.title;
+        const std::int64_t distance = misplacement(each, outlines);
+        const int doubts = is_called_otherwise + (distance > nearest) +
+                           (has(each.states, ElementState::active) != is_in_front);
+        return std::tuple(doubts, is_called_otherwise, distance);
     });
     const bool is_gtk_4 = best.toolkit == "GTK" && best.toolkit_version.starts_with("4.");
     const bool is_qt = best.toolkit == "Qt";
