@@ -52,14 +52,17 @@ Result<Elements::Done> Elements::set_value(const ElementTarget& target, std::str
     if (!field.node.enabled) return fail("set value failed: the element is disabled");
     if (field.node.type == ControlType::combo_box && !field.node.has_value) {
         auto written = text_field_in(field, stop);
-        if (!written) return choose(field, text, stop);
+        if (!written || written->node.read_only) return choose(field, text, stop);
         written->record.name = field.record.name;
         field = std::move(*written);
     }
     if (field.node.type == ControlType::calendar)
         return fail(
             "a date field takes no text at once - click its first part and enter the parts with type_text");
-    if (field.node.read_only) return fail("the field is read-only");
+    if (field.node.read_only) {
+        if (const auto list = list_around(field, stop)) return choose(*list, text, stop);
+        return fail("the field is read-only");
+    }
     const bool is_called_by_value = plain_name(target.name) == plain_name(field.node.value);
     if (!is_called_by_value) TRY(check_told_value(field));
     auto done = replace_value(field, text, stop);
@@ -140,15 +143,34 @@ Result<Elements::Done> Elements::replace_value(const FoundElement& field, std::s
                 true};
 }
 
-// Some lists also take what isn't in them.
+// In which a list shows what is chosen. Some also take there what isn't in them.
 std::optional<FoundElement> Elements::text_field_in(const FoundElement& list, const std::stop_token& stop) {
     auto fields =
         accessibility_.descendants(list.window, {.types = {ControlType::edit}, .hidden_too = false}, stop)
             .value_or(std::vector<AccessibleNode>());
     for (AccessibleNode& field : fields)
-        if (is_in_sight(field) && !field.read_only && common_part(field.box, list.node.box) == field.box)
+        if (is_in_sight(field) && common_part(field.box, list.node.box) == field.box)
             return placed(std::move(field), list.window);
     return std::nullopt;
+}
+
+std::optional<FoundElement> Elements::list_around(const FoundElement& field, const std::stop_token& stop) {
+    const auto list = std::ranges::find(field.node.holders, ControlType::combo_box, &AccessibleHolder::type);
+    if (list == field.node.holders.end()) return std::nullopt;
+    return look_again({.node = {.reference = list->reference, .type = list->type}, .window = field.window},
+                      stop);
+}
+
+// Only the arrow does, where a field covers the rest.
+FoundElement Elements::part_that_opens(FoundElement list, const std::stop_token& stop) {
+    const auto field = text_field_in(list, stop);
+    if (!field) return list;
+    const Rect whole = list.node.box, covered = field->node.box;
+    const std::int32_t before = covered.x - whole.x, after = whole.right() - covered.right();
+    if (std::max(before, after) <= 0) return list;
+    list.record.x = after >= before ? covered.right() : whole.x;
+    list.record.w = std::max(before, after);
+    return list;
 }
 
 Result<Elements::Entered> Elements::enter(const FoundElement& field, std::string_view text,
@@ -164,8 +186,7 @@ Result<Elements::Entered> Elements::enter(const FoundElement& field, std::string
     if (has_keyboard == HasKeyboard::no)
         return fail("set value failed: a click doesn't give the field the keyboard");
     const bool is_certain = has_keyboard == HasKeyboard::yes;
-    TRY(keyboard_.press_key_combo("ctrl+a"));
-    system_clock().sleep(40ms);
+    TRY(select_content(field, stop));
     if (text.empty()) { // to paste nothing leaves what is selected
         TRY(keyboard_.press_key_combo("delete"));
         return Entered{"keystrokes", is_certain};
@@ -178,6 +199,26 @@ Result<Elements::Entered> Elements::enter(const FoundElement& field, std::string
     }
     const auto entered = TRY(keyboard_.paste_or_type(text, stop));
     return Entered{entered == Keyboard::Entered::by_paste ? "paste" : "keystrokes", is_certain};
+}
+
+// "Select all" is sure to mean that only in pages and documents. Elsewhere it may press a button, and among
+// GTK's Emacs keys it goes to the beginning of the line.
+Result<> Elements::select_content(const FoundElement& field, const std::stop_token& stop) {
+    constexpr std::int32_t highest_line = 45;
+    std::vector<const char*> keys{"end", "shift+home"};
+    if (field.node.value.contains('\n') || field.record.h > highest_line)
+        keys = {"ctrl+end", "end", "shift+home", "ctrl+shift+home"};
+    if (field.node.type == ControlType::document || field.node.in_page) keys = {"ctrl+a"};
+    for (const char* each : keys)
+        TRY(keyboard_.press_key_combo(each));
+    system_clock().sleep(40ms);
+
+    if (field.node.type != ControlType::edit || field.node.value.empty()) return {};
+    const auto start = system_clock().steady_now();
+    do {
+        if (accessibility_.has_selected_text(field.node.reference, 1s, stop).value_or(true)) return {};
+    } while (system_clock().sleep(50ms, stop) && system_clock().steady_now() - start < time_to_show);
+    return fail("set value failed: what the field holds can't be selected, so nothing was replaced");
 }
 
 // Itself, or the part of it that takes the text. Else "select all" would mean the whole page.
@@ -212,7 +253,7 @@ Result<Elements::Done> Elements::choose(const FoundElement& list, std::string_vi
     // Some programs tell only the texts in their lists, and the same text may stand elsewhere.
     const Accessibility::Question entries{
         .types = {ControlType::list_item, ControlType::menu_item, ControlType::text}, .hidden_too = false};
-    const FoundElement shown = TRY(uncover(TRY(bring_into_sight(list, stop)), stop));
+    const FoundElement shown = TRY(uncover(part_that_opens(TRY(bring_into_sight(list, stop)), stop), stop));
     std::set<std::string> seen;
     const auto come_into_sight = [&] {
         auto nodes =

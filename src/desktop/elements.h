@@ -97,11 +97,14 @@ private:
     Result<Done> replace_value(const FoundElement& field, std::string_view text, const std::stop_token& stop);
     Result<Done> choose(const FoundElement& list, std::string_view text, const std::stop_token& stop);
     std::optional<FoundElement> text_field_in(const FoundElement& list, const std::stop_token& stop);
+    std::optional<FoundElement> list_around(const FoundElement& field, const std::stop_token& stop);
+    FoundElement part_that_opens(FoundElement list, const std::stop_token& stop);
     struct Entered {
         std::string how;
         bool is_certain = true; // that the field had the keyboard
     };
     Result<Entered> enter(const FoundElement& field, std::string_view text, const std::stop_token& stop);
+    Result<> select_content(const FoundElement& field, const std::stop_token& stop);
     enum class HasKeyboard { yes, maybe, no };
     HasKeyboard comes_to_have_keyboard(const FoundElement& field, const std::stop_token& stop);
 

@@ -269,6 +269,20 @@ INSTANTIATE_TEST_SUITE_P(, TextEditor, testing::Bool(), [](const auto& info) {
     return info.param ? "of_a_user_who_writes_chinese" : "of_any_user";
 });
 
+TEST(Elements, are_filled_without_shortcuts_and_chosen_by_their_arrows) {
+    AccessibleDesktop desktop;
+    TestFolder folder;
+    Hands hands;
+    const OpenProgram program(
+        {"/usr/bin/python3", TEST_PROGRAMS "/preferences.py", (folder / "held").string()}, "Preferences");
+    ASSERT_TRUE(hands.come_to_find("Database Name"));
+    for (const char* name : {"Letters", "Bills"})
+        EXPECT_TRUE(hands.elements.set_value({"Database Name"}, name));
+    EXPECT_TRUE(hands.elements.set_value({"Sign"}, "Comma")) << "its field takes no text";
+    EXPECT_TRUE(eventually([&] { return read_file(folder / "held") == "database=Bills\nsign=Comma\n"; }))
+        << read_file(folder / "held").value_or("");
+}
+
 TEST(Elements, of_a_page_in_a_browser_can_be_found_and_filled) {
     AccessibleDesktop desktop;
     TestFolder folder;

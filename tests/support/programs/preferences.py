@@ -43,6 +43,10 @@ def menu_of(actions):
 def add_menu():
     bar = Gtk.MenuBar()
     menu = menu_of({"Save As...": ask_for_name, "Remove": lambda _: hold("removed", "all")})
+    shortcuts = Gtk.AccelGroup()
+    window.add_accel_group(shortcuts)
+    menu.get_children()[1].add_accelerator(
+        "activate", shortcuts, *Gtk.accelerator_parse("<Control>a"), Gtk.AccelFlags.VISIBLE)
     bar.add(Gtk.MenuItem(label="File", submenu=menu))
     column.add(bar)
 
@@ -73,8 +77,14 @@ def add_lists():
     for name in ["Bob", "Zoë"]:
         owner.append_text(name)
     owner.connect("changed", lambda _: hold("owner", owner.get_active_text()))
+    sign = Gtk.ComboBoxText.new_with_entry()
+    sign.get_child().set_editable(False)
+    for name in ["Point", "Comma"]:
+        sign.append_text(name)
+    sign.set_active(0)
+    sign.connect("changed", lambda _: hold("sign", sign.get_active_text()))
     row = Gtk.Box()
-    for part in [Gtk.Label(label="Paper size"), size, Gtk.Label(label="Owner"), owner]:
+    for part in [Gtk.Label(label="Paper size"), size, Gtk.Label(label="Owner"), owner, Gtk.Label(label="Sign"), sign]:
         row.add(part)
     column.add(row)
 
