@@ -222,6 +222,10 @@ struct Services {
         .browser_link = [this] { return bridge.status(); },
         .jobs = [this] { return jobs.agent_jobs_list(); },
         .end_jobs = [this](auto task) { return jobs.end_of_task(task, processes_with_windows(*windows)); },
+        .unsaved_file = [this]() -> std::optional<fs::path> {
+            const auto draft = text_draft.get();
+            return draft ? std::optional<fs::path>(draft->path) : std::nullopt;
+        },
         .version = ZIZO_VERSION};
     const LiveServices live_services{run_services, *audio};
 

@@ -273,6 +273,30 @@ TEST_F(FilesOfTheUser, AreNotChangedBehindAnOpenEditor) {
     }
 }
 
+TEST_F(FilesOfTheUser, AreNotChangedBehindOurOwnEditor) {
+    put("letter.txt", "Dear Sir\n");
+    fs::create_symlink(folder, agent.home / "Letters");
+    std::optional<fs::path> unsaved = agent.home / "Letters" / "letter.txt";
+    agent.services.unsaved_file = [&] { return unsaved; };
+    const std::function<ToolOutcome()> ways[] = {
+        [&] {
+            return call("edit_file",
+                        {{"path", folder / "letter.txt"}, {"old_text", "Sir"}, {"new_text", "Madam"}});
+        },
+        [&] { return run("sed -i s/Sir/Madam/ letter.txt"); },
+        [&] {
+            return call("delete_file", {{"path", folder / "letter.txt"}});
+        }};
+    for (const auto& way : ways) {
+        mandate = std::make_shared<Mandate>();
+        EXPECT_THAT(way().data.value("error", ""), HasSubstr("not saved yet"));
+        EXPECT_EQ(content("letter.txt"), "Dear Sir\n");
+    }
+    unsaved.reset(); // he has saved it
+    EXPECT_FALSE(ways[0]().failed());
+    EXPECT_EQ(content("letter.txt"), "Dear Madam\n");
+}
+
 TEST_F(FilesOfTheUser, KeepThePicturesOfADocument) {
     const auto create = [&] {
         return call("create_document",

@@ -87,6 +87,9 @@ struct RunServices {
         return BackgroundJobs::Left();
     };
 
+    // With words of the user's in the dock's editor that he has not saved.
+    std::function<std::optional<std::filesystem::path>()> unsaved_file = [] { return std::nullopt; };
+
     std::function<bool()> is_screen_locked = zizo::is_screen_locked;
 
     std::string_view version; // of this program

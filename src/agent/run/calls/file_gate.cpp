@@ -121,11 +121,12 @@ std::optional<fs::path> FileGate::richer_document() const {
 }
 
 std::optional<std::pair<fs::path, std::string>> FileGate::file_open_elsewhere() const {
+    const auto unsaved = services_.unsaved_file();
     for (const ChangedPath& changed : paths_) {
         const bool is_sure = changed.how >= How::changed && changed.how != How::moved;
         if (!is_sure || services_.known_files.has_warned_of(task_, changed.path)) continue;
-        if (auto title = window_with_changes_in(changed.path, services_.windows))
-            return std::pair(changed.path, std::move(*title));
+        if (auto editor = editor_with_changes_in(changed.path, services_.windows, unsaved))
+            return std::pair(changed.path, std::move(*editor));
     }
     return std::nullopt;
 }

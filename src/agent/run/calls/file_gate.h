@@ -27,7 +27,7 @@ public:
 private:
     std::optional<fs::path> unseen_file() const;
     std::optional<fs::path> richer_document() const;
-    std::optional<std::pair<fs::path, std::string>> file_open_elsewhere() const; // and the window's title
+    std::optional<std::pair<fs::path, std::string>> file_open_elsewhere() const; // and what shows it
     ToolOutcome show_unseen(const fs::path& file) const;
     bool deletes_much() const;
     bool is_own(const fs::path& path) const; // this task has made it

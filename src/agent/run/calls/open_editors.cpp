@@ -3,6 +3,8 @@
 #include "base/text.h"
 #include "platform/folders.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <array>
 
@@ -26,6 +28,12 @@ bool tells_another_folder(std::string_view title, const fs::path& folder) {
     return !title.contains(folder.string()) && !title.contains("~/" + in_home.string());
 }
 
+// Either may be reached through a link.
+bool is_same_file(const fs::path& one, const fs::path& other) {
+    std::error_code missing;
+    return one == other || fs::equivalent(one, other, missing);
+}
+
 bool shows_changes(std::string_view title, const fs::path& file) {
     const std::string name = file.filename();
     const std::size_t at = title.find(name);
@@ -41,9 +49,12 @@ bool shows_changes(std::string_view title, const fs::path& file) {
 
 } // namespace
 
-std::optional<std::string> window_with_changes_in(const fs::path& file, DesktopWindows& windows) {
+std::optional<std::string> editor_with_changes_in(const fs::path& file, DesktopWindows& windows,
+                                                  const std::optional<fs::path>& in_our_editor) {
+    if (in_our_editor && is_same_file(file, *in_our_editor)) return "Zizo's own editor";
     for (const DesktopWindow& window : windows.list())
-        if (!window.ours && shows_changes(window.title, file)) return window.title;
+        if (!window.ours && shows_changes(window.title, file))
+            return fmt::format("the window \"{}\"", window.title);
     return std::nullopt;
 }
 

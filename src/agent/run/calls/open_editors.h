@@ -8,8 +8,9 @@
 
 namespace zizo {
 
-// The title of an open window that shows changes in this file which nobody has saved yet: "*letter.txt -
-// ...". A title that tells another folder means another file.
-std::optional<std::string> window_with_changes_in(const std::filesystem::path& file, DesktopWindows& windows);
+// What shows changes in this file that nobody has saved yet: our own editor, which tells its file, or another
+// program's window by its title, "*letter.txt - ...". A title that tells another folder means another file.
+std::optional<std::string> editor_with_changes_in(const std::filesystem::path& file, DesktopWindows& windows,
+                                                  const std::optional<std::filesystem::path>& in_our_editor);
 
 } // namespace zizo

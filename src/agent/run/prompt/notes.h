@@ -73,9 +73,9 @@ inline constexpr char nothing_is_shown[] = "It cannot be shown as text, so take 
 inline constexpr char more_than_markdown[] =
     "Not written: another program has put more into {} than create_document can write, such as pictures and "
     "styles, and all of that would be lost. Take another name for a new document. {}";
-inline constexpr char open_elsewhere[] = "Not performed: the window \"{}\" shows changes in {} that are not "
+inline constexpr char open_elsewhere[] = "Not performed: {} shows changes in {} that are not "
                                          "saved yet, and one would overwrite the "
-                                         "other. Make the change in that window, or have it saved first. "
+                                         "other. Make the change there, or have it saved first. "
                                          "Where that isn't wanted, send the same call "
                                          "again.";
 inline constexpr char changed_meanwhile[] =
