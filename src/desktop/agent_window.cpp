@@ -222,7 +222,10 @@ void AgentWindow::begin_to_act() {
     claim_windows(windows_.list(), history);
     const DesktopWindow front = windows_.describe(windows_.foreground());
     const bool had_keyboard = run_.in_front == run_.users;
-    if (is_somebody_elses(front) && history.user_pressed_in(front.id) != DesktopHistory::Time())
+    // Ours has the keyboard only when he was there, perhaps before the history began.
+    const bool is_in_ours = front.ours && !front.part_of_desktop;
+    if (is_in_ours ||
+        (is_somebody_elses(front) && history.user_pressed_in(front.id) != DesktopHistory::Time()))
         run_.users = front.id;
     else if (had_keyboard && history.user_pressed_in(front.id) > history.user_pressed_in(run_.users))
         run_.users = 0; // he has turned to the run's own
@@ -417,8 +420,12 @@ void AgentWindow::give_keyboard_back() {
     const DesktopHistory history = run_.history();
     const DesktopWindow front = windows_.describe(windows_.foreground());
     if (front.id == run_.users) return;
-    const bool is_wanted = run_.users != 0 && is_own(front) && is_open(run_.users) &&
-                           history.user_pressed_in(run_.users) > history.user_clicked_in(front.id);
+    const auto known = history.windows.find(run_.users);
+    const auto turned_to =
+        known == history.windows.end() ? DesktopHistory::Time() : known->second.came_forward.at;
+    const bool is_wanted =
+        run_.users != 0 && is_own(front) && is_open(run_.users) && !windows_.describe(run_.users).minimized &&
+        std::max(turned_to, history.user_pressed_in(run_.users)) >= history.user_clicked_in(front.id);
     if (!is_wanted) return void(run_.users = 0);
     if (!windows_.has_open_menu(front.id) && windows_.activate(run_.users)) run_.in_front = run_.users;
 }

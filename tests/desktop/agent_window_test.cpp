@@ -191,6 +191,24 @@ TEST_F(TheWindowOfARun, GivesTheKeyboardBackToHimWhoWrites) {
     EXPECT_EQ(windows.foreground(), letter.id) << "he has turned to it himself";
 }
 
+// He has typed his task there, before anybody noted where he types.
+TEST_F(TheWindowOfARun, GivesTheKeyboardBackToOurOwn) {
+    windows.windows = {ours, letter, film};
+    window.begin_to_act();
+    EXPECT_EQ(title_in_front(), "Letter");
+    window.look_around();
+    past.windows[letter.id].typed_in = std::chrono::steady_clock::now();
+    EXPECT_TRUE(window.got_users_keys()) << "which were meant for us";
+    window.give_keyboard_back();
+    EXPECT_EQ(windows.foreground(), ours.id);
+
+    window.begin_to_act();
+    EXPECT_EQ(title_in_front(), "Letter");
+    std::ranges::find(windows.windows, ours.id, &DesktopWindow::id)->minimized = true;
+    window.give_keyboard_back();
+    EXPECT_EQ(windows.foreground(), letter.id) << "he has put ours away meanwhile";
+}
+
 TEST_F(TheWindowOfARun, IsLookedAtAgainWhereTheUserHasMovedTheCaret) {
     run.pictured_windows = run.windows;
     user_clicks_in(letter, 1s);

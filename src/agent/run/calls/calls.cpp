@@ -62,7 +62,7 @@ public:
                 answer(calls_[i], update_plan(run_, calls_[i].args));
             else
                 carry_out(calls_[i], brings_picture(calls_[i]) && more_pictures);
-            if (uses_screen(calls_[i]) && std::ranges::none_of(later, uses_screen))
+            if (uses_screen(calls_[i]) && (run_.is_stopped() || later.empty() || !uses_screen(later.front())))
                 AgentWindow(services_.windows, run_.desktop).give_keyboard_back();
         }
         if (run_.is_stopped()) return stopped_by_user(run_);
