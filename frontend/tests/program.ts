@@ -99,6 +99,7 @@ export function prepareWindow() {
             Object.assign(new EventTarget(), { media, matches: false }),
         ) as never;
         Element.prototype.scrollIntoView = () => {};
+        document.elementFromPoint = () => null;
         window.IntersectionObserver = window.ResizeObserver = class {
             observe() {}
             disconnect() {}

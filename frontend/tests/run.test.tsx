@@ -91,6 +91,44 @@ test("keys that were meant for something else answer no question", async () => {
     expect(document.activeElement).toBe(field());
 });
 
+test("a question leaves the keyboard to the dock, and is allowed only where it can be seen", async () => {
+    await say("Write letters");
+    await user.click(screen.getByRole("button", { name: "Files, changes and terminal" }));
+    const edge = await screen.findByRole("separator", { name: "Width of the dock" });
+    edge.focus();
+    tell("main:1", line.asks("q1", "Send them now?"));
+    expect(document.activeElement).toBe(edge);
+
+    document.elementFromPoint = () => edge;
+    passes(600);
+    screen.getByRole("button", { name: "Allow" }).focus();
+    await user.keyboard("{Enter}");
+    expect(program.called("agent_confirm")).toEqual([]);
+
+    const { enlarged } = await import("../src/pages/main/dock/section");
+    act(() => enlarged.set("viewer"));
+    const above = within(screen.getByRole("complementary", { name: "Questions" }));
+    document.elementFromPoint = () => null;
+    passes(600);
+    await user.click(above.getByRole("button", { name: "Allow" }));
+    expect(program.called("agent_confirm")).toEqual([{ requestId: "q1", approved: true }]);
+});
+
+test("a question from another tab leaves in front what he is writing, while he looks elsewhere", async () => {
+    await say("Write letters");
+    await user.keyboard("{Control>}n{/Control}");
+    await user.type(field(), "Translate: the meeting is on");
+    const focus = vi.spyOn(document, "hasFocus").mockReturnValue(false);
+    tell("main:1", line.asks("q1", "Send them now?"));
+    expect(field().value).toBe("Translate: the meeting is on");
+    expect(program.called("question_waits")).toEqual([{ waits: true }]);
+
+    await user.clear(field());
+    tell("main:1", line.asks("q2", "And now?"));
+    focus.mockRestore();
+    expect(within(panel()).getByRole("button", { name: "Allow" })).toBeTruthy();
+});
+
 test("who answers a question in words allows nothing by it", async () => {
     await say("Write letters");
     tell("main:1", line.asks("q1", "Send them now?"));

@@ -8,6 +8,13 @@ import { wording } from "./wording";
 
 const unready = 500;
 
+// Whether anything lies over it. While it unfolds, what holds it is seen in its place.
+function isCovered(key: Element) {
+    const { x, y, width, height } = key.getBoundingClientRect();
+    const seen = document.elementFromPoint(x + width / 2, y + height / 2);
+    return seen !== null && !key.contains(seen) && !seen.contains(key);
+}
+
 // Whether all of a box that scrolls has been in view, and the way to the next part that has not.
 function useWholeInView(box: RefObject<HTMLElement>) {
     const seen = useRef(0); // from the top on, without a gap
@@ -79,7 +86,13 @@ export function QuestionCard({ question, first, from }: QuestionCardProps) {
                 {change && <Change lines={change} />}
             </div>
             <div className="answers">
-                <Button kind={first ? "lit" : "line"} onClick={() => (isWhole ? decide(true) : readOn())}>
+                <Button
+                    kind={first ? "lit" : "line"}
+                    onClick={({ currentTarget }) => {
+                        if (isCovered(currentTarget)) return; // a key of the keyboard reaches it there too
+                        isWhole ? decide(true) : readOn();
+                    }}
+                >
                     {isWhole ? "Allow" : "Read on"}
                 </Button>
                 <Button kind="line" onClick={() => decide(false)}>
@@ -114,5 +127,7 @@ export function focusQuestion(within: ParentNode) {
 }
 
 export function focusAllow(within: ParentNode) {
-    within.querySelector<HTMLElement>(".question .lit")?.focus();
+    const allow = within.querySelector<HTMLElement>(".question .lit");
+    allow?.scrollIntoView({ block: "nearest" });
+    if (allow && !isCovered(allow)) allow.focus();
 }

@@ -28,6 +28,7 @@ export type Doing = Pick<Entry, "text" | "tool" | "subject">;
 
 export interface Run {
     id: string; // "main:2"
+    task?: string; // in the words of whoever gave it
     began: number;
     ended?: number;
     end?: RunEnd;
@@ -82,7 +83,7 @@ export function after(run: Run, progress: AgentProgress, time: number): Run {
     if (source !== run.id) return { ...run, helpers: helpersAfter(run, progress) };
     switch (kind) {
         case "plan": {
-            if (!plan) return { ...run, doing: { text } };
+            if (!plan) return { ...run, task: subject ?? run.task, doing: { text } };
             const says = run.log.at(-1)?.text === run.says ? run.says : ""; // they came with it
             return { ...run, steps: stepsAfter(run.steps, plan, time), doing: undefined, says };
         }

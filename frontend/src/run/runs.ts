@@ -60,6 +60,8 @@ export function useRun(id: string): Store<Run> {
     return runs.get(id) ?? unheard;
 }
 
+export const taskOf = (id: string): string | undefined => runs.get(id)?.get().task;
+
 // "sub:main-2:1.1:worker" helps "main:2".
 function ownerOf(source: string): string {
     return [...runs.keys()].find((id) => source.startsWith(`sub:${id.replaceAll(":", "-")}:`)) ?? source;

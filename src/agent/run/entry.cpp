@@ -69,7 +69,9 @@ RunEnd run_agent_task(const RunServices& services, AgentRunRequest request, std:
     const Presence presence(services, id, task, std::move(request.registration));
     const AnyStop by_user(presence.stop(), request.user.until_he_leaves());
     const AnyStop any_stop(by_user.token(), std::move(stop));
-    emit_agent_progress(services.events, {id, "plan", "Understanding your request…"});
+    emit_agent_progress(
+        services.events,
+        {.source = id, .kind = "plan", .message = "Understanding your request…", .subject = task});
 
     DriveRunInput run{.run_id = id, .user = request.user, .task = task, .stop = any_stop.token()};
     AgentWindow(services.windows, run.desktop).begin_in(request.target_window);

@@ -1,4 +1,4 @@
-import { useEffect, useSyncExternalStore } from "react";
+import { useEffect } from "react";
 
 import { invoke } from "../../native/shell";
 import { useEvent } from "../../native/use-event";
@@ -13,7 +13,7 @@ import { acceptChange, startSession } from "./account/session";
 import { explainScreen } from "./chat/explain";
 import { openSaved, useFollowedConversations } from "./chat/saved";
 import { SearchChats } from "./chat/search";
-import { DockKey, dockOpen, DockPlace } from "./dock/place";
+import { DockKey, dockOpen, DockPlace, narrowWindow, useMatches } from "./dock/place";
 import { Listening } from "./meetings/listening";
 import { LeaveTabDialog, leaveTab } from "./run/leave-tab";
 import { LooseQuestions } from "./run/questions";
@@ -25,19 +25,9 @@ import { TabBar } from "./tab-bar";
 import { UpdateBanner } from "./updates/banner";
 import { chat, type View, views } from "./views";
 
-const narrowWindow = matchMedia("(max-width: 759px)");
 const narrowBesideDock = matchMedia("(max-width: 1199px)");
 
-function useNarrow() {
-    const narrow = dockOpen.use() ? narrowBesideDock : narrowWindow;
-    return useSyncExternalStore(
-        (changed) => {
-            narrow.addEventListener("change", changed);
-            return () => narrow.removeEventListener("change", changed);
-        },
-        () => narrow.matches,
-    );
-}
+const useNarrow = () => useMatches(dockOpen.use() ? narrowBesideDock : narrowWindow);
 
 function viewOf(tab: Tab | undefined): View {
     return views.find((view) => view.id === tab?.view) ?? chat;
@@ -123,6 +113,7 @@ export function Frame() {
                 <WindowKeys maximized={maximized} />
             </header>
             <SideBar shown={viewOf(shown)} />
+            <LooseQuestions />
             <main className="stage">
                 {open.map((tab) => {
                     const { Page } = viewOf(tab);
@@ -145,7 +136,6 @@ export function Frame() {
             </main>
             {!maximized && <ResizeEdges />}
             <SearchChats />
-            <LooseQuestions />
             <LeaveTabDialog />
             <UpdateBanner />
             <QuitDialog />

@@ -1,7 +1,7 @@
 // Whether the user last wrote or clicked in the dock, which stands beside the chat. What he types once the keyboard has
 // nowhere to be, since an editor or a button has gone, is meant for the chat only if he was there.
 let inDock = false;
-export const isInDock = (): boolean => inDock;
+export const isInDock = (): boolean => inDock && document.querySelector(".dock:not([hidden])") !== null;
 
 for (const turn of ["focusin", "pointerdown"])
     addEventListener(

@@ -37,15 +37,17 @@ function useEndInSight(list: RefObject<HTMLElement | null>, run: Store<Run> | un
     }, [run, list]);
 }
 
-// A question gets the keyboard, and the field has it back afterwards.
+// A question gets the keyboard from its chat alone, and the field has it back afterwards. Whoever is elsewhere in the window
+// would press "Allow" with a Return that was meant for a file, a command or another chat.
 function useQuestionFirst(list: RefObject<HTMLElement | null>, tab: number, shown: boolean) {
     const asked = questions.use().find(({ owner }) => owner === runOf(tab))?.id;
     useEffect(() => {
         if (!shown) return;
+        const talk = list.current!.closest(".talk")!;
+        const hasNoPlace = () => document.activeElement === document.body && !isInDock();
         list.current!.querySelector("[role=alertdialog]")?.scrollIntoView({ block: "nearest" });
-        if (asked) focusQuestion(list.current!);
-        if (document.activeElement === document.body && !isInDock())
-            list.current!.closest(".talk")!.querySelector("textarea")!.focus();
+        if (asked && (hasNoPlace() || talk.contains(document.activeElement))) focusQuestion(list.current!);
+        if (hasNoPlace()) talk.querySelector("textarea")!.focus();
     }, [list, asked, shown]);
 }
 

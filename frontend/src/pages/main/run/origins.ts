@@ -1,4 +1,5 @@
 import type { LinkTask } from "../../../native/records";
+import { taskOf } from "../../../run/runs";
 import { openTabs, type Tab } from "../tabs";
 import { runOf } from "./tasks";
 
@@ -23,6 +24,6 @@ export function rememberTask({ id, direction, title }: LinkTask) {
 // Of a run that has no tab.
 export function originOf(run: string): string {
     const origin = origins.find(([source]) => source.test(run))?.[1] ?? "A task";
-    const task = fromTheBrowser.get(run);
+    const task = fromTheBrowser.get(run) ?? taskOf(run)?.trim().split("\n")[0]!.slice(0, 120);
     return task ? `${origin}: “${task}”` : origin;
 }

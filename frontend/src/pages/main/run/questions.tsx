@@ -8,8 +8,10 @@ import { QuestionCard } from "../../../run/question";
 import { answeringWindow } from "../../../run/run";
 import { followRuns, type Question, questions } from "../../../run/runs";
 import { tellFailure } from "../../../ui/notices";
+import { hasUnsentText } from "../chat/conversation";
 import { turnToChat } from "../chat/keyboard";
-import { changeTab, openTabs, showTab, useTabs } from "../tabs";
+import { useDockOverTab } from "../dock/place";
+import { changeTab, openTabs, shownTab, showTab, useTabs } from "../tabs";
 import { originOf, rememberTask, tabOfRun } from "./origins";
 import { pickUpRuns, working } from "./tasks";
 
@@ -29,17 +31,20 @@ function showItsTab(question: Question) {
 }
 
 // Whoever works elsewhere still has to be asked, be the window closed, behind another one or on another workspace. What
-// he types meanwhile is for that program, so the banner asks him where our window would hide it.
+// he types meanwhile is for that program, so the banner asks him where our window would hide it. What he has begun to write
+// here stays in front: he comes back to it and writes on.
 function askElsewhere(question: Question | undefined) {
-    if (question) showItsTab(question);
+    const shown = shownTab();
+    if (question && !(shown && hasUnsentText(shown.id))) showItsTab(question);
     void invoke("question_waits", { waits: question !== undefined }).catch(tellFailure);
 }
 
-// Questions of runs that are to be seen in no tab.
+// Questions that are to be seen in no tab: of runs that have none, and what the dock lies over.
 export function LooseQuestions() {
     const waiting = questions.use().filter(({ source }) => answeringWindow(source) === "main");
     const atWork = working.use();
-    useTabs();
+    const { shown } = useTabs();
+    const isTabCovered = useDockOverTab();
     useEvent("bridge-task", rememberTask); // each is told before its run begins
     useEffect(() => {
         void invoke("link_tasks")
@@ -65,7 +70,10 @@ export function LooseQuestions() {
         void invoke("show_main_window").catch(tellFailure);
     });
 
-    const loose = waiting.filter((question) => !tabOf(question));
+    const loose = waiting.filter((question) => {
+        const tab = tabOf(question);
+        return !tab || (isTabCovered && tab === shown);
+    });
     if (loose.length === 0) return null;
     return (
         <aside className="loose-questions" aria-label="Questions">
@@ -74,7 +82,7 @@ export function LooseQuestions() {
                     key={question.id}
                     question={question}
                     first={place === 0}
-                    from={originOf(question.owner)}
+                    from={tabOf(question) ? undefined : originOf(question.owner)}
                 />
             ))}
         </aside>
