@@ -121,6 +121,7 @@ test("a question from another tab leaves in front what he is writing, while he l
     const focus = vi.spyOn(document, "hasFocus").mockReturnValue(false);
     tell("main:1", line.asks("q1", "Send them now?"));
     expect(field().value).toBe("Translate: the meeting is on");
+    expect(screen.getByRole("tab", { selected: true }).textContent).toBe("New chat");
     expect(program.called("question_waits")).toEqual([{ waits: true }]);
 
     await user.clear(field());
@@ -436,7 +437,7 @@ test("a task is carried out where and how it was typed, and so is what follows i
     await user.click(screen.getByRole("tab", { name: "Count the files" }));
     expect(within(panel()).getByRole("button", { name: "beta" })).toBeTruthy();
     await user.click(within(panel()).getByRole("radio", { name: "Chat" }));
-    await user.click(screen.getByRole("tab", { name: "New chat" }));
+    await user.click(screen.getByRole("tab", { name: "Delete all text files here" }));
     await user.type(field(), "{Enter}");
     expect(program.called("agent_run").at(-1)).toMatchObject({ task: expect.stringContaining("/alpha") });
     await finish("main:2", "They are gone");

@@ -855,6 +855,7 @@ TEST_F(AnAgentsRun, WorksInTheWindowThatItsUserCameFrom) {
                              {.id = 7, .title = "Dear Ann", .program = "writer", .process = 70}};
     agent.tools.add("type_text", [&](const ToolCallContext& context, const ToolArguments&) {
         EXPECT_TRUE(AgentWindow(agent.windows, context.desktop).come_to_front());
+        EXPECT_EQ(agent.windows.foreground(), 7u);
         return tool_ok("typed");
     });
     model.calls("type_text", {{"text", "a"}}).says("It stands there.");
@@ -864,7 +865,7 @@ TEST_F(AnAgentsRun, WorksInTheWindowThatItsUserCameFrom) {
                     .task = "Go on with this letter",
                     .target_window = 7},
                    {});
-    EXPECT_EQ(agent.windows.foreground(), 7u);
+    EXPECT_EQ(agent.windows.foreground(), 1u) << "he may write on there";
     EXPECT_THAT(first_turn(), AllOf(HasSubstr("Dear Ann"), Not(HasSubstr("Film"))));
 }
 

@@ -201,6 +201,8 @@ TEST_F(TheDock, HasATerminalThatGetsEveryKeyAndRunsVim) {
     wait_for_focus(".xterm-helper-textarea");
     enter("echo again > out");
     EXPECT_TRUE(comes_to_hold("out", "again\n"));
+    keys("ctrl+shift+Tab");
+    wait_for_focus(".composer textarea");
 }
 
 } // namespace

@@ -3,17 +3,11 @@ import "./question.css";
 import { type RefObject, useId, useLayoutEffect, useRef, useState } from "react";
 
 import { Button } from "../ui/button";
+import { isCovered } from "../ui/covered";
 import { answer, type Question } from "./runs";
 import { wording } from "./wording";
 
 const unready = 500;
-
-// Whether anything lies over it. While it unfolds, what holds it is seen in its place.
-function isCovered(key: Element) {
-    const { x, y, width, height } = key.getBoundingClientRect();
-    const seen = document.elementFromPoint(x + width / 2, y + height / 2);
-    return seen !== null && !key.contains(seen) && !seen.contains(key);
-}
 
 // Whether all of a box that scrolls has been in view, and the way to the next part that has not.
 function useWholeInView(box: RefObject<HTMLElement>) {

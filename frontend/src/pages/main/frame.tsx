@@ -81,11 +81,19 @@ function useKeys(shown: Tab | undefined) {
     }, [shown]);
 }
 
+// The key that has led to a view may have gone with the side bar. The next Tab then goes on in the view.
+function useKeyboardInView(shown: Tab | undefined) {
+    useEffect(() => {
+        if (document.activeElement === document.body) document.getElementById(`panel-${shown?.id}`)?.focus();
+    }, [shown?.id]);
+}
+
 export function Frame() {
     const { open, shown } = useTabs();
     const maximized = useMaximized();
     const user = usePresentUser(); // each finds the pages as if they had just been opened
     useKeys(shown);
+    useKeyboardInView(shown);
     useEffect(() => followTheme((dark) => void invoke("window_frame", { dark }).catch(() => {})), []);
     useEffect(() => {
         if (!shown) newChat();
@@ -125,6 +133,7 @@ export function Frame() {
                             id={`panel-${tab.id}`}
                             aria-labelledby={`tab-${tab.id}`}
                             hidden={tab !== shown}
+                            tabIndex={tab.view === chat.id ? undefined : -1}
                         >
                             <Boundary key={user}>
                                 <Page tab={tab} />

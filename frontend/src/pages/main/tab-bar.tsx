@@ -6,7 +6,14 @@ import { Lamp } from "../../ui/marks";
 import { MenuButton } from "../../ui/menu";
 import { newChat } from "./open";
 import { leaveTab } from "./run/leave-tab";
-import { showTab, type Tab } from "./tabs";
+import { conversationOf } from "./chat/conversation";
+import { newChatTitle, showTab, type Tab } from "./tabs";
+
+// A chat that has none yet is known by what is typed there.
+function titleOf({ id, view, title }: Tab): string {
+    const isNew = view === "chat" && title === newChatTitle;
+    return (isNew && conversationOf(id).draft.get().trim().split("\n")[0]) || title;
+}
 
 function TabKey({ tab, shown }: { tab: Tab; shown: boolean }) {
     return (
@@ -24,7 +31,7 @@ function TabKey({ tab, shown }: { tab: Tab; shown: boolean }) {
         >
             {tab.lamp && <Lamp state={tab.lamp} />}
             <span className="clip" dir="auto">
-                {tab.title}
+                {shown ? tab.title : titleOf(tab)}
             </span>
             <span
                 className="close"
@@ -66,7 +73,7 @@ function AllTabs({ open, shown }: { open: readonly Tab[]; shown: Tab | undefined
         others.some((tab) => tab.lamp === state),
     );
     const entries = open.map((tab) => ({
-        name: tab.title,
+        name: titleOf(tab),
         end: tab.lamp && <Lamp state={tab.lamp} />,
         chosen: tab === shown,
         choose: () => showTab(tab.id),

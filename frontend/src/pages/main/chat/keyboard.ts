@@ -1,3 +1,5 @@
+import { isCovered } from "../../../ui/covered";
+
 // Whether the user last wrote or clicked in the dock, which stands beside the chat. What he types once the keyboard has
 // nowhere to be, since an editor or a button has gone, is meant for the chat only if he was there.
 let inDock = false;
@@ -12,6 +14,13 @@ for (const turn of ["focusin", "pointerdown"])
         },
         true,
     );
+
+// From a terminal, which keeps all other keys: to the chat's field, or to the head of the section where the dock lies over that.
+export function leaveTerminal(terminal: Element) {
+    const field = document.querySelector<HTMLElement>(".panel:not([hidden]) .composer textarea");
+    const head = terminal.closest("section")!.querySelector<HTMLElement>(".dock-head button");
+    (field && !isCovered(field) ? field : head)?.focus();
+}
 
 // He comes from another window, and to a chat.
 export function turnToChat() {

@@ -16,13 +16,26 @@ export function Rows({ count, height, row, head, inSight = -1, className, ...res
     const [top, setTop] = useState(0);
     useEffect(() => {
         if (inSight < 0) return;
-        const { scrollTop, clientHeight } = list.current!;
-        const wanted = Math.min(
-            inSight * height,
-            Math.max(scrollTop, (inSight + 1.5) * height - clientHeight),
-        );
-        list.current!.scrollTop = wanted;
-        setTop(Math.floor(wanted / height));
+        const bringIntoSight = () => {
+            const { scrollTop, clientHeight } = list.current!;
+            const wanted = Math.min(
+                inSight * height,
+                Math.max(scrollTop, (inSight + 1.5) * height - clientHeight),
+            );
+            list.current!.scrollTop = wanted;
+            setTop(Math.floor(wanted / height));
+        };
+        bringIntoSight();
+        // What it opens may take the room in which it stood.
+        let room = list.current!.clientHeight;
+        const observer = new ResizeObserver(() => {
+            const { scrollTop, clientHeight } = list.current!;
+            const wasInSight = inSight * height >= scrollTop && inSight * height < scrollTop + room;
+            room = clientHeight;
+            if (wasInSight) bringIntoSight();
+        });
+        observer.observe(list.current!);
+        return () => observer.disconnect();
     }, [inSight, height]);
 
     const [ahead, most] = [10, Math.ceil(Math.max(screen.height, innerHeight) / height)];

@@ -10,6 +10,7 @@ import type { ShellInfo } from "../../../../native/records";
 import { invoke } from "../../../../native/shell";
 import { tellFailure } from "../../../../ui/notices";
 import { followTheme } from "../../../../ui/theme";
+import { leaveTerminal } from "../../chat/keyboard";
 
 // Back-pressure, in characters that wait to be drawn. With two full batches the next one is under way while one is
 // drawn. More would only delay a Ctrl+C, after which they are still drawn.
@@ -94,6 +95,7 @@ export class Emulator {
         terminal.unicode.activeVersion = "11";
         terminal.attachCustomKeyEventHandler((event) => this.isForTheShell(event));
         terminal.open(place);
+        terminal.textarea!.setAttribute("aria-description", "Ctrl Shift Tab leaves");
         keepScrollbar(place);
         place.addEventListener("paste", (event) => this.paste(event), true);
         for (const change of ["focus", "blur"]) terminal.textarea!.addEventListener(change, tellFocus);
@@ -150,10 +152,15 @@ export class Emulator {
         this.paused = paused;
     }
 
-    // Every key is, but those that copy and paste in all terminals. The browser pastes by itself.
+    // Every key is, but the one that leads out, and those that copy and paste in all terminals. The browser pastes by itself.
     private isForTheShell(event: KeyboardEvent): boolean {
         event.stopPropagation();
         const { ctrlKey, shiftKey, key } = event;
+        if (ctrlKey && shiftKey && key === "Tab") {
+            event.preventDefault();
+            if (event.type === "keydown") leaveTerminal(this.place);
+            return false;
+        }
         const copies = ctrlKey && (shiftKey ? key.toLowerCase() === "c" : key === "Insert");
         if (copies && event.type === "keydown") {
             event.preventDefault();

@@ -83,6 +83,7 @@ export function Terminals({ folder, shown }: { folder: string; shown: boolean })
     );
     const tools = (
         <>
+            <span className="note clip leaving">Ctrl Shift Tab leaves</span>
             {unfolded && all.length > 1 ? (
                 <div className="dock-strip" role="group" aria-label="Terminals">
                     {all.map(tab)}
