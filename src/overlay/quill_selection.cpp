@@ -16,6 +16,8 @@ constexpr Milliseconds answer_when_idle = 50ms;
 // Selecting takes a key for each character, and a program some seconds for as many as these.
 constexpr std::size_t most_selected_by_keys = 10'000;
 constexpr int most_corrections = 8, most_copies = 3;
+constexpr std::string_view one_paragraph_each =
+    "Your app copies its paragraphs as one line - select one paragraph at a time.";
 
 std::unexpected<Failure> clipboard_unavailable(const Failure& why) {
     return fail("Clipboard unavailable: " + why.sentence, why.kind);
@@ -60,6 +62,16 @@ bool is_formatted(std::string_view html) {
     return formatting.found_in(html);
 }
 
+// Some pages copy several paragraphs as one line of text, and only their HTML tells where each ends.
+bool has_lost_paragraphs(std::string_view text, std::string_view html) {
+    static const RegularExpression next_paragraph("(?i)</p>\\s*<p(?: [^>]*)?>(?:\\s|<(?!/p)[^>]*>)*[^\\s<]");
+    return !text.contains('\n') && next_paragraph.found_in(html);
+}
+
+std::string_view without_line_ends(std::string_view text) {
+    return text.substr(0, text.find_last_not_of("\r\n") + 1);
+}
+
 } // namespace
 
 std::string with_line_feeds(std::string text) {
@@ -99,8 +111,10 @@ Result<TakenText> QuillSelection::take(const DesktopWindow& window, std::stop_to
                 "Select the text that you want checked - with the whole document its pictures, tables "
                 "and styles would be replaced.");
         if (selected.empty()) return take_whole_field(place, stop);
+        const std::string html = clipboard_.form("text/html").value_or("");
+        if (has_lost_paragraphs(selected, html)) return fail(std::string(one_paragraph_each));
         TakenText taken{std::move(selected)};
-        taken.has_more = !keys.is_editor && has_things(clipboard_.form("text/html").value_or(""));
+        taken.has_more = !keys.is_editor && has_things(html);
         taken.outlasts_paste = clipboard_.form("TK_APPLICATION").has_value();
         return taken;
     });
@@ -124,7 +138,9 @@ Result<TakenText> QuillSelection::take_whole_field(const Place& place, Stop stop
             break;
         }
         TRY(keyboard_.press_key_combo(back_to_caret));
-        if (!keys.is_editor && is_formatted(clipboard_.form("text/html").value_or("")))
+        const std::string html = clipboard_.form("text/html").value_or("");
+        if (has_lost_paragraphs(part, html)) return fail(std::string(one_paragraph_each));
+        if (!keys.is_editor && is_formatted(html))
             return fail("Select the text that you want checked - with all of it its links, pictures and "
                         "formatting would be replaced.");
         taken.text += part;
@@ -136,10 +152,15 @@ Result<> QuillSelection::replace(const DesktopWindow& window, const TakenText& t
                                  std::stop_token stop) {
     const Place place{window, keyboard_.text_keys_of(window, stop)};
     TRY(can_replace_where_keys_are(place.keys.meaning));
-    const std::string wanted = with_line_feeds(taken.text);
-    const bool selected = TRY(keeping_users_copy(clipboard_, [&] {
-        return taken.whole_field ? select_whole_field(wanted, place, stop)
-                                 : select_again(wanted, place, stop);
+    std::string wanted = with_line_feeds(taken.text);
+    const bool selected = TRY(keeping_users_copy(clipboard_, [&]() -> Result<bool> {
+        if (taken.whole_field) return select_whole_field(wanted, place, stop);
+        if (!TRY(select_again(wanted, place, stop))) return false;
+        const std::string_view line = without_line_ends(text);
+        if (line.empty() || !TRY(leaves_out_last_break(wanted, place, stop))) return true;
+        wanted.resize(without_line_ends(wanted).size());
+        text = line;
+        return true;
     }));
     if (!selected)
         return fail("The original text is no longer selected in your app - select it there and try again.");
@@ -170,6 +191,17 @@ Result<bool> QuillSelection::select_again(std::string_view wanted, const Place& 
     // Still selected, perhaps, though something else is marked by now: then this goes to where it begins.
     if (with_line_feeds(clipboard_.text().value_or("")) == wanted) TRY(keyboard_.press_key_combo("left"));
     return select_beside_caret(wanted, place, stop);
+}
+
+// A triple click in a page selects up to where the next paragraph begins. What is pasted over that runs into
+// the next one there, or lands behind it.
+Result<bool> QuillSelection::leaves_out_last_break(std::string_view wanted, const Place& place, Stop stop) {
+    const std::string_view line = without_line_ends(wanted);
+    if (line.empty() || line == wanted || !clipboard_.form("text/html")) return false;
+    TRY(extend_selection("left", 1, stop));
+    if (with_line_feeds(TRY(copy_selection(place, stop))) == line) return true;
+    TRY(extend_selection("right", 1, stop));
+    return false;
 }
 
 Result<bool> QuillSelection::select_whole_field(std::string_view wanted, const Place& place, Stop stop) {

@@ -46,6 +46,7 @@ private:
     using Stop = const std::stop_token&;
     Result<TakenText> take_whole_field(const Place& place, Stop stop);
     Result<bool> select_again(std::string_view wanted, const Place& place, Stop stop);
+    Result<bool> leaves_out_last_break(std::string_view wanted, const Place& place, Stop stop);
     Result<bool> select_whole_field(std::string_view wanted, const Place& place, Stop stop);
     Result<bool> select_beside_caret(std::string_view wanted, const Place& place, Stop stop);
     Result<std::string> copy_all(const Place& place, Stop stop);

@@ -129,6 +129,54 @@ TEST_F(QuillInAPage, ReplacesTheTextWhereNothingIsSelectedAndThePageCopiesALineA
     EXPECT_FALSE(line->whole_field);
 }
 
+// As a triple click selects it.
+TEST_F(QuillInAPage, LeavesTheNextParagraphAloneWhenTheSelectionEndsWhereThatBegins) {
+    ASSERT_TRUE(create_file(folder / "page.html", R"(<title>Loading</title>
+        <div contenteditable><p>Their are three.</p><p>The next one.</p></div>
+        <script>
+            const field = document.querySelector("div");
+            const tell = () => (document.title = "Text: " + field.innerText.trim().replace(/\n+/g, "|"));
+            field.oninput = tell;
+            field.onfocus = () => {
+                const [first, next] = field.children;
+                getSelection().setBaseAndExtent(first.firstChild, 0, next, 0);
+                tell();
+            };
+            field.focus();
+        </script>)"));
+    const OpenProgram browser(browser_with(folder, "file://" + (folder / "page.html").string()), "Text: ");
+    const DesktopWindow window = hands.windows->describe(browser.window());
+    const auto taken = quill.take(window, {});
+    ASSERT_TRUE(taken) << taken.error().sentence;
+    EXPECT_EQ(taken->text, "Their are three.\n\n");
+    const auto replaced = quill.replace(window, *taken, "There are three.\n\n", {});
+    EXPECT_TRUE(replaced) << replaced.error().sentence;
+    EXPECT_TRUE(eventually([&] { return browser.title() == "Text: There are three.|The next one."; }))
+        << browser.title();
+}
+
+TEST_F(QuillInAPage, RefusesParagraphsThatThePageCopiesAsOneLine) {
+    ASSERT_TRUE(create_file(folder / "page.html", R"(<title>Loading</title>
+        <div contenteditable><p>Their are three.</p><p>The next one.</p></div>
+        <script>
+            const field = document.querySelector("div");
+            field.oncopy = (event) => {
+                event.clipboardData.setData("text/html", field.innerHTML);
+                event.clipboardData.setData("text/plain", field.innerText.replace(/\n+/g, " "));
+                event.preventDefault();
+            };
+            field.onfocus = () => {
+                getSelection().selectAllChildren(field);
+                document.title = "Ready";
+            };
+            field.focus();
+        </script>)"));
+    const OpenProgram browser(browser_with(folder, "file://" + (folder / "page.html").string()), "Ready");
+    const auto taken = quill.take(hands.windows->describe(browser.window()), {});
+    ASSERT_FALSE(taken) << taken->text;
+    EXPECT_TRUE(taken.error().sentence.contains("one paragraph at a time")) << taken.error().sentence;
+}
+
 // Firefox copies an empty text when the caret stands behind the last line end.
 TEST_F(QuillInAPage, GivesTheUsersCopyBackAfterATextThatEndsWithALineEnd) {
     ASSERT_TRUE(create_file(folder / "page.html",
