@@ -247,6 +247,27 @@ TEST_F(FilesOfTheUser, AreChangedWithoutACopyOnlyIfHeAgrees) {
     EXPECT_EQ(questions().size(), before);
 }
 
+// As on a full disk, or one that can't be written to.
+TEST_F(FilesOfTheUser, AreNotChangedUnaskedWhereNoCopyCanBeKept) {
+    const fs::path copies = agent.backend.folder() / "undo";
+    fs::remove_all(copies);
+    ASSERT_TRUE(replace_file(copies, ""));
+    const std::function<ToolOutcome()> ways[] = {
+        [&] { return write("speech.txt", "Thanks\n"); },
+        [&] { return run("echo Thanks > speech.txt"); },
+        [&] { return run("sed -i s/friends/all/ speech.txt"); },
+        [&] { return run("sort -r -o speech.txt speech.txt"); },
+    };
+    for (const auto& way : ways) {
+        mandate = std::make_shared<Mandate>();
+        put("speech.txt", "Dear friends\nmy own words\n");
+        run("cat speech.txt");
+        EXPECT_EQ(asked_by([&] { EXPECT_THAT(way().text, HasSubstr("declined")); }), 1u);
+        EXPECT_EQ(content("speech.txt"), "Dear friends\nmy own words\n");
+    }
+    EXPECT_EQ(asked_by([&] { write("new.txt", "text"); }), 0u) << "nothing is lost by it";
+}
+
 // Named by its first call alone: what else is in its window nobody can see from here.
 TEST_F(FilesOfTheUser, AreNotChangedBehindAnOpenEditor) {
     const Json edit = {{"path", folder / "letter.txt"}, {"old_text", "Sir"}, {"new_text", "Madam"}};

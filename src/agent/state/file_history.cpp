@@ -12,6 +12,7 @@
 #include <map>
 #include <ranges>
 #include <set>
+#include <unistd.h>
 
 namespace zizo {
 
@@ -73,17 +74,24 @@ void FileHistory::remove_copy(const Snap& snap, const fs::path& folder) {
 
 bool FileHistory::has_room_for(std::span<const ChangedPath> paths) const {
     constexpr std::uint64_t always = mebibyte;
+    // The list needs room too, and what a program has changed shows itself only when it is too late.
+    const bool is_full = free_space() < 4 * mebibyte;
     std::uint64_t wanted = 0;
-    for (const ChangedPath& changed : paths | std::views::filter(is_sure))
-        wanted += size_of_all(changed.path);
-    return wanted <= always || wanted <= room();
+    for (const ChangedPath& changed : paths)
+        if (is_sure(changed) || (is_full && changed.how == How::may_change))
+            wanted += size_of_all(changed.path);
+    return is_full ? wanted == 0 : wanted <= always || wanted <= room();
+}
+
+std::uint64_t FileHistory::free_space() const {
+    std::error_code unknown;
+    if (!make_private_folder(folder_) || ::access(folder_.c_str(), W_OK) != 0) return 0;
+    const fs::space_info disk = fs::space(folder_, unknown);
+    return unknown ? 0 : disk.available;
 }
 
 std::uint64_t FileHistory::room() const {
-    std::error_code unknown;
-    fs::create_directories(folder_, unknown);
-    const fs::space_info disk = fs::space(folder_, unknown);
-    const std::uint64_t free = unknown ? 0 : disk.available, most = std::min(most_kept, free / 10);
+    const std::uint64_t most = std::min(most_kept, free_space() / 10);
     return most - std::min(most, size_of_all(folder_));
 }
 

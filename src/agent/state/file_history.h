@@ -51,6 +51,7 @@ public:
     explicit FileHistory(fs::path folder, Clock& clock = system_clock());
 
     // Whether copies of all that is sure to be changed still fit: 2 GB are kept, and a tenth of what is free.
+    // On a full disk also of what may be changed.
     bool has_room_for(std::span<const ChangedPath> paths) const;
 
     // What is known of one call's paths from before it.
@@ -103,6 +104,7 @@ private:
     static fs::path copy_of_left(const Snap& snap, const fs::path& folder); // of a short text
     static void remove_copy(const Snap& snap, const fs::path& folder);
 
+    std::uint64_t free_space() const;
     std::uint64_t next_numbers(const fs::path& folder, std::size_t count);
     Snap snap_of(const ChangedPath& changed, std::string_view tool) const;
     Result<> copy_before(const fs::path& folder, const ChangedPath& changed, bool has_room, Snap& snap) const;

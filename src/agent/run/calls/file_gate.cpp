@@ -140,7 +140,7 @@ Result<std::string> FileGate::objection() const {
     auto kept = worth_a_copy();
     std::erase_if(kept, [&](const ChangedPath& changed) { return is_own(changed.path); });
     if (call_.name != "delete_file" && !services_.file_history.has_room_for(kept))
-        return std::string("changing what is too large to keep a copy of");
+        return std::string("changing what there is no room to keep a copy of");
     return std::string();
 }
 
