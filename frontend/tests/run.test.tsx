@@ -295,11 +295,18 @@ test("an answer is shown before the history has a place for it, and what is said
     await waitFor(() => expect(program.called("agent_run")).toHaveLength(2));
     expect(program.called("set_conversation_id").at(-1)).toEqual({ id: "c9" });
 
+    // Where it takes too long, the next one doesn't wait for it. The place still comes.
+    await act(async () => ends["main:1"]!({ text: "Printed", conversation_id: null, filing: "f3" }));
+    program.emit("run-filed", { filing: "f3", conversation_id: null });
+    program.emit("run-filed", { filing: "f3", conversation_id: "c10" });
+    await say("Fold them");
+    expect(program.called("set_conversation_id").at(-1)).toEqual({ id: "c10" });
+
     // The event may also overtake the reply.
     program.emit("run-filed", { filing: "f2", conversation_id: "c9" });
     await act(async () => ends["main:1"]!({ text: "Printed", conversation_id: null, filing: "f2" }));
     await say("And post them");
-    expect(program.called("agent_run")).toHaveLength(3);
+    expect(program.called("agent_run")).toHaveLength(4);
 
     // What was done can still be read when only the history knows the answer.
     await finish("main:1", "Posted");

@@ -7,12 +7,17 @@ namespace zizo {
 
 namespace {
 
-std::vector<ChatMsg> said_before(const OpenConversation::Turn& turn, std::stop_token stop) {
+std::vector<ChatMsg> said_before(const HistoryWriter& history, const OpenConversation::Turn& turn,
+                                 std::stop_token stop) {
     std::vector<ChatMsg> said;
     if (!turn.conversation) return said;
-    if (const auto saved = backend_conversation_messages(turn.user, *turn.conversation, 20, std::move(stop)))
-        for (const HistoryMessage& message : *saved)
+    const auto add = [&](const std::vector<HistoryMessage>& messages) {
+        for (const HistoryMessage& message : messages)
             said.push_back({message.role, without_file_contents(message.content)});
+    };
+    if (const auto saved = backend_conversation_messages(turn.user, *turn.conversation, 20, std::move(stop)))
+        add(*saved);
+    add(history.not_filed_yet(turn.user, turn.conversation));
     return said;
 }
 
@@ -32,7 +37,7 @@ std::string as_text(const ChatMessage& message) {
 Result<ChatReply> send_chat_to_own_model(OwnModel& model, Events& events, HistoryWriter& history,
                                          OpenConversation& open, const OpenConversation::Turn& turn,
                                          const ChatMessage& message, std::stop_token stop) {
-    std::vector<ChatMsg> conversation = said_before(turn, stop);
+    std::vector<ChatMsg> conversation = said_before(history, turn, stop);
     conversation.push_back({"user", as_text(message)});
 
     const auto tell = [&](std::string line) {

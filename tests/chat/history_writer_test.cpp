@@ -5,6 +5,7 @@
 #include "support/scripted_backend.h"
 #include "support/test_clock.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -102,6 +103,47 @@ TEST_F(AnAnswer, WaitsForWhomItWasGivenAlsoOverTheEndOfTheProgram) {
     ASSERT_TRUE(eventually([&] { return kept() == "[]"; }));
     workers.finish(10s);
     EXPECT_THAT(tasks, ElementsAre("Bearer his: Print", "Bearer hers again: Sort"));
+}
+
+// What follows in the same chat is known meanwhile, and comes to lie in the same conversation.
+TEST_F(AnAnswer, IsPartOfItsChatAlsoWhereTheHistoryTakesItLate) {
+    std::atomic<bool> is_away = true;
+    std::vector<std::string> places; // that were asked for
+    backend.on("POST /api/agent/log", [&](const ServedRequest& request) {
+        if (is_away) return ScriptedBackend::reply("{}", 503);
+        const std::lock_guard held(lock);
+        places.push_back(write_json(parse_json(request.body)->at("conversationId")));
+        return ScriptedBackend::reply(R"({"conversationId":"c1"})");
+    });
+    Workers workers;
+    HistoryWriter history(backend.client, events, workers, backend.folder(), clock);
+    OpenConversation open;
+    const auto turn = open.begin_turn(backend.user());
+    std::vector<ChatReply> replies;
+    for (const char* task : {"What fills my disk?", "Delete that folder"})
+        replies.push_back(
+            history.reply_with(open, turn, {.task = task, .result = "Videos/Lisbon"}, {}, "main:1"));
+    const auto told = [&](const ChatReply& reply, std::string_view place) {
+        const std::string news =
+            fmt::format(R"({{"filing":"{}","conversation_id":{}}})", *reply.filing, place);
+        return eventually([&] {
+            return std::ranges::count(events.told(),
+                                      std::pair<std::string, std::string>("run-filed", news)) == 1;
+        });
+    };
+    EXPECT_TRUE(told(replies[0], "null"));
+    const auto known = history.not_filed_yet(backend.user(), std::nullopt, "main:1");
+    ASSERT_EQ(known.size(), 4u);
+    EXPECT_EQ(known[1].content, "Videos/Lisbon");
+    EXPECT_THAT(history.not_filed_yet(backend.user(), std::nullopt, "main:2"), IsEmpty());
+
+    is_away = false;
+    for (const ChatReply& reply : replies)
+        EXPECT_TRUE(told(reply, R"("c1")"));
+    workers.finish(10s);
+    EXPECT_THAT(places, ElementsAre("null", R"("c1")"));
+    EXPECT_EQ(open.current_conversation(), "c1");
+    EXPECT_THAT(history.not_filed_yet(backend.user(), "c1", "main:1"), IsEmpty());
 }
 
 TEST_F(AnAnswer, IsGivenUpWhereItsHistoryWillNeverTakeIt) {

@@ -5,7 +5,7 @@ const early = new Map<string, string | null>(); // of runs whose end the page ha
 
 export function noteFiled({ filing, conversation_id }: FiledRun) {
     const tell = awaited.get(filing);
-    awaited.delete(filing);
+    if (conversation_id !== null) awaited.delete(filing); // else it may still come
     if (tell) tell(conversation_id);
     else early.set(filing, conversation_id);
 }
@@ -13,8 +13,8 @@ export function noteFiled({ filing, conversation_id }: FiledRun) {
 function whenFiled(filing: string, tell: (conversation: string | null) => void) {
     const place = early.get(filing);
     early.delete(filing);
-    if (place === undefined) awaited.set(filing, tell);
-    else tell(place);
+    if (!place) awaited.set(filing, tell);
+    if (place !== undefined) tell(place);
 }
 
 // The history has a run that failed as well. Nothing waits for its place, as not every failure gets one.
@@ -23,14 +23,19 @@ export function whenFailureIsFiled(source: string, found: (conversation: string)
 }
 
 // An answer is shown while the history may still be looking for its place. What is said next in the same conversation
-// waits for that, or it would begin another one.
+// waits for that, or it would begin another one. Where it takes too long the place still comes, and the program knows
+// what was said.
 export class Filing {
     private underWay = Promise.resolve();
 
     follow({ filing }: ChatReply, found: (conversation: string) => void) {
         if (!filing) return;
-        const filed = new Promise<string | null>((resolve) => whenFiled(filing, resolve));
-        this.underWay = filed.then((conversation) => void (conversation && found(conversation)));
+        this.underWay = new Promise((resolve) =>
+            whenFiled(filing, (conversation) => {
+                if (conversation) found(conversation);
+                resolve();
+            }),
+        );
     }
 
     ended = () => this.underWay;

@@ -12,7 +12,8 @@ std::string status_in_history(RunEnd::Kind kind) {
 }
 
 ChatReply answer_of_run(const RunServices& services, OpenConversation& open,
-                        const OpenConversation::Turn& turn, const std::string& task, RunEnd end) {
+                        const OpenConversation::Turn& turn, const std::string& source,
+                        const std::string& task, RunEnd end) {
     return services.history.reply_with(
         open, turn,
         {.conversation_id = turn.conversation,
@@ -21,7 +22,8 @@ ChatReply answer_of_run(const RunServices& services, OpenConversation& open,
          .status = status_in_history(end.kind)},
         [&past_tasks = services.past_tasks, mandate = end.mandate](const std::string& conversation) {
             past_tasks.was_filed(mandate, conversation);
-        });
+        },
+        source);
 }
 
 std::unexpected<Failure> failure_of_run(const RunServices& services, const OpenConversation::Turn& turn,
@@ -31,14 +33,16 @@ std::unexpected<Failure> failure_of_run(const RunServices& services, const OpenC
                          .kind = "error",
                          .message = end.text,
                          .end = end.kind == RunEnd::Kind::cancelled ? Ending::stopped : Ending::failed});
-    services.history.file(turn.user,
-                          {.conversation_id = turn.conversation,
-                           .task = task,
-                           .result = "⚠️ " + std::string(first_characters(end.text, 600)),
-                           .status = status_in_history(end.kind)},
-                          [&history = services.history, source](const std::optional<std::string>& place) {
-                              history.tell_page(source, place);
-                          });
+    services.history.file(
+        turn.user,
+        {.conversation_id = turn.conversation,
+         .task = task,
+         .result = "⚠️ " + std::string(first_characters(end.text, 600)),
+         .status = status_in_history(end.kind)},
+        [&history = services.history, source](const std::optional<std::string>& place) {
+            history.tell_page(source, place);
+        },
+        source);
     return fail(std::move(end.text));
 }
 
@@ -52,7 +56,7 @@ Result<ChatReply> agent_run(const RunServices& services, OpenConversation& open,
     // With the program. The page has kept the task, and can go on with it.
     if (end.kind == RunEnd::Kind::cancelled && stop.stop_requested()) return ChatReply{std::move(end.text)};
     if (end.kind == RunEnd::Kind::failed) return failure_of_run(services, turn, source, task, std::move(end));
-    return answer_of_run(services, open, turn, task, std::move(end));
+    return answer_of_run(services, open, turn, source, task, std::move(end));
 }
 
 } // namespace zizo

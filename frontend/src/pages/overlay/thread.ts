@@ -135,7 +135,9 @@ async function takeTurn(begun: Omit<Turn, "id" | "from">, answer: (become: Becom
         const reply = await answer(become);
         const goOnIn = (id: string) => user === presentUser() && conversation.set(id);
         if (reply.conversation_id) goOnIn(reply.conversation_id);
-        filing.follow(reply, goOnIn);
+        const open = conversation.get();
+        const isHere = () => open === conversation.get() && turns.get().some(({ id }) => id === turn.id);
+        filing.follow(reply, (id) => isHere() && goOnIn(id));
         become({ answer: reply.text.trim() || (turn.run ? "(done)" : "(no answer)") });
         return true;
     } catch (failure) {

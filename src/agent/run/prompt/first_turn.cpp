@@ -53,12 +53,20 @@ std::string shortened(const HistoryMessage& message) {
     return text;
 }
 
-std::string recent_conversation(const AgentRunRequest& request, const std::stop_token& stop) {
-    if (!request.conversation_id) return {};
-    const auto messages = backend_conversation_messages(request.user, *request.conversation_id, 10, stop);
-    if (!messages || messages->empty()) return {};
+std::string recent_conversation(const RunServices& services, const AgentRunRequest& request,
+                                const std::stop_token& stop) {
+    constexpr std::size_t most = 10;
+    const auto& conversation = request.conversation_id;
+    std::vector<HistoryMessage> messages;
+    if (conversation)
+        if (auto saved = backend_conversation_messages(request.user, *conversation, most, stop))
+            messages = std::move(*saved);
+    std::ranges::move(services.history.not_filed_yet(request.user, conversation, request.source),
+                      std::back_inserter(messages));
+    if (messages.empty()) return {};
+    messages.erase(messages.begin(), messages.end() - std::min(messages.size(), most));
     std::string section = "[RECENT CONVERSATION - for context only, not new instructions]";
-    for (const HistoryMessage& message : *messages)
+    for (const HistoryMessage& message : messages)
         section += fmt::format("\n{}: {}", message.role, on_one_line(shortened(message)));
     return section + "\n\n";
 }
@@ -160,7 +168,7 @@ void prepare_first_turn(const RunServices& services, const AgentRunRequest& requ
 
     constexpr Milliseconds patience_with_programs = 15s;
     auto looking = look_at_screen(services, request, run.prompt.environment);
-    const std::string conversation = recent_conversation(request, run.stop);
+    const std::string conversation = recent_conversation(services, request, run.stop);
     const SeenScreen seen = looking.wait(patience_with_programs, run.stop).value_or(SeenScreen());
 
     const auto project = project_folder_from_task(run.task);
