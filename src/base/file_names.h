@@ -6,7 +6,11 @@ namespace zizo {
 
 bool name_is_taken(const fs::path& path); // also by a link that leads nowhere
 
-// The path that pages and models know by this text: what is no UTF-8 in a name reaches them as U+FFFD.
+// With "ä" as one character. A Mac takes names apart.
+std::string composed_name(std::string_view name);
+
+// The path that pages and models know by this text: what is no UTF-8 in a name reaches them as U+FFFD, and
+// they write their letters composed.
 fs::path path_shown_as(const fs::path& shown);
 
 } // namespace zizo

@@ -59,11 +59,15 @@ TEST_F(AnAdvisedCommand, MakesAPdf) {
 
 TEST_F(AnAdvisedCommand, MakesThePdfThatCreateDocumentWasAskedFor) {
     const fs::path wanted = home / "Bill.pdf";
-    const std::string result =
-        call("create_document", {{"path", wanted}, {"markdown", "Größe: 5 m"}}).data.value("result", "");
+    const auto create = [&] {
+        return call("create_document", {{"path", wanted}, {"markdown", "Größe: 5 m"}})
+            .data.value("result", "");
+    };
+    const std::string result = create();
     const std::size_t command = result.find("run: ");
     ASSERT_NE(command, result.npos) << result;
     EXPECT_THAT(text_after(result.substr(command + 5), wanted), HasSubstr("Größe: 5 m"));
+    EXPECT_THAT(create(), HasSubstr("replaces the Bill.pdf that is there"));
 }
 
 TEST_F(AnAdvisedCommand, MakesSlides) {

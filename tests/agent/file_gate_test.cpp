@@ -1,6 +1,8 @@
 #include "agent/tools/commands/command_request.h"
 #include "agent/tools/commands/run_command.h"
 #include "agent/tools/files/create_document.h"
+#include "agent/tools/files/document_words.h"
+#include "agent/tools/files/file_search.h"
 #include "agent/tools/files/files.h"
 #include "agent/tools/files/undo.h"
 #include "base/process.h"
@@ -26,6 +28,7 @@ class FilesOfTheUser : public CallsOfATask {
 protected:
     FilesOfTheUser() : CallsOfATask("Documents") {
         add_file_tools(agent.tools);
+        add_file_search_tools(agent.tools, agent.guard_settings);
         add_command_tool(agent.tools, agent.guard_settings);
         add_document_tool(agent.tools);
         add_undo_tool(agent.tools, agent.file_history, agent.past_tasks, agent.guard_settings);
@@ -316,6 +319,42 @@ TEST_F(FilesOfTheUser, AreNotChangedBehindOurOwnEditor) {
     unsaved.reset(); // he has saved it
     EXPECT_FALSE(ways[0]().failed());
     EXPECT_EQ(content("letter.txt"), "Dear Madam\n");
+}
+
+// A Mac takes "ä" apart.
+TEST_F(FilesOfTheUser, AreFoundHoweverTheirLettersAreWritten) {
+    const std::string of_a_mac = "Ga\u0308steliste.txt", as_written = "G\u00e4steliste.txt";
+    put(of_a_mac, "Ann\n");
+    EXPECT_EQ(call("read_file", {{"path", folder / as_written}}).data.value("content", ""), "Ann\n");
+    EXPECT_FALSE(write(as_written, "Ann\nBen\n").failed());
+    EXPECT_EQ(content(of_a_mac), "Ann\nBen\n");
+    EXPECT_FALSE(is_there(folder / as_written));
+    for (const char* name : {"g\u00e4ste", "G\u00e4ste*"})
+        EXPECT_EQ(call("find_files", {{"name_contains", name}, {"root", folder}}).data.value("count", 0), 1);
+}
+
+TEST_F(FilesOfTheUser, AreFilledInWhereATemplateHasABlank) {
+    const std::string letter = folder / "letter.odt";
+    put("letter.odt", "");
+    const std::string make = "import sys, zipfile; zipfile.ZipFile(sys.argv[1], 'w').writestr('content.xml', "
+                             "'<text:p><draw:frame><text:p>Logo</text:p></draw:frame><text:placeholder "
+                             "type=\"text\">&lt;Name&gt;</text:placeholder>, <text:placeholder>&lt;Town&gt;"
+                             "</text:placeholder></text:p>')";
+    ASSERT_TRUE(run_process({{"python3", "-c", make, letter}}).value().succeeded());
+    std::string command = how_to_change_words(letter);
+    command.erase(0, command.find("python3"));
+    command = replace_all(replace_all(command, "OLD WORDS", "<Name>"), "NEW WORDS", "Ann & Co");
+    EXPECT_EQ(run(command).data.value("stdout", ""), "1 changed\n");
+    EXPECT_THAT(run("unzip -p letter.odt content.xml").data.value("stdout", ""),
+                HasSubstr("</draw:frame>Ann &amp; Co, <text:placeholder>&lt;Town&gt;</text:placeholder>"));
+}
+
+// Programs that add a row count the columns there.
+TEST_F(FilesOfTheUser, HaveTablesThatOtherProgramsCanGoOnWith) {
+    call("create_document",
+         {{"path", folder / "prices"}, {"markdown", "|Article|Price|\n|---|---|\n|Nail|1|"}});
+    EXPECT_THAT(run("unzip -p prices.docx word/document.xml").data.value("stdout", ""),
+                HasSubstr(R"(<w:tblGrid><w:gridCol w:w="4819"/><w:gridCol w:w="4819"/></w:tblGrid><w:tr>)"));
 }
 
 TEST_F(FilesOfTheUser, KeepThePicturesOfADocument) {

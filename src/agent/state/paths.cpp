@@ -170,7 +170,7 @@ fs::path resolve_agent_path(std::string_view written) {
     if (!path.empty()) {
         auto folder = known_folder_for_word(path.begin()->string());
         if (!folder) folder = known_folder_called(*path.begin());
-        if (folder) return *folder / rest_after(path, 1);
+        if (folder) return path_shown_as(*folder / rest_after(path, 1));
     }
     return agent_scratch_dir() / path;
 }

@@ -33,6 +33,8 @@ constexpr std::string_view a4_page =
     R"(<w:sectPr><w:pgSz w:w="11906" w:h="16838"/><w:pgMar w:top="1134" w:right="1134" w:bottom="1134" )"
     R"(w:left="1134" w:header="708" w:footer="708" w:gutter="0"/></w:sectPr>)";
 
+constexpr std::size_t text_width = 11906 - 2 * 1134; // in twentieths of a point
+
 std::string relationship_part(std::string_view type, std::string_view target) {
     return fmt::format(
         R"({}<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships">)"
@@ -169,6 +171,7 @@ std::string table_of(std::span<const std::string_view> lines) {
     constexpr std::string_view shaded =
         R"(<w:tcPr><w:shd w:val="clear" w:color="auto" w:fill="EAF0FB"/></w:tcPr>)";
     std::string rows;
+    std::size_t columns = 0;
     bool has_separator = false;
     for (const std::string_view line : lines) {
         const auto cells = cells_of(line);
@@ -177,6 +180,7 @@ std::string table_of(std::span<const std::string_view> lines) {
             continue;
         }
         const bool is_header = rows.empty();
+        columns = std::max(columns, cells.size());
         rows += "<w:tr>";
         for (const std::string_view cell : cells)
             rows += fmt::format("<w:tc>{}<w:p>{}</w:p></w:tc>", is_header ? shaded : "",
@@ -187,9 +191,12 @@ std::string table_of(std::span<const std::string_view> lines) {
     std::string borders;
     for (const char* side : {"top", "left", "bottom", "right", "insideH", "insideV"})
         borders += fmt::format(R"(<w:{} w:val="single" w:sz="4" w:color="BFBFBF"/>)", side);
+    std::string grid;
+    for (std::size_t column = 0; column < columns; ++column)
+        grid += fmt::format(R"(<w:gridCol w:w="{}"/>)", text_width / columns);
     return fmt::format(R"(<w:tbl><w:tblPr><w:tblW w:w="5000" w:type="pct"/><w:tblBorders>{}</w:tblBorders>)"
-                       "</w:tblPr>{}</w:tbl><w:p/>",
-                       borders, rows);
+                       "</w:tblPr><w:tblGrid>{}</w:tblGrid>{}</w:tbl><w:p/>",
+                       borders, grid, rows);
 }
 
 // "```text```" is code within a line.

@@ -3,7 +3,7 @@
 #include "agent/state/known_files.h"
 #include "agent/state/paths.h"
 #include "agent/tools/files/how_to_make.h"
-#include "base/files.h"
+#include "base/file_names.h"
 #include "base/text.h"
 #include "workspace/documents/word_writer.h"
 
@@ -19,8 +19,13 @@ namespace {
 std::string what_next(const fs::path& document, const fs::path& wanted) {
     const std::string ending = lower_case_ascii(wanted.extension().string());
     if (ending != ".pdf" && ending != ".odt") return "Tell the user this exact path.";
-    return fmt::format("The user wants {}, so run: {}", wanted.filename().string(),
-                       conversion(document, wanted));
+    const std::string name = wanted.filename();
+    return fmt::format("The user wants {}, so run: {}{}", name, conversion(document, wanted),
+                       name_is_taken(wanted)
+                           ? fmt::format("\nThat replaces the {} that is there. Unless it is yours "
+                                         "or the user wants that, call again with another name.",
+                                         name)
+                           : "");
 }
 
 ToolOutcome create_document_docx(const ToolCallContext&, const ToolArguments& arguments) {

@@ -17,8 +17,10 @@ constexpr std::string_view change_words = R"PYTHON(import html, os, re, shutil, 
 path, old, new = sys.argv[1:]
 parts = re.compile(r'word/(document|header\d*|footer\d*|footnotes|endnotes)\.xml|ppt/slides/slide\d+\.xml|'
                    r'xl/sharedStrings\.xml|content\.xml')
-paragraphs = re.compile(r'<(w:p|a:p|si|text:p|text:h)(?: [^>]*)?>.*?</\1>', re.S)
-texts = re.compile(r'(<(?:w:t|a:t|t|/?text:[\w-]+)(?: [^>]*)?/?>)([^<]+)')
+# From the begin or end of one to the next: a frame holds others, and stands within one.
+mark = r'/?(?:w:p|a:p|si|text:p|text:h)[ />]'
+paragraphs = re.compile(rf'<(?={mark})[^<]*(?:<(?!{mark})[^<]*)*')
+texts = re.compile(r'(<(?:w:t|a:t|t|/?text:[\w-]+|/draw:[\w-]+)(?: [^>]*)?/?>)([^<]+)')
 places = 0
 
 def change(paragraph):
@@ -37,7 +39,12 @@ def change(paragraph):
                 inserted = new if begin == at else ''
                 pieces[i] = pieces[i][:begin - begins[i]] + inserted + pieces[i][end - begins[i]:]
     left = iter(pieces)
-    return texts.sub(lambda text: text[1] + html.escape(next(left), quote=False), paragraph[0])
+    def fill(text):
+        piece = next(left)
+        # What still stands in a placeholder is never printed.
+        is_filled = text[1].startswith('<text:placeholder') and piece != html.unescape(text[2])
+        return ('<filled>' if is_filled else text[1]) + html.escape(piece, quote=False)
+    return re.sub('<filled>([^<]*)</text:placeholder>', r'\1', texts.sub(fill, paragraph[0]))
 
 with zipfile.ZipFile(path) as before, zipfile.ZipFile(path + '.new', 'w', zipfile.ZIP_DEFLATED) as after:
     for part in before.infolist():
@@ -57,7 +64,7 @@ sys.exit(not places)
 } // namespace
 
 std::string how_to_change_words(const std::filesystem::path& document) {
-    static constexpr std::string_view packed[] = {".docx", ".docm", ".pptx", ".xlsx", ".odt", ".odp"};
+    static constexpr std::string_view packed[] = {".docx", ".docm", ".pptx", ".xlsx", ".odt", ".ott", ".odp"};
     if (!is_one_of(lower_case_ascii(document.extension().string()), packed))
         return "Change it in the program that it belongs to, or make a copy of another kind with `soffice "
                "--headless --convert-to`.";

@@ -4,6 +4,7 @@
 #include "agent/state/paths.h"
 #include "base/all_cores.h"
 #include "base/descriptor.h"
+#include "base/file_names.h"
 #include "base/file_text.h"
 #include "base/files.h"
 #include "base/folder_walk.h"
@@ -66,10 +67,11 @@ bool is_searched_by_name(const fs::path& root, const std::string& folder) {
 class WantedName {
 public:
     explicit WantedName(std::string_view written)
-        : part_(written), pattern_(written.contains('*') ? lower_case(written) : "") {}
+        : part_(composed_name(written)),
+          pattern_(written.contains('*') ? lower_case(composed_name(written)) : "") {}
     bool fits(std::string_view name) const {
-        return pattern_.empty() ? part_.found_in(name)
-                                : ::fnmatch(pattern_.c_str(), lower_case(name).c_str(), 0) == 0;
+        if (pattern_.empty()) return part_.found_in(part_.is_ascii() ? name : composed_name(name));
+        return ::fnmatch(pattern_.c_str(), lower_case(composed_name(name)).c_str(), 0) == 0;
     }
 
 private:

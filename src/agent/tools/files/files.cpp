@@ -73,6 +73,9 @@ Result<TextRead> read_text(const fs::path& path, std::stop_token stop) {
     if (bytes->starts_with("%PDF-"))
         return fail(
             fmt::format("{} is a PDF, and can be read under a name that ends in .pdf.", path.string()));
+    if (std::string_view(*bytes).substr(0, 100).contains("mimetypeapplication/vnd.oasis.opendocument"))
+        return fail(fmt::format("{} is an OpenDocument file. Its text: run_command {}", path.string(),
+                                printing(path)));
     if (!holds_text(*bytes))
         return fail(fmt::format("{} is a binary file (no text to read).", path.string()));
     return TextRead{text_in_file(*bytes), *bytes};

@@ -18,18 +18,22 @@ std::string as_shell_word(const fs::path& path) {
     return "'" + replace_all(path.string(), "'", R"('\'')") + "'";
 }
 
+// With settings of its own: beside a LibreOffice that is open it would do nothing, and say that it succeeded.
+constexpr std::string_view office = "soffice -env:UserInstallation=file:///tmp/zizo-soffice-$$ --headless";
+
 } // namespace
 
-// With settings of its own: beside a LibreOffice that is open it would do nothing, and say that it succeeded.
+std::string printing(const fs::path& document) {
+    return fmt::format("{} --cat {}", office, as_shell_word(document));
+}
+
 std::string conversion(const fs::path& from, const fs::path& to, std::string_view options) {
     static constexpr std::string_view formats[] = {".xls", ".ods", ".odp", ".odt"};
     std::string format = ending_of(to);
     if (!is_one_of(format, formats))
         format = preview_kind(to) == "sheet" ? ".xlsx" : preview_kind(to) == "pptx" ? ".pptx" : ".pdf";
-    return fmt::format(
-        "soffice -env:UserInstallation=file:///tmp/zizo-soffice-$$ --headless {}--convert-to {} "
-        "--outdir {} {}",
-        options, format.substr(1), as_shell_word(to.parent_path()), as_shell_word(from));
+    return fmt::format("{} {}--convert-to {} --outdir {} {}", office, options, format.substr(1),
+                       as_shell_word(to.parent_path()), as_shell_word(from));
 }
 
 bool is_made_of_text(const fs::path& path) {
