@@ -11,6 +11,7 @@
 #include "agent/safety/lasting_places.h"
 #include "agent/safety/outside_code.h"
 #include "agent/safety/question_about.h"
+#include "agent/safety/relative_names.h"
 #include "agent/state/paths.h"
 #include "base/text.h"
 #include "platform/folders.h"
@@ -42,11 +43,17 @@ bool covers(const std::string& rule, std::string_view tool, const OtherNames& ot
            any(others.trees, guard_rule_reaches_into);
 }
 
-GuardVerdict check_deny_rules(const GuardConfig& config, std::string_view tool, std::string_view subject,
+GuardVerdict check_deny_rules(const GuardConfig& config, std::string_view tool, const ToolCall& call,
                               const OtherNames& others) {
+    const auto relative = relative_names(call);
+    const auto covers_one = [&](const std::string& rule) {
+        return covers(rule, tool, others) || std::ranges::any_of(relative, [&](const std::string& name) {
+                   return guard_rule_matches_somewhere(rule, tool, name);
+               });
+    };
     for (const std::string& rule : config.deny)
-        if (guard_rule_matches(rule, tool, subject) || covers(rule, tool, others) ||
-            covers(with_real_folder(rule), tool, others))
+        if (guard_rule_matches(rule, tool, call.subject()) || covers_one(rule) ||
+            covers_one(with_real_folder(rule)))
             return fail(
                 fmt::format("Blocked by the user's deny rule \"{}\". Do not try to get around it - tell the "
                             "user what you wanted to do and why it was blocked.",
@@ -269,7 +276,7 @@ GuardVerdict Guard::check(const GuardConfig& config, const ToolCallContext& cont
         const std::string subject = call.subject();
         if (runs_commands(call)) TRY(check_command_text(subject));
         const OtherNames others = other_names(call);
-        TRY(check_deny_rules(config, tool, subject, others));
+        TRY(check_deny_rules(config, tool, call, others));
         TRY(check_own_settings(settings_, call, others));
         TRY(check_read_only(config, role_of(context.run_id), call));
         std::string risk = call.tool->effect != Effect::unknown ? TRY(find_risk(config, context, call)) : "";

@@ -3,6 +3,7 @@
 #include "agent/safety/call_subjects.h"
 #include "agent/safety/commands/command_line.h"
 #include "agent/safety/commands/unpacking.h"
+#include "agent/safety/relative_names.h"
 #include "agent/state/paths.h"
 #include "base/regular_expression.h"
 #include "base/state_folder.h"
@@ -148,7 +149,10 @@ std::size_t count_texts(const Json& value) {
 // What a tool server does with a path isn't told, but whoever gets nothing else with it only looks there.
 std::vector<fs::path> maybe_written_by_server(const ToolCall& call) {
     if (call.tool->effect != Effect::unknown || count_texts(call.args) < 2) return {};
-    return other_names(call).paths;
+    std::vector<fs::path> paths = other_names(call).paths;
+    for (const std::string& name : relative_names(call)) // what acts by itself lies at home
+        paths.push_back(path_in("/", "~/" + name));
+    return paths;
 }
 
 } // namespace

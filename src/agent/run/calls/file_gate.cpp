@@ -1,5 +1,6 @@
 #include "agent/run/calls/file_gate.h"
 
+#include "agent/mcp/server_config.h"
 #include "agent/run/calls/open_editors.h"
 #include "agent/run/calls/perform_call.h"
 #include "agent/run/prompt/notes.h"
@@ -7,11 +8,13 @@
 #include "agent/safety/changed_paths.h"
 #include "agent/safety/commands/linux_commands.h"
 #include "agent/safety/lasting_places.h"
+#include "agent/safety/relative_names.h"
 #include "agent/skills/skills.h"
 #include "agent/state/file_copies.h"
 #include "agent/state/known_files.h"
 #include "agent/state/paths.h"
 #include "agent/tools/files/document_words.h"
+#include "backend/backend_client.h"
 #include "base/text.h"
 #include "platform/folders.h"
 #include "workspace/documents/word_writer.h"
@@ -21,6 +24,7 @@
 
 #include <algorithm>
 #include <ranges>
+#include <set>
 
 namespace zizo {
 
@@ -59,6 +63,26 @@ bool holds_nothing(std::string_view content) {
     return content.find_first_not_of(std::string_view("\0 \t\r\n", 5)) == std::string_view::npos;
 }
 
+// What a tool server may find under the relative paths that it is given: in a folder that its entry names, or
+// at home.
+std::vector<ChangedPath> found_by_server(const RunServices& services, const ToolCall& call) {
+    const auto relative = relative_names(call);
+    if (relative.empty()) return {};
+    std::set<fs::path> folders = {resolve_agent_path("~")};
+    for (const McpServerConfig& server : mcp_server_configs_from_json(services.backend.mcp_servers()))
+        for (const std::string& argument : server.args)
+            if (const std::size_t path = argument.find_first_of("/~"); path != std::string::npos)
+                folders.insert(resolve_agent_path(argument.substr(path)));
+    std::vector<ChangedPath> found;
+    for (const fs::path& folder : folders)
+        for (const std::string& name : relative) {
+            std::error_code unknown;
+            const fs::path file = (folder / name).lexically_normal();
+            if (fs::is_regular_file(file, unknown)) found.push_back({file, How::may_change});
+        }
+    return found;
+}
+
 // Where its command runs, or the job that it is typed into.
 fs::path folder_of(const RunServices& services, const ToolCall& call) {
     if (call.name != "job_write") return call_folder(call);
@@ -88,9 +112,10 @@ void leave_out_throw_away(FileChanges& changes) {
 
 FileGate::FileGate(const RunServices& services, const ToolCallContext& context, const ToolCall& call)
     : services_(services), context_(context), call_(call), task_(context.mandate->id),
-      is_command_(runs_commands(call)),
+      reader_(task_ + context.run_id), is_command_(runs_commands(call)),
       goes_on_(call.tool->effect == Effect::process || bool_member(call.args, "background") == true),
       folder_(folder_of(services, call)), paths_(paths_changed_by(call, folder_)) {
+    std::ranges::move(found_by_server(services, call), std::back_inserter(paths_));
     std::erase_if(paths_, [](const ChangedPath& changed) { return is_throw_away(changed.path); });
     if (call.name == "create_skill")
         if (auto replaced = services.skills.file_of(ToolArguments(call.args).text("name")))
@@ -105,7 +130,7 @@ std::optional<fs::path> FileGate::unseen_file() const {
         if (changed.how != How::rewritten || !fs::is_regular_file(changed.path, unknown)) continue;
         const auto content = read_file(changed.path, largest_text);
         if (content &&
-            (holds_nothing(*content) || services_.known_files.knows_all(task_, changed.path, *content)))
+            (holds_nothing(*content) || services_.known_files.knows_all(reader_, changed.path, *content)))
             continue;
         if (!is_build_output({changed.path})) return changed.path;
     }
@@ -223,12 +248,12 @@ void FileGate::call_ended(ToolOutcome& outcome) {
 }
 
 void FileGate::learn_from(const ToolOutcome& outcome) const {
-    if (outcome.seen) services_.known_files.saw(task_, *outcome.seen);
+    if (outcome.seen) services_.known_files.saw(reader_, *outcome.seen);
     for (const ChangedPath& changed : paths_) {
         if (changed.how == How::created) services_.known_files.made(task_, changed.path);
         if (!is_command_ || (changed.how != How::created && changed.how != How::rewritten)) continue;
         if (const auto content = read_file(changed.path, largest_text))
-            services_.known_files.saw(task_, {.file = changed.path, .text = hash_of_text(*content)});
+            services_.known_files.saw(reader_, {.file = changed.path, .text = hash_of_text(*content)});
     }
     if (is_command_) learn_from_output(outcome);
 }
@@ -245,7 +270,7 @@ void FileGate::learn_from_output(const ToolOutcome& outcome) const {
                 const auto content = read_file(file, longest_output + 1);
                 if (content && !is_blank(*content) &&
                     output.contains("\n" + std::string(trim_end(*content)) + "\n"))
-                    services_.known_files.saw(task_, {.file = file, .text = hash_of_text(*content)});
+                    services_.known_files.saw(reader_, {.file = file, .text = hash_of_text(*content)});
             }
 }
 

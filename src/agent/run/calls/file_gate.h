@@ -39,6 +39,7 @@ private:
     const ToolCallContext& context_;
     const ToolCall& call_;
     const std::string& task_;
+    const std::string reader_;           // who has seen a text: what one helper writes, the others haven't
     const bool is_command_, goes_on_;    // behind the end of the call
     const std::filesystem::path folder_; // where its command runs
     std::vector<ChangedPath> paths_;
