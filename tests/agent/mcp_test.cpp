@@ -135,6 +135,15 @@ TEST_F(McpServers, ThatStartSlowlyAreThereALittleLater) {
     workers.finish(10s);
 }
 
+TEST_F(McpServers, AreNotWaitedForWhereAnotherIsNamed) {
+    McpRegistry registry(workers, http, "0.2.26", 60s);
+    McpServerConfig other = unruly();
+    other.name = "other";
+    McpRunState run(registry, {unruly("slow", home / "never"), other});
+    EXPECT_THAT(run.mcp_tools_to_declarations({}, "Other"),
+                testing::ElementsAre(StartsWith("MCP 'other': connected")));
+}
+
 TEST_F(McpServers, OverHttpAreFoundAgainAfterTheirRestart) {
     EverythingOverHttp everything;
     const auto server = connect(everything.config());
@@ -207,6 +216,46 @@ TEST_F(ARunWithMcpServers, WritesAFileThroughOneUnlessTheGuardRefuses) {
     EXPECT_EQ(read_file(note), "milk");
     EXPECT_FALSE(is_there(secret));
     EXPECT_THAT(model.results_in(4).at(0).value("error", ""), HasSubstr("Access denied"));
+}
+
+TEST_F(ARunWithMcpServers, HoldsTheUsersRulesForRelativePathsToo) {
+    const fs::path private_folder = agent.home / "private";
+    fs::create_directory(private_folder);
+    ASSERT_TRUE(replace_file(private_folder / "pin.txt", "1234"));
+    ASSERT_TRUE(replace_file(agent.home / "a.txt", "open"));
+    set({node_server("files", {reference_server("filesystem"), agent.home.path()})});
+    ASSERT_TRUE(agent.guard_settings.guard_set({.deny = {private_folder.string() + "/*"}}));
+    model.calls("mcp_search", {{"query", "read text file multiple"}});
+    for (const char* path : {"private/pin.txt", "./private/../private/pin.txt"})
+        model.calls("mcp__files__read_text_file", {{"path", path}});
+    model.calls("mcp__files__read_multiple_files", {{"paths", R"(["a.txt", "private/pin.txt"])"}});
+    model.calls("mcp__files__read_text_file", {{"path", "a.txt"}});
+    run();
+    for (const std::size_t step : {2, 3, 4})
+        EXPECT_THAT(result(step), AllOf(HasSubstr("deny rule"), Not(HasSubstr("1234"))));
+    EXPECT_THAT(result(5), Not(HasSubstr("deny rule")));
+}
+
+TEST_F(ARunWithMcpServers, EndsWithAllThatItsServersHaveStartedForIt) {
+    set({unruly()});
+    const auto start_child = [&](const std::function<void()>& then) {
+        pid_t child = 0;
+        model.calls("mcp_search", {{"query", "child pid"}});
+        model.calls("mcp__unruly__child", Json::object());
+        model.does([&] {
+            const Json started = model.results_in(model.requests().size() - 1).at(0);
+            child = std::stoi(started.at("result").get<std::string>());
+            then();
+            return ScriptedModel::reply({{{"text", "It runs."}}});
+        });
+        const std::string text = agent.run("Look").text;
+        return std::pair(child, text);
+    };
+    const pid_t goes_on = start_child([] {}).first;
+    EXPECT_TRUE(is_running(goes_on)) << "nobody has stopped it";
+    const auto [child, text] = start_child([&] { agent.runs.cancel_run("main:1"); });
+    EXPECT_THAT(text, HasSubstr("\"unruly\" had started was ended too"));
+    EXPECT_FALSE(is_running(child));
 }
 
 TEST_F(ARunWithMcpServers, KeepsKeysOutOfItsFeedAndGoesOnWhenOneDies) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "agent/mcp/registry.h"
+#include "agent/mcp/server_processes.h"
 #include "agent/mcp/tool_import.h"
 
 namespace zizo {
@@ -16,17 +17,27 @@ public:
 
     std::vector<std::string> server_names() const;
 
-    // Connects those that are not connected yet and imports their tools. A line for each says how it went.
-    std::vector<std::string> mcp_tools_to_declarations(std::stop_token stop);
+    // Connects those that are not connected yet, or the named one alone, and imports their tools. A line for
+    // each says how it went.
+    std::vector<std::string> mcp_tools_to_declarations(std::stop_token stop,
+                                                       const std::optional<std::string>& named = {});
     const std::vector<McpTool>& tools() const { return tools_; }
 
     // One that has died since its last call is started anew.
     Result<McpServerHandle*> running_server(const std::string& name, std::stop_token stop);
 
+    // When the user stops the run: what its calls have left running there ends, together with the server.
+    // What serves others goes on, and so does what has a window, where he may be at work. A sentence for
+    // each.
+    std::vector<std::string> end_what_calls_started(const std::set<pid_t>& processes_with_windows);
+
 private:
+    void take(const std::string& name, McpRegistry::Server server);
+
     McpRegistry& registry_;
     const std::vector<McpServerConfig> configs_;
     std::map<std::string, McpRegistry::Server> handles_; // by name
+    std::map<std::string, RunningTree> found_;           // likewise: what ran there when the run got it
     std::vector<McpTool> tools_;
 };
 

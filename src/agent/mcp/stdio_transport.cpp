@@ -1,4 +1,5 @@
 // MCP's stdio transport: a child process, and one JSON-RPC message a line.
+#include "agent/mcp/server_processes.h"
 #include "agent/mcp/transport.h"
 #include "base/login_environment.h"
 #include "base/process.h"
@@ -181,6 +182,7 @@ Result<std::unique_ptr<McpTransport>> start_mcp_program(const McpServerConfig& c
                      .environment = config.env,
                      .whole_environment = login_environment(std::move(stop))};
     spec.arguments.insert(spec.arguments.begin(), config.command);
+    spec.environment.merge(environment_of_server(config));
     auto child = ChildProcess::start(spec);
     if (!child)
         return fail(fmt::format("couldn't start '{}': {} - is it installed and on PATH?", config.command,

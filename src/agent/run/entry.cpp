@@ -11,6 +11,7 @@
 #include "base/text.h"
 #include "base/waiting.h"
 #include "desktop/agent_window.h"
+#include "desktop/open_windows.h"
 
 #include <array>
 
@@ -97,6 +98,10 @@ RunEnd run_agent_task(const RunServices& services, AgentRunRequest request, std:
                                                                : "\n\n" + run.ledger.earlier_task;
     prepare_first_turn(services, request, note, mcp.server_names(), run);
     RunEnd end = drive_run(services, std::move(run));
+    if (end.kind == RunEnd::Kind::cancelled)
+        for (const std::string& sentence :
+             mcp.end_what_calls_started(processes_with_windows(services.windows)))
+            end.text += "\n\n" + sentence;
 
     // An interrupted job outlives a failed attempt to go on with it.
     if (end.kind == RunEnd::Kind::failed && !resumed) services.checkpoints.delete_run_ledger(id);

@@ -69,7 +69,7 @@ ToolOutcome mcp_search(McpRunState& servers, Events& events, const ToolCallConte
                        const ToolArguments& arguments) {
     constexpr std::size_t most_in_a_run = 16, most_at_once = 8;
     emit_remark(events, context.run_id, "Connecting to MCP…");
-    const auto lines = servers.mcp_tools_to_declarations(context.stop);
+    const auto lines = servers.mcp_tools_to_declarations(context.stop, arguments.trimmed("server"));
     if (context.stop.stop_requested()) return tool_error("Stopped.");
 
     const std::size_t loaded = std::ranges::count_if(
