@@ -3,6 +3,7 @@
 #include "agent/safety/commands/read_only_command.h"
 #include "agent/safety/commands/shell_line.h"
 #include "agent/tools/commands/command_request.h"
+#include "agent/tools/commands/stashed_work.h"
 #include "agent/tools/output_spill.h"
 #include "base/encoding.h"
 #include "base/files.h"
@@ -112,8 +113,11 @@ void add_command_tool(ToolSet& tools, const GuardSettings& settings) {
         request->environment.insert(git->variables.begin(), git->variables.end());
         request->environment.insert(context.environment.begin(), context.environment.end());
 
-        ToolOutcome outcome = arguments.flag("background") ? leave_running(*request)
-                                                           : run_to_its_end(*request, limit, context.stop);
+        const bool goes_on = arguments.flag("background");
+        const auto stashed = goes_on ? std::nullopt : std::optional<StashedWork>(*request);
+        ToolOutcome outcome =
+            goes_on ? leave_running(*request) : run_to_its_end(*request, limit, context.stop);
+        if (stashed) stashed->bring_back(outcome.data);
         if (bool_member(outcome.data, "ok") == false && !is_login_environment_known())
             outcome.data["path_note"] =
                 "The user's login shell has not told its PATH yet, so programs that only it names are "
