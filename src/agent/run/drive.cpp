@@ -7,6 +7,8 @@
 #include "agent/run/plan.h"
 #include "agent/run/prompt/notes.h"
 #include "agent/run/prompt/phrases.h"
+#include "agent/state/own_scratch_dir.h"
+#include "agent/state/past_tasks.h"
 #include "base/text.h"
 
 #include <fmt/format.h>
@@ -121,6 +123,8 @@ void add_file_lines(std::string& answer, const std::vector<std::string>& lines) 
 } // namespace
 
 RunEnd drive_run(const RunServices& services, DriveRunInput input) {
+    // The next tasks of the conversation use what this one has made there.
+    const OwnScratchDir scratch(services.past_tasks.in_conversation_of(input.mandate->id).back());
     Run run(services, std::move(input));
     services.files.begin(run.id, run.project_folder);
     tell_plan(run); // that of an earlier run, which this one resumes

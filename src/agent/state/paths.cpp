@@ -1,5 +1,6 @@
 #include "agent/state/paths.h"
 
+#include "agent/state/own_scratch_dir.h"
 #include "base/file_names.h"
 #include "base/text.h"
 #include "platform/folders.h"
@@ -12,6 +13,15 @@
 namespace zizo {
 
 namespace {
+
+thread_local std::string own_scratch_dir;
+
+fs::path all_scratch_dirs() {
+    static constexpr std::string_view name = "vedid-av-agent-scratch";
+    if (const auto folder = private_temporary_folder(name)) return *folder;
+    // Somebody else holds the names there, and would read along.
+    return app_data_dir().value_or(temporary_folder()) / name;
+}
 
 constexpr int most_replacements = 8; // a variable may name itself
 
@@ -186,11 +196,17 @@ fs::path with_ending(const fs::path& path, std::string_view ending) {
 }
 
 fs::path agent_scratch_dir() {
-    static constexpr std::string_view name = "vedid-av-agent-scratch";
-    if (const auto folder = private_temporary_folder(name)) return *folder;
-    // Somebody else holds the names there, and would read along.
-    return app_data_dir().value_or(temporary_folder()) / name;
+    const fs::path all = all_scratch_dirs();
+    if (own_scratch_dir.empty()) return all;
+    const fs::path own = all / own_scratch_dir;
+    return make_private_folder(own) ? own : all;
 }
+
+OwnScratchDir::OwnScratchDir(std::string_view task) {
+    constexpr std::size_t enough = 8; // of a random id; the model writes it again and again
+    own_scratch_dir = file_name_of_run(task.substr(0, enough));
+}
+OwnScratchDir::~OwnScratchDir() { own_scratch_dir.clear(); }
 
 void remove_old_scratch_files(const Clock& clock) {
     constexpr auto kept_for = std::chrono::days(3);
