@@ -1,4 +1,5 @@
 #include "agent/progress.h"
+#include "agent/run/sub_agents.h"
 #include "agent/state/paths.h"
 #include "agent/tools/commands/run_command.h"
 #include "agent/tools/files/files.h"
@@ -15,6 +16,7 @@ namespace zizo {
 namespace {
 
 using testing::AllOf;
+using testing::Each;
 using testing::HasSubstr;
 using testing::Not;
 using testing::StartsWith;
@@ -66,6 +68,7 @@ TEST_F(AJob, EndsWithANoWhateverCameInTheSameReply) {
         EXPECT_EQ(ending(), Ending::answered) << "nothing was changed";
         EXPECT_TRUE(is_there(file("a")) && is_there(file("b")));
         EXPECT_EQ(deeds, 0);
+        EXPECT_THAT(agent.feed(), Each(Not(HasSubstr("rm b")))) << "it would look as if it were under way";
         const auto results = model.results_in(requests + 1);
         EXPECT_EQ(results.at(3).value("stdout", ""), "c") << "it may still look";
         EXPECT_THAT(results.at(1).value("error", ""), HasSubstr("not allowed"));
@@ -75,18 +78,19 @@ TEST_F(AJob, EndsWithANoWhateverCameInTheSameReply) {
 TEST_F(AJob, IsNotDoneWhileItsFileLiesWhereTheUserDoesNotLook) {
     const Json writes =
         ScriptedModel::call("write_file", {{"path", "packing-list.txt"}, {"content", "socks"}});
-    const fs::path misplaced = agent_scratch_dir() / "packing-list.txt";
-    model.gives({writes}).says("Done.").gives({command("mv " + misplaced.string() + " list.txt")});
+    model.gives({writes}).says("Done.");
+    model.calls("run_command", {{"command", "mv packing-list.txt " + file("list.txt")}});
     model.says("Your list: " + file("list.txt"));
     EXPECT_EQ(agent.run("Write a packing list").text, "Your list: " + file("list.txt"));
     EXPECT_THAT(write_json(model.requests().at(2)),
-                HasSubstr("go away after three days: " + misplaced.string()));
+                HasSubstr("go away after three days: " + agent_scratch_dir().string()));
     EXPECT_EQ(ending(), Ending::done);
     EXPECT_EQ(read_file(file("list.txt")).value_or(""), "socks");
 
     model.gives({writes}).says("Done.").says("Done.");
-    EXPECT_THAT(agent.run("Write a packing list").text,
-                AllOf(HasSubstr("Done."), HasSubstr(misplaced.string())));
+    const std::string text = agent.run("Write a packing list").text;
+    EXPECT_THAT(text, AllOf(StartsWith("Done."), HasSubstr("/packing-list.txt")));
+    const fs::path misplaced = text.substr(text.rfind(' ') + 1);
     EXPECT_EQ(ending(), Ending::fell_short);
     model.says("Hello.");
     agent.run("Hello");
@@ -98,6 +102,35 @@ TEST_F(AJob, IsNotDoneWhileItsFileLiesWhereTheUserDoesNotLook) {
     model.calls("run_command", {{"command", "sh draw.sh"}}).says("Fertig.").says("Fertig.");
     agent.run("Zeichne ein Diagramm");
     EXPECT_THAT(last_note(), AllOf(HasSubstr("chart.svg"), Not(HasSubstr("draw.sh"))));
+}
+
+TEST_F(AJob, HasItsThrowAwayFilesForItselfAndForTheNextOneInItsConversation) {
+    const auto run = [&](const char* place, const char* tool, Json arguments) {
+        const std::size_t requests = model.requests().size();
+        model.calls(tool, std::move(arguments)).says("It says so.");
+        if (tool == std::string_view("write_file"))
+            model.says("It says so."); // it is asked where the file lies
+        agent.run("Count", place);
+        return model.results_in(requests + 1).at(0).value("stdout", "");
+    };
+    run("main:1", "write_file", {{"path", "count.sh"}, {"content", "echo mine"}});
+    run("main:2", "write_file", {{"path", "count.sh"}, {"content", "echo another"}});
+    EXPECT_EQ(run("main:1", "run_command", {{"command", "sh count.sh"}}), "mine\n");
+}
+
+TEST_F(AJob, OverwritesNothingThatOnlyItsHelperHasSeen) {
+    add_sub_agent_tool(agent.tools, agent.services);
+    const Json reads = {{"path", file("guests.md")}};
+    ASSERT_TRUE(replace_file(file("guests.md"), "Ann"));
+    model.calls("read_file", reads);
+    model.calls("spawn_agents", {{"tasks", {{{"task", "Add Bob"}, {"role", "worker"}}}}});
+    model.calls("read_file", reads);
+    model.calls("write_file", {{"path", file("guests.md")}, {"content", "Ann and Bob"}}).says("Added.");
+    model.calls("write_file", {{"path", file("guests.md")}, {"content", "Ann and Cid"}});
+    for (int i = 0; i < 3; ++i)
+        model.says("It has changed.");
+    agent.run("Add Bob and Cid");
+    EXPECT_EQ(read_file(file("guests.md")), "Ann and Bob");
 }
 
 TEST_F(AJob, KeepsWhatTheUserSaidHoweverLongItGoesOn) {
@@ -276,6 +309,14 @@ TEST_F(AJob, ThatOnlyHasAnAnswerGivesItOnceAndNamesWhatFailed) {
     model.says("No mail account is set up.");
     EXPECT_EQ(agent.run("Send the letter").text, "No mail account is set up.");
     EXPECT_EQ(ending(), Ending::answered);
+
+    const std::size_t requests = model.requests().size();
+    model.says("A draft is open in letter.odt. Shall I wait until you have saved it?");
+    agent.run("Add the date to the letter");
+    EXPECT_EQ(model.requests().size(), requests + 1) << "it has asked, and claims nothing";
+    model.says("Added. Is there anything else?").says("I have only read it.");
+    agent.run("Add the date to the letter");
+    EXPECT_EQ(model.requests().size(), requests + 3);
 
     add_undo_tool(agent.tools, agent.file_history, agent.past_tasks, agent.guard_settings);
     model.calls("undo_edit", Json::object()).says("Nothing was changed in this chat.");

@@ -5,6 +5,7 @@
 #include "agent/run/prompt/phrases.h"
 #include "agent/state/checkpoint.h"
 #include "base/outside_text.h"
+#include "base/regular_expression.h"
 #include "base/text.h"
 #include "base/trace.h"
 #include "models/completion.h"
@@ -51,9 +52,16 @@ std::string last_failure(const RunLedger& ledger) {
     return failed == newest_first.end() ? "" : format_log_entry(*failed);
 }
 
+// "Shall I wait until you have saved it?" claims nothing.
+std::string without_questions(std::string_view text) {
+    static const RegularExpression question(R"((?:[^.!?\n]|[.!?](?=\S))*\?(?=\s|$))");
+    return question.replace_all(text, "");
+}
+
 bool claims_what_it_has_not_done(const Run& run, std::string_view answer) {
     return run.ledger.effects == 0 &&
-           contains_any_phrase(text_match_key(first_characters(answer, 400)), done_claims) &&
+           contains_any_phrase(text_match_key(first_characters(without_questions(answer), 400)),
+                               done_claims) &&
            contains_any_phrase(text_match_key(strip_project_folder_tag(run.task)), action_verbs);
 }
 
@@ -155,9 +163,22 @@ Ending ending_of(const Run& run, const RunEnd& end) {
     return end.is_success() ? Ending::done : Ending::fell_short;
 }
 
+std::vector<RunningJob> still_running(const std::vector<JobSummary>& jobs) {
+    std::vector<RunningJob> running;
+    for (const JobSummary& job : jobs)
+        if (job.running) running.push_back({job.job_id, job.name, job.command});
+    return running;
+}
+
 void tell_end(Run& run, Ending ending, std::string message, std::optional<std::string> reason = {}) {
+    auto jobs = run.services.jobs();
+    std::erase_if(jobs, [&](const JobSummary& job) { return job.source != run.id; });
     run.tell_phase_summary();
-    run.tell({.kind = "done", .message = std::move(message), .subject = std::move(reason), .end = ending});
+    run.tell({.kind = "done",
+              .message = std::move(message),
+              .subject = std::move(reason),
+              .end = ending,
+              .still_running = still_running(jobs)});
 }
 
 RunEnd stopped_without_report(Run& run, const std::string& reason) {
@@ -231,14 +252,11 @@ RunEnd stopped_by_user(Run& run, LaterSteps later_steps) {
     // What it had no time to heed holds for whoever goes on with the task. The page gives it back, too.
     std::ranges::move(run.services.runs.take_last_updates(run.id), std::back_inserter(run.ledger.user_words));
     run.write_checkpoint("cancelled");
-    std::vector<RunningJob> still_running;
-    for (const JobSummary& job : jobs.running)
-        still_running.push_back({job.job_id, job.name, job.command});
     run.tell_phase_summary();
     run.tell({.kind = "done",
               .message = "Stopped",
               .end = Ending::stopped,
-              .still_running = std::move(still_running)});
+              .still_running = still_running(jobs.running)});
     return {RunEnd::Kind::cancelled, stopped_answer(run, later_steps, jobs)};
 }
 

@@ -75,17 +75,18 @@ private:
         ++run_.ledger.tool_calls;
         if (!run_.offered.has(call.name) && run_.has_tool(call.name)) run_.offer_tool(call.name);
         const std::string label = call.label();
-        run_.tell(call_begins(context_, call));
         run_.watch.begin_call(call);
         if (const auto reason = reason_to_skip(call)) return skip(call, label, *reason);
         if (services_.runs.has_user_updates(run_.id) && changes_anything(call))
             return answer(call, {{"error", notes::user_has_spoken}, {"skipped", true}});
 
+        run_.tell(call_begins(context_, call));
         run_.scratch_files.call_begins(call);
         ToolOutcome outcome = perform(call, more_pictures);
         // Nobody knows how far a call came that was stopped: for whoever goes on, it stays under way.
         if (run_.is_stopped()) {
             if (run_.ledger.under_way && changes_anything(call)) run_.half_done = label;
+            if (const auto left = text_member(outcome.data, "left_in_stash")) run_.half_done += ". " + *left;
             return report(call, std::move(outcome));
         }
         run_.ledger.under_way.reset();
