@@ -118,6 +118,12 @@ TEST_F(ElementsTest, without_names_are_called_by_the_texts_of_their_row) {
     EXPECT_EQ(names_in({{"After", 6}, {"[1]", 6}, {"hours", 6}, {"[1]", 6}, {"mins", 0}}),
               (Names{"After … hours", "hours … mins"}))
         << "so that \"hours\" alone means neither";
+
+    auto unseen = control(ControlType::combo_box, "Find:", {0, 0, 1, 1});
+    unseen.offscreen = true;
+    controls_.nodes = {unseen, control(ControlType::text, "Find:", {10, 10, 60, 20}),
+                       control(ControlType::edit, "", {80, 10, 200, 20})};
+    EXPECT_EQ(elements_.locate_element({"Find"})->role, "edit");
 }
 
 TEST_F(ElementsTest, have_short_texts) {
