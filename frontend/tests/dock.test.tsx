@@ -39,12 +39,29 @@ test.each([
     ["a\nb\n", "a\nb\nc\n"],
     ["a\r\nb\r\n", "a\r\nb\r\nc\r\n"],
     ["a\r\nb\nx\ry\n", "a\r\nb\nx\ry\nc\n"],
+    ["a\nb\r\n", "a\nb\r\nc\r\n"],
 ])("saving keeps the line ends of %j", async (before, after) => {
     const disk = { content: before };
     const { edited, unsaved, addLine } = await editing(disk);
     addLine("c");
     expect(await edited.save()).toBe(true);
     expect([disk.content, unsaved.get()]).toEqual([after, null]);
+});
+
+test("each line of a text with mixed ends keeps its own, whatever is typed", async () => {
+    const disk = { content: "Einkauf\r\nBrot\r\nMilch\nEier\r\nButter\nSalz" };
+    const { edited } = await editing(disk);
+    const { Text } = await import("@codemirror/state");
+    const save = async (...lines: string[]) => {
+        edited.text.set(Text.of(lines));
+        await edited.save();
+        return disk.content;
+    };
+    expect(edited.text.get().toJSON()).toEqual(["Einkauf", "Brot", "Milch", "Eier", "Butter", "Salz"]);
+    expect(await save("Liste", "Einkauf", "Brot (2)", "Käse", "Milch", "Butter!", "Salz", "Mehl")).toBe(
+        "Liste\r\nEinkauf\r\nBrot (2)\r\nKäse\r\nMilch\nButter!\r\nSalz\nMehl",
+    );
+    expect(await save("Brot", "Milch", "")).toBe("Brot\r\nMilch\n");
 });
 
 test("somebody else's changes are taken over, but never mixed up with the user's", async () => {
@@ -161,8 +178,8 @@ test("what is typed as the program ends comes back, long or with mixed line ends
     const disk: Parameters<typeof editing>[0] = { content: `${"x".repeat(1_200_000)}\na\r\n` };
     const { edited, addLine, program } = await editing(disk);
     const { Text } = await import("@codemirror/state");
-    edited.text.set(Text.of(["a\r", ""]));
-    addLine("b".repeat(1_200_000) + "\r");
+    edited.text.set(Text.of(["a", ""]));
+    addLine("b".repeat(1_200_000));
     program.emit("closing", null);
 
     vi.resetModules();

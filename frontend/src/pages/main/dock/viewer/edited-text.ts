@@ -1,4 +1,4 @@
-import { Text } from "@codemirror/state";
+import type { Text } from "@codemirror/state";
 
 import { checksum } from "../../../../content/checksum";
 import { invoke, listen, sentence } from "../../../../native/shell";
@@ -6,16 +6,9 @@ import { tellFailure } from "../../../../ui/notices";
 import { Store } from "../../../../ui/store";
 import { lookAgain } from "../fresh";
 import { nameOf } from "../paths";
+import { contentOf, type Lines, linesOf } from "./line-ends";
 import { type Unsaved, unsaved } from "./unsaved";
 import { draft } from "./viewed";
-
-// Where line ends are mixed, a carriage return stays as a character of its line: no line changes by being saved.
-function linesOf(content: string) {
-    const lineEnd = content.includes("\r\n") && onlyWindowsEnds(content) ? "\r\n" : "\n";
-    return { lineEnd, text: Text.of(content.split(lineEnd)) };
-}
-
-const onlyWindowsEnds = (text: string) => !/(?<!\r)\n/.test(text);
 
 const readWhole = (path: string) => invoke("fs_read_newer_text", { path, length: 0, sum: 0 });
 const isGone = (path: string) => `There is no ${path} any more.`;
@@ -29,8 +22,8 @@ export class EditedText implements Unsaved {
     focus = () => {}; // the editor that shows it
     // Saving has found somebody else's changes, or can't see what it would replace, and waits for an answer.
     readonly overtaken = new Store<{ unreadable?: string } | null>(null);
-    private file: { lineEnd: string; text: Text };
-    private lineEnd: string; // of what is in the editor
+    private file: Lines;
+    private origin: Lines; // of what is in the editor
     private began: number;
     private length: number; // of the content, with its line ends
     private isAttended = false;
@@ -57,8 +50,8 @@ export class EditedText implements Unsaved {
         this.file = linesOf(content);
         this.began = left?.began ?? checksum(content);
         this.length = content.length;
-        this.lineEnd = left?.line_end ?? this.file.lineEnd;
-        this.text = new Store(left ? Text.of(left.text.split(this.lineEnd)) : this.file.text);
+        this.origin = left ? linesOf(left.text, left.line_end) : this.file;
+        this.text = new Store(this.origin.text);
     }
 
     // While it is in the editor. Returns the function that ends it.
@@ -90,12 +83,13 @@ export class EditedText implements Unsaved {
 
     // A log may be long, and gets a line every moment.
     private append(more: string) {
-        const { text, lineEnd } = this.file;
+        const { text, lineEnd, mixed } = this.file;
+        const added = linesOf(more, lineEnd);
         const fits =
-            lineEnd === "\n" || (onlyWindowsEnds(more) && text.sliceString(text.length - 1) !== "\r");
+            !mixed && !added.mixed && added.lineEnd === lineEnd && text.sliceString(text.length - 1) !== "\r";
         this.file = fits
-            ? { lineEnd, text: text.append(Text.of(more.split(lineEnd))) }
-            : linesOf(text.sliceString(0, undefined, lineEnd) + more);
+            ? { lineEnd, text: text.append(added.text) }
+            : linesOf(contentOf(this.file, text) + more, lineEnd);
         this.began = checksum(more, this.began);
         this.length += more.length;
     }
@@ -106,26 +100,26 @@ export class EditedText implements Unsaved {
     }
 
     discard() {
-        this.began = checksum(this.file.text.sliceString(0, undefined, this.file.lineEnd));
+        this.began = checksum(contentOf(this.file, this.file.text));
         this.showFile();
         lookAgain();
     }
 
     private showFile() {
-        this.lineEnd = this.file.lineEnd;
+        this.origin = this.file;
         this.text.set(this.file.text);
     }
 
     private async write(overwrite: boolean): Promise<boolean> {
         const inTheWay = overwrite ? null : await this.whatWouldBeLost();
         if (!this.isChanged()) return true; // perhaps given up meanwhile
-        const [text, content] = [this.text.get(), this.content()];
+        const content = this.content();
         this.overtaken.set(inTheWay);
         if (inTheWay) return false;
 
         ++this.writes;
         await invoke("fs_write_text_file", { path: this.path, content }).finally(() => ++this.writes);
-        this.file = { lineEnd: this.lineEnd, text };
+        this.file = this.origin = linesOf(content, this.origin.lineEnd);
         [this.began, this.length] = [checksum(content), content.length];
         if (this.isAttended) this.noteChanges(); // else another text is in the editor
         lookAgain();
@@ -138,8 +132,9 @@ export class EditedText implements Unsaved {
             (failure) => ({ unreadable: sentence(failure) }),
         );
 
-    private isChanged = () => this.lineEnd !== this.file.lineEnd || !this.text.get().eq(this.file.text);
-    private content = () => this.text.get().sliceString(0, undefined, this.lineEnd);
+    private isChanged = () =>
+        this.origin.lineEnd !== this.file.lineEnd || !this.text.get().eq(this.file.text);
+    private content = () => contentOf(this.origin, this.text.get());
 
     private noteChanges = () => {
         const changed = this.isChanged();
@@ -152,8 +147,8 @@ export class EditedText implements Unsaved {
     };
 
     private keepDraft = () => {
-        const { path, lineEnd: line_end, began } = this;
-        if (this.isChanged()) draft.set({ path, text: this.content(), line_end, began });
+        const { path, origin, began } = this;
+        if (this.isChanged()) draft.set({ path, text: this.content(), line_end: origin.lineEnd, began });
         else if (draft.get()?.path === path) draft.set(null);
     };
 }
