@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { act, cleanup, render, screen, waitFor, within } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterEach, beforeEach, expect, test } from "vitest";
 
@@ -61,6 +61,18 @@ test("tabs are walked through and closed by keyboard, and one chat is always lef
     expect(shownTab()).toBe("Settings"); // the one that was shown before
     await user.keyboard("{Control>}ww{/Control}");
     expect(tabs()).toEqual(["New chat"]);
+});
+
+test("shortcuts are the same keys whatever the user writes with", async () => {
+    const press = (key: string, code: string) => fireEvent.keyDown(window, { key, code, ctrlKey: true });
+    press("т", "KeyN");
+    press("ν", "KeyN");
+    press("N", "KeyN"); // with Caps Lock
+    press("n", "KeyB"); // on a keyboard with another order
+    expect(tabs()).toHaveLength(5);
+    press("ö", "Semicolon");
+    press("b", "KeyN");
+    expect(tabs()).toHaveLength(5);
 });
 
 test("two quick changes are both stored, each on top of what the tray changed meanwhile", async () => {

@@ -7,6 +7,7 @@ import { Boundary } from "../../ui/boundary";
 import { Mark } from "../../ui/character";
 import { Item } from "../../ui/list";
 import { Notices, tell } from "../../ui/notices";
+import { shortcutKey } from "../../ui/shortcut";
 import { followTheme, noteDesktopTheme } from "../../ui/theme";
 import { ResizeEdges, useMaximized, WindowKeys } from "../../ui/window";
 import { acceptChange, startSession } from "./account/session";
@@ -71,7 +72,8 @@ function useKeys(shown: Tab | undefined) {
         };
         const press = (event: KeyboardEvent) => {
             if (!event.ctrlKey || event.altKey) return;
-            const action = event.shiftKey ? event.key === "Tab" && (() => stepTab(-1)) : keys[event.key];
+            const key = shortcutKey(event);
+            const action = event.shiftKey ? key === "Tab" && (() => stepTab(-1)) : keys[key];
             if (!action) return;
             event.preventDefault();
             action();

@@ -6,6 +6,7 @@ import { useEvent } from "../../../native/use-event";
 import { Button } from "../../../ui/button";
 import { Lamp } from "../../../ui/marks";
 import { tellFailure } from "../../../ui/notices";
+import { shortcutKey } from "../../../ui/shortcut";
 import { SignIn } from "../account/sign-in";
 import { signIn, useSession } from "../account/session";
 import { type Tab, useTabs } from "../tabs";
@@ -79,7 +80,7 @@ function useKeys(list: RefObject<HTMLElement | null>, shown: boolean, signedIn: 
         const onKeyDown = (event: KeyboardEvent) => {
             const { key, target, ctrlKey } = event;
             const by = { PageUp: -1, PageDown: 1 }[key];
-            const isTyped = ctrlKey ? key === "v" : key.length === 1 && key !== " "; // that one presses keys
+            const isTyped = ctrlKey ? shortcutKey(event) === "v" : key.length === 1 && key !== " "; // that one presses keys
             const sends = target === field && key === "Enter" && !event.shiftKey && !event.isComposing;
             if (isTyped && (hasNoPlace(target) || (target as Element).matches(takesNoText))) field.focus();
             if (sends && signedIn === false) void signIn();

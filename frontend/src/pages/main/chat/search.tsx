@@ -3,6 +3,7 @@ import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 
 import { conversationTitle } from "../../../content/asked";
 import { Field } from "../../../ui/controls";
+import { shortcutKey } from "../../../ui/shortcut";
 import { Store } from "../../../ui/store";
 import { openConversation } from "../open";
 import { type Choose, Conversations, walk } from "./conversations";
@@ -86,7 +87,7 @@ function SearchDialog({ name, choose }: Purpose) {
 export function SearchChats() {
     useEffect(() => {
         const press = (event: globalThis.KeyboardEvent) => {
-            if (!event.ctrlKey || event.altKey || event.shiftKey || event.key.toLowerCase() !== "k") return;
+            if (!event.ctrlKey || event.altKey || event.shiftKey || shortcutKey(event) !== "k") return;
             event.preventDefault();
             searchChats();
         };

@@ -9,6 +9,7 @@ import { type ITheme, Terminal } from "@xterm/xterm";
 import type { ShellInfo } from "../../../../native/records";
 import { invoke } from "../../../../native/shell";
 import { tellFailure } from "../../../../ui/notices";
+import { shortcutKey } from "../../../../ui/shortcut";
 import { followTheme } from "../../../../ui/theme";
 import { leaveTerminal } from "../../chat/keyboard";
 
@@ -155,17 +156,24 @@ export class Emulator {
     // Every key is, but the one that leads out, and those that copy and paste in all terminals. The browser pastes by itself.
     private isForTheShell(event: KeyboardEvent): boolean {
         event.stopPropagation();
-        const { ctrlKey, shiftKey, key } = event;
+        const { ctrlKey, altKey, shiftKey } = event;
+        const key = shortcutKey(event);
         if (ctrlKey && shiftKey && key === "Tab") {
             event.preventDefault();
             if (event.type === "keydown") leaveTerminal(this.place);
             return false;
         }
-        const copies = ctrlKey && (shiftKey ? key.toLowerCase() === "c" : key === "Insert");
+        if (ctrlKey && !altKey && key === "/") {
+            // Undo for a shell and for Emacs. xterm.js has no code for it.
+            event.preventDefault();
+            if (event.type === "keydown") this.terminal.input("\x1f");
+            return false;
+        }
+        const copies = ctrlKey && (shiftKey ? key === "c" : key === "Insert");
         if (copies && event.type === "keydown") {
             event.preventDefault();
             document.execCommand("copy");
         }
-        return !copies && !(ctrlKey && shiftKey && key.toLowerCase() === "v");
+        return !copies && !(ctrlKey && shiftKey && key === "v");
     }
 }

@@ -6,6 +6,7 @@ import { createPortal } from "react-dom";
 import { invoke, sentence } from "../../../../native/shell";
 import { Button } from "../../../../ui/button";
 import { Dialog } from "../../../../ui/dialog";
+import { shortcutKey } from "../../../../ui/shortcut";
 import { type Fresh, useFresh } from "../fresh";
 import { Instead } from "../section";
 import { EditedText } from "./edited-text";
@@ -68,7 +69,7 @@ function Opened({ edited, file, shown }: { edited: EditedText; file: Viewed; sho
     useFresh(edited.path, () => followCommit(file), shown && !!file.compared);
 
     const onKeyDown = (event: KeyboardEvent) => {
-        if (!event.ctrlKey || event.altKey || event.key.toLowerCase() !== "s") return;
+        if (!event.ctrlKey || event.altKey || shortcutKey(event.nativeEvent) !== "s") return;
         event.preventDefault();
         void edited.save();
     };
