@@ -82,6 +82,7 @@ struct AgentProgress {
     // to be known of those below it.
     std::optional<std::string> change{};
     std::optional<std::string> amount{}; // what a call brought: "12 lines"
+    std::optional<bool> wrote{};         // it has ended, and may have changed files
     std::optional<CallFailure> failure{};
     std::optional<PlanProgress> plan{};
     std::optional<Remark> remark{};
@@ -96,9 +97,9 @@ struct AgentProgress {
                       field("subject", &P::subject).left_out(), field("folder", &P::folder).left_out(),
                       field("risk", &P::risk).left_out(), field("risky_part", &P::risky_part).left_out(),
                       field("change", &P::change).left_out(), field("amount", &P::amount).left_out(),
-                      field("failure", &P::failure).left_out(), field("plan", &P::plan).left_out(),
-                      field("remark", &P::remark).left_out(), field("helpers", &P::helpers).left_out(),
-                      field("end", &P::end).left_out(),
+                      field("wrote", &P::wrote).left_out(), field("failure", &P::failure).left_out(),
+                      field("plan", &P::plan).left_out(), field("remark", &P::remark).left_out(),
+                      field("helpers", &P::helpers).left_out(), field("end", &P::end).left_out(),
                       field("still_running", &P::still_running).or_default().left_out());
     }
 };

@@ -63,6 +63,7 @@ export interface AgentProgress {
     risky_part?: string; // of the subject, where that is long
     change?: string; // in a file: lines with "+", "-" or "@" in front
     amount?: string; // what a call brought: "12 lines"
+    wrote?: boolean; // it has ended, and may have changed files
     failure?: CallFailure;
     plan?: PlanProgress;
     remark?: "status" | "waits_for_user" | "heard" | "wrapping_up"; // of a "thinking" that is not the model's

@@ -113,11 +113,13 @@ AgentProgress call_begins(const ToolCallContext& context, const ToolCall& call) 
 }
 
 AgentProgress call_ended(const ToolCallContext& context, const ToolCall& call, const ToolOutcome& outcome) {
+    const bool may_write = call.tool->effect >= Effect::files && changes_anything(call);
     return {.source = context.run_id,
             .kind = "tool-result",
             .message = words_for_people(call, outcome),
             .tool = call.name,
             .amount = outcome.amount,
+            .wrote = may_write ? std::optional(true) : std::nullopt,
             .failure = failure_of(call, outcome)};
 }
 

@@ -76,7 +76,9 @@ export default function Dock({ shown }: { shown: boolean }) {
     const [folder, goTo] = useFolder();
     const repository = useRepository(folder, shown);
     const [large, chosenWidth] = [enlarged.use(), width.use()];
-    useEvent("agent-progress", ({ kind, end }) => (kind === "done" || end ? lookAgain() : lookAgainSoon()));
+    useEvent("agent-progress", ({ kind, end, wrote }) =>
+        kind === "done" || end || wrote ? lookAgain() : lookAgainSoon(),
+    );
     useEffect(shrinkForAnotherTab, []);
     useEffect(() => {
         addEventListener("focus", lookAgain);

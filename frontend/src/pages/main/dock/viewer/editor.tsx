@@ -7,7 +7,7 @@ import { invoke, sentence } from "../../../../native/shell";
 import { Button } from "../../../../ui/button";
 import { Dialog } from "../../../../ui/dialog";
 import { shortcutKey } from "../../../../ui/shortcut";
-import { type Fresh, useFresh } from "../fresh";
+import { type Fresh, lookAgain, useFresh } from "../fresh";
 import { Instead } from "../section";
 import { EditedText } from "./edited-text";
 import { showEditor, type ShownEditor } from "./editor-views";
@@ -87,7 +87,8 @@ function Opened({ edited, file, shown }: { edited: EditedText; file: Viewed; sho
                     </span>
                 </div>
             )}
-            <div className="editor" ref={place} onKeyDown={onKeyDown} />
+            {/* Who begins to type has to see the text as it is now. */}
+            <div className="editor" ref={place} onKeyDown={onKeyDown} onFocus={lookAgain} />
             <OvertakenDialog edited={edited} />
         </>
     );
