@@ -6,7 +6,7 @@ import { readDiff } from "../src/pages/main/dock/changes/diff";
 import { readChange } from "../src/pages/main/dock/changes/repository";
 import { columnName } from "../src/pages/main/dock/viewer/sheet";
 import { checksum } from "../src/content/checksum";
-import type { NewerText, TextDraft } from "../src/native/records";
+import type { FileInfo, NewerText, TextDraft } from "../src/native/records";
 import { prepareWindow, Program } from "./program";
 
 prepareWindow();
@@ -228,7 +228,10 @@ test("a folder is opened in a terminal of its own, and nothing is typed anywhere
     expect(program.called("pty_write")).toEqual([]);
 });
 
-test("what a run has done shows at its end, however long a repository takes", async () => {
+test.each([
+    { kind: "tool-result", wrote: true },
+    { kind: "done", end: "done" },
+] as const)("what a run has written shows after %o, however long a repository takes", async (event) => {
     const program = new Program();
     localStorage.setItem("vedid-av-active-project", "/shop");
     program.answers.pty_info = () => ({ shells: [], os: "linux", windowsBuild: 0 });
@@ -239,7 +242,7 @@ test("what a run has done shows at its end, however long a repository takes", as
     const { unmount } = render(<Dock shown />);
     await screen.findByText("Nothing has changed since the last commit.");
     program.answers.git_status = () => [{ path: "a.txt", status: "M", additions: 1, deletions: 0 }];
-    program.emit("agent-progress", { source: "main:1", kind: "done", message: "", end: "done" });
+    program.emit("agent-progress", { source: "main:1", message: "", ...event });
     await screen.findByText("a.txt", {}, { timeout: 15_000 }); // after a stream it would rest for 40 s
     unmount();
 });
@@ -253,4 +256,28 @@ test("a terminal's lamp stays lit between the programs of a loop", async () => {
         lit.push((await lookForPrograms(["terminal-1"]))["terminal-1"]);
     }
     expect(lit).toEqual([false, true, true, true, true, false]);
+});
+
+test("who looks at a sheet stays there when the workbook is saved", async () => {
+    const program = new Program();
+    const sheets = ["January", "February"];
+    let state = 1;
+    program.answers = {
+        fs_file_info: () => ({ kind: "sheet", size: 9, modified: state }) as FileInfo,
+        doc_read_sheet: ({ sheet = "January" }) => ({
+            ...{ sheet, sheets, rows: [[`${sheet} ${state}`]], first_row: 1, first_col: 1 },
+            ...{ total_rows: 1, total_cols: 1, truncated: false },
+        }),
+    };
+    const { viewed } = await import("../src/pages/main/dock/viewer/viewed");
+    const { Viewer } = await import("../src/pages/main/dock/viewer/viewer");
+    const { lookAgain } = await import("../src/pages/main/dock/fresh");
+    viewed.set({ path: "/sums.ods" });
+    const { unmount } = render(<Viewer shown />);
+    fireEvent.click(await screen.findByText("February"));
+    const table = (await screen.findByText("February 1")).closest("[role=table]");
+    state = 2;
+    act(lookAgain);
+    expect((await screen.findByText("February 2")).closest("[role=table]")).toBe(table);
+    unmount();
 });

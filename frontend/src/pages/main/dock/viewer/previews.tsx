@@ -110,9 +110,14 @@ function nestLists(article: HTMLElement | null) {
         list.previousElementSibling?.append(list);
 }
 
-function Word({ path }: { path: string }) {
+interface DocumentProps {
+    path: string;
+    saved: string; // when that changes, it is read again, and what the user looks at stays in sight
+}
+
+function Word({ path, saved }: DocumentProps) {
     return (
-        <Read path={path} read={() => invoke("doc_read_docx", { path })}>
+        <Read path={path} again={saved} read={() => invoke("doc_read_docx", { path })}>
             {({ html, words, truncated }) => (
                 <div className="preview-pages" tabIndex={0}>
                     <article className="docx" ref={nestLists} dangerouslySetInnerHTML={{ __html: html }} />
@@ -126,9 +131,9 @@ function Word({ path }: { path: string }) {
     );
 }
 
-function Slides({ path }: { path: string }) {
+function Slides({ path, saved }: DocumentProps) {
     return (
-        <Read path={path} read={() => invoke("doc_read_pptx", { path })}>
+        <Read path={path} again={saved} read={() => invoke("doc_read_pptx", { path })}>
             {(slides) => (
                 <div className="preview-pages" tabIndex={0}>
                     {slides.map(({ number, title, lines, notes, images }) => (
@@ -154,34 +159,35 @@ function Slides({ path }: { path: string }) {
     );
 }
 
-function Workbook({ path }: { path: string }) {
+function Workbook({ path, saved }: DocumentProps) {
     const [sheet, choose] = useState<string>();
     return (
-        <Read path={path} again={sheet} read={() => invoke("doc_read_sheet", { path, sheet })}>
+        <Read path={path} again={`${saved} ${sheet}`} read={() => invoke("doc_read_sheet", { path, sheet })}>
             {(window) => <Sheet window={window} onChoose={choose} />}
         </Read>
     );
 }
 
 export function Preview({ path, info, shown }: { path: string; info: FileInfo; shown: boolean }) {
+    const saved = `${info.size} ${info.modified}`;
     switch (info.kind) {
         case "image":
-            return <Picture path={path} />;
+            return <Picture key={saved} path={path} />;
         case "pdf":
             return (
-                <Read path={path} read={() => invoke("fs_read_data_url", { path })}>
+                <Read key={saved} path={path} read={() => invoke("fs_read_data_url", { path })}>
                     {(dataUrl) => <PdfFrame name={nameOf(path)} dataUrl={dataUrl} />}
                 </Read>
             );
         case "audio":
         case "video":
-            return <Player path={path} kind={info.kind} shown={shown} />;
+            return <Player key={saved} path={path} kind={info.kind} shown={shown} />;
         case "docx":
-            return <Word path={path} />;
+            return <Word path={path} saved={saved} />;
         case "pptx":
-            return <Slides path={path} />;
+            return <Slides path={path} saved={saved} />;
         case "sheet":
-            return <Workbook path={path} />;
+            return <Workbook path={path} saved={saved} />;
         default:
             return (
                 <Elsewhere path={path} text={`This file (${sizeText(info.size)}) cannot be shown here.`} />

@@ -23,7 +23,7 @@ function Content({ file, shown }: { file: Viewed; shown: boolean }) {
     if (changed || left?.path === path || file.head !== undefined || info?.kind === "text")
         return <Editor {...{ file, shown }} />;
     if (failure) return <Instead failed text={failure} />;
-    return info && <Preview key={`${info.size} ${info.modified}`} {...{ path, info, shown }} />;
+    return info && <Preview key={info.kind} {...{ path, info, shown }} />;
 }
 
 export function Viewer({ shown }: { shown: boolean }) {
