@@ -4,6 +4,7 @@
 #include "base/character_set.h"
 
 #include "base/file_text.h"
+#include "base/regular_expression.h"
 #include "base/text.h"
 
 #include <uchardet/uchardet.h>
@@ -155,6 +156,21 @@ std::string of_another_script(const std::string& detected) {
 }
 
 } // namespace
+
+std::string declared_character_set(std::string_view text) {
+    constexpr std::size_t head = 2048; // which also holds the notes at the beginning of a translation
+    static const RegularExpression declaration(R"((?:(?:coding|charset)\s*[:=]|@charset)\s*["']?([\w.-]+))",
+                                               RegularExpression::Case::ignored);
+    const std::string beginning = to_valid_utf8(text.substr(0, head));
+    const auto found = declaration.find(beginning);
+    if (!found) return "";
+    const std::string name(*found->groups[1]);
+    const std::u32string letters = to_characters(decode_character_set(text, name));
+    const auto is_misread = [](char32_t letter) {
+        return letter == 0xFFFD || (letter >= 0x80 && letter < 0xA0);
+    };
+    return std::ranges::any_of(letters, is_misread) ? "" : name;
+}
 
 std::string likely_character_set(std::string_view text) {
     const std::string found = detected(text);

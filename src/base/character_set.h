@@ -9,4 +9,8 @@ namespace zizo {
 // speaks for another one. Only the parts with letters beyond ASCII tell.
 std::string likely_character_set(std::string_view text);
 
+// Which one the text itself names, as sources, pages and translations do, if it can be written in that. Else
+// empty.
+std::string declared_character_set(std::string_view text);
+
 } // namespace zizo

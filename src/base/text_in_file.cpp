@@ -56,7 +56,8 @@ std::string older_character_set(std::string_view bytes) {
     const FileEncoding encoding = encoding_of(bytes);
     if (encoding.kind != FileEncoding::Kind::utf8 || encoding.mark_bytes > 0) return "";
     if (is_valid_utf8(bytes) || is_mostly_utf8(bytes)) return "";
-    return likely_character_set(lines_with_letters(bytes));
+    const std::string declared = declared_character_set(bytes);
+    return declared.empty() ? likely_character_set(lines_with_letters(bytes)) : declared;
 }
 
 std::string text_in_file(std::string_view bytes) {

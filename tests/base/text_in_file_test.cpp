@@ -47,5 +47,27 @@ TEST(AnOldTextFile, IsReadInTheLettersOfItsLanguage) {
     }
 }
 
+TEST(AnOldTextFile, IsReadInTheCharacterSetThatItNames) {
+    const Written files[] = {
+        {"# -*- coding: iso-8859-15 -*-\nprice = '5 \xA4'\n",
+         "# -*- coding: iso-8859-15 -*-\nprice = '5 €'\n"},
+        {"<?xml version=\"1.0\" encoding=\"ISO-8859-5\"?>\n<a>\xBF\xE0</a>",
+         "<?xml version=\"1.0\" encoding=\"ISO-8859-5\"?>\n<a>Пр</a>"},
+        {"\"Content-Type: text/plain; charset=iso-8859-15\\n\"\nmsgstr \"\xB8urnaal\"",
+         "\"Content-Type: text/plain; charset=iso-8859-15\\n\"\nmsgstr \"žurnaal\""},
+        // What can't be true doesn't count.
+        {"# coding: utf-8\n# M\xFCller GmbH", "# coding: utf-8\n# Müller GmbH"},
+        {"# coding: none\n# M\xFCller GmbH", "# coding: none\n# Müller GmbH"},
+        {"<meta charset=\"iso-8859-1\">5 \x80 f\xFCr M\xFCller",
+         "<meta charset=\"iso-8859-1\">5 € für Müller"},
+    };
+    for (const auto& [bytes, text] : files) {
+        EXPECT_EQ(text_in_file(bytes), text);
+        EXPECT_EQ(encode_for_file(text, bytes), bytes) << text;
+    }
+    EXPECT_EQ(encode_for_file("# coding: latin-1\n# M\u00FCller \u2013", "# coding: latin-1\n# M\xFCller"),
+              std::nullopt);
+}
+
 } // namespace
 } // namespace zizo
