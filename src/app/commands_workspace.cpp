@@ -44,6 +44,7 @@ void add_workspace_commands(CommandTable& table, Services& services) {
               });
     table.add("git", {
                          command("git_status", Runs::on_workers, {"repoPath"}, &git_status),
+                         command("git_new_entries", Runs::on_workers, {"folder"}, &git_new_entries),
                          command("git_diff_file", Runs::on_workers, {"repoPath", "filePath"}, &git_diff_file),
                          command("git_file_versions", Runs::on_workers, {"repoPath", "filePath"},
                                  &git_file_versions),

@@ -104,6 +104,13 @@ TEST_F(ARepository, ShowsWhatIsNewRenamedDeletedOrBinary) {
         fmt::format(R"({{"head":null,"working":null,"path":"{}/picture","binary":true}})", top.string()));
 }
 
+TEST_F(ARepository, TellsWhatItWouldAddOfANewFolder) {
+    sh("mkdir -p app/src app/build app/empty; cd app; echo build > .gitignore; echo .env >> .gitignore;"
+       "touch .env build/out src/a src/b é.txt");
+    EXPECT_THAT(git_new_entries(top / "app", {}).value(), ElementsAre(".gitignore", "src/", "é.txt"));
+    EXPECT_THAT(git_new_entries(top / "app/src", {}).value(), ElementsAre("a", "b"));
+}
+
 TEST_F(ARepository, KeepsOneByteOrderMarkThroughComparingAndSaving) {
     write("a", "\uFEFFone\r\n");
     commit();
@@ -111,6 +118,32 @@ TEST_F(ARepository, KeepsOneByteOrderMarkThroughComparingAndSaving) {
     EXPECT_EQ(both.head, "one\n");
     ASSERT_TRUE(fs_write_text_file(both.path, *both.working));
     EXPECT_EQ(read_file(top / "a").value(), "\uFEFFone\n");
+}
+
+TEST_F(ARepository, ShowsChangesInTheLettersOfTheirFile) {
+    write("old", "Gr\xFC\xDF"
+                 "e aus K\xF6ln\n");
+    commit();
+    write("old", "Gr\xFC\xDF"
+                 "e aus K\xF6ln\nviele T\xF6ne\n");
+    EXPECT_THAT(diff("old"), HasSubstr(" Grüße aus Köln\n+viele Töne\n"));
+    write("old", "Grüße aus Köln\n"); // it has become UTF-8
+    EXPECT_THAT(diff("old"), HasSubstr("-Grüße aus Köln\n+Grüße aus Köln\n"));
+    write("new", "sch\xF6ne T\xF6ne\n");
+    EXPECT_THAT(diff("new"), HasSubstr("+schöne Töne\n"));
+}
+
+TEST_F(ARepository, IsCalledAsItsUserCallsIt) {
+    write("below/a", "one\n");
+    commit();
+    fs::create_symlink(top, folder / "link");
+    fs::create_symlink(top / "below", folder / "inside");
+    const auto path_from = [&](const fs::path& from) {
+        return git_file_versions(from.string(), "below/a", {})->path;
+    };
+    EXPECT_EQ(path_from(folder / "link"), folder / "link/below/a");
+    EXPECT_EQ(path_from(folder / "link/below"), folder / "link/below/a");
+    EXPECT_EQ(path_from(folder / "inside"), top / "below/a");
 }
 
 TEST_F(ARepository, SaysWhyItCannotAnswer) {

@@ -273,6 +273,7 @@ export interface Commands {
     fs_search_files(args: { root: string; query: string; limit?: number }): FoundEntries;
     fs_write_base64(args: { path: string; b64: string }): void;
     fs_write_text_file(args: { path: string; content: string }): void;
+    git_new_entries(args: { folder: string }): string[];
     git_diff_file(args: { repoPath: string; filePath: string }): string;
     git_file_versions(args: { repoPath: string; filePath: string }): GitFileVersions;
     git_status(args: { repoPath: string }): GitStatusEntry[];

@@ -1,11 +1,13 @@
 // Git's porcelain status, numstat and C-style quoting of paths.
 #include "workspace/git/changes.h"
 
+#include "base/file_text.h"
 #include "base/files.h"
 #include "base/text.h"
 #include "base/text_in_file.h"
 #include "workspace/git/git.h"
 
+#include <algorithm>
 #include <charconv>
 #include <future>
 #include <map>
@@ -75,9 +77,16 @@ std::map<std::string, ChangedLineCounts> counts_by_path(std::string_view numstat
     return counts;
 }
 
-Result<fs::path> top_folder(const std::string& folder, std::stop_token stop) {
-    const std::string said = TRY(run_git_text(folder, {"rev-parse", "--show-toplevel"}, limit, stop));
-    return fs::path(said.substr(0, said.rfind('\n')));
+// By the name that the user has for it, which may lead over a link that git has followed.
+Result<fs::path> top_folder(const fs::path& folder, std::stop_token stop) {
+    std::string said =
+        TRY(run_git_text(folder, {"rev-parse", "--show-toplevel", "--show-cdup"}, limit, stop));
+    said.pop_back();
+    const std::size_t end = said.rfind('\n');
+    const fs::path top = said.substr(0, end);
+    const fs::path above = (folder / said.substr(end + 1) / "").lexically_normal().parent_path();
+    std::error_code unknown;
+    return fs::equivalent(above, top, unknown) ? above : top;
 }
 
 bool looks_binary(const std::optional<std::string>& bytes) {
@@ -89,6 +98,26 @@ bool looks_binary(const std::optional<std::string>& bytes) {
 std::optional<std::string> normalize_crlf(const std::optional<std::string>& bytes, bool binary) {
     if (!bytes || binary) return std::nullopt;
     return replace_all(text_in_file(*bytes), "\r\n", "\n");
+}
+
+// The lines of a diff may be of two times: before its file became UTF-8, and after.
+std::string text_in_diff(std::string_view diff, const fs::path& file) {
+    if (is_valid_utf8(diff)) return std::string(diff);
+    const auto lines = split(diff, "\n");
+    std::string older = older_character_set(read_file(file).value_or(""));
+    if (older.empty()) {
+        std::string earlier;
+        for (const std::string_view line : lines)
+            if (!is_valid_utf8(line)) earlier.append(line).append("\n");
+        older = older_character_set(earlier);
+    }
+    std::string text;
+    for (const std::string_view line : lines)
+        text.append(older.empty() || is_valid_utf8(line) ? to_valid_utf8(line)
+                                                         : decode_character_set(line, older))
+            .append("\n");
+    text.pop_back();
+    return text;
 }
 
 } // namespace
@@ -115,11 +144,27 @@ Result<std::vector<GitStatusEntry>> git_status(const std::string& folder, std::s
     return entries;
 }
 
+Result<std::vector<std::string>> git_new_entries(const std::string& folder, std::stop_token stop) {
+    const auto listed =
+        TRY(run_git_text(folder, {"ls-files", "--others", "--exclude-standard", "-z"}, limit, stop));
+    std::vector<std::string> names;
+    for (const std::string_view path : split(listed, std::string_view("\0", 1))) {
+        const std::string_view name = path.substr(0, path.find('/') + 1);
+        names.emplace_back(name.empty() ? path : name);
+    }
+    std::ranges::sort(names);
+    names.erase(std::ranges::unique(names).begin(), names.end());
+    std::erase(names, "");
+    return names;
+}
+
 Result<std::string> git_diff_file(const std::string& folder, const std::string& file, std::stop_token stop) {
     const fs::path top = top_folder(folder, stop).value_or(folder);
     const auto [before, now] = paths_of(file);
-    const auto changes = run_git_text(top, {"diff", "HEAD", "--", before, now}, limit, stop);
-    if (changes && !is_blank(*changes)) return changes;
+    const auto changes = TRY(run_git(top, {"diff", "HEAD", "--", before, now}, limit, stop));
+    TRY(check_whole_answer(changes));
+    if (changes.succeeded() && !is_blank(changes.output.head))
+        return text_in_diff(changes.output.head, top / now);
 
     std::error_code unknown;
     if (fs::is_other(fs::symlink_status(top / now, unknown))) return ""; // a pipe would never end
@@ -127,7 +172,7 @@ Result<std::string> git_diff_file(const std::string& folder, const std::string& 
     const auto whole =
         TRY(run_git(top, {"diff", "--no-index", "--", "/dev/null", now == "-" ? "./-" : now}, limit, stop));
     TRY(check_whole_answer(whole));
-    return to_valid_utf8(whole.output.head);
+    return text_in_diff(whole.output.head, top / now);
 }
 
 Result<GitFileVersions> git_file_versions(const std::string& folder, const std::string& file,

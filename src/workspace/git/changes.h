@@ -38,6 +38,8 @@ struct GitFileVersions {
 };
 
 Result<std::vector<GitStatusEntry>> git_status(const std::string& folder, std::stop_token stop);
+// What git would add of a folder that is new as a whole, by its names in there; those of folders end in "/".
+Result<std::vector<std::string>> git_new_entries(const std::string& folder, std::stop_token stop);
 // A unified diff. A file without changes against the last commit shows as added, as a new one does.
 Result<std::string> git_diff_file(const std::string& folder, const std::string& file, std::stop_token stop);
 Result<GitFileVersions> git_file_versions(const std::string& folder, const std::string& file,

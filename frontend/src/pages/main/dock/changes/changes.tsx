@@ -38,9 +38,9 @@ async function compare(folder: string, change: Change) {
 
 // Git names a new folder, but not what is in it.
 async function filesIn(top: string, folder: Change): Promise<Change[]> {
-    const entries = await invoke("fs_list_dir", { path: joined(top, folder.name) });
+    const entries = await invoke("git_new_entries", { folder: joined(top, folder.name) });
     return entries.map((entry) => {
-        const name = folder.name + entry.name + (entry.is_dir ? "/" : "");
+        const name = folder.name + entry;
         return { ...folder, name, path: `"${name.replace(/["\\]/g, "\\$&")}"` };
     });
 }
