@@ -20,14 +20,9 @@ const SeenWindow* find(const std::vector<SeenWindow>& windows, WindowId id) {
     return found == windows.end() ? nullptr : &*found;
 }
 
+// So the caret may be elsewhere, and what the picture shows has moved: a page scrolls to where he writes.
 bool has_user_been_in(const SeenWindow& seen, const DesktopState& run) {
     return seen.turned_by_user || run.history().user_pressed_in(seen.id) > seen.seen_at;
-}
-
-// So the caret may be elsewhere, and what the picture shows has moved. Behind what he has only typed, all
-// goes on.
-bool has_user_clicked_in(const SeenWindow& seen, const DesktopState& run) {
-    return run.history().user_clicked_in(seen.id) > seen.seen_at;
 }
 
 constexpr std::string_view ours_has_keyboard =
@@ -223,9 +218,10 @@ void AgentWindow::begin_to_act() {
     const DesktopWindow front = windows_.describe(windows_.foreground());
     const bool had_keyboard = run_.in_front == run_.users;
     // Ours has the keyboard only when he was there, perhaps before the history began.
-    const bool is_in_ours = front.ours && !front.part_of_desktop;
-    if (is_in_ours ||
-        (is_somebody_elses(front) && history.user_pressed_in(front.id) != DesktopHistory::Time()))
+    const bool is_in_ours = front.ours && !front.part_of_desktop, is_others = is_somebody_elses(front);
+    // The one that the run was given is his when he has gone on there since.
+    const auto since = is_others ? DesktopHistory::Time() : run_.acted_until;
+    if (is_in_ours || ((is_others || is_untouched(front.id)) && history.user_pressed_in(front.id) > since))
         run_.users = front.id;
     else if (had_keyboard && history.user_pressed_in(front.id) > history.user_pressed_in(run_.users))
         run_.users = 0; // he has turned to the run's own
@@ -359,14 +355,12 @@ Result<std::optional<std::string>> AgentWindow::come_to_front(std::stop_token st
             "focus_window the one that you mean (you worked in \"{}\"), then send this step again.",
             front.title, run_.target->title));
     const SeenWindow* seen = find(run_.windows, run_.target->window);
-    const bool is_caret_known = !seen || !has_user_clicked_in(*seen, run_);
+    const bool is_caret_known = !seen || !has_user_been_in(*seen, run_);
     TRY(shows_what_was_seen(run_.target->window));
     if (!is_caret_known && aim == Aim::focus)
-        return fail("the user has clicked in this window since you last looked, and the keys would go where "
-                    "the caret is "
-                    "now, so nothing was done. Look where that is, click the right place if it is another "
-                    "one, then send "
-                    "this step again.");
+        return fail("the user has clicked or typed in this window since you last looked, and the keys would "
+                    "go where the caret is now, so nothing was done. Look where that is, click the right "
+                    "place if it is another one, then send this step again.");
     if (is_there) return std::nullopt;
 
     const bool is_known = front.id == run_.users; // it was given back to him
@@ -432,10 +426,13 @@ void AgentWindow::give_keyboard_back() {
 
 bool AgentWindow::got_users_keys() {
     const DesktopHistory history = run_.history();
-    const WindowId front = windows_.foreground();
-    return run_.users != 0 && front != run_.users &&
-           history.user_typed_in(front) > std::max(run_.acted_from, run_.told_of_keys) &&
-           history.user_clicked_in(front) < run_.acted_from;
+    const DesktopWindow front = windows_.describe(windows_.foreground());
+    const bool has_typed = run_.users != 0 && front.id != run_.users &&
+                           history.user_typed_in(front.id) > std::max(run_.acted_from, run_.told_of_keys) &&
+                           history.user_clicked_in(front.id) < run_.acted_from;
+    if (!has_typed) return false;
+    claim_windows(windows_.list(), history);
+    return is_own(front); // else he has turned to it himself
 }
 
 std::optional<std::string> AgentWindow::note_on_users_keys() {
@@ -482,16 +479,21 @@ Result<AgentWindow::Way> AgentWindow::way_to(Point place, WindowId window) {
                     windows_.describe(windows_.at(place)).title));
 }
 
-Result<AgentWindow::Way> AgentWindow::way_to_pictured(Point place) {
+SeenWindow* AgentWindow::pictured_at(Point place) {
     const auto pictured = std::ranges::find_if(
         run_.pictured_windows, [&](const SeenWindow& each) { return each.place.contains(place); });
-    if (pictured == run_.pictured_windows.end()) return way_through_ours(place);
-    const bool has_moved = has_user_clicked_in(*pictured, run_);
+    return pictured == run_.pictured_windows.end() ? nullptr : &*pictured;
+}
+
+Result<AgentWindow::Way> AgentWindow::way_to_pictured(Point place) {
+    SeenWindow* pictured = pictured_at(place);
+    if (!pictured) return way_through_ours(place);
+    const bool has_moved = has_user_been_in(*pictured, run_);
     pictured->seen_at = system_clock().steady_now();
     TRY(shows_what_was_seen(pictured->id));
     if (has_moved)
         return fail(
-            "the user has clicked or scrolled in the window at that place since your last screenshot, "
+            "the user has clicked, typed or scrolled in the window at that place since your last screenshot, "
             "so nothing was done. Take the place from a fresh screenshot.");
     if (windows_.rect(pictured->id) == pictured->place) return way_to(place, pictured->id);
     return fail(

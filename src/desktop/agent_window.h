@@ -69,6 +69,7 @@ public:
     using Way = std::shared_ptr<void>;
     Result<Way> way_to(Point place, WindowId window);
     Result<Way> way_to_pictured(Point place);
+    SeenWindow* pictured_at(Point place); // none: what lies there is no window
 
 private:
     bool is_open(WindowId window);

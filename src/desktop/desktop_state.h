@@ -117,6 +117,8 @@ struct DesktopState {
     // For who only looks, but has to bring a window forward for it: mouse and keyboard are the run's
     // meanwhile.
     std::function<Result<>(const Ask&)> with_input = [](const Ask& act) { return act(); };
+    // Before any question: he may be writing, and looks at what he writes.
+    std::function<void()> give_keyboard_back = [] {};
 };
 
 } // namespace zizo

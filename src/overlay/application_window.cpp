@@ -14,7 +14,7 @@ void ApplicationWindow::remember_foreground_window() {
 
 void ApplicationWindow::keep_remembering(std::stop_token stop) {
     remember_foreground_window();
-    windows_.follow_changes([this] { remember_foreground_window(); }, std::move(stop));
+    windows_.follow_changes([this](WindowId) { remember_foreground_window(); }, std::move(stop));
 }
 
 WindowId ApplicationWindow::remembered() {

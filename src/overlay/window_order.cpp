@@ -18,7 +18,7 @@ bool hides_more_than_half(const Rect& upper, const Rect& lower) {
 void WindowOrder::keep(std::stop_token stop) {
     was_main_up_ = is_main_up();
     remember(desktop_.windows.list(), desktop_.windows.foreground());
-    desktop_.windows.follow_changes([this] { look(); }, std::move(stop));
+    desktop_.windows.follow_changes([this](WindowId clicked) { look(clicked); }, std::move(stop));
 }
 
 bool WindowOrder::would_hide_the_window_in_use() const {
@@ -29,7 +29,7 @@ bool WindowOrder::would_hide_the_window_in_use() const {
     return main && place && hides_more_than_half(main->frame, *place);
 }
 
-void WindowOrder::look() {
+void WindowOrder::look(WindowId clicked) {
     const auto windows = desktop_.windows.list();
     WindowId in_front = desktop_.windows.foreground();
     const OwnWindow main = desktop_.own_windows.state("main").value_or(OwnWindow());
@@ -39,7 +39,7 @@ void WindowOrder::look() {
     }
     if (was_main_up_) {
         const auto hidden = std::ranges::find_if(windows, [&](const DesktopWindow& window) {
-            if (!has_come_forward(window, in_front)) return false;
+            if (!has_come_forward(window, in_front, clicked)) return false;
             const auto place = desktop_.windows.rect(window.id);
             return place && hides_more_than_half(main.frame, *place);
         });
@@ -74,9 +74,10 @@ bool WindowOrder::has_only_got_the_keyboard_back(const DesktopWindow& window) co
     return std::chrono::steady_clock::now() - *main_came_up_ < std::min(*idle, until_a_menu_has_closed);
 }
 
-bool WindowOrder::has_come_forward(const DesktopWindow& window, WindowId in_front) const {
+// The agent may have given it the keyboard, so that it only takes the user's click to turn to it.
+bool WindowOrder::has_come_forward(const DesktopWindow& window, WindowId in_front, WindowId clicked) const {
     if (window.ours || window.part_of_desktop || window.minimized) return false;
-    if (!open_.contains(window.id)) return true;
+    if (!open_.contains(window.id) || window.id == clicked) return true;
     return window.id == in_front && in_front != in_front_ && !has_only_got_the_keyboard_back(window);
 }
 

@@ -212,7 +212,9 @@ bool WorkingBanner::wait_for_user_idle(std::string_view run_id, Milliseconds qui
         const bool is_writing = is_user_writing();
         if (is_writing) deadline = clock_.steady_now() + limit;
         const auto idle = desktop_.activity.since_user_input();
-        if (!is_writing && (!idle || *idle >= quiet)) return true;
+        const bool is_at_rest = !idle || *idle >= quiet;
+        // Who holds a button draws, selects or drags, however long he rests.
+        if (!is_writing && is_at_rest && !desktop_.activity.is_button_held()) return true;
         if (clock_.steady_now() >= deadline || is_hopeless()) return false;
         if (!told)
             emit_remark(events_, run_id,

@@ -51,8 +51,9 @@ public:
     // Leaves the minimized state, comes to the front and gets the keyboard. Returns when it is so, or why
     // not.
     virtual Result<> activate(WindowId window) = 0;
-    // Whenever a window has opened, closed or come to the front, until the stop.
-    virtual void follow_changes(const std::function<void()>& changed, std::stop_token stop) = 0;
+    // Whenever a window has opened, closed or come to the front, or was clicked, until the stop.
+    using Change = std::function<void(WindowId clicked)>; // 0: none was
+    virtual void follow_changes(const Change& changed, std::stop_token stop) = 0;
     // Another window that gets the keyboard would close it.
     virtual bool has_open_menu(WindowId) { return false; }
     // As long as it is held, clicks go through our own windows to what lies below them. Null: not here.

@@ -48,6 +48,7 @@ public:
     // None: the last input was our own, or came within 250 ms after it. Milliseconds::max(): the desktop
     // cannot tell.
     virtual std::optional<Milliseconds> since_user_input() = 0;
+    virtual bool is_button_held() { return false; } // of the mouse, by whomever
 
     // Kept as long as somebody holds it; costs nothing before. Under Wayland it stays empty.
     virtual std::shared_ptr<void> keep_history() { return nullptr; }

@@ -18,6 +18,7 @@ namespace {
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::Not;
 
 // One window of another program, whose controls a test describes, and a user who answers what he is asked.
 class DesktopTools : public testing::Test {
@@ -126,6 +127,25 @@ TEST_F(DesktopTools, GoOnWhereTheyWereAfterTheUsersAnswerInOurWindow) {
     EXPECT_EQ(result("type_text", {{"text", "hello"}}), "Typed 5 characters via keystrokes.");
     EXPECT_EQ(windows.foreground(), 7u);
     EXPECT_THAT(input.done, ElementsAre("type hello"));
+}
+
+// He goes on writing while he is asked.
+TEST_F(DesktopTools, AskBeforeTheWindowTakesTheKeyboard) {
+    const DesktopWindow letter = windows.windows.front(),
+                        diary{.id = 8, .title = "Diary", .program = "gedit"};
+    for (const char* tool : {"type_text", "click"}) {
+        run.mandate = std::make_shared<Mandate>();
+        windows.windows = {letter, diary};
+        call("capture_screen");
+        run.desktop.pictured_windows = {{letter.id, windows.places[letter.id] = {-1000, -1000, 2000, 2000}}};
+        AgentWindow(windows, run.desktop).begin_in(letter.id);
+        windows.windows = {diary, letter};
+        const std::size_t before = questions;
+        when_asked = [&] { EXPECT_EQ(windows.foreground(), diary.id) << tool; };
+        EXPECT_THAT(result(tool, {{"text", "hello"}, {"x", 500}, {"y", 500}}), Not(HasSubstr("error")));
+        EXPECT_EQ(questions, before + 1);
+        EXPECT_EQ(windows.foreground(), letter.id);
+    }
 }
 
 TEST_F(DesktopTools, AskAgainWhenAKeyBringsAnotherProgramToTheFront) {

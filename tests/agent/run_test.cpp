@@ -892,6 +892,31 @@ TEST_F(AnAgentsRun, LeavesAloneWhatAnotherHasOpenedWhileItLooked) {
     EXPECT_EQ(agent.windows.foreground(), letter.id);
 }
 
+TEST_F(AnAgentsRun, GivesTheKeyboardBackBeforeItAsks) {
+    const DesktopWindow letter{.id = 7, .title = "His letter"}, form{.id = 8, .title = "Form"};
+    agent.windows.windows = {letter, form};
+    Confirmations nobody_answers(agent.events, 0ms);
+    add_pause_tools(agent.tools, nobody_answers);
+    agent.tools.add("focus_window", [&](const ToolCallContext& context, const ToolArguments&) {
+        AgentWindow(agent.windows, context.desktop).set_agent_target_window(form.id, form.title);
+        EXPECT_TRUE(agent.windows.activate(form.id));
+        return tool_ok("focused");
+    });
+    agent.tools.add("list_windows", [&](const ToolCallContext&, const ToolArguments&) {
+        EXPECT_EQ(agent.windows.foreground(), letter.id);
+        return tool_ok("two");
+    });
+    model.does([&] {
+        agent.notice.past.windows[letter.id].typed_in = std::chrono::steady_clock::now();
+        return ScriptedModel::reply(
+            {ScriptedModel::call("focus_window", {{"title_contains", "form"}}),
+             ScriptedModel::call("request_confirmation", {{"message", "Fill it in?"}}),
+             ScriptedModel::call("list_windows", Json::object())});
+    });
+    model.says("It stays empty.");
+    agent.run("Look at the form");
+}
+
 TEST_F(AnAgentsRun, LeavesTheDesktopToOthersWhileItsUserIsAsked) {
     agent.tools.add("type_text", [&](const ToolCallContext& context, const ToolArguments&) {
         bool was_free = false;

@@ -185,6 +185,12 @@ TEST_F(TheWindowOfARun, GivesTheKeyboardBackToHimWhoWrites) {
     window.look_around();
     EXPECT_EQ(title_in_front(), "Letter");
 
+    const DesktopWindow diary{.id = 11, .title = "Diary", .program = "notes", .process = 110};
+    opens(diary, 6s);
+    past.windows[diary.id].typed_in = std::chrono::steady_clock::now();
+    EXPECT_FALSE(window.got_users_keys()) << "he has turned to another of his own";
+    closes(diary);
+
     user_clicks_in(letter, 6s);
     EXPECT_FALSE(window.got_users_keys());
     window.give_keyboard_back();
@@ -210,12 +216,16 @@ TEST_F(TheWindowOfARun, GivesTheKeyboardBackToOurOwn) {
 }
 
 TEST_F(TheWindowOfARun, IsLookedAtAgainWhereTheUserHasMovedTheCaret) {
-    run.pictured_windows = run.windows;
-    user_clicks_in(letter, 1s);
-    EXPECT_THAT(title_in_front(), HasSubstr("the user has clicked in this window"));
-    EXPECT_EQ(title_in_front(), "Letter") << "the model has seen where it is";
-    EXPECT_THAT(window.way_to_pictured({10, 10}).error().sentence, HasSubstr("fresh screenshot"));
-    EXPECT_TRUE(window.way_to_pictured({10, 10}));
+    for (const auto pressed : {&DesktopHistory::Window::clicked_in, &DesktopHistory::Window::typed_in}) {
+        has_acted();
+        run.pictured_windows = run.windows;
+        past.windows[letter.id].*pressed = acted + 1s;
+        EXPECT_THAT(title_in_front(), HasSubstr("the user has clicked or typed in this window"));
+        EXPECT_EQ(title_in_front(), "Letter") << "the model has seen where it is";
+        EXPECT_THAT(window.way_to_pictured({10, 10}).error().sentence, HasSubstr("fresh screenshot"));
+        EXPECT_TRUE(window.way_to_pictured({10, 10}));
+        past.windows[letter.id] = {};
+    }
 
     user_clicks_in(letter, 6s);
     EXPECT_TRUE(window.come_to_front({}, AgentWindow::Aim::control)) << "a control is found wherever it is";

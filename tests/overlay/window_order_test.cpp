@@ -41,6 +41,18 @@ TEST_F(TheMainWindow, StepsBackFromAWindowThatItHidesWhenTheUserTurnsToIt) {
     EXPECT_TRUE(stays_when([] {})) << "it has been asked for again";
 }
 
+TEST_F(TheMainWindow, StepsBackFromOneThatIsClickedThoughItHasTheKeyboardAlready) {
+    turn_to_letter();
+    user.idle = 0ms;
+    const auto click = [&](const DesktopWindow& window) { return [&] { windows.clicked = window.id; }; };
+    EXPECT_TRUE(stays_when(click(main)));
+    EXPECT_FALSE(stays_when(click(letter)));
+    own.show("main", OwnWindows::Activate::no);
+    user.idle.reset();
+    const auto at_work = input.try_acquire_input("main:1");
+    EXPECT_TRUE(stays_when(click(letter))) << "by the agent";
+}
+
 TEST_F(TheMainWindow, StaysWhenTheMenuThatAskedForItGivesTheKeyboardBack) {
     turn_to_letter();
     own.windows["main"].on_top = false;

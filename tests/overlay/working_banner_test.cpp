@@ -277,6 +277,8 @@ TEST_F(TheWorkingBanner, WaitsUntilTheUserLetsGoOfTheMouse) {
     first.join();
     EXPECT_EQ(stopped, false);
 
+    user.idle = 1min;
+    user.holds_button = true; // he rests in the middle of a line that he draws
     std::jthread second([&] { busy = wait({}); });
     ASSERT_TRUE(eventually([&] { return clock.sleepers() == 1; }));
     clock.advance(25s);

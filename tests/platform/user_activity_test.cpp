@@ -31,6 +31,17 @@ TEST(UserActivity, tells_the_users_input_from_our_own) {
     EXPECT_LT(*since, activity->since_own_input());
 }
 
+TEST(UserActivity, knows_a_button_that_is_held) {
+    VirtualDesktop desktop(VirtualDesktop::Manager::none);
+    const auto activity = desktop_user_activity();
+    XConnection x;
+    for (const auto change : {XCB_BUTTON_PRESS, XCB_BUTTON_RELEASE}) {
+        xcb_test_fake_input(x, change, 1, XCB_CURRENT_TIME, XCB_NONE, 0, 0, 0);
+        xcb_flush(x);
+        EXPECT_TRUE(eventually([&] { return activity->is_button_held() == (change == XCB_BUTTON_PRESS); }));
+    }
+}
+
 TEST(UserActivity, keeps_where_the_user_pressed_and_what_opened) {
     VirtualDesktop desktop;
     const auto activity = desktop_user_activity();

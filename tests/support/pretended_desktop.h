@@ -22,6 +22,7 @@ public:
     bool refuses_focus = false;
     std::map<WindowId, Rect> places;              // of those that lie elsewhere than the others
     std::vector<std::function<void()>> changes;   // that happen while somebody follows them
+    WindowId clicked = 0;                         // by the last of them
     std::map<std::uint32_t, ProgramStart> starts; // of processes
 
     std::vector<DesktopWindow> list() override { return windows; }
@@ -46,10 +47,10 @@ public:
         std::rotate(windows.begin(), found, found + 1);
         return {};
     }
-    void follow_changes(const std::function<void()>& changed, std::stop_token) override {
+    void follow_changes(const Change& changed, std::stop_token) override {
         for (const auto& change : changes) {
             change();
-            changed();
+            changed(std::exchange(clicked, 0));
         }
     }
 };

@@ -9,7 +9,10 @@ class PretendedUser : public UserActivity {
 public:
     std::optional<Milliseconds> idle = 1h; // none: the last input was our own
 
+    bool holds_button = false;
+
     std::optional<Milliseconds> since_user_input() override { return idle; }
+    bool is_button_held() override { return holds_button; }
     void note_own_input() override {}
     Milliseconds since_own_input() const override { return Milliseconds::max(); }
     void note_own_escape() override {}

@@ -5,6 +5,7 @@
 #include "base/encoding.h"
 #include "base/outside_text.h"
 #include "base/text.h"
+#include "desktop/desktop_state.h"
 
 #include <fmt/format.h>
 
@@ -50,6 +51,7 @@ Result<> Confirmations::request_user_confirmation(std::string_view run_id, const
 }
 
 Result<> Confirmations::ask(const ToolCallContext& context, const Question& question, std::string if_no) {
+    context.desktop.give_keyboard_back();
     Result<> answer = request_user_confirmation(context.run_id, question, std::move(if_no), context.stop);
     if (context.stop.stop_requested()) return answer; // it has ended with the run
     if (context.needs_a_yes) *context.needs_a_yes = !answer;

@@ -95,7 +95,6 @@ ToolOutcome execute_on_desktop(const RunServices& services, const ToolCallContex
     if (how.look_beforehand) how.look_beforehand();
     const auto as_before =
         std::exchange(desktop.without_input, [&](const DesktopState::Ask& ask) -> Result<> {
-            window.give_keyboard_back(); // what he writes while it waits is not for the run's window
             input.reset();
             TRY(ask());
             return take_input();

@@ -12,6 +12,7 @@
 #include "agent/tools/output_spill.h"
 #include "base/regular_expression.h"
 #include "base/text.h"
+#include "desktop/agent_window.h"
 #include "platform/session.h"
 
 #include <fmt/format.h>
@@ -79,6 +80,9 @@ ToolOutcome perform_call(const RunServices& services, const ToolCallContext& con
     if (const auto given = refuse_missing_texts(tool.record, args); !given) return tool_error(given.error());
     if (const auto reached = reach_other_windows(); !reached && tool.record.needs_windows)
         return tool_error(reached.error().sentence); // nobody forbids it
+    context.desktop.give_keyboard_back = [&windows = services.windows, &desktop = context.desktop] {
+        AgentWindow(windows, desktop).give_keyboard_back();
+    };
     const ToolCall call{tool.record.declaration.name, args, &tool.record};
     FileGate files(services, context, call);
     const auto allowed = services.guard.guard_check_call(context, call, [&] { return files.objection(); });

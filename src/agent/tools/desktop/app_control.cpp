@@ -4,7 +4,8 @@ namespace zizo {
 
 Result<AgentWindow::Way> AppControl::allow_point(const ToolCallContext& context, Point place) {
     AgentWindow window(windows_, context.desktop);
-    TRY(allowed(context, [&]() -> Result<WindowId> {
+    const SeenWindow* pictured = window.pictured_at(place);
+    TRY(allowed(context, pictured ? pictured->id : 0, [&]() -> Result<WindowId> {
         const auto way =
             TRY(window.way_to_pictured(place)); // not while the user is asked: he answers by a click
         return windows_.at(place);
@@ -20,7 +21,8 @@ Result<AgentWindow::Way> AppControl::allow_click(const ToolCallContext& context,
 
 Result<AppControl::Focus> AppControl::allow_keys(const ToolCallContext& context, AgentWindow::Aim aim) {
     std::optional<std::string> note;
-    DesktopWindow window = TRY(allowed(context, [&]() -> Result<WindowId> {
+    const WindowId meant = context.desktop.target ? context.desktop.target->window : 0;
+    DesktopWindow window = TRY(allowed(context, meant, [&]() -> Result<WindowId> {
         if (auto refocused = TRY(AgentWindow(windows_, context.desktop).come_to_front(context.stop, aim)))
             note = std::move(refocused);
         return windows_.foreground();
@@ -34,21 +36,24 @@ Result<> AppControl::allow_further_keys(const ToolCallContext& context) {
     return {};
 }
 
-// The user answers the question in one of our windows, which then has the focus and may cover the place. So
-// the window comes back to the front, and counts only when it is still the one that he was asked about.
-Result<DesktopWindow> AppControl::allowed(const ToolCallContext& context,
-                                          const std::function<Result<WindowId>()>& find_window) {
-    std::optional<WindowId> asked_about;
+// The user is asked before the window comes to the front, as he may be writing in another one. It counts only
+// when it is the one that is then reached.
+Result<DesktopWindow> AppControl::allowed(const ToolCallContext& context, WindowId meant,
+                                          const std::function<Result<WindowId>()>& reach_window) {
+    const auto ask_about = [&](const DesktopWindow& window) {
+        return context.desktop.without_input(
+            [&] { return confirmations_.ensure_app_control_consent(context, window.program, window.title); });
+    };
+    if (const DesktopWindow window = windows_.describe(meant); window.id != 0) TRY(ask_about(window));
     while (true) {
-        const WindowId id = TRY(find_window());
+        const WindowId id = TRY(reach_window());
         DesktopWindow window = windows_.describe(id);
-        if (id == 0 || id == asked_about) return window;
+        if (id == 0 || id == meant) return window;
         const WindowId in_front = windows_.foreground();
-        TRY(context.desktop.without_input([&] {
-            return confirmations_.ensure_app_control_consent(context, window.program, window.title);
-        }));
+        TRY(ask_about(window));
+        // He has answered in one of our windows.
         if (windows_.foreground() != in_front) (void)windows_.activate(id);
-        asked_about = id;
+        meant = id;
     }
 }
 

@@ -30,8 +30,8 @@ public:
     Result<> allow_further_keys(const ToolCallContext& context);
 
 private:
-    Result<DesktopWindow> allowed(const ToolCallContext& context,
-                                  const std::function<Result<WindowId>()>& find_window);
+    Result<DesktopWindow> allowed(const ToolCallContext& context, WindowId meant,
+                                  const std::function<Result<WindowId>()>& reach_window);
 
     DesktopWindows& windows_;
     Confirmations& confirmations_;

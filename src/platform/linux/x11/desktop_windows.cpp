@@ -11,6 +11,7 @@
 #include <fmt/format.h>
 #include <sys/socket.h>
 #include <xcb/xcb.h>
+#include <xcb/xinput.h>
 
 #include <algorithm>
 #include <array>
@@ -53,6 +54,13 @@ std::string opened_now() {
 }
 
 namespace {
+
+bool is_click(const xcb_generic_event_t& event) {
+    constexpr std::uint32_t last_button = 3; // the wheel's follow
+    if ((event.response_type & 0x7f) != XCB_GE_GENERIC) return false;
+    const auto& press = reinterpret_cast<const xcb_input_raw_button_press_event_t&>(event);
+    return press.event_type == XCB_INPUT_RAW_BUTTON_PRESS && press.detail <= last_button;
+}
 
 // In clock ticks since the machine was started, which also count while it sleeps.
 std::optional<std::chrono::steady_clock::time_point> start_of_process(std::uint32_t process) {
@@ -162,21 +170,23 @@ public:
         return fail("The desktop did not bring the window to the front");
     }
 
-    void follow_changes(const std::function<void()>& changed, std::stop_token stop) override {
+    void follow_changes(const Change& changed, std::stop_token stop) override {
         XConnection x;
         const std::uint32_t properties = XCB_EVENT_MASK_PROPERTY_CHANGE;
         xcb_change_window_attributes(x, x.root(), XCB_CW_EVENT_MASK, &properties);
+        x.hear_all_clicks();
         const auto in_front = x.atom("_NET_ACTIVE_WINDOW"), order = x.atom("_NET_CLIENT_LIST_STACKING");
         const std::stop_callback ends_the_wait(stop,
                                                [&] { shutdown(xcb_get_file_descriptor(x), SHUT_RDWR); });
         while (Reply<xcb_generic_event_t> event{xcb_wait_for_event(x)}) {
-            bool is_change = false;
+            bool is_change = false, was_clicked = false;
             for (; event; event.reset(xcb_poll_for_event(x))) { // a manager tells one change in several
+                was_clicked |= is_click(*event);
                 if ((event->response_type & 0x7f) != XCB_PROPERTY_NOTIFY) continue;
                 const auto what = reinterpret_cast<const xcb_property_notify_event_t&>(*event).atom;
                 is_change |= what == in_front || what == order;
             }
-            if (is_change) changed();
+            if (is_change || was_clicked) changed(was_clicked ? at_pointer() : 0);
         }
     }
 

@@ -29,6 +29,13 @@ public:
         return idle;
     }
 
+    bool is_button_held() override {
+        constexpr auto buttons = XCB_BUTTON_MASK_1 | XCB_BUTTON_MASK_2 | XCB_BUTTON_MASK_3;
+        const Reply<xcb_query_pointer_reply_t> pointer(
+            xcb_query_pointer_reply(x_, xcb_query_pointer(x_, x_.root()), nullptr));
+        return pointer && (pointer->mask & buttons) != 0;
+    }
+
     std::shared_ptr<void> keep_history() override {
         if (!reach_other_windows()) return nullptr;
         const std::lock_guard held(history_lock_);
@@ -43,6 +50,7 @@ public:
     }
 
     void note_own_press() override {
+        note_own_input(); // whoever hears of it asks at once whose it was
         if (const auto keeper = present_keeper()) keeper->note_own_press();
     }
 

@@ -43,14 +43,19 @@ xcb_atom_t XConnection::atom(std::string_view name) {
 }
 
 void XConnection::hear_all_presses() {
+    hear_raw(XCB_INPUT_XI_EVENT_MASK_RAW_KEY_PRESS | XCB_INPUT_XI_EVENT_MASK_RAW_BUTTON_PRESS);
+}
+
+void XConnection::hear_all_clicks() { hear_raw(XCB_INPUT_XI_EVENT_MASK_RAW_BUTTON_PRESS); }
+
+void XConnection::hear_raw(std::uint32_t events) {
     if (!has(xcb_input_id)) return;
     xcb_discard_reply(connection_, xcb_input_xi_query_version(connection_, 2, 2).sequence);
     const struct {
         xcb_input_event_mask_t head{XCB_INPUT_DEVICE_ALL_MASTER, 1};
-        std::uint32_t events =
-            XCB_INPUT_XI_EVENT_MASK_RAW_KEY_PRESS | XCB_INPUT_XI_EVENT_MASK_RAW_BUTTON_PRESS;
-    } presses;
-    xcb_input_xi_select_events(connection_, root(), 1, &presses.head);
+        std::uint32_t events;
+    } asked{.events = events};
+    xcb_input_xi_select_events(connection_, root(), 1, &asked.head);
 }
 
 void XConnection::discard_events() {

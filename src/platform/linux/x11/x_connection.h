@@ -43,11 +43,14 @@ public:
 
     // Of keys and mouse buttons, as events of the input extension, whatever window they go to.
     void hear_all_presses();
+    void hear_all_clicks(); // of the mouse buttons alone
 
     // For a connection that nobody reads events from: the server sends some to everyone.
     void discard_events();
 
 private:
+    void hear_raw(std::uint32_t events);
+
     xcb_connection_t* connection_;
     const xcb_screen_t* screen_ = nullptr;
     std::mutex atoms_lock_;
