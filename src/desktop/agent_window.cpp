@@ -421,7 +421,10 @@ void AgentWindow::give_keyboard_back() {
         run_.users != 0 && is_own(front) && is_open(run_.users) && !windows_.describe(run_.users).minimized &&
         std::max(turned_to, history.user_pressed_in(run_.users)) >= history.user_clicked_in(front.id);
     if (!is_wanted) return void(run_.users = 0);
-    if (!windows_.has_open_menu(front.id) && windows_.activate(run_.users)) run_.in_front = run_.users;
+    // It would close a menu that the run has opened; what his own typing has opened there may close.
+    const bool keeps_menu =
+        history.user_typed_in(front.id) <= run_.acted_from && windows_.has_open_menu(front.id);
+    if (!keeps_menu && windows_.activate(run_.users)) run_.in_front = run_.users;
 }
 
 bool AgentWindow::got_users_keys() {

@@ -173,6 +173,10 @@ TEST_F(TheWindowOfARun, GivesTheKeyboardBackToHimWhoWrites) {
     window.begin_to_act();
     EXPECT_EQ(title_in_front(), "Letter");
     window.look_around();
+    windows.shows_menu = true;
+    window.give_keyboard_back();
+    EXPECT_EQ(windows.foreground(), letter.id) << "its menu would close";
+    windows.shows_menu = false;
     window.give_keyboard_back();
     EXPECT_EQ(windows.foreground(), film.id);
     window.look_around();
@@ -180,6 +184,7 @@ TEST_F(TheWindowOfARun, GivesTheKeyboardBackToHimWhoWrites) {
 
     past.windows[letter.id].typed_in = std::chrono::steady_clock::now();
     EXPECT_TRUE(window.got_users_keys());
+    windows.shows_menu = true; // by what he has typed
     window.give_keyboard_back();
     EXPECT_EQ(windows.foreground(), film.id) << "he writes on, and has not seen yet that it is gone";
     window.look_around();
@@ -208,6 +213,7 @@ TEST_F(TheWindowOfARun, GivesTheKeyboardBackToOurOwn) {
     window.give_keyboard_back();
     EXPECT_EQ(windows.foreground(), ours.id);
 
+    window.look_around();
     window.begin_to_act();
     EXPECT_EQ(title_in_front(), "Letter");
     std::ranges::find(windows.windows, ours.id, &DesktopWindow::id)->minimized = true;

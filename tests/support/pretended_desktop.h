@@ -19,7 +19,7 @@ namespace zizo {
 class PretendedWindows : public DesktopWindows {
 public:
     std::vector<DesktopWindow> windows;
-    bool refuses_focus = false;
+    bool refuses_focus = false, shows_menu = false;
     std::map<WindowId, Rect> places;              // of those that lie elsewhere than the others
     std::vector<std::function<void()>> changes;   // that happen while somebody follows them
     WindowId clicked = 0;                         // by the last of them
@@ -36,6 +36,7 @@ public:
         const auto known = starts.find(process);
         return known == starts.end() ? ProgramStart() : known->second;
     }
+    bool has_open_menu(WindowId) override { return shows_menu; }
     std::optional<Rect> rect(WindowId id) override {
         if (const auto place = places.find(id); place != places.end()) return place->second;
         const bool is_open = std::ranges::count(windows, id, &DesktopWindow::id) > 0;
