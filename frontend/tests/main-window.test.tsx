@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { act, cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import type { WindowPrefs } from "../src/native/records";
 import { prepareWindow, Program, signedIn } from "./program";
@@ -73,6 +73,28 @@ test("shortcuts are the same keys whatever the user writes with", async () => {
     press("ö", "Semicolon");
     press("b", "KeyN");
     expect(tabs()).toHaveLength(5);
+});
+
+test("a dialog isn't answered by the second half of a double click", async () => {
+    HTMLDialogElement.prototype.showModal ??= () => {};
+    HTMLDialogElement.prototype.close ??= () => {};
+    const { Dialog } = await import("../src/ui/dialog");
+    const overwrite = vi.fn();
+    render(
+        <Dialog
+            title="notes.md has changed"
+            keep="Keep"
+            goOn="Overwrite"
+            onClose={vi.fn()}
+            onGoOn={overwrite}
+        >
+            Saving would replace that.
+        </Dialog>,
+    );
+    fireEvent.click(screen.getByText("Overwrite"), { detail: 2 });
+    expect(overwrite).not.toHaveBeenCalled();
+    fireEvent.click(screen.getByText("Overwrite"), { detail: 1 });
+    expect(overwrite).toHaveBeenCalled();
 });
 
 test("two quick changes are both stored, each on top of what the tray changed meanwhile", async () => {

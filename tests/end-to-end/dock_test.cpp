@@ -88,6 +88,11 @@ TEST_F(TheDock, LeavesTheKeyboardInTheEditorAfterAQuestion) {
     wait_for("dialog[open]", "Save the changes to a.txt?");
     keys("Escape f i v e Return");
     wait_for(".cm-content", "twofourfive");
+
+    page.click(".tree .item:last-child");
+    page.click("dialog[open] .answers button");
+    keys("s i x");
+    wait_for(".cm-content", "twofourfive\nsix");
     EXPECT_EQ(page.run("document.querySelector('.composer textarea').value"), "");
 }
 

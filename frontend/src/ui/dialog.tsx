@@ -15,15 +15,26 @@ interface DialogProps {
     onGoOn?: () => void;
 }
 
-// Asks for something before anything else in the window can go on.
+const longestDoubleClick = 500; // milliseconds
+
+// Asks for something before anything else in the window can go on. It may open under the pointer, where the second half
+// of a double click would answer it.
 export function Dialog({ title, children, keep, goOn, danger, otherwise, onClose, onGoOn }: DialogProps) {
     const dialog = useRef<HTMLDialogElement>(null);
+    const openedAt = useRef(0);
     const heading = useId();
     useLayoutEffect(() => {
         const shown = dialog.current!;
+        openedAt.current = performance.now();
+        const selection = getSelection();
+        const { anchorNode, anchorOffset = 0, focusNode, focusOffset = 0 } = selection ?? {};
         shown.showModal();
         shown.querySelector<HTMLElement>(".answers button")!.focus(); // not a key in the text
-        return () => shown.close(); // gives the keyboard back to where it was
+        return () => {
+            shown.close(); // gives the keyboard back to where it was, but in an editor the caret goes to the start
+            if (anchorNode && focusNode && document.activeElement?.contains(anchorNode))
+                selection!.setBaseAndExtent(anchorNode, anchorOffset, focusNode, focusOffset);
+        };
     }, []);
     return (
         <dialog
@@ -35,6 +46,10 @@ export function Dialog({ title, children, keep, goOn, danger, otherwise, onClose
                 onClose();
             }}
             onKeyDown={(event) => event.stopPropagation()}
+            onClickCapture={(event) => {
+                const isNew = performance.now() < openedAt.current + longestDoubleClick;
+                if (isNew && event.detail > 1) event.stopPropagation();
+            }}
             onPointerDown={(event) => {
                 const { left, right, top, bottom } = dialog.current!.getBoundingClientRect();
                 const inside =

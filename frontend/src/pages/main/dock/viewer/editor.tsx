@@ -1,7 +1,7 @@
 import "./editor.css";
 
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
-import { createPortal } from "react-dom";
+import { createPortal, flushSync } from "react-dom";
 
 import { invoke, sentence } from "../../../../native/shell";
 import { Button } from "../../../../ui/button";
@@ -17,9 +17,9 @@ function OvertakenDialog({ edited }: { edited: EditedText }) {
     const found = edited.overtaken.use();
     if (!found) return null;
     const { unreadable } = found;
-    const answer = (action?: () => unknown) => () => {
-        edited.overtaken.set(null);
-        action?.();
+    const answer = (action: () => unknown) => () => {
+        flushSync(() => edited.overtaken.set(null));
+        action();
     };
     // Saving can be asked for while the editor is hidden.
     return createPortal(
@@ -28,7 +28,7 @@ function OvertakenDialog({ edited }: { edited: EditedText }) {
             keep="Keep editing"
             goOn="Overwrite"
             danger
-            onClose={answer()}
+            onClose={answer(() => edited.focus())}
             onGoOn={answer(() => edited.save(true))}
             otherwise={
                 <Button danger onClick={answer(() => edited.discard())}>
