@@ -48,6 +48,13 @@ bool says_nothing_about_us(const HttpHeader& header) {
     return std::ranges::find(harmless, lower_case_ascii(header.name)) != std::end(harmless);
 }
 
+// "shop.tar.gz" is wanted as it is, also where a server takes its last ending for a way of sending it.
+bool is_packed_itself(const Url& url) {
+    static constexpr std::string_view endings[] = {".gz", ".tgz", ".svgz", ".br", ".zst"};
+    const std::string path = lower_case_ascii(url.target.substr(0, url.target.find_first_of("?#")));
+    return std::ranges::any_of(endings, [&](std::string_view ending) { return path.ends_with(ending); });
+}
+
 // ---- One exchange, shared between the thread that asked and the one that transfers
 
 struct Transfer {
@@ -63,6 +70,7 @@ struct Transfer {
     curl_slist* headers = nullptr;
     curl_mime* form = nullptr;
     std::uint64_t largest_body = 0;
+    bool unpacks = true;
 
     std::mutex lock; // of what follows
     std::condition_variable_any changed;
@@ -97,6 +105,11 @@ std::size_t on_header(char* data, std::size_t, std::size_t size, void* user) {
         curl_easy_getinfo(transfer.easy, CURLINFO_RESPONSE_CODE, &status);
         transfer.head.status = static_cast<int>(status);
         transfer.head_complete = status >= 200;
+        // What is handed on is unpacked, and of another size.
+        if (transfer.unpacks && transfer.head.header("content-encoding"))
+            std::erase_if(transfer.head.headers, [](const HttpHeader& header) {
+                return equal_ignoring_ascii_case(header.name, "content-length");
+            });
         transfer.changed.notify_all();
     } else if (const auto colon = line.find(':'); colon != std::string_view::npos) {
         transfer.head.headers.push_back(
@@ -163,6 +176,9 @@ void prepare(Transfer& transfer, const HttpRequest& request, const Url& url) {
     transfer.head.final_url = request.url;
     curl_easy_setopt(easy, CURLOPT_URL, request.url.c_str());
     curl_easy_setopt(easy, CURLOPT_PATH_AS_IS, 1L);
+    // Some servers pack whatever they send. We don't ask for it: a stream would come in heaps.
+    transfer.unpacks = !is_packed_itself(url);
+    if (transfer.unpacks) curl_easy_setopt(easy, CURLOPT_ACCEPT_ENCODING, "identity");
     curl_easy_setopt(easy, CURLOPT_PROTOCOLS_STR, "http,https");
     curl_easy_setopt(easy, CURLOPT_NOSIGNAL, 1L);
     curl_easy_setopt(easy, CURLOPT_QUICK_EXIT, 1L); // a stop does not wait for a slow name server

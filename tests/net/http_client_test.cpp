@@ -53,6 +53,33 @@ TEST(HttpClient, TellsFailuresApartByKind) {
     }
 }
 
+TEST(HttpClient, UnpacksWhatAServerHasPacked) {
+    // gzip of 100,000 times "a"
+    const std::string packed = [] {
+        std::string bytes;
+        FILE* pipe = popen("head -c 100000 /dev/zero | tr '\\0' a | gzip -n", "r");
+        for (int byte; (byte = fgetc(pipe)) != EOF;)
+            bytes += char(byte);
+        pclose(pipe);
+        return bytes;
+    }();
+    RawServer server([&](auto& peer) {
+        peer.read_head();
+        peer.write("HTTP/1.1 200 OK\r\nContent-Encoding: gzip\r\nConnection: close\r\nContent-Length: " +
+                   std::to_string(packed.size()) + "\r\n\r\n" + packed);
+    });
+    HttpClient client;
+    const auto page = client.send(get(server.url("/page")));
+    ASSERT_TRUE(page) << page.error().sentence;
+    EXPECT_EQ(page->body, std::string(100'000, 'a'));
+    EXPECT_FALSE(page->header("content-length"));
+    EXPECT_EQ(client.send(get(server.url("/page.tar.gz?a")))->body, packed);
+
+    HttpRequest small = get(server.url("/page"));
+    small.largest_body = 50'000;
+    EXPECT_EQ(client.send(small).error().sentence, "the answer is too large");
+}
+
 TEST(HttpClient, CallsAServerUnreachableWhenNoConnectionStood) {
     HttpClient client;
     std::uint16_t free_port = 0;
