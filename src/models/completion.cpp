@@ -35,9 +35,10 @@ public:
 
         std::vector<Call>& calls = by_index_[integer_member(piece, "index").value_or(place)];
         // Some servers give all calls of an answer the same index, or none.
+        const bool has_new_id = !calls.empty() && !id.empty() && id != calls.back().id;
         const bool begins =
-            calls.empty() || (!name.empty() && parse_json(calls.back().arguments) &&
-                              (!is_blank(arguments) || (!id.empty() && id != calls.back().id)));
+            calls.empty() || (has_new_id && !name.empty() && name != calls.back().name) ||
+            (!name.empty() && parse_json(calls.back().arguments) && (!is_blank(arguments) || has_new_id));
         if (begins) calls.push_back({{}, id});
         if (calls.back().name.empty()) calls.back().name = name;
         calls.back().arguments += arguments;

@@ -59,6 +59,21 @@ TEST_F(OnTheOwnModel, ARunCallsToolsAndKnowsNoPictures) {
     EXPECT_EQ(last["max_tokens"], 4096);
 }
 
+TEST_F(OnTheOwnModel, TwoCallsStayTwoWhenTheServerNumbersThemAlike) {
+    const std::string note = agent.backend.folder() / "note.txt";
+    const auto piece = [](const char* id, const char* name, const std::string& arguments) {
+        return delta_event(
+            {{"tool_calls",
+              {{{"index", 0}, {"id", id}, {"function", {{"name", name}, {"arguments", arguments}}}}}}});
+    };
+    answers_in_turn(
+        {event_stream({piece("a", "list_windows", ""),
+                       piece("b", "write_file", write_json({{"path", note}, {"content", "Milk"}}))}),
+         model_says("Noted.")});
+    agent.run("Note milk");
+    EXPECT_EQ(read_file(note), "Milk");
+}
+
 TEST_F(OnTheOwnModel, AreOnlyTheRunsOfTheMainWindowAndTheirHelpers) {
     own.answers(model_says("Mine."));
     for (const std::string id : {"main:2", "sub:main-2:1.1:worker", "main", "copilot"}) {
