@@ -133,6 +133,18 @@ std::string card_of(const ZizoFile& file) {
     return fmt::format("```{}\n{}\n```\n", file_language, write_record(without_content));
 }
 
+// Its ending tells other programs what it is.
+std::string shortened(std::string_view name) {
+    constexpr std::size_t most_characters = 150, most_bytes = 250, longest_ending = 16;
+    if (first_characters(name, most_characters) == name && name.size() <= most_bytes)
+        return std::string(name);
+    const std::size_t dot = name.rfind('.');
+    const std::string_view ending =
+        dot != name.npos && name.size() - dot <= longest_ending ? name.substr(dot) : std::string_view();
+    const std::string_view begin = first_characters(name, most_characters - ending.size());
+    return std::string(first_bytes(begin, most_bytes - ending.size())).append(ending);
+}
+
 } // namespace
 
 std::vector<ZizoFileBlock> parse_zizo_file_blocks(std::string_view text) {
@@ -182,7 +194,7 @@ std::string sanitize_file_name(std::string_view name, std::string_view path) {
     }
     safe.erase(0, safe.find_first_not_of(". "));
     safe.erase(safe.find_last_not_of(". ") + 1);
-    return safe.empty() ? "zizo-file.txt" : std::string(first_bytes(first_characters(safe, 150), 250));
+    return safe.empty() ? "zizo-file.txt" : shortened(safe);
 }
 
 Result<std::string> zizo_file_save(const std::string& name, const std::string& b64,

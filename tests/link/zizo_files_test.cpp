@@ -39,6 +39,8 @@ TEST(FilesFromTheBrowser, GetNamesThatStayInTheirFolder) {
                                      {"invoice\u202Efdp.desktop", "invoice_fdp.desktop"},
                                      {"a\u2028b", "a_b"}})
         EXPECT_EQ(sanitize_file_name(name), safe);
+    const std::string report = replace_all(std::string(179, 'x'), "x", "ü") + ".pdf";
+    EXPECT_EQ(sanitize_file_name(report), replace_all(std::string(123, 'x'), "x", "ü") + ".pdf");
 }
 
 TEST(FilesFromTheBrowser, ReplaceNothingAndFollowNoLink) {
