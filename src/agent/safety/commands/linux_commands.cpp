@@ -1,6 +1,7 @@
 #include "agent/safety/commands/linux_commands.h"
 
 #include "agent/safety/commands/database_commands.h"
+#include "agent/safety/commands/ended_programs.h"
 #include "agent/state/paths.h"
 #include "base/files.h"
 #include "base/text.h"
@@ -252,13 +253,6 @@ bool writes_system_files(const PlainCommand& command) {
                                   !command.has_switch("t", "--target-directory");
     return changes_the_last ? is_system_file(command.arguments.back())
                             : std::ranges::any_of(command.arguments, is_system_file);
-}
-
-// "-HUP", "-15"
-bool is_signal(std::string_view argument) {
-    const auto is_part = [](char letter) { return letter < 'a' || letter > 'z'; };
-    return argument.size() > 2 && argument[0] == '-' && argument[1] != '-' &&
-           std::ranges::all_of(argument, is_part);
 }
 
 bool ends_all_programs(const PlainCommand& command) {

@@ -1,13 +1,11 @@
 #pragma once
 
+#include "agent/safety/commands/ended_programs.h"
 #include "agent/safety/guard_settings.h"
 #include "agent/shell.h"
 #include "agent/tool.h"
 
 namespace zizo {
-
-// Holds the id of the mandate for all that a command starts, also what it leaves running.
-inline constexpr const char* task_variable = "ZIZO_TASK";
 
 // What `run_command` and `job_start` are asked to run. Fails with the sentence for the model, also when the
 // command would destroy something that no tool may destroy.

@@ -1,0 +1,190 @@
+#include "agent/safety/commands/ended_programs.h"
+
+#include "agent/safety/commands/shell_line.h"
+#include "base/files.h"
+#include "base/process.h"
+#include "base/text.h"
+#include "platform/desktop_windows.h"
+
+#include <fmt/format.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <unistd.h>
+
+namespace zizo {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+using Names = std::string_view[];
+using Processes = std::vector<pid_t>;
+
+std::optional<pid_t> process_number(std::string_view word) {
+    pid_t number = 0;
+    const auto read = std::from_chars(word.data(), word.data() + word.size(), number);
+    return read.ec == std::errc() && read.ptr == word.data() + word.size() && number > 1
+               ? std::optional(number)
+               : std::nullopt;
+}
+
+bool is_the_users(pid_t process) {
+    constexpr std::size_t terminal = 4; // after the name, which may hold blanks
+    const std::string folder = fmt::format("/proc/{}", process);
+    struct stat owner {};
+    if (::stat(folder.c_str(), &owner) != 0 || owner.st_uid != ::geteuid()) return false;
+    const std::string environment = '\0' + read_file(folder + "/environ").value_or("");
+    if (environment.contains('\0' + std::string(task_variable) + "=")) return false;
+    const std::string status = read_file(folder + "/stat").value_or("");
+    const auto fields = split_words(std::string_view(status).substr(status.rfind(')') + 1));
+    const auto has_loaded_it = [&](const char* library) { return has_loaded(process, library); };
+    return (fields.size() > terminal && fields[terminal] != "0") ||
+           std::ranges::any_of(std::array{"/libX11.so", "/libxcb.so", "/libwayland-client.so"},
+                               has_loaded_it);
+}
+
+Processes told_by(std::vector<std::string> question, const fs::path& folder) {
+    const auto told = run_process({.arguments = std::move(question), .folder = folder}, {.limit = 2s});
+    Processes processes;
+    if (!told) return processes;
+    const std::string said = told->output.text();
+    for (const std::string_view word : split_words(said))
+        if (const auto process = process_number(word)) processes.push_back(*process);
+    return processes;
+}
+
+// So it may be asked before the line runs.
+bool only_asks(std::string_view line, const fs::path& folder) {
+    static constexpr Names programs = {"awk",  "cat",  "cut",     "egrep", "fuser", "grep",
+                                       "head", "lsof", "mawk",    "pgrep", "pidof", "ps",
+                                       "sort", "ss",   "netstat", "tail",  "tr",    "uniq"};
+    const CommandLine read = read_command_line(line, folder);
+    return !read.runs_unseen_code && !read.commands.empty() &&
+           std::ranges::all_of(read.commands, [](const PlainCommand& command) {
+               const auto acts = [](std::string_view word) {
+                   return word.contains("system") || word.contains('|') || word.contains('>');
+               };
+               const bool is_code = command.program == "program" || command.program.ends_with("awk");
+               return (command.program == "program" || is_one_of(command.program, programs)) &&
+                      !(is_code && std::ranges::any_of(command.arguments, acts)) &&
+                      !(command.program == "fuser" && command.has_switch("k", "--kill")) &&
+                      std::ranges::all_of(command.writes,
+                                          [](const std::string& file) { return file == "/dev/null"; });
+           });
+}
+
+// What stands in "$(…)" or backquotes, and what `xargs` reads.
+std::vector<std::string> questions_in(std::string_view line) {
+    std::vector<std::string> questions;
+    for (std::size_t at = line.find("$("); at != line.npos; at = line.find("$(", at + 1)) {
+        std::size_t end = at + 2;
+        for (int open = 1; end < line.size() && (open += (line[end] == '(') - (line[end] == ')')) > 0;)
+            ++end;
+        questions.emplace_back(line.substr(at + 2, end - at - 2));
+    }
+    const auto quoted = split(line, "`");
+    for (std::size_t at = 1; at < quoted.size(); at += 2)
+        questions.emplace_back(quoted[at]);
+    const auto commands = read_shell_line(line);
+    for (const ShellCommand& reader : commands) {
+        if (reader.words.empty() || reader.words[0].text != "xargs" || !reader.fed_by) continue;
+        const ShellCommand *last = &commands[*reader.fed_by], *first = last;
+        while (first->fed_by)
+            first = &commands[*first->fed_by];
+        if (!first->words.empty() && !last->words.empty() && last->words.back().end > first->words[0].begin)
+            questions.emplace_back(
+                line.substr(first->words[0].begin, last->words.back().end - first->words[0].begin));
+    }
+    return questions;
+}
+
+Processes ended_by_number(const PlainCommand& kill, std::string_view line, const fs::path& folder) {
+    Processes processes;
+    bool is_found_later = false;
+    for (const std::string_view word : kill.arguments) {
+        if (word == "-0" || word == "-l") return {}; // only looks whether they are there
+        // As the first, it is a signal, and later the group of that process.
+        const bool is_group = word.starts_with('-') && word != kill.arguments.front();
+        if (const auto process = process_number(word.substr(is_group))) processes.push_back(*process);
+        is_found_later = is_found_later || word.find_first_of("$`") != word.npos;
+    }
+    if (!is_found_later) return processes;
+    for (const std::string& question : questions_in(line))
+        if (only_asks(question, folder))
+            std::ranges::copy(told_by({"bash", "-c", question}, folder), std::back_inserter(processes));
+    return processes;
+}
+
+// They take the same words as the program that only tells whom they mean.
+Processes ended_by_name(const PlainCommand& command) {
+    std::vector<std::string> words = command.arguments;
+    std::erase_if(words, [](const std::string& word) {
+        return is_signal(word) || is_one_of(word, Names{"-e", "--kill"});
+    });
+    if (command.program == "pkill") {
+        if (const auto signal = std::ranges::find(words, "--signal"); words.end() - signal > 1)
+            words.erase(signal, signal + 2);
+        words.insert(words.begin(), "pgrep");
+        return told_by(std::move(words), command.folder);
+    }
+    if (command.program == "fuser") {
+        for (std::string& word : words)
+            if (word.starts_with('-')) std::erase_if(word, [](char letter) { return letter == 'k'; });
+        std::erase(words, "-");
+        words.insert(words.begin(), "fuser");
+        return told_by(std::move(words), command.folder);
+    }
+    Processes processes;
+    constexpr std::size_t longest_name = 15; // as the kernel keeps it
+    for (const std::string& name : command.operands())
+        std::ranges::copy(told_by({"pgrep", "-x", "--", name.substr(0, longest_name)}, command.folder),
+                          std::back_inserter(processes));
+    return processes;
+}
+
+// wmctrl -c TITLE
+Processes ended_by_window(const PlainCommand& command) {
+    constexpr std::size_t title = 4; // after number, desktop, process and machine
+    const auto wanted = command.operands();
+    const auto listed = run_process({.arguments = {"wmctrl", "-l", "-p"}}, {.limit = 2s});
+    Processes processes;
+    if (!listed || wanted.empty()) return processes;
+    const std::string windows = listed->output.text();
+    for (const std::string_view line : split_lines(windows)) {
+        const auto words = split_words(line);
+        if (words.size() <= title) continue;
+        const bool is_meant = wanted.front().starts_with(':') || words[0] == wanted.front() ||
+                              lower_case(line).contains(lower_case(wanted.front()));
+        if (const auto process = process_number(words[2]); process && is_meant) processes.push_back(*process);
+    }
+    return processes;
+}
+
+Processes ended_by(const PlainCommand& command, std::string_view line, const fs::path& folder) {
+    if (command.program == "kill") return ended_by_number(command, line, folder);
+    if (command.program == "wmctrl" && command.has_switch("c")) return ended_by_window(command);
+    const bool ends = command.program == "fuser" ? command.has_switch("k", "--kill")
+                                                 : is_one_of(command.program, Names{"pkill", "killall"});
+    return ends && !command.has_argument(Names{"-0"}) ? ended_by_name(command) : Processes();
+}
+
+} // namespace
+
+bool ends_program_of_the_user(std::string_view line, const CommandLine& read, const fs::path& folder) {
+    return std::ranges::any_of(read.commands, [&](const PlainCommand& command) {
+        return std::ranges::any_of(ended_by(command, line, folder), is_the_users);
+    });
+}
+
+bool is_signal(std::string_view argument) {
+    const auto is_digit = [](char letter) { return letter >= '0' && letter <= '9'; };
+    const auto is_part = [](char letter) { return letter < 'a' || letter > 'z'; };
+    if (argument.size() < 2 || argument[0] != '-' || argument[1] == '-') return false;
+    return std::ranges::all_of(argument.substr(1), is_digit) ||
+           (argument.size() > 2 && std::ranges::all_of(argument, is_part));
+}
+
+} // namespace zizo
