@@ -425,6 +425,22 @@ bool takes_back_changes(const PlainCommand& command) {
            });
 }
 
+// The same under the other systems: some verbs always do it, and some only when they are told to.
+bool discards_work_elsewhere(const PlainCommand& command) {
+    static constexpr Names programs = {"svn", "hg", "bzr", "brz", "fossil"};
+    static constexpr Names switches = {"update", "up", "checkout", "co", "merge"};
+    if (!is_one_of(command.program, programs) || command.has_argument(Names{"-n", "--dry-run", "--print"}))
+        return false;
+    const auto operands = command.operands();
+    const bool names_folder =
+        !command.arguments.empty() && is_one_of(command.arguments[0], Names{"--cwd", "-R", "--repository"});
+    const std::string verb = operands.size() > std::size_t(names_folder) ? operands[names_folder] : "";
+    if (command.program == "svn" && verb == "cleanup")
+        return command.has_argument(Names{"--remove-unversioned", "--remove-ignored"});
+    return is_one_of(verb, Names{"revert", "purge", "clean", "clean-tree"}) ||
+           (command.program == "hg" && is_one_of(verb, switches) && command.has_switch("C", "--clean"));
+}
+
 // f() { f | f & }; f
 bool is_fork_bomb(const CommandLine& line) {
     std::map<std::string_view, int> bare_calls;
@@ -486,13 +502,15 @@ bool deletes_only_build_output(const PlainCommand& removal) {
 }
 
 bool discards_work(const PlainCommand& command) {
-    if (takes_back_changes(command)) return true;
+    if (takes_back_changes(command) || discards_work_elsewhere(command)) return true;
     if (command.program != "git") return deletes_repository(command);
     const std::string verb = first_operand(command);
     if (verb == "rm" || verb == "worktree")
         return command.has_switch("f", "--force") && !command.has_argument(Names{"--cached", "add", "prune"});
     if (verb == "clean") return command.has_switch("f", "--force") && !command.has_switch("n", "--dry-run");
-    if (verb == "reset") return command.has_argument(Names{"--hard"});
+    if (verb == "reset") return command.has_argument(Names{"--hard", "--merge"});
+    if (verb == "submodule")
+        return command.has_argument(Names{"update"}) && command.has_switch("f", "--force");
     if (verb == "restore")
         return !command.has_switch("S", "--staged") || command.has_switch("W", "--worktree");
     if (verb == "stash") return command.has_argument(Names{"drop", "clear"});
