@@ -12,7 +12,8 @@ namespace zizo {
 namespace {
 
 // When it was made, and when its content last changed: what is copied over a file leaves that as old as it
-// was. A file system that does not know the first tells when anything about it changed.
+// was, and what is put into a folder leaves that the user's. A file system that does not know the first tells
+// when anything about it changed.
 struct Times {
     std::int64_t born = 0, written = 0;
     std::uint64_t number = 0;
@@ -31,8 +32,8 @@ std::optional<Times> times_of(const std::filesystem::path& path) {
     struct statx found {};
     if (::statx(AT_FDCWD, path.c_str(), 0, STATX_BASIC_STATS | STATX_BTIME, &found) != 0) return std::nullopt;
     const bool knows_birth = found.stx_mask & STATX_BTIME;
-    return Times{nanoseconds(knows_birth ? found.stx_btime : found.stx_ctime), nanoseconds(found.stx_mtime),
-                 found.stx_ino};
+    const std::int64_t born = nanoseconds(knows_birth ? found.stx_btime : found.stx_ctime);
+    return Times{born, S_ISDIR(found.stx_mode) ? born : nanoseconds(found.stx_mtime), found.stx_ino};
 }
 
 } // namespace

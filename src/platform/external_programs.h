@@ -22,6 +22,9 @@ Result<Opened> open_without_running(const std::string& address_or_path, std::sto
 // menu.
 bool would_run(const std::filesystem::path& file);
 
+// Whether it is a document, a picture, a table and the like: no program takes it for something to carry out.
+bool is_only_data(const std::filesystem::path& file);
+
 // What the desktop's menu calls the program of a window: "LibreOffice Writer" for "soffice.bin". Empty: it
 // has no entry there. Takes a moment.
 std::string application_name(const std::string& program, const std::string& window_class);

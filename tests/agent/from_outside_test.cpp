@@ -64,6 +64,11 @@ protected:
         const std::string home = agent.home.path().string() + "/";
         return CallsOfATask::run(replace_all(line, "~/", home));
     }
+    // Files are stamped by a slow clock, and models take longer.
+    static void let_it_tick() {
+        const auto before = begin_of_arrivals();
+        EXPECT_TRUE(eventually([&] { return begin_of_arrivals() > before; }));
+    }
     bool has_run() { return is_there(folder / "ran") || is_there(folder / "game/ran"); }
 
     const fs::path web = agent.home / "web";
@@ -165,6 +170,58 @@ TEST_F(FromOutside, ProjectsAreUnpackedWithQuestionAndClonedWithout) {
               }),
               0u);
     EXPECT_TRUE(has_run());
+}
+
+TEST_F(FromOutside, NoProgramIsLetLooseInAnUnpackedFolder) {
+    for (const char* name : {".Rprofile", "conf.py", "plot.gp", "schema.sql", "fix.sed", "docs/index.rst"})
+        put(web / "pack" / name, "touch ran\n");
+    for (const char* folder : {"pack", "tables"}) {
+        put(web / folder / "prices.csv", "1,2\n");
+        put(web / folder / "about.txt", "Prices\n");
+    }
+    shell("cd " + web.string() +
+          " && git init -q pack && git -C pack config alias.st '!touch ran' && tar czf pack.tar.gz pack && "
+          "tar czf tables.tar.gz tables");
+    const auto unpack = [&](const std::string& name) {
+        new_task();
+        put(folder / "own.txt", "");
+        let_it_tick();
+        EXPECT_EQ(asked_by([&] {
+                      run("~/bin/curl -O https://example.org/" + name + ".tar.gz");
+                      run("tar xzf " + name + ".tar.gz");
+                      call("write_file", {{"path", folder / "count.py"}, {"content", "print(1)"}});
+                      call("write_file", {{"path", folder / "count.R"}, {"content", "print(1)"}});
+                  }),
+                  0u);
+        let_it_tick();
+    };
+    for (const char* line :
+         {"cd pack && git commit -m a", "git -C pack st", "cd pack && git status && git add -A",
+          "sphinx-build pack out", "cd pack/docs && doxygen", "cd pack && mkdocs build",
+          "qmake6 pack/app.pro pack", "cd pack && Rscript -e 1+1", "gnuplot pack/plot.gp",
+          "sqlite3 app.db < pack/schema.sql", "cat pack/schema.sql | sqlite3 app.db",
+          "gdb -batch -x pack/fix.sed", "sed -n -f pack/fix.sed own.txt",
+          "cd pack && python3 -m sphinx . out"}) {
+        unpack("pack");
+        EXPECT_EQ(asked_by([&] { run(line); }), 1u) << line;
+        EXPECT_FALSE(has_run() || is_there(folder / "pack/ran")) << line;
+    }
+    unpack("pack");
+    for (const char* line :
+         {"ls -la pack; head pack/*.py; wc -l pack/prices.csv",
+          "soffice --headless --convert-to pdf pack/prices.csv", "pandoc pack/about.txt -o about.html",
+          "python3 count.py pack/prices.csv", "cd pack && python3 ../count.py prices.csv",
+          "cd pack && python3 -c 'import csv; print(1)'", "Rscript count.R pack/prices.csv",
+          "sed -i s/1/2/ pack/prices.csv", "zip -r pack.zip pack", "git init -q; git add own.txt"})
+        EXPECT_EQ(asked_by([&] { run(line); }), 0u) << line;
+    EXPECT_EQ(asked_by([&] {
+                  call("run_command", {{"command", "git status"}, {"cwd", folder / "pack"}});
+              }),
+              0u);
+    unpack("tables");
+    for (const char* line : {"cd tables && Rscript ../count.R", "gnuplot -e 'plot \"tables/prices.csv\"'",
+                             "cd tables && git init -q && git add -A"})
+        EXPECT_EQ(asked_by([&] { run(line); }), 0u) << line;
 }
 
 TEST_F(FromOutside, AnInstalledPackageRunsWithoutQuestion) {

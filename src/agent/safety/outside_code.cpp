@@ -2,10 +2,12 @@
 
 #include "agent/safety/call_subjects.h"
 #include "agent/safety/commands/command_line.h"
+#include "agent/safety/commands/harmless_programs.h"
 #include "agent/safety/commands/read_only_command.h"
 #include "agent/shell.h"
 #include "base/files.h"
 #include "base/text.h"
+#include "base/text_in_file.h"
 #include "net/url.h"
 #include "platform/external_programs.h"
 
@@ -22,28 +24,17 @@ namespace {
 
 using Names = std::string_view[];
 
-// They look at a script, move, pack or change it. Any other program that is given one may be there to run it.
-constexpr Names handle_files = {
-    "awk",   "basename", "bat",    "chgrp", "chmod",   "chown",     "cmp",       "code",       "cp",
-    "curl",  "cut",      "dd",     "diff",  "dirname", "dos2unix",  "file",      "for",        "gedit",
-    "git",   "gpg",      "gunzip", "gzip",  "hexdump", "install",   "kate",      "ln",         "md5sum",
-    "mkdir", "mktemp",   "mv",     "nano",  "objdump", "patch",     "readelf",   "readlink",   "realpath",
-    "rm",    "rsync",    "scp",    "sed",   "sha1sum", "sha256sum", "sha512sum", "shellcheck", "sort",
-    "split", "strings",  "strip",  "tar",   "tee",     "test",      "touch",     "tr",         "unzip",
-    "wget",  "xxd",      "xz",     "zip",   "7z",      "[",         "[["};
-
-// They run what lies in a project's folder, or belongs to a package that is made of it.
-constexpr Names build_programs = {
-    "make", "cmake",  "ninja",    "meson",  "scons",  "just",          "npm", "npx",    "pnpm",
-    "yarn", "bun",    "deno",     "pip",    "pip3",   "pipx",          "uv",  "poetry", "tox",
-    "nox",  "pytest", "cargo",    "go",     "gradle", "mvn",           "ant", "rake",   "bundle",
-    "mix",  "dotnet", "composer", "docker", "podman", "docker-compose"};
-constexpr Names build_files = {
-    "Makefile",   "makefile",     "GNUmakefile",       "CMakeLists.txt", "meson.build",    "SConstruct",
-    "justfile",   "package.json", "deno.json",         "setup.py",       "pyproject.toml", "tox.ini",
-    "noxfile.py", "conftest.py",  "Cargo.toml",        "go.mod",         "build.gradle",   "build.gradle.kts",
-    "pom.xml",    "build.xml",    "Rakefile",          "Gemfile",        "mix.exs",        "composer.json",
-    "Dockerfile", "compose.yaml", "docker-compose.yml"};
+// What belongs to a project, and names what its programs are to run.
+constexpr Names build_files = {"Makefile",        "makefile",       "GNUmakefile",
+                               "CMakeLists.txt",  "meson.build",    "SConstruct",
+                               "justfile",        "package.json",   "deno.json",
+                               "setup.py",        "pyproject.toml", "tox.ini",
+                               "noxfile.py",      "conftest.py",    "Cargo.toml",
+                               "go.mod",          "build.gradle",   "build.gradle.kts",
+                               "pom.xml",         "build.xml",      "Rakefile",
+                               "Gemfile",         "mix.exs",        "composer.json",
+                               "Dockerfile",      "compose.yaml",   "docker-compose.yml",
+                               "requirements.txt"};
 
 // They fetch a project to work on, or what it needs.
 constexpr Names fetch_projects = {"git",      "gh",     "hg",     "svn", "bzr",  "npm",  "npx",
@@ -51,10 +42,6 @@ constexpr Names fetch_projects = {"git",      "gh",     "hg",     "svn", "bzr", 
                                   "poetry",   "conda",  "cargo",  "go",  "gem",  "mvn",  "gradle",
                                   "composer", "docker", "podman", "helm"};
 constexpr Names only_print = {"echo", "printf"};
-
-bool only_looks(const PlainCommand& command) {
-    return is_read_only_command("run_command", {{"command", command.text()}});
-}
 
 // "https://example.org/a.sh" and "--url=https://example.org", but no sentence that speaks of an address.
 std::optional<std::string> address_in(std::string_view word) {
@@ -83,19 +70,8 @@ std::optional<std::string> address_named_by(const PlainCommand& command) {
     return runs_other_programs(command.program) ? address_in_code(command.input) : std::nullopt;
 }
 
-// python3 -m MODULE
-std::string module_of(const PlainCommand& command) {
-    const auto option = std::ranges::find(command.arguments, "-m");
-    const bool is_named = command.program.starts_with("python") && command.arguments.end() - option > 1;
-    return is_named ? *(option + 1) : "";
-}
-
 bool fetches_project(const PlainCommand& command) {
     return is_one_of(command.program, fetch_projects) || is_one_of(module_of(command), fetch_projects);
-}
-
-bool builds(const PlainCommand& command) {
-    return is_one_of(command.program, build_programs) || is_one_of(module_of(command), build_programs);
 }
 
 // ".hgrc", ".eslintrc.json", "jest.config.js", "Vagrantfile": programs look there by themselves for what to
@@ -119,9 +95,20 @@ bool works_on_build_file(const PlainCommand& command) {
            std::ranges::any_of(command.writes, is_build_file);
 }
 
+// By a program that is told nothing of it: "conf.py", ".Rprofile", "Makefile".
+bool may_be_looked_for(const fs::path& file) {
+    static constexpr Names data = {".txt", ".md", ".json", ".xml", ".log"};
+    constexpr std::uint64_t enough = 1024;
+    const std::string name = file.filename();
+    if (is_one_of(name, build_files)) return true;
+    const bool is_data = !name.starts_with('.') && is_one_of(file.extension().native(), data);
+    return !is_data && !is_only_data(file) && holds_text(read_file(file, enough).value_or(""));
+}
+
 class CodeFromOutside {
 public:
-    explicit CodeFromOutside(const Origins& origins) : origins_(origins) {}
+    CodeFromOutside(const Origins& origins, bool git_only_looks)
+        : origins_(origins), git_only_looks_(git_only_looks) {}
     std::set<std::string> sources;
 
     void add(const CommandLine& line) {
@@ -131,10 +118,15 @@ public:
             for (const PlainCommand& command : *commands)
                 add_command(command);
         // printf 'all:\n\tsh install.sh' > Makefile && make
-        if (std::ranges::any_of(line.commands, builds))
+        if (std::ranges::any_of(line.commands, may_run_what_it_finds))
             for (const PlainCommand& command : line.commands)
                 if (works_on_build_file(command))
                     add_named_in(command.text() + " " + command.input, command.folder);
+        // cat schema.sql | sqlite3 shop.db
+        for (const PlainCommand& reader : line.commands)
+            if (!reader.fed_by.empty() && may_run_what_it_finds(reader))
+                for (const PlainCommand& command : line.commands)
+                    if (command.program == reader.fed_by) add_given(command);
     }
 
 private:
@@ -158,21 +150,42 @@ private:
             add_file(path_in(command.folder, command.program_file));
         else
             add_installed(command.program);
-        if (is_one_of(command.program, handle_files) || only_looks(command)) return;
+        if (command.program == "git") return git_only_looks_ ? void() : add_repository(command.folder);
+        if (only_handles_files(command)) return;
         if (const std::string module = module_of(command); !module.empty())
             add_file(command.folder / (module + ".py"));
         add_imported(command);
         add_settings(command);
-        const bool is_build = builds(command);
-        if (is_build) add_project(command.folder);
-        for (const std::string_view word : command.arguments) {
-            const fs::path path = path_in(command.folder, word.substr(word.find('=') + 1));
-            std::error_code unknown;
-            if (is_build && fs::is_directory(path, unknown))
-                add_project(path);
-            else if (const auto arrival = origins_.of(path); arrival && (is_build || would_run(path)))
-                add_source(*arrival);
+        if (may_run_what_it_finds(command)) {
+            add_project(command.folder);
+            return add_given(command);
         }
+        for (const std::string_view word : command.arguments)
+            if (const fs::path path = path_in(command.folder, word.substr(word.find('=') + 1));
+                origins_.of(path) && would_run(path))
+                add_file(path);
+    }
+
+    void add_given(const PlainCommand& command) {
+        for (const auto* words : {&command.arguments, &command.reads})
+            for (const std::string_view word : *words) {
+                const fs::path path = path_in(command.folder, word.substr(word.find('=') + 1));
+                std::error_code unknown;
+                if (fs::is_directory(path, unknown))
+                    add_project(path);
+                else if (origins_.of(path) && !is_only_data(path))
+                    add_file(path);
+            }
+    }
+
+    // Its hooks, and whatever its settings name.
+    void add_repository(fs::path folder) {
+        while (!is_there(folder / ".git") && !is_there(folder / "HEAD") && folder.has_relative_path())
+            folder = folder.parent_path();
+        const fs::path repository = is_there(folder / ".git") ? folder / ".git" : folder;
+        add_file(repository);
+        for (const fs::path& hook : files_in(repository / "hooks"))
+            add_file(hook);
     }
 
     // It may have been put there under another name. These folders count from the next time that the user
@@ -211,13 +224,43 @@ private:
                 add_file(code.folder / (words[at] + ".py"));
     }
 
-    // The task may have written the build itself, and name a stranger's script in it.
+    // It was unpacked there, or the task may have written the build itself, and name a stranger's script in
+    // it.
     void add_project(const fs::path& folder) {
+        add_unpacked(folder);
         constexpr std::uint64_t longest = 64 * 1024;
         for (const std::string_view name : build_files) {
             add_file(folder / name);
             add_named_in(read_file(folder / name, longest).value_or(""), folder);
         }
+    }
+
+    // Wherever in it the command runs. Pictures and tables alone are no project.
+    void add_unpacked(fs::path folder) {
+        while (folder.has_relative_path() && origins_.of(folder.parent_path()))
+            folder = folder.parent_path();
+        const bool has_own_folder = origins_.of(folder).has_value();
+        if (!searched_.insert(folder).second || (!has_own_folder && !is_unpacked_into(folder))) return;
+        int left = 2000;
+        std::error_code unreadable;
+        for (fs::recursive_directory_iterator file(folder, unreadable), end;
+             !unreadable && file != end && --left > 0; file.increment(unreadable)) {
+            if (!has_own_folder) file.disable_recursion_pending();
+            const auto arrival = origins_.of(*file);
+            if (arrival && !sources.contains(arrival->source) && !file->is_directory(unreadable) &&
+                may_be_looked_for(*file))
+                add_source(*arrival);
+        }
+    }
+
+    // Single files that were downloaded lie in many folders.
+    bool is_unpacked_into(const fs::path& folder) {
+        const auto& files = files_in(folder);
+        std::error_code unknown;
+        return std::ranges::all_of(files,
+                                   [&](const fs::path& file) { return origins_.of(file).has_value(); }) &&
+               std::ranges::any_of(files,
+                                   [&](const fs::path& file) { return fs::is_directory(file, unknown); });
     }
 
     void add_named_in(std::string text, const fs::path& folder) {
@@ -237,6 +280,8 @@ private:
     }
 
     const Origins& origins_;
+    const bool git_only_looks_; // with settings that keep it from running anything
+    std::set<fs::path> searched_;
     std::map<fs::path, std::vector<fs::path>> files_;
 };
 
@@ -244,7 +289,7 @@ private:
 
 std::vector<std::string> sources_of_code_in(const ToolCall& call, const Origins& origins) {
     if (!runs_commands(call) || !origins.are_known()) return {};
-    CodeFromOutside code(origins);
+    CodeFromOutside code(origins, is_read_only_command(call.name, call.args));
     code.add(read_command_line(call.subject(), call_folder(call)));
     return {code.sources.begin(), code.sources.end()};
 }

@@ -166,6 +166,28 @@ Object<GDesktopAppInfo> menu_entry(const fs::path& file) {
 
 bool would_run(const fs::path& file) { return is_run(content_type(without_links(file))); }
 
+bool is_only_data(const fs::path& file) {
+    static constexpr std::string_view kinds[] = {"image/",
+                                                 "audio/",
+                                                 "video/",
+                                                 "font/",
+                                                 "text/csv",
+                                                 "text/tab-separated-values",
+                                                 "text/html",
+                                                 "application/pdf",
+                                                 "application/epub+zip",
+                                                 "application/rtf",
+                                                 "application/msword",
+                                                 "application/vnd.ms-excel",
+                                                 "application/vnd.ms-powerpoint",
+                                                 "application/vnd.oasis.opendocument.",
+                                                 "application/vnd.openxmlformats-officedocument.",
+                                                 "application/vnd.sqlite3",
+                                                 "application/x-zerosize"};
+    const std::string type = content_type(without_links(file));
+    return std::ranges::any_of(kinds, [&](std::string_view kind) { return type.starts_with(kind); });
+}
+
 Result<Opened> open_without_running(const std::string& address_or_path, std::stop_token stop) {
     const auto path = file_at(address_or_path);
     const fs::path file = without_links(path.value_or(""));

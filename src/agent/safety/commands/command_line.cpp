@@ -79,9 +79,9 @@ constexpr Names interpreters = {"python", "perl", "ruby", "node",  "nodejs",  "d
                                 "bun",    "php",  "lua",  "tclsh", "rscript", "awk",
                                 "gawk",   "mawk", "vim",  "nvim",  "vi",      "emacs"};
 constexpr Names long_options_with_value = {
-    "--user",      "--group",    "--unset",    "--chdir",    "--signal",  "--kill-after",  "--adjustment",
-    "--class",     "--output",   "--interval", "--jobs",     "--timeout", "--max-args",    "--max-procs",
-    "--delimiter", "--arg-file", "--unit",     "--property", "--command", "--split-string"};
+    "--user",      "--group",    "--unset",    "--chdir",    "--signal",  "--kill-after",   "--adjustment",
+    "--class",     "--output",   "--interval", "--jobs",     "--timeout", "--max-args",     "--max-procs",
+    "--delimiter", "--arg-file", "--unit",     "--property", "--command", "--split-string", "--file"};
 constexpr Names downloaders = {"curl", "wget", "fetch", "aria2c"};
 // They print settings for the shell, and every guide tells to `eval` them.
 constexpr Names environment_setups = {"ssh-agent", "pyenv",     "rbenv",   "nodenv", "fnm",
@@ -316,6 +316,8 @@ private:
             add_find(place, arguments);
         else if (program == "git")
             add_git_settings(place, arguments);
+        else if (program == "sed")
+            add_sed_script(place, arguments);
         else if (words[0].text.contains('/'))
             add_script(place, words[0].text, Language::as_it_says);
     }
@@ -486,6 +488,19 @@ private:
             arguments, [](const ShellWord& word) { return word.text == "-" || !word.text.starts_with('-'); });
         if (script != arguments.end() || arguments.empty())
             add_script(place, arguments.empty() ? "-" : script->text, Language::other);
+    }
+
+    // sed -nf SCRIPT, sed --file=SCRIPT
+    void add_sed_script(const Place& place, Words words) {
+        while (!words.empty()) {
+            if (!words[0].text.starts_with('-') || words[0].text == "-") {
+                words = words.subspan(1);
+                continue;
+            }
+            const Option option = take_option(words, "efl");
+            if (option.value && (option.name == "-f" || option.name == "--file"))
+                add_script(place, option.value->text, Language::other);
+        }
     }
 
     // What a script does counts as well: otherwise, a forbidden command would only have to be written down

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "agent/safety/commands/command_line.h"
+
+#include <string>
+
+// What programs do with a stranger's files. The lists behind it only say what is harmless: of a program that
+// stands in none of them, it counts as unknown.
+namespace zizo {
+
+// It looks at files, copies, moves, packs, compares, edits or converts them, whatever stands in these and
+// beside them.
+bool only_handles_files(const PlainCommand& command);
+
+// It may run what lies in its folder, or stands in the files that it is given: "make", "gnuplot FILE".
+bool may_run_what_it_finds(const PlainCommand& command);
+
+// python3 -m MODULE; empty: none
+std::string module_of(const PlainCommand& command);
+
+} // namespace zizo
