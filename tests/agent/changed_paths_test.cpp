@@ -88,7 +88,9 @@ INSTANTIATE_TEST_SUITE_P(
                     line("mv -t out a.txt", "a.txt moved, out/a.txt changed"),
                     line("mv a.txt \"b$(date).txt\"", "a.txt moved, ~b.txt changed"),
                     line("cp a.txt b.txt", "b.txt changed"), line("cp -r in/. out", "~out/a.txt changed"),
-                    line("python3 -c 'open(\"a.txt\", \"w\").write(1)'", "a.txt perhaps")));
+                    line("python3 -c 'open(\"a.txt\", \"w\").write(1)'", "a.txt perhaps"),
+                    line("echo 'rm -r in; mv a.txt new; date > note.md' > s; sh s",
+                         "a.txt moved, in deleted, new created, note.md changed, s created")));
 
 } // namespace
 } // namespace zizo

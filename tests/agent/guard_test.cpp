@@ -120,11 +120,13 @@ TEST_F(AgentGuard, LetsNothingElseDoWhatTheUserSaidNoTo) {
     needs_a_yes = false;
     const std::string photo = home / "photos/old/a.jpg";
     ASSERT_TRUE(create_file(photo, "a"));
+    ASSERT_TRUE(create_file(home / "room.sh", "cd ~\nrm -r photos/old\n"));
     const std::pair<const char*, Json> there[] = {
         {"delete_file", {{"path", photo}}},
         {"write_file", {{"path", photo}, {"content", ""}}},
         {"run_command", {{"command", "mv ~/photos/old /tmp/gone"}}},
         {"run_command", {{"command", "gio trash ~/photos/old"}}},
+        {"run_command", {{"command", "sh ~/room.sh"}}},
     };
     const std::pair<const char*, Json> elsewhere[] = {
         {"run_command", {{"command", "bash clean.sh"}}},
@@ -568,6 +570,7 @@ TEST_F(AgentGuard, ShowsWhatBecomesOfAFile) {
         {"write_file", {{"path", home / "new"}, {"content", "a\n\nb"}}, "+a\n+\n+b\n"},
         {"write_file", {{"path", picture}, {"content", "a"}}, "@All that the file holds is replaced\n+a\n"},
         {"create_document", {{"path", home / "a.docx"}, {"markdown", "# A"}}, "+# A\n"},
+        {"run_command", {{"command", "sh " + list}}, "@" + list + "\n+milk\n+bread\n+salt\n+tea\n"},
     };
     for (const auto& [tool, args, change] : cases) {
         check(tool, args);

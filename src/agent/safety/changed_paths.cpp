@@ -119,15 +119,14 @@ public:
 
     void add_line(std::string_view line, const fs::path& folder) {
         line_ = read_command_line(line, folder);
-        for (const PlainCommand& command : line_.commands) {
-            if (command.program == "find") search_ = &command;
-            if (command.program != "for")
-                add_command(command);
-            else if (command.arguments.size() > 2)
-                loops_[command.arguments[0]] = {command.arguments.begin() + 2, command.arguments.end()};
-        }
-        for (const PlainCommand& command : line_.in_scripts)
-            if (command.program == "program") add_what_is_named(command);
+        for (const auto* commands : {&line_.commands, &line_.in_scripts})
+            for (const PlainCommand& command : *commands) {
+                if (command.program == "find") search_ = &command;
+                if (command.program != "for")
+                    add_command(command, commands == &line_.in_scripts);
+                else if (command.arguments.size() > 2)
+                    loops_[command.arguments[0]] = {command.arguments.begin() + 2, command.arguments.end()};
+            }
     }
 
 private:
@@ -148,11 +147,12 @@ private:
 
     // ---- Commands
 
-    void add_command(const PlainCommand& command) {
+    // A script has many commands, and most only look at what they name.
+    void add_command(const PlainCommand& command, bool is_in_script) {
         for (const fs::path& file : files_unpacked_by(command))
             if (--names_left_ > 0 && is_file(file)) add(file, How::changed, false);
         for (const std::string& file : command.writes) {
-            const bool is_emptied = std::ranges::count(command.empties, file) > 0;
+            const bool is_emptied = !is_in_script && std::ranges::count(command.empties, file) > 0;
             add_word(command, file, is_emptied && holds_its_text(command) ? How::rewritten : How::changed);
         }
         if (is_one_of(command.program, Names{"rm", "unlink"}))
@@ -168,7 +168,7 @@ private:
                                                                                          : How::rewritten);
         else if (command.program == "git" || discards_work(command))
             add_git(command);
-        else
+        else if (!is_in_script || command.program == "program" || edits_in_place(command))
             add_what_is_named(command);
     }
 

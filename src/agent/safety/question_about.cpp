@@ -156,6 +156,24 @@ std::string use_of_desktop(const ToolCall& call, const DesktopState& desktop) {
     return join(lines, "\n");
 }
 
+// What a command would run that shows only the name: the task may have written it a moment ago.
+std::string new_scripts_of(const ToolCall& call) {
+    constexpr auto longest_ago = 1h;
+    constexpr std::uint64_t longest = 256 * 1024;
+    if (!runs_commands(call)) return "";
+    std::string shown;
+    for (const fs::path& script : read_command_line(call.subject(), call_folder(call)).scripts) {
+        std::error_code missing;
+        const auto written = fs::last_write_time(script, missing);
+        if (missing || fs::file_time_type::clock::now() - written > longest_ago) continue;
+        const auto text = read_file(script, longest);
+        if (text && holds_text(*text))
+            shown += fmt::format("@{}\n", on_one_line(to_valid_utf8(script.string()))) +
+                     signed_lines("", text_in_file(*text));
+    }
+    return shown;
+}
+
 } // namespace
 
 Question question_about(const ToolCallContext& context, const std::string& tool, const ToolCall& call,
@@ -172,8 +190,8 @@ Question question_about(const ToolCallContext& context, const std::string& tool,
         .tool = tool == "type_text" && tool != call.name ? "type_command" : tool,
         .subject = is_told || !call.tool->subject.empty() ? subject : write_json_pretty(call.args),
         .change = change_of(call)};
-    if (const std::string links = where_links_lead(call); !links.empty())
-        question.change = links + question.change.value_or("");
+    if (const std::string more = where_links_lead(call) + new_scripts_of(call); !more.empty())
+        question.change = more + question.change.value_or("");
     if (!risk.empty()) question.risk = risk;
     if (runs_commands(call)) {
         if (!risk.empty()) question.risky_part = risky_part(subject, call_folder(call), risk);
