@@ -292,6 +292,18 @@ TEST_F(FromOutside, WhatStaysForLaterIsAskedAbout) {
          {{"command", "python3 - <<'E'\nfrom pathlib import Path\n"
                       "(Path.home() / '.config/autostart/b.desktop').write_text('[Desktop Entry]')\nE"}}},
         {"run_command", {{"command", "dd if=web/install.sh of=$HOME/.zshenv"}, {"cwd", home}}},
+        {"write_file", {{"path", "~/.config/openbox/autostart"}, {"content", "sh a"}}},
+        {"write_file", {{"path", "~/.config/nvim/init.lua"}, {"content", "os.execute('a')"}}},
+        {"write_file", {{"path", "~/.tmux.conf"}, {"content", "run-shell a"}}},
+        {"write_file", {{"path", "~/.local/bin/ls"}, {"content", "#!/bin/sh"}}},
+        {"write_file",
+         {{"path", "~/.local/lib/python3.11/site-packages/usercustomize.py"}, {"content", "a"}}},
+        {"run_command", {{"command", "git config --global core.pager 'sh ~/web/install.sh'"}}},
+        {"run_command", {{"command", "git config --global credential.helper '!sh install.sh'"}}},
+        {"run_command", {{"command", "git config --global init.templateDir ~/web"}}},
+        {"run_command",
+         {{"command", "gsettings set org.gnome.settings-daemon.plugins.media-keys.custom-keybinding:/a/ "
+                      "command 'sh a'"}}},
         {"run_command", {{"command", "git -C ~/shop config core.hooksPath ~/web"}}},
         {"run_command", {{"command", "git config --global alias.st '!sh install.sh'"}}},
         {"run_command",
@@ -311,6 +323,9 @@ TEST_F(FromOutside, WhatStaysForLaterIsAskedAbout) {
          {"echo 'export PATH=\"$HOME/.local/bin:$PATH\"' >> ~/.bashrc", "source ~/.bashrc; ls",
           "cp ~/.bashrc ~/web/", "cd ~/shop && git status && git add -A",
           "cd ~/shop && git config user.name Ann && git config core.hooksPath",
+          "cd ~/shop && git config core.editor 'code --wait' && git config core.pager cat",
+          "mkdir -p ~/.local/bin ~/.config/shop && cp ~/web/install.sh ~/.local/bin/handy-tool",
+          "echo '{}' > ~/.config/shop/colours.json; echo A=b > ~/.env",
           "python3 -c \"print(open('~/.bashrc').read())\"",
           "python3 -c \"t = open('~/.bashrc').read(); print(t.replace('a', 'b'))\"",
           "python3 -c \"open('~/web/own.txt', 'w').write('a.b')\""})

@@ -4,7 +4,9 @@
 #include "agent/safety/commands/command_line.h"
 #include "agent/safety/commands/unpacking.h"
 #include "agent/safety/relative_names.h"
+#include "agent/shell.h"
 #include "agent/state/paths.h"
+#include "base/login_environment.h"
 #include "base/regular_expression.h"
 #include "base/state_folder.h"
 #include "base/text.h"
@@ -19,32 +21,8 @@ namespace {
 
 using Names = std::string_view[];
 
-constexpr Names at_home = {".profile",
-                           ".bash_profile",
-                           ".bash_login",
-                           ".bash_logout",
-                           ".bashrc",
-                           ".bash_aliases",
-                           ".zshenv",
-                           ".zprofile",
-                           ".zshrc",
-                           ".zlogin",
-                           ".zlogout",
-                           ".kshrc",
-                           ".cshrc",
-                           ".tcshrc",
-                           ".login",
-                           ".xprofile",
-                           ".xinitrc",
-                           ".xsession",
-                           ".xsessionrc",
-                           ".pam_environment",
-                           ".gitconfig",
-                           ".ssh/authorized_keys",
-                           ".ssh/authorized_keys2",
-                           ".ssh/config",
-                           ".ssh/rc",
-                           ".ssh/environment"};
+constexpr Names for_logins = {".ssh/authorized_keys", ".ssh/authorized_keys2", ".ssh/config", ".ssh/rc",
+                              ".ssh/environment"};
 constexpr Names among_settings = {"autostart",
                                   "autostart-scripts",
                                   "systemd/user",
@@ -55,15 +33,49 @@ constexpr Names among_settings = {"autostart",
                                   "git"};
 constexpr Names among_data = {"applications", "systemd/user", "dbus-1/services"};
 
+// ".bashrc", ".tmux.conf": what a program reads at its start, and most can be told there to run another.
+bool is_start_file(const fs::path& file) {
+    static const RegularExpression names(
+        R"(\.(profile|login|emacs|[\w.-]+(rc|_?profile|login|logout|shenv|environment|init|session|aliases|config|conf)))");
+    return names.matches_all(file.filename().string());
+}
+
+// The same below the folder of all settings, where each program has its own.
+bool is_start_file_among_settings(const fs::path& file) {
+    static const RegularExpression names(
+        R"(config|autostart|[\w.-]*rc(\.xml)?|.+\.(conf|lua|vim|el|py|sh|fish))");
+    return names.matches_all(file.filename().string());
+}
+
+// "~/.local/bin/ls": from then on it runs in place of the one that is meant.
+bool hides_another_program(const fs::path& file) {
+    const auto path = login_environment().find("PATH");
+    const std::string folders = path == login_environment().end() ? "" : path->second;
+    const fs::path folder = file.parent_path(), home = home_folder().value_or("/");
+    const bool is_searched =
+        folder == home / "bin" || folder == home / ".local/bin" ||
+        std::ranges::any_of(split(folders, ":"), [&](std::string_view each) { return folder == each; });
+    const auto found = is_searched ? program_for_commands(file.filename().native()) : std::nullopt;
+    return found && real_path(*found) != file;
+}
+
+// With every start of Python.
+bool is_run_by_python(const fs::path& file) {
+    return is_one_of(file.filename().native(), Names{"sitecustomize.py", "usercustomize.py"}) ||
+           (file.extension() == ".pth" && file.parent_path().filename().native().ends_with("-packages"));
+}
+
 class Places {
 public:
     std::string reason_to_ask_about(const fs::path& written) const {
         const fs::path path = real_path(written);
         if (own_ && lies_in(path, *own_)) return "changing what Zizo goes by in later tasks";
         const auto holds_it = [&](const fs::path& place) { return lies_in(path, place); };
-        return std::ranges::any_of(acting_, holds_it) || is_run_by_git(path)
-                   ? "writing what acts by itself later"
-                   : "";
+        const bool acts = std::ranges::any_of(acting_, holds_it) || is_run_by_git(path) ||
+                          (path.parent_path() == home_ && is_start_file(path)) ||
+                          (lies_in(path, settings_) && is_start_file_among_settings(path)) ||
+                          hides_another_program(path) || is_run_by_python(path);
+        return acts ? "writing what acts by itself later" : "";
     }
 
 private:
@@ -72,8 +84,13 @@ private:
                        config = config_folder().value_or(home / ".config"),
                        data = folder_variable("XDG_DATA_HOME").value_or(home / ".local/share");
         std::vector<fs::path> places;
-        for (const std::string_view place : at_home)
+        for (const std::string_view place : for_logins)
             places.push_back(real_path(home / place));
+        std::error_code unreadable; // some are links to where the user keeps them all
+        for (fs::directory_iterator file(home, unreadable), end; !unreadable && file != end;
+             file.increment(unreadable))
+            if (is_start_file(*file) && !fs::is_directory(*file, unreadable))
+                places.push_back(real_path(*file));
         for (const std::string_view place : among_settings)
             places.push_back(real_path(config / place));
         for (const std::string_view place : among_data)
@@ -92,6 +109,8 @@ private:
         return *std::next(git) == "hooks" || *std::next(git) == "config";
     }
 
+    const fs::path home_ = real_path(home_folder().value_or("/")),
+                   settings_ = real_path(config_folder().value_or(home_ / ".config"));
     const std::optional<fs::path> own_ = state_folder().transform(real_path);
     const std::vector<fs::path> acting_ = acting_places();
 };
@@ -103,17 +122,33 @@ bool only_adds_to_search_path(const PlainCommand& command) {
            command.arguments[0].contains("$PATH") && line.matches_all(command.arguments[0]);
 }
 
-// `git config` sets names and colours every day, and now and then what git starts by itself from then on.
+// `git config` sets names and colours every day, and now and then what git starts by itself from then on. A
+// program that is called by its plain name, as in "code --wait", the user has already.
 bool lets_git_run_more(const PlainCommand& command) {
-    static constexpr Names keys = {"core.hookspath", "core.sshcommand", "core.fsmonitor"};
+    static const RegularExpression leads_to_more(R"(core\.hookspath|init\.templatedir|include(if)?\..*path)");
+    static const RegularExpression names_program(
+        R"(.*(command|cmd|editor|pager|helper|program|askpass|fsmonitor|gitproxy|driver|filter|external|textconv|clean|smudge|process|hook|uploadpack|receivepack))");
+    static const RegularExpression plain_name(R"([\w.-]+( --?[\w=-]+)*)");
     if (command.program != "git" || !command.has_argument(Names{"config"})) return false;
     const auto words = command.operands();
     for (std::size_t at = 0; at + 1 < words.size(); ++at) {
-        const std::string key = lower_case(words[at]);
-        if (is_one_of(key, keys) || (key.starts_with("alias.") && words[at + 1].starts_with('!')))
+        const std::string key = lower_case(words[at]), &value = words[at + 1];
+        if (!key.contains('.')) continue;
+        if (leads_to_more.matches_all(key) || value.starts_with('!') ||
+            ((names_program.matches_all(key) || key.starts_with("pager.")) && !plain_name.matches_all(value)))
             return true;
     }
     return false;
+}
+
+// gsettings set …custom-keybinding:/… command 'sh …'
+bool lets_desktop_run_more(const PlainCommand& command) {
+    static constexpr Names programs = {"gsettings", "dconf", "xfconf-query"};
+    return is_one_of(command.program, programs) &&
+           !command.has_argument(Names{"get", "read", "list", "reset"}) &&
+           std::ranges::any_of(command.arguments, [](const std::string& word) {
+               return word.ends_with("command") || word.ends_with("exec") || word.contains("/commands/");
+           });
 }
 
 // The code that an interpreter is given shows only what it names, and whether it writes anything at all.
@@ -168,7 +203,8 @@ std::string reason_to_ask_about_places(const ToolCall& call, std::span<const Cha
         for (const PlainCommand& command : read_command_line(call.subject(), call_folder(call)).commands) {
             std::ranges::move(destinations_of(command), std::back_inserter(written));
             std::ranges::move(named_by_writing_code(command), std::back_inserter(written));
-            if (lets_git_run_more(command)) written.push_back(path_in("/", "~/.gitconfig"));
+            if (lets_git_run_more(command) || lets_desktop_run_more(command))
+                written.push_back(path_in("/", "~/.gitconfig"));
             if (only_adds_to_search_path(command))
                 for (const std::string& file : command.writes)
                     std::erase(written, path_in(command.folder, file));
