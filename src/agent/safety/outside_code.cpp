@@ -227,6 +227,7 @@ private:
     // It was unpacked there, or the task may have written the build itself, and name a stranger's script in
     // it.
     void add_project(const fs::path& folder) {
+        if (!projects_.insert(folder).second) return;
         add_unpacked(folder);
         constexpr std::uint64_t longest = 64 * 1024;
         for (const std::string_view name : build_files) {
@@ -281,7 +282,7 @@ private:
 
     const Origins& origins_;
     const bool git_only_looks_; // with settings that keep it from running anything
-    std::set<fs::path> searched_;
+    std::set<fs::path> projects_, searched_;
     std::map<fs::path, std::vector<fs::path>> files_;
 };
 
