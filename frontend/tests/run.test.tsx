@@ -158,9 +158,11 @@ test("questions of runs without a tab are asked here, unless their own window do
     tell("copilot", line.asks("q1", "The bar asks this"));
     tell("overlay:1", line.asks("q2", "The Lens asks this"));
     expect(program.called("question_waits")).toEqual([]);
+    tell("browser:7", { kind: "plan", message: "", subject: "Open my pictures\nand sort them" });
     tell("browser:7", line.asks("q3", "Files", "open_app"));
     tell("sub:copilot:1.1:worker", line.asks("q4", "Go on?"));
     focus.mockRestore();
+    expect(screen.getByText("A task from the browser: “Open my pictures”")).toBeTruthy();
     expect(screen.getAllByRole("heading", { level: 3 }).map((heading) => heading.textContent)).toEqual([
         "Open this program?",
         "Go ahead?",
