@@ -16,23 +16,33 @@
 #include <cstring>
 #include <dlfcn.h>
 #include <fcntl.h>
+#include <initializer_list>
 #include <unistd.h>
 
 namespace {
 
 // Programs have threads with very little room.
 constexpr int longest_folder = 400, longest_path = 1024;
-constexpr std::int64_t largest_copy = 16 * 1024 * 1024; // of what keeps its number, and is written in place
+constexpr std::int64_t largest_copy = 256 * 1024 * 1024; // of what is written in place, and not renamed
 
-// What git replaces has been committed, but for what `git clean` deletes.
+bool is_git() { return std::strcmp(program_invocation_short_name, "git") == 0; }
+
+// What git replaces has been committed, but for what it is told to throw away.
 bool is_git_with_a_way_back() {
-    if (std::strcmp(program_invocation_short_name, "git") != 0) return false;
+    if (!is_git()) return false;
     char words[1024] = {};
     const int file = int(syscall(SYS_openat, AT_FDCWD, "/proc/self/cmdline", O_RDONLY | O_CLOEXEC, 0));
     const ssize_t length = file >= 0 ? read(file, words, sizeof words - 1) : 0;
     if (file >= 0) close(file);
-    for (ssize_t at = 0; at < length; at += ssize_t(std::strlen(words + at)) + 1)
-        if (std::strcmp(words + at, "clean") == 0) return false;
+    bool checks_out = false;
+    for (ssize_t at = 0; at < length; at += ssize_t(std::strlen(words + at)) + 1) {
+        const char* word = words + at;
+        for (const char* verb : {"clean", "reset", "restore", "mv", "rm"})
+            if (std::strcmp(word, verb) == 0) return false;
+        if (std::strcmp(word, "checkout") == 0) checks_out = true;
+        for (const char* sign : {"--", "-f", "--force", "."})
+            if (checks_out && std::strcmp(word, sign) == 0) return false;
+    }
     return true;
 }
 
@@ -63,6 +73,7 @@ Keeper& keeper() {
 
 // Programs keep their own things in hidden folders, and make the others anew.
 bool belongs_to_programs(const char* path) {
+    if (std::strstr(path, "/.git/")) return is_git(); // whoever else writes there may destroy it
     for (const char* hidden = std::strstr(path, "/."); hidden; hidden = std::strstr(hidden + 1, "/."))
         if (std::strchr(hidden + 1, '/')) return true;
     return std::strstr(path, "/node_modules/") || std::strstr(path, "/__pycache__/");
@@ -123,7 +134,31 @@ private:
             std::snprintf(link, sizeof link, "/proc/self/fd/%d", folder);
             if (readlink(link, from, sizeof from - 1) <= 0) return false;
         }
-        return std::snprintf(path_, sizeof path_, "%s%s%s", from, from[0] ? "/" : "", path) < longest_path;
+        if (std::snprintf(path_, sizeof path_, "%s%s%s", from, from[0] ? "/" : "", path) >= longest_path)
+            return false;
+        make_plain();
+        return true;
+    }
+
+    // "/home/./ann//a/../b" is /home/ann/b.
+    void make_plain() {
+        char* end = path_;
+        for (const char* name = path_; *name;) {
+            while (*name == '/')
+                ++name;
+            const std::size_t length = std::strcspn(name, "/");
+            const bool leads_up = length == 2 && name[0] == '.' && name[1] == '.';
+            if (leads_up)
+                while (end > path_ && *--end != '/')
+                    continue;
+            else if (length > 0 && !(length == 1 && name[0] == '.')) {
+                *end++ = '/';
+                std::memmove(end, name, length);
+                end += length;
+            }
+            name += length;
+        }
+        *end = 0;
     }
 
     template<std::size_t size>

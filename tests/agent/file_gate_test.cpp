@@ -125,7 +125,10 @@ TEST_F(FilesOfTheUser, ComeBackWithWhateverAnotherCallHasChanged) {
           "printf 'all:\\n\\trm -r in\\n' > ../Makefile; make -f ../Makefile",
           "mv a.txt new.txt && sed -i s/a/x/ new.txt", "echo x >> a.txt; mv a.txt new.txt",
           "mv a.txt /dev/shm/zizo-a.txt; rm /dev/shm/zizo-a.txt", "mkdir -p x/y; mv *.txt x/y; ls x/y",
-          "for f in *.txt; do sort \"$f\" > \"${f%.txt}.md\"; done"}) {
+          "for f in *.txt; do sort \"$f\" > \"${f%.txt}.md\"; done",
+          "python3 -c 'import os\nfor d, _, n in os.walk(\".\"):\n  for f in n: os.remove(os.path.join(d, "
+          "f))'",
+          "cd in && for f in .././*.txt; do : > \"$f\"; done"}) {
         put_all();
         EXPECT_EQ(run(line).data.value("ok", false), true) << line;
         const ToolOutcome undone = undo();
@@ -141,7 +144,8 @@ TEST_F(FilesOfTheUser, ComeBackWithWhateverAnotherCallHasChanged) {
 TEST_F(FilesOfTheUser, ComeBackFromAProjectsOwnScripts) {
     put("shop/.gitignore", "build/\n*.o\n");
     put("shop/a.c", "int a;\n");
-    put("shop/Makefile", "clean:\n\tgit clean -fdxq\n\ngit: \n\tgit checkout -q HEAD~1\n");
+    put("shop/Makefile", "clean:\n\tgit clean -fdxq\n\ngit: \n\tgit checkout -q HEAD~1\n"
+                         "\nreset:\n\tgit reset -q --hard\n\tsed -i s/./x/ .git/HEAD\n");
     ASSERT_EQ(std::system(("cd " + (folder / "shop").string() + " && git init -q && git add . && " +
                            "git -c user.name=a -c user.email=a@b commit -qm a && echo >> a.c && " +
                            "git -c user.name=a -c user.email=a@b commit -qam b")
@@ -156,6 +160,14 @@ TEST_F(FilesOfTheUser, ComeBackFromAProjectsOwnScripts) {
     EXPECT_EQ(content("shop/ideas.txt"), "mine\n") << undone.text;
     EXPECT_EQ(content("shop/a.c") + content("shop/a.o") + content("shop/build/out.txt"),
               "int a;\n(none)(none)");
+
+    put("shop/a.c", "int mine;\n");
+    const std::string head = content("shop/.git/HEAD");
+    run("make -C shop reset");
+    EXPECT_EQ(content("shop/a.c"), "int a;\n");
+    EXPECT_NE(content("shop/.git/HEAD"), head);
+    undo();
+    EXPECT_EQ(content("shop/a.c") + content("shop/.git/HEAD"), "int mine;\n" + head);
 }
 
 // Its line tells neither that it moves files nor which it makes.
@@ -347,6 +359,27 @@ TEST_F(FilesOfTheUser, AreFilledInWhereATemplateHasABlank) {
     EXPECT_EQ(run(command).data.value("stdout", ""), "1 changed\n");
     EXPECT_THAT(run("unzip -p letter.odt content.xml").data.value("stdout", ""),
                 HasSubstr("</draw:frame>Ann &amp; Co, <text:placeholder>&lt;Town&gt;</text:placeholder>"));
+}
+
+// A workbook keeps a text once, however many cells show it.
+TEST_F(FilesOfTheUser, ChangeInTheCellThatIsMeant) {
+    const std::string table = folder / "guests.xlsx";
+    put("guests.xlsx", "");
+    const std::string make =
+        "import sys, zipfile; z = zipfile.ZipFile(sys.argv[1], 'w'); "
+        "z.writestr('xl/sharedStrings.xml', '<sst><si><t>Ann</t></si><si><t>yes</t></si></sst>'); "
+        "z.writestr('xl/worksheets/sheet1.xml', '<row><c r=\"A1\" t=\"s\"><v>0</v></c>"
+        "<c r=\"B1\" t=\"s\"><v>1</v></c><c r=\"B2\" s=\"3\" t=\"s\"><v>1</v></c></row>'); z.close()";
+    ASSERT_TRUE(run_process({{"python3", "-c", make, table}}).value().succeeded());
+    std::string command = how_to_change_words(table);
+    command.erase(0, command.find("python3"));
+    command = replace_all(replace_all(command, "OLD WORDS", "yes"), "NEW WORDS", "no");
+    EXPECT_THAT(run(command).data.value("stderr", ""), HasSubstr("sheet1!B1, sheet1!B2"));
+    EXPECT_EQ(run(command + " 'sheet1!B2'").data.value("stdout", ""), "1 changed\n");
+    EXPECT_THAT(
+        run("unzip -p guests.xlsx").data.value("stdout", ""),
+        testing::AllOf(HasSubstr("<t>yes</t>"), HasSubstr(R"(r="B1" t="s"><v>1</v>)"),
+                       HasSubstr(R"(r="B2" s="3" t="inlineStr"><is><t xml:space="preserve">no</t>)")));
 }
 
 // Programs that add a row count the columns there.

@@ -956,6 +956,22 @@ TEST_F(AnAgentsRun, SkipsWhatBuildsOnAFailedOrUnseenStep) {
     EXPECT_EQ(last_turn[1]["text"], "Screenshot after the action:") << "what the failure looks like";
 }
 
+// After a deletion the next row of a list lies where another one was.
+TEST_F(AnAgentsRun, ClicksNothingThatItsLastPictureDidNotShowThere) {
+    const Json click = ScriptedModel::call("click", {{"x", 500}, {"y", 500}});
+    int clicks = 0;
+    agent.tools.add("click", [&](const ToolCallContext&, const ToolArguments&) {
+        if (++clicks == 4) agent.screen.colours = {0x000000};
+        return tool_ok("clicked");
+    });
+    model.gives({click}).gives({click, click}).gives({click, click});
+    for (int i = 0; i < 3; ++i)
+        model.says("They are gone.");
+    agent.run("Delete the rows");
+    EXPECT_EQ(clicks, 4);
+    EXPECT_THAT(model.results_in(3).at(1).value("error", ""), HasSubstr("changed what lies at that place"));
+}
+
 TEST_F(AnAgentsRun, TypesNothingForAProgramThatShowsNoWindowYet) {
     agent.tools.add("open_app", [](const ToolCallContext&, const ToolArguments&) {
         ToolOutcome opened = tool_ok("Opened Calc.");

@@ -235,7 +235,7 @@ std::string command_of_starter(const ToolCall& call) {
 std::vector<std::string> lines_for_a_shell(const Json& args) {
     static const auto names = [] {
         auto all = tool_record("run_command").aliases.at("command");
-        all.push_back("command");
+        all.insert(all.end(), {"command", "code"});
         return all;
     }();
     std::vector<std::string> lines;

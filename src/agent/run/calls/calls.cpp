@@ -44,6 +44,31 @@ std::string gist(const Json& result) {
     return truncate_ellipsis(trim(end.substr(end.find_last_of('\n') + 1)), 120);
 }
 
+// After a deletion the next row of a list lies where this one was.
+bool points_at_something_else(const ToolCall& call, const std::shared_ptr<const Picture>& seen,
+                              const std::shared_ptr<const Picture>& now) {
+    constexpr std::int32_t half_width = 40, half_height = 8; // of what is compared around the place
+    const ToolArguments arguments(call.args);
+    const auto x = arguments.number("x"), y = arguments.number("y");
+    if (!call.tool->points || !call.tool->does_work || !x || !y || !seen || !now) return false;
+    const Size size = now->pixels.size();
+    if (seen->pixels.size().width != size.width || seen->pixels.size().height != size.height) return true;
+    const auto pixel = [](double thousandth, std::int32_t length) {
+        return std::clamp(std::int32_t(thousandth * length / 1000), 0, length - 1);
+    };
+    const std::int32_t left = std::max(pixel(*x, size.width) - half_width, 0),
+                       top = std::max(pixel(*y, size.height) - half_height, 0),
+                       width = std::min(2 * half_width, size.width - left),
+                       height = std::min(2 * half_height, size.height - top);
+    const auto part_of = [&](const Pixels& whole) {
+        const Pixels part({width, height});
+        for (std::int32_t row = 0; row < height; ++row)
+            std::copy_n(whole.row(top + row) + left, width, part.row(row));
+        return part;
+    };
+    return shows_something_else(part_of(seen->pixels), part_of(now->pixels));
+}
+
 // The calls of one reply. Several actions on the desktop can come together; then only the last one is
 // followed by a picture, and what builds on a failed or unseen one is skipped.
 class Calls {
@@ -128,9 +153,13 @@ private:
             run_.ledger.under_way = call.label();
             run_.write_checkpoint("running");
         };
-        const auto look_beforehand = [&] {
+        const auto look_beforehand = [&]() -> Result<> {
             if (auto screenshot = services_.capture.capture_screen())
                 before_ = std::move(screenshot->picture);
+            const bool is_as_seen =
+                !has_acted_ || !points_at_something_else(call, run_.desktop.picture, before_);
+            has_acted_ = true;
+            return is_as_seen ? Result<>() : fail(notes::moved_away);
         };
         const auto look_afterwards = [&](ToolOutcome& outcome) {
             if (is_on_desktop(call) && outcome.failed())
@@ -326,6 +355,7 @@ private:
     const std::size_t refused_before_ = run_.ledger.refused.size();
     std::optional<std::string_view> skipped_since_; // why nothing more is done on the desktop
     bool window_changed_ = false;
+    bool has_acted_ = false;    // on the desktop, since the picture by which the model points
     bool is_forbidden_ = false; // something, by the user or a rule; the model has not heard of it yet
 };
 

@@ -240,6 +240,10 @@ Environment FileGate::environment() const {
 void FileGate::call_ended(ToolOutcome& outcome) {
     FileChanges changes = keeper_ ? keeper_->changes() : FileChanges();
     leave_out_throw_away(changes);
+    for (const FileChanges::Loss& loss : changes.lost)
+        if (!is_there(loss.copy))
+            kept_.warning = fmt::format("{} was changed, and there was no room to keep a copy of it.",
+                                        loss.path.string());
     if (!goes_on_) services_.file_history.call_ended(kept_, changes);
     if (kept_.warning && !outcome.failed()) outcome.data["undo_warning"] = *kept_.warning;
     for (const fs::path& path : changes.created)

@@ -92,7 +92,8 @@ ToolOutcome execute_on_desktop(const RunServices& services, const ToolCallContex
         return looked_at(std::move(outcome));
     }
     if (const auto taken = take_input(); !taken) return looked_at(has_waited_in_vain(taken.error()));
-    if (how.look_beforehand) how.look_beforehand();
+    if (how.look_beforehand)
+        if (const auto seen = how.look_beforehand(); !seen) return looked_at(tool_error(seen.error()));
     const auto as_before =
         std::exchange(desktop.without_input, [&](const DesktopState::Ask& ask) -> Result<> {
             input.reset();

@@ -16,8 +16,9 @@ struct Performing {
                                          "again later - it goes through as soon as they pause. If nothing "
                                          "else can be done without the GUI, say "
                                          "what you did and what remains, and stop.";
-    // Called when the mouse and the keyboard are this run's, before the tool uses them.
-    std::function<void()> look_beforehand{};
+    // Called when the mouse and the keyboard are this run's, before the tool uses them. Fails when it
+    // shouldn't.
+    std::function<Result<>()> look_beforehand{};
     // Called with what came of the tool, while no other run can use the desktop yet: a picture taken now
     // shows only this call's doings.
     std::function<void(ToolOutcome&)> look_afterwards{};

@@ -34,7 +34,8 @@ void Standing::call_ended(const ToolCall& call, const ToolOutcome& outcome) {
     } else {
         const bool makes_up =
             !failed_in_reply_ && (is_work || (has_failed() && (look_counts_ || !failed_at_work_)));
-        if (makes_up) undone_.reset();
+        // Other work is no yes to what was forbidden.
+        if (makes_up && (!is_forbidden() || undone_->label == call.label())) undone_.reset();
         has_succeeded_ = true;
         note_effect(call, outcome, is_work);
     }

@@ -92,6 +92,9 @@ inline constexpr char after_a_no[] =
     "done either. Do not look for a way around the no - say what is left undone, or ask what they would like "
     "instead.";
 
+inline constexpr char moved_away[] =
+    "Not performed: an earlier action of this same turn has changed what lies at that place. Point again, by "
+    "the picture that follows.";
 inline constexpr char user_has_spoken[] =
     "Not performed: the user has said something since you were asked for this step. It comes right after "
     "these "

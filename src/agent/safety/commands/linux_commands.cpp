@@ -514,6 +514,7 @@ bool discards_work(const PlainCommand& command) {
     if (verb == "restore")
         return !command.has_switch("S", "--staged") || command.has_switch("W", "--worktree");
     if (verb == "stash") return command.has_argument(Names{"drop", "clear"});
+    if (verb == "branch") return command.has_switch("D") || command.has_switch("f", "--force");
     if (verb == "switch")
         return command.has_switch("f", "--force") || command.has_argument(Names{"--discard-changes"});
     return verb == "checkout" && (command.has_switch("f", "--force") || checks_out_files(command));
