@@ -194,6 +194,7 @@ TEST_F(DesktopTools, EnterATextInTheWayThatSuitsTheProgram) {
         {"mousepad", "auto", std::string(80, 'a'), "keystrokes"},
         {"mousepad", "auto", std::string(81, 'a'), "paste"},
         {"mousepad", "auto", "two\nlines", "paste"},
+        {"mousepad", "auto", "a new name\n", "keystrokes"},
         {"mousepad", "", "#include <x>", "paste"},
         {"mousepad", "keys", "two\nlines", "keystrokes"},
         {"xterm", "auto", "two\nlines", "keystrokes"},
@@ -309,7 +310,8 @@ TEST_F(DesktopTools, FillAFieldAsAPersonDoes) {
     input.pressed = [&] { controls.nodes[0].value = "Ann"; };
     EXPECT_EQ(result("set_value", {{"name", "name"}, {"text", "Ann"}}),
               "edit \"Name\": value set (now \"Ann\").");
-    EXPECT_THAT(input.done, ElementsAre("move 110,205", "left 1", "press 2 keys", "type Ann"));
+    EXPECT_THAT(input.done,
+                ElementsAre("move 110,205", "left 1", "press 1 keys", "press 2 keys", "type Ann"));
     controls.nodes[0].offscreen = true;
     EXPECT_THAT(result("set_value", {{"name", "name"}, {"text", "Ann"}}), HasSubstr("value set"));
     EXPECT_THAT(controls.done, ElementsAre("set Name")) << "nobody can click it";

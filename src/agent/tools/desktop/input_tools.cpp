@@ -58,7 +58,8 @@ bool is_pasted(std::string_view mode, std::string_view text, AppKind app) {
     if (is_one_of(mode, by_keys)) return false;
     if (mode == "paste") return true;
     if (app == AppKind::terminal) return false;
-    return !is_quickly_typed(text) || looks_like_code(text);
+    const std::string_view line = text.substr(0, text.size() - text.ends_with('\n')); // and then Enter
+    return !is_quickly_typed(line) || looks_like_code(text);
 }
 
 // Returns how, in the words of the result.
