@@ -54,6 +54,8 @@ TEST_F(Commands, ThatPutWorkIntoTheStashBringItBackWhateverEndsThem) {
         EXPECT_EQ(content("a") + content("b"), "new\nother\n") << line;
     }
     EXPECT_FALSE(in_repository("git stash; git stash pop").contains("stash_note"));
+    EXPECT_THAT(in_repository("git stash -u && ls").value("left_in_stash", ""), HasSubstr("`git stash pop`"));
+    EXPECT_FALSE(in_repository("git stash list; git stash pop").contains("left_in_stash"));
 
     const Json left =
         in_repository("git stash -u; git commit -q --allow-empty -m b; kill -9 $$; git stash pop");

@@ -214,6 +214,7 @@ std::string stopped_answer(const Run& run, LaterSteps later_steps, const Backgro
         : later_steps == LaterSteps::skipped
             ? "⏹ Stopped at your request. I've halted the task - later steps were not run."
             : "⏹ Stopped at your request. I've halted the task - nothing further was done.";
+    if (!run.left_in_stash.empty()) answer += "\n\n" + run.left_in_stash;
     if (!jobs.running.empty()) answer += "\n\nStill running: " + named(jobs.running);
     return answer;
 }
@@ -241,6 +242,7 @@ std::optional<RunEnd> consider_answer(Run& run, const std::string& answer) {
     RunEnd end{RunEnd::Kind::done, whole_answer(run, answer), shortfall_of(run)};
     // Models also claim what was not allowed, and later runs read it. A helper's caller is told by itself.
     if (end.shortfall && !is_helper(run.id)) end.text = with_remark(std::move(end.text), *end.shortfall);
+    if (!run.left_in_stash.empty()) end.text = with_remark(std::move(end.text), run.left_in_stash);
     tell_end(run, ending_of(run, end), "Done");
     run.services.checkpoints.delete_run_ledger(run.id);
     return end;

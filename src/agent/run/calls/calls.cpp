@@ -108,10 +108,10 @@ private:
         run_.tell(call_begins(context_, call));
         run_.scratch_files.call_begins(call);
         ToolOutcome outcome = perform(call, more_pictures);
+        note_stash(call, outcome);
         // Nobody knows how far a call came that was stopped: for whoever goes on, it stays under way.
         if (run_.is_stopped()) {
             if (run_.ledger.under_way && changes_anything(call)) run_.half_done = label;
-            if (const auto left = text_member(outcome.data, "left_in_stash")) run_.half_done += ". " + *left;
             return report(call, std::move(outcome));
         }
         run_.ledger.under_way.reset();
@@ -121,6 +121,11 @@ private:
 
         judge(call, label, outcome);
         report(call, std::move(outcome));
+    }
+
+    void note_stash(const ToolCall& call, const ToolOutcome& outcome) {
+        if (call.subject().contains("stash pop") && !outcome.failed()) run_.left_in_stash.clear();
+        if (auto left = text_member(outcome.data, "left_in_stash")) run_.left_in_stash = std::move(*left);
     }
 
     // ---- Before

@@ -17,6 +17,12 @@ bool is_stash(const PlainCommand& command) {
            command.arguments[0] == "stash";
 }
 
+bool puts_aside(const PlainCommand& command) {
+    static constexpr std::string_view others[] = {"list",  "show",   "pop",    "apply", "drop",
+                                                  "clear", "branch", "create", "store"};
+    return is_stash(command) && !command.has_argument(others);
+}
+
 bool pops(const PlainCommand& command) {
     return is_stash(command) && command.arguments.size() > 1 && command.arguments[1] == "pop";
 }
@@ -30,22 +36,24 @@ std::string commit_called(const fs::path& folder, const char* name) {
 StashedWork::StashedWork(const CommandRequest& request) {
     if (!request.command.contains("stash")) return;
     const auto commands = read_command_line(request.command, request.folder).commands;
-    const auto first = std::ranges::find_if(commands, is_stash);
+    const auto first = std::ranges::find_if(commands, puts_aside);
     const auto pop = std::ranges::find_if(commands, pops);
-    if (pop == commands.end() || first == pop) return;
-    pop_ = *pop;
+    if (first == commands.end() || pop < first) return;
+    comes_back_ = pop != commands.end();
+    stash_ = comes_back_ ? *pop : *first;
     before_ = newest();
 }
 
-std::string StashedWork::newest() const { return commit_called(pop_->folder, "refs/stash"); }
+std::string StashedWork::newest() const { return commit_called(stash_->folder, "refs/stash"); }
 
 void StashedWork::bring_back(Json& result) const {
-    if (!pop_) return;
+    if (!stash_) return;
     const std::string now = newest();
     if (now.empty() || now == before_) return;
     // Elsewhere in the history it would be mixed with what it doesn't belong to.
-    if (commit_called(pop_->folder, "HEAD") == commit_called(pop_->folder, "refs/stash^1")) {
-        ProcessSpec pop{.arguments = pop_->arguments, .folder = pop_->folder};
+    if (comes_back_ &&
+        commit_called(stash_->folder, "HEAD") == commit_called(stash_->folder, "refs/stash^1")) {
+        ProcessSpec pop{.arguments = stash_->arguments, .folder = stash_->folder};
         pop.arguments.insert(pop.arguments.begin(), "git");
         const auto popped = run_process(pop, {.limit = 10s});
         if (popped && popped->succeeded()) {
@@ -56,7 +64,7 @@ void StashedWork::bring_back(Json& result) const {
     }
     result["left_in_stash"] =
         fmt::format("The uncommitted changes now lie in git's stash: `git stash pop` in {} brings them back.",
-                    pop_->folder.string());
+                    stash_->folder.string());
 }
 
 } // namespace zizo

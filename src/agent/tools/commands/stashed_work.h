@@ -21,7 +21,8 @@ public:
 private:
     std::string newest() const;
 
-    std::optional<PlainCommand> pop_; // the line's own
+    std::optional<PlainCommand> stash_; // the line's last word on it
+    bool comes_back_ = false;           // by the line's own end
     std::string before_;
 };
 
