@@ -252,7 +252,9 @@ Progress progress_in(const Json& contents, const Json& tools) {
             const Json* response = result ? member(*result, "response") : nullptr;
             if (!response) continue;
             progress.plan_is_told = text_member(*result, "name") == "update_plan";
-            if (!progress.plan_is_told) progress.results.push_back(*response);
+            // What was not carried out, since the user had spoken, is sent again.
+            const bool was_skipped = bool_member(*response, "skipped") == true;
+            if (!progress.plan_is_told && !was_skipped) progress.results.push_back(*response);
         }
     }
     return progress;

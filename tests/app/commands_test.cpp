@@ -40,7 +40,7 @@ TEST(TheCommandsOfThePages, AreThoseOfTheProgram) {
     for (const Command* command : table.commands())
         if (!command->name.starts_with("plugin:"))
             offered.emplace(command->name, join(command->parameters, "; "));
-    EXPECT_EQ(offered.size(), 163u);
+    EXPECT_EQ(offered.size(), 164u);
     EXPECT_THAT(commands_of_the_pages(), testing::ContainerEq(offered));
 }
 
