@@ -166,8 +166,8 @@ TEST_F(FilesOfTheUser, ComeBackFromAProjectsOwnScripts) {
     run("make -C shop reset");
     EXPECT_EQ(content("shop/a.c"), "int a;\n");
     EXPECT_NE(content("shop/.git/HEAD"), head);
-    undo();
-    EXPECT_EQ(content("shop/a.c") + content("shop/.git/HEAD"), "int mine;\n" + head);
+    const ToolOutcome reset = undo();
+    EXPECT_EQ(content("shop/a.c") + content("shop/.git/HEAD"), "int mine;\n" + head) << reset.text;
 }
 
 // Its line tells neither that it moves files nor which it makes.

@@ -199,12 +199,13 @@ TEST_F(AgentOnTheDesktop, WaitsUntilTheUserHasFinishedTyping) {
             keyboard.press({XKB_KEY_u});
     });
     ASSERT_TRUE(eventually([&] { return form.content().contains("notes=uuu"); }));
-    start("writer", {call("type_text", {{"text", "hello"}})});
+    // Where his last words were newer than the run's last look, a model has to look and type once more.
+    start("writer", {call("type_text", {{"text", "hello"}}), call("type_text", {{"text", "hello"}})});
     page->wait_until("feed.some(line => line.includes('you are using the mouse or keyboard'))");
     user = {};
     EXPECT_EQ(answer("writer"), "All is done.");
     EXPECT_TRUE(eventually([&] { return form.content().contains("hello"); })) << feed();
-    EXPECT_THAT(form.content(), testing::ContainsRegex("notes=u+hello$"));
+    EXPECT_THAT(form.content(), testing::ContainsRegex("notes=u+hello(hello)?$"));
 }
 
 TEST_F(AgentOnTheDesktop, StopsTheRunThatTypesWhenTheUserPressesEscape) {

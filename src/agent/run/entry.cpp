@@ -12,8 +12,10 @@
 #include "base/waiting.h"
 #include "desktop/agent_window.h"
 #include "desktop/open_windows.h"
+#include "platform/folders.h"
 
 #include <array>
+#include <limits>
 
 namespace zizo {
 
@@ -45,6 +47,15 @@ std::string with_goal(const std::string& task) {
 std::string_view name_of(RunEnd::Kind kind) {
     constexpr std::array<std::string_view, 4> names = {"done", "cancelled", "incomplete", "error"};
     return names[static_cast<std::size_t>(kind)];
+}
+
+// What the user has downloaded himself is a stranger's as well. A task of the same conversation knows it.
+void know_downloads(Origins& origins) {
+    const auto downloads = user_folder(UserFolder::downloads);
+    if (!downloads || origins.are_known()) return;
+    origins.arrived({.source = to_valid_utf8(downloads->string()),
+                     .end = std::numeric_limits<std::int64_t>::max(),
+                     .names = {*downloads / ""}});
 }
 
 void count_end(const RunServices& services, std::string_view run_id, RunEnd::Kind kind) {
@@ -87,6 +98,7 @@ RunEnd run_agent_task(const RunServices& services, AgentRunRequest request, std:
             run.mandate->origins.go_on_from(std::move(earlier.front().origins));
         }
     }
+    know_downloads(run.mandate->origins);
     // From now on "continue" means this task, and not one that was stopped here before.
     services.checkpoints.write_run_ledger(id, place.user, task, "running", run.ledger, *run.mandate);
     const std::shared_ptr<const Mandate> mandate = run.mandate;

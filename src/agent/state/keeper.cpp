@@ -92,10 +92,10 @@ std::map<fs::path, std::string> first_lost(const Notes& notes) {
 
 Keeper::Keeper(fs::path folder) : folder_(std::move(folder)) {
     (void)make_private_folder(folder_);
-    // Files are stamped by a clock that ticks every few milliseconds: what the command makes shall be younger
-    // than all that was there.
-    const std::int64_t before = begin_of_arrivals();
-    while ((since_ = begin_of_arrivals()) == before)
+    // Files may be stamped by a clock that ticks every few milliseconds: what the command makes shall be
+    // younger than all that was there.
+    since_ = end_of_arrivals() + 1;
+    while (begin_of_arrivals() < since_)
         std::this_thread::sleep_for(std::chrono::microseconds(200));
 }
 
