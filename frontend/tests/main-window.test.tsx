@@ -63,6 +63,19 @@ test("tabs are walked through and closed by keyboard, and one chat is always lef
     expect(tabs()).toEqual(["New chat"]);
 });
 
+test("in a small window a dock that lies over the chat gives way to another one", async () => {
+    const { narrowWindow } = await import("../src/pages/main/dock/place");
+    const dock = () => screen.queryByRole("complementary", { name: "Workspace" });
+    for (const matches of [false, true]) {
+        Object.assign(narrowWindow, { matches });
+        if (!dock()) await user.click(screen.getByRole("button", { name: "Files, changes and terminal" }));
+        await waitFor(() => expect(dock()).toBeTruthy());
+        await user.keyboard("{Control>}n{/Control}");
+        expect(dock() === null).toBe(matches);
+    }
+    Object.assign(narrowWindow, { matches: false });
+});
+
 test("shortcuts are the same keys whatever the user writes with", async () => {
     const press = (key: string, code: string) => fireEvent.keyDown(window, { key, code, ctrlKey: true });
     press("т", "KeyN");

@@ -11,6 +11,7 @@ import { Changes } from "./changes/changes";
 import { useRepository } from "./changes/repository";
 import { Files } from "./files/files";
 import { lookAgain, lookAgainSoon } from "./fresh";
+import { dockOpen, narrowWindow } from "./place";
 import { remembered } from "../../../ui/remembered";
 import { enlarged } from "./section";
 import { Terminals } from "./terminals/terminals";
@@ -58,11 +59,14 @@ function useFolder() {
     return [folder, goTo] as const;
 }
 
-// Who turns to another tab wants to see it.
-function shrinkForAnotherTab() {
+// Who turns to another tab wants to see it, and not what lies over it.
+function makeRoomForAnotherTab() {
     let inFront = shownTab()?.id;
     return watchTabs(() => {
-        if (shownTab()?.id !== inFront) enlarged.set(null);
+        if (shownTab()?.id !== inFront) {
+            enlarged.set(null);
+            if (narrowWindow.matches) dockOpen.set(false);
+        }
         inFront = shownTab()?.id;
     });
 }
@@ -79,7 +83,7 @@ export default function Dock({ shown }: { shown: boolean }) {
     useEvent("agent-progress", ({ kind, end, wrote }) =>
         kind === "done" || end || wrote ? lookAgain() : lookAgainSoon(),
     );
-    useEffect(shrinkForAnotherTab, []);
+    useEffect(makeRoomForAnotherTab, []);
     useEffect(() => {
         addEventListener("focus", lookAgain);
         return () => removeEventListener("focus", lookAgain);
