@@ -211,7 +211,9 @@ TEST_F(ACall, KeepsTheLastHalfHourWhileTheServiceIsAway) {
     meetings.meeting_stop({});
     const auto all = lines();
     EXPECT_THAT(all.front(), HasSubstr("Some words are missing here."));
-    EXPECT_EQ(std::ranges::count(all, "them: kept"), minutes - too_many);
+    // One that was just being tried again when the service came back may be written after all.
+    EXPECT_THAT(std::ranges::count(all, "them: kept"),
+                testing::AnyOf(minutes - too_many, minutes - too_many + 1));
 }
 
 TEST_F(ACall, IsHeardByTheModelWhenTheBackendHasNoService) {

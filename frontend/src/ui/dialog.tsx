@@ -17,6 +17,9 @@ interface DialogProps {
 
 const longestDoubleClick = 500; // milliseconds
 
+// For editors: there the browser puts the caret at the start of the text.
+export const keyboardIsBack = "keyboard-is-back";
+
 // Asks for something before anything else in the window can go on. It may open under the pointer, where the second half
 // of a double click would answer it.
 export function Dialog({ title, children, keep, goOn, danger, otherwise, onClose, onGoOn }: DialogProps) {
@@ -26,14 +29,11 @@ export function Dialog({ title, children, keep, goOn, danger, otherwise, onClose
     useLayoutEffect(() => {
         const shown = dialog.current!;
         openedAt.current = performance.now();
-        const selection = getSelection();
-        const { anchorNode, anchorOffset = 0, focusNode, focusOffset = 0 } = selection ?? {};
         shown.showModal();
         shown.querySelector<HTMLElement>(".answers button")!.focus(); // not a key in the text
         return () => {
-            shown.close(); // gives the keyboard back to where it was, but in an editor the caret goes to the start
-            if (anchorNode && focusNode && document.activeElement?.contains(anchorNode))
-                selection!.setBaseAndExtent(anchorNode, anchorOffset, focusNode, focusOffset);
+            shown.close(); // gives the keyboard back to where it was
+            document.activeElement?.dispatchEvent(new Event(keyboardIsBack));
         };
     }, []);
     return (

@@ -3,6 +3,7 @@ import { history, historyKeymap, insertNewline, standardKeymap } from "@codemirr
 import { type ChangeDesc, EditorState, StateEffect, StateField } from "@codemirror/state";
 import { Decoration, type DecorationSet, EditorView, keymap } from "@codemirror/view";
 
+import { keyboardIsBack } from "../../ui/dialog";
 import { endOf, groupOf, type Issue, type Span } from "../../writing/issue";
 
 const setUnderlines = StateEffect.define<DecorationSet>();
@@ -23,6 +24,7 @@ export class QuillEditor {
 
     constructor(private readonly listener: EditorListener) {
         this.view = new EditorView({ state: this.stateWith("") });
+        this.view.contentDOM.addEventListener(keyboardIsBack, () => this.focus());
     }
 
     get element(): HTMLElement {

@@ -8,6 +8,7 @@ import { EditorView, keymap } from "@codemirror/view";
 import { tags } from "@lezer/highlight";
 import { basicSetup } from "codemirror";
 
+import { keyboardIsBack } from "../../../../ui/dialog";
 import type { EditedText } from "./edited-text";
 
 const colours = HighlightStyle.define([
@@ -76,6 +77,7 @@ export function showEditor(parent: HTMLElement, edited: EditedText, head?: strin
               });
     const editor = comparison?.b ?? new EditorView({ parent, doc, extensions });
     edited.focus = () => editor.focus();
+    editor.contentDOM.addEventListener(keyboardIsBack, () => editor.focus());
     if (doc.length === 0) editor.focus();
 
     let isShown = true;
