@@ -3,7 +3,7 @@ import { history, historyKeymap, insertNewline, standardKeymap } from "@codemirr
 import { type ChangeDesc, EditorState, StateEffect, StateField } from "@codemirror/state";
 import { Decoration, type DecorationSet, EditorView, keymap } from "@codemirror/view";
 
-import { keyboardIsBack } from "../../ui/dialog";
+import { keepCaretAfterDialogs } from "../../ui/caret";
 import { endOf, groupOf, type Issue, type Span } from "../../writing/issue";
 
 const setUnderlines = StateEffect.define<DecorationSet>();
@@ -24,7 +24,7 @@ export class QuillEditor {
 
     constructor(private readonly listener: EditorListener) {
         this.view = new EditorView({ state: this.stateWith("") });
-        this.view.contentDOM.addEventListener(keyboardIsBack, () => this.focus());
+        keepCaretAfterDialogs(this.view);
     }
 
     get element(): HTMLElement {

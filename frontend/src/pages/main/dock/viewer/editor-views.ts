@@ -8,7 +8,7 @@ import { EditorView, keymap } from "@codemirror/view";
 import { tags } from "@lezer/highlight";
 import { basicSetup } from "codemirror";
 
-import { keyboardIsBack } from "../../../../ui/dialog";
+import { focusAtCaret, keepCaretAfterDialogs } from "../../../../ui/caret";
 import type { EditedText } from "./edited-text";
 
 const colours = HighlightStyle.define([
@@ -76,8 +76,8 @@ export function showEditor(parent: HTMLElement, edited: EditedText, head?: strin
                   diffConfig: { scanLimit: 1e9, timeout: 1000 },
               });
     const editor = comparison?.b ?? new EditorView({ parent, doc, extensions });
-    edited.focus = () => editor.focus();
-    editor.contentDOM.addEventListener(keyboardIsBack, () => editor.focus());
+    edited.focus = () => focusAtCaret(editor);
+    keepCaretAfterDialogs(editor);
     if (doc.length === 0) editor.focus();
 
     let isShown = true;
