@@ -956,6 +956,22 @@ TEST_F(AnAgentsRun, SkipsWhatBuildsOnAFailedOrUnseenStep) {
     EXPECT_EQ(last_turn[1]["text"], "Screenshot after the action:") << "what the failure looks like";
 }
 
+TEST_F(AnAgentsRun, KnowsThatWhatTheUserHasDownloadedIsAStrangers) {
+    const fs::path downloaded = agent.home / "Downloads/kit.tar.gz", own = agent.home / "Documents/own.sh";
+    ASSERT_TRUE(replace_file(downloaded, "kit"));
+    ASSERT_TRUE(replace_file(own, "ls"));
+    bool knows = false, takes_own_for_it = true;
+    agent.tools.add("read_file", [&](const ToolCallContext& context, const ToolArguments&) {
+        knows = context.mandate->origins.of(downloaded).has_value();
+        takes_own_for_it = context.mandate->origins.of(own).has_value();
+        return tool_ok("read");
+    });
+    model.calls("read_file", {{"path", "a"}}).says("It is a kit.");
+    agent.run("What have I downloaded?");
+    EXPECT_TRUE(knows);
+    EXPECT_FALSE(takes_own_for_it);
+}
+
 TEST_F(AnAgentsRun, SaysWhereTheUsersWorkLiesThatItHasPutAside) {
     agent.tools.add("run_command", [](const ToolCallContext&, const ToolArguments& arguments) {
         ToolOutcome outcome = tool_ok("done");
