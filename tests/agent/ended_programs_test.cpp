@@ -18,7 +18,7 @@ using Decision = CommandVerdict::Decision;
 class Terminal {
 public:
     Terminal(const std::string& name, Environment environment) {
-        const std::string line = fmt::format("exec -a {} sleep 600", name);
+        const std::string line = fmt::format("bash -c 'exec -a {} sleep 600'", name);
         program_.emplace(ChildProcess::start({.arguments = {"script", "-qfc", line, "/dev/null"},
                                               .environment = std::move(environment)},
                                              {})
