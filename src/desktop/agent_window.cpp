@@ -365,7 +365,8 @@ Result<std::optional<std::string>> AgentWindow::come_to_front(std::stop_token st
 
     const bool is_known = front.id == run_.users; // it was given back to him
     if (windows_.activate(run_.target->window)) {
-        if (!system_clock().sleep(250ms, stop)) return fail("Stopped.", FailureKind::stopped);
+        const Milliseconds to_settle = is_known ? 50ms : 250ms; // it had the keyboard a moment ago
+        if (!system_clock().sleep(to_settle, stop)) return fail("Stopped.", FailureKind::stopped);
         if (!windows_.describe(windows_.foreground()).ours) {
             run_.others_acted = false;
             if (is_known) return std::nullopt;
