@@ -1,4 +1,5 @@
 #include "agent/safety/commands/command_safety.h"
+#include "agent/safety/commands/names_as_options.h"
 #include "base/files.h"
 #include "support/test_home.h"
 
@@ -194,6 +195,13 @@ INSTANTIATE_TEST_SUITE_P(
         Judged{"loginctl terminate-user ann", "ask: ending all of the user's programs"},
         Judged{"busctl call org.freedesktop.login1 /a org.freedesktop.login1.Manager PowerOff b 0",
                shuts_down},
+        Judged{"qdbus org.kde.Shutdown /Shutdown org.kde.Shutdown.logout",
+               "ask: ending all of the user's programs"},
+        Judged{"for s in $(qdbus); do qdbus $s /MainApplication org.qtproject.Qt.QCoreApplication.quit; done",
+               "ask: ending a program that the user has opened"},
+        Judged{"gdbus call --session -d org.gnome.Boxes -o /a -m org.gtk.Actions.List", "allow"},
+        Judged{"dconf reset -f /org/gnome/", "ask: resetting many of the desktop's settings"},
+        Judged{"dconf reset /org/gnome/desktop/interface/font-name", "allow"},
         Judged{"cd /tmp && rm -rf a", "allow"}, Judged{"cd /tmp && rm -rf *", deletes_by_path},
         Judged{"mv ~/Documents /tmp/a", deletes_by_path}, Judged{"mv build /tmp/a", "allow"},
         Judged{"gio trash --empty", "ask: deleting all that is in the trash"},
@@ -495,6 +503,24 @@ INSTANTIATE_TEST_SUITE_P(
         Judged{"git restore --staged a.c", "allow"}, Judged{"print(6*7)", "allow"},
         Judged{"cp -a /usr/share/doc/a/examples ~/", "allow"},
         Judged{"total = sum(a*b for a in c)", "allow"}));
+
+TEST(CommandSafety, KnowsWhereAFilesNameWouldBeAnOption) {
+    const TestHome home;
+    for (const char* name : {"photos/--checkpoint=1", "photos/a.jpg", "letters/a.txt"})
+        ASSERT_TRUE(replace_file(home / name, "text"));
+    const auto file_taken = [&](std::string_view line) {
+        const auto found = name_taken_for_option(line, home / "photos");
+        return found ? found->file.filename().string() : "";
+    };
+    for (const char* line : {"tar czf ../a.tgz *", "cd ../letters; cd ../photos && zip a.zip *",
+                             "rg -n 40 ?*", "for f in *; do tar rf a.tar $f; done"})
+        EXPECT_EQ(file_taken(line), "--checkpoint=1") << line;
+    ASSERT_TRUE(replace_file(home / "letters/sh a.txt |", "text"));
+    EXPECT_EQ(file_taken("cd ../letters; perl -ne print *"), "sh a.txt |");
+    for (const char* line : {"tar czf ../a.tgz ./*", "tar czf ../a.tgz -- *", "tar czf ../a.tgz *.jpg",
+                             "find . -name '*'", "cd ../letters && zip a.zip *.txt"})
+        EXPECT_EQ(file_taken(line), "") << line;
+}
 
 } // namespace
 

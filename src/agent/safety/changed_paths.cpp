@@ -168,6 +168,8 @@ private:
                                                                                          : How::rewritten);
         else if (command.program == "git" || discards_work(command))
             add_git(command);
+        else if (is_one_of(command.program, Names{"dconf", "gsettings"})) // a service writes it
+            add(path_in("/", "~/.config/dconf/user"), How::may_change, false);
         else if (!is_in_script || command.program == "program" || edits_in_place(command))
             add_what_is_named(command);
     }

@@ -4,6 +4,8 @@
 #include "agent/safety/changed_paths.h"
 #include "agent/safety/commands/command_line.h"
 #include "agent/safety/commands/command_safety.h"
+#include "agent/safety/commands/linux_commands.h"
+#include "agent/safety/commands/names_as_options.h"
 #include "agent/safety/commands/read_only_command.h"
 #include "agent/safety/commands/shell_line.h"
 #include "agent/safety/guard_rules.h"
@@ -63,11 +65,22 @@ GuardVerdict check_deny_rules(const GuardConfig& config, std::string_view tool, 
 }
 
 // Before anything else looks at it.
-GuardVerdict check_command_text(std::string_view command) {
+GuardVerdict check_command_text(std::string_view command, const fs::path& folder) {
     if (command.size() > longest_command)
         return fail("This is too long for a command (over 128 KiB). Put it into a file with write_file.");
     // What runs ends there, or leaves it out: not what was judged.
     if (command.contains('\0')) return fail("A command cannot contain NUL characters.");
+    if (const auto name = name_taken_for_option(command, folder))
+        return fail(
+            fmt::format("Nothing was run: \"{0}\" also means {1}, whose name the program would take for "
+                        "an option. Write \"./{0}\" in its place.",
+                        name->pattern, name->file.string()));
+    const CommandLine line = read_command_line(command, folder);
+    for (const auto* commands : {&line.commands, &line.in_scripts})
+        if (std::ranges::any_of(*commands, sends_input))
+            return fail(
+                "Nothing was run: such a program presses keys and buttons in whatever window the user is "
+                "in. Use press_key, type_text and click, which know the right one.");
     return {};
 }
 
@@ -274,7 +287,7 @@ GuardVerdict Guard::check(const GuardConfig& config, const ToolCallContext& cont
     for (const Reading& reading : readings) {
         const auto& [tool, call] = reading;
         const std::string subject = call.subject();
-        if (runs_commands(call)) TRY(check_command_text(subject));
+        if (runs_commands(call)) TRY(check_command_text(subject, call_folder(call)));
         const OtherNames others = other_names(call);
         TRY(check_deny_rules(config, tool, call, others));
         TRY(check_own_settings(settings_, call, others));

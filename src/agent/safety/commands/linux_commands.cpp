@@ -73,6 +73,16 @@ bool is_disk(const fs::path& path) {
     return std::ranges::any_of(disks, [&](std::string_view disk) { return name.starts_with(disk); });
 }
 
+// What a command asks another program for: "logout" of "org.kde.Shutdown.logout".
+std::vector<std::string> asked_over_bus(const PlainCommand& command) {
+    static constexpr Names messengers = {"busctl", "dbus-send", "gdbus"};
+    std::vector<std::string> words;
+    if (is_one_of(command.program, messengers) || command.program.starts_with("qdbus"))
+        for (const std::string& argument : command.arguments)
+            words.push_back(lower_case(argument.substr(argument.rfind('.') + 1)));
+    return words;
+}
+
 bool ends_the_session(const PlainCommand& command) {
     static constexpr Names programs = {"shutdown", "reboot", "poweroff", "halt"};
     static constexpr Names managers = {"systemctl", "loginctl"};
@@ -80,12 +90,11 @@ bool ends_the_session(const PlainCommand& command) {
                                     "soft-reboot", "rescue", "emergency"};
     static constexpr Names targets = {"reboot.target", "poweroff.target", "halt.target"};
     static constexpr Names levels = {"0", "1", "6"};
-    static constexpr Names messengers = {"busctl", "dbus-send", "gdbus", "qdbus"};
+    static constexpr Names wishes = {"poweroff", "reboot", "logoutandshutdown", "logoutandreboot"};
     if (is_one_of(command.program, programs)) return !command.has_argument(Names{"--help", "-c"});
-    if (is_one_of(command.program, messengers))
-        return std::ranges::any_of(command.arguments, [](std::string_view argument) {
-            return argument.ends_with("PowerOff") || argument.ends_with("Reboot");
-        });
+    if (std::ranges::any_of(asked_over_bus(command),
+                            [](const std::string& word) { return is_one_of(word, wishes); }))
+        return true;
     if (is_one_of(command.program, managers)) {
         const std::string verb = first_operand(command);
         const bool goes_to_a_target = verb == "start" || verb == "isolate";
@@ -260,7 +269,8 @@ bool ends_all_programs(const PlainCommand& command) {
     static constexpr Names log_out = {"gnome-session-quit", "xfce4-session-logout", "cinnamon-session-quit",
                                       "mate-session-save", "lxqt-leave"};
     static constexpr Names ends = {"terminate-user", "terminate-session", "kill-user", "kill-session"};
-    if (is_one_of(command.program, log_out)) return true;
+    if (is_one_of(command.program, log_out) || std::ranges::count(asked_over_bus(command), "logout") > 0)
+        return true;
     if (command.program == "loginctl") return is_one_of(first_operand(command), ends);
     if (command.program == "kill") return command.arguments.size() > 1 && command.arguments.back() == "-1";
     if (!is_one_of(command.program, programs)) return false;
@@ -441,6 +451,22 @@ bool discards_work_elsewhere(const PlainCommand& command) {
            (command.program == "hg" && is_one_of(verb, switches) && command.has_switch("C", "--clean"));
 }
 
+// qdbus org.kde.kate /MainApplication quit: many end so without a word about what isn't saved.
+bool tells_program_to_end(const PlainCommand& command) {
+    static constexpr Names wishes = {"quit", "exit", "close", "terminate"};
+    static constexpr Names of_windows = {"windowkill", "windowclose", "windowquit"};
+    return is_one_of(command.program, Names{"xkill", "kquitapp", "kquitapp5", "kquitapp6"}) ||
+           (command.program == "xdotool" && command.has_argument(of_windows)) ||
+           std::ranges::any_of(asked_over_bus(command),
+                               [](const std::string& word) { return is_one_of(word, wishes); });
+}
+
+// dconf reset -f /org/gnome/
+bool resets_settings(const PlainCommand& command) {
+    return (command.program == "dconf" && first_operand(command) == "reset" && command.has_switch("f")) ||
+           (command.program == "gsettings" && first_operand(command) == "reset-recursively");
+}
+
 // f() { f | f & }; f
 bool is_fork_bomb(const CommandLine& line) {
     std::map<std::string_view, int> bare_calls;
@@ -520,6 +546,15 @@ bool discards_work(const PlainCommand& command) {
     return verb == "checkout" && (command.has_switch("f", "--force") || checks_out_files(command));
 }
 
+bool sends_input(const PlainCommand& command) {
+    static constexpr Names programs = {"ydotool", "dotool", "wtype", "xte", "xvkbd"};
+    static constexpr Names presses = {"key", "keydown", "keyup", "type", "click", "mousedown", "mouseup"};
+    static constexpr Names modules = {"pyautogui", "pynput"};
+    return is_one_of(command.program, programs) ||
+           (command.program == "xdotool" && command.has_argument(presses)) ||
+           (command.program == "program" && command.has_argument(modules));
+}
+
 std::optional<std::string_view> destructive_on_linux(const CommandLine& line) {
     static constexpr Rule rules[] = {
         {"shutting down / repartitioning the machine", ends_the_session},
@@ -552,6 +587,8 @@ std::optional<std::string_view> risky_on_linux(const CommandLine& line) {
         {"deleting what lies on a server or in a virtual machine", deletes_on_servers},
         {"changing system files", writes_system_files},
         {"ending all of the user's programs", ends_all_programs},
+        {"ending a program that the user has opened", tells_program_to_end},
+        {"resetting many of the desktop's settings", resets_settings},
     };
     if (line.runs_downloaded_code) return "running code downloaded from the internet";
     if (line.runs_unseen_code || std::ranges::any_of(line.commands, opens_program))

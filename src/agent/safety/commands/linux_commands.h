@@ -23,4 +23,7 @@ bool is_temporary(const std::filesystem::path& path);
 // Whether git, or an `rm` in its folder, takes what nobody has committed.
 bool discards_work(const PlainCommand& command);
 
+// It presses keys or buttons in whatever window is in front, and be it our own question.
+bool sends_input(const PlainCommand& command);
+
 } // namespace zizo
