@@ -1,7 +1,8 @@
 // Is loaded into the programs that a command of the agent's starts. Nobody can tell beforehand what a script
 // or a converter does to the user's files, so they tell it here: in the folder that ZIZO_KEPT_IN names,
 // a file stands under its number, as it was before one of them deleted, replaced or changed it. Links beside
-// it lead to where it lay (.of), and to where others were made (.new) or moved (.was, .now).
+// it lead to where it lay (.of, or .git where git replaced it), and to where others were made (.new) or moved
+// (.was, .now).
 //
 // What can't be kept is lost as it would be without us: no program ever fails through this.
 #include <sys/sendfile.h>
@@ -27,7 +28,8 @@ constexpr std::int64_t largest_copy = 256 * 1024 * 1024; // of what is written i
 
 bool is_git() { return std::strcmp(program_invocation_short_name, "git") == 0; }
 
-// What git replaces has been committed, but for what it is told to throw away.
+// What git replaces has mostly been committed, and it finds its own way back. Not so where it is told to
+// throw work away.
 bool is_git_with_a_way_back() {
     if (!is_git()) return false;
     char words[1024] = {};
@@ -50,6 +52,7 @@ std::int64_t nanoseconds(const statx_timestamp& time) { return time.tv_sec * 1'0
 
 struct Keeper {
     const char* folder = std::getenv("ZIZO_KEPT_IN");
+    const bool has_way_back = is_git_with_a_way_back();
     std::int64_t began = 0; // whatever is younger was made by the command itself
     std::int64_t bytes_left = 0;
     int new_files_left = 2000;
@@ -57,7 +60,7 @@ struct Keeper {
     Keeper() {
         const char *since = std::getenv("ZIZO_KEPT_SINCE"), *limit = std::getenv("ZIZO_KEPT_BYTES");
         if (!folder || !since || !limit || std::strlen(folder) > longest_folder ||
-            access(folder, W_OK) != 0 || is_git_with_a_way_back()) {
+            access(folder, W_OK) != 0) {
             folder = nullptr;
             return;
         }
@@ -103,17 +106,18 @@ public:
         const bool is_linked =
             loss == Loss::of_name && has_room && linkat(AT_FDCWD, path_, AT_FDCWD, kept, 0) == 0;
         if (is_linked || (has_room && size <= largest_copy && copy_to(kept))) keeper().bytes_left -= size;
-        note(".of", path_, false);
+        note(keeper().has_way_back ? ".git" : ".of", path_, false);
     }
 
     void is_made() {
+        if (keeper().has_way_back) return;
         if (statx(AT_FDCWD, path_, AT_SYMLINK_NOFOLLOW, STATX_BASIC_STATS, &status_) == 0 &&
             --keeper().new_files_left > 0)
             note(".new", path_, true);
     }
 
     void is_called(const File& place) const {
-        if (!is_there_ || !place.is_ours_) return;
+        if (!is_there_ || !place.is_ours_ || keeper().has_way_back) return;
         if (is_new()) return note(".new", place.path_, true);
         note(".was", path_, false);
         note(".now", place.path_, true);
@@ -171,7 +175,7 @@ private:
         char name[longest_folder + 64];
         name_in(name, ending);
         if (replaces) syscall(SYS_unlinkat, AT_FDCWD, name, 0);
-        (void)!symlink(path, name);
+        syscall(SYS_symlinkat, path, AT_FDCWD, name);
     }
 
     bool copy_to(const char* place) const {
@@ -184,6 +188,9 @@ private:
             if (copied <= 0) break;
             left -= copied;
         }
+        const timespec times[] = {{.tv_sec = 0, .tv_nsec = UTIME_OMIT},
+                                  {.tv_sec = status_.stx_mtime.tv_sec, .tv_nsec = status_.stx_mtime.tv_nsec}};
+        if (to >= 0) futimens(to, times);
         if (from >= 0) close(from);
         if (to >= 0) close(to);
         return to >= 0 && left == 0;
@@ -305,6 +312,19 @@ int mkdir(const char* path, mode_t mode) noexcept {
 }
 int mkdirat(int folder, const char* path, mode_t mode) noexcept {
     return make_watched(folder, path, [&] { return NEXT(mkdirat)(folder, path, mode); });
+}
+
+int symlink(const char* target, const char* path) noexcept {
+    return make_watched(AT_FDCWD, path, [&] { return NEXT(symlink)(target, path); });
+}
+int symlinkat(const char* target, int folder, const char* path) noexcept {
+    return make_watched(folder, path, [&] { return NEXT(symlinkat)(target, folder, path); });
+}
+int link(const char* file, const char* path) noexcept {
+    return make_watched(AT_FDCWD, path, [&] { return NEXT(link)(file, path); });
+}
+int linkat(int from, const char* file, int folder, const char* path, int flags) noexcept {
+    return make_watched(folder, path, [&] { return NEXT(linkat)(from, file, folder, path, flags); });
 }
 
 int open(const char* path, int flags, ...) {

@@ -4,6 +4,8 @@
 #include "agent/state/file_identity.h"
 #include "base/files.h"
 #include "base/program_folder.h"
+#include "base/text.h"
+#include "workspace/git/git.h"
 
 #include <fmt/format.h>
 
@@ -53,7 +55,7 @@ fs::path topmost_gone(const fs::path& path) {
 
 struct Notes {
     using Places = std::map<std::string, fs::path>; // by the number of what lay there
-    Places lost, created, moved_from, moved_to;
+    Places lost, replaced_by_git, created, moved_from, moved_to;
     std::map<std::string, std::int64_t> lost_at;
 };
 
@@ -66,14 +68,53 @@ Notes read_notes(const fs::path& folder) {
         const fs::path place = fs::read_symlink(*entry, is_copy).lexically_normal();
         if (is_copy) continue;
         const std::string number = entry->path().stem(), kind = entry->path().extension();
-        if (kind == ".of") notes.lost_at[number] = identity_of(*entry, LastLink::stays).changed_at;
+        if (kind == ".of" || kind == ".git")
+            notes.lost_at[number] = identity_of(*entry, LastLink::stays).changed_at;
         auto& places = kind == ".of"    ? notes.lost
+                       : kind == ".git" ? notes.replaced_by_git
                        : kind == ".new" ? notes.created
                        : kind == ".was" ? notes.moved_from
                                         : notes.moved_to;
         places.emplace(number, place);
     }
     return notes;
+}
+
+// Those whose copies hold what nobody has committed. What goes through a filter is another on the disk than
+// in the repository, which has it all the same.
+Notes::Places uncommitted(const fs::path& repository, const Notes::Places& replaced, const fs::path& copies) {
+    const auto ask = [&](std::vector<std::string> question, std::string_view input) {
+        const auto answer = run_git(repository, std::move(question), 5s, {}, input);
+        return answer && answer->succeeded() ? answer->output.head : std::string();
+    };
+    std::string names, paths;
+    for (const auto& [number, path] : replaced) {
+        names += (copies / number).native() + '\n';
+        paths += path.native() + '\0';
+    }
+    const std::string hashes = ask({"hash-object", "--no-filters", "--stdin-paths"}, names),
+                      objects = ask({"cat-file", "--batch-check"}, hashes),
+                      filters = ask({"check-attr", "-z", "--stdin", "filter"}, paths);
+    const auto object = split_lines(objects);
+    const auto filter = split(filters, std::string_view("\0", 1)); // the path, "filter", and which
+    Notes::Places unknown;
+    for (std::size_t i = 0; const auto& place : replaced) {
+        const bool is_known = i < object.size() && !object[i].ends_with(" missing"),
+                   is_filtered = 3 * i + 2 < filter.size() && filter[3 * i + 2] != "unspecified";
+        if (!is_known && !is_filtered) unknown.insert(place);
+        ++i;
+    }
+    return unknown;
+}
+
+Notes::Places uncommitted(const Notes::Places& replaced, const fs::path& copies) {
+    std::map<fs::path, Notes::Places> by_repository;
+    for (const auto& [number, path] : replaced)
+        if (is_there(copies / number)) by_repository[repository_around(path)].emplace(number, path);
+    Notes::Places unknown;
+    for (const auto& [repository, places] : by_repository)
+        unknown.merge(repository.empty() ? Notes::Places(places) : uncommitted(repository, places, copies));
+    return unknown;
 }
 
 // What lay at each place when the command began.
@@ -117,7 +158,8 @@ Environment Keeper::environment(std::uint64_t most_bytes) const {
 }
 
 FileChanges Keeper::changes() const {
-    const Notes notes = read_notes(folder_);
+    Notes notes = read_notes(folder_);
+    notes.lost.merge(uncommitted(notes.replaced_by_git, folder_));
     FileChanges changes;
     std::map<fs::path, fs::path> trees;
     const auto lost = first_lost(notes);

@@ -95,16 +95,20 @@ Result<std::string> run_git_text(const std::filesystem::path& folder, std::vecto
     return to_valid_utf8(finished.output.head);
 }
 
+std::filesystem::path repository_around(const std::filesystem::path& path) {
+    std::error_code unknown;
+    for (auto folder = path.parent_path(); folder.has_relative_path(); folder = folder.parent_path())
+        if (std::filesystem::exists(folder / ".git", unknown)) return folder;
+    return {};
+}
+
 std::set<std::filesystem::path> ignored_by_git(const std::vector<std::filesystem::path>& paths,
                                                const std::filesystem::path& home) {
     namespace fs = std::filesystem;
     constexpr std::string_view end("\0", 1);
     std::map<fs::path, std::string> questions; // by repository
     for (const fs::path& path : paths) {
-        std::error_code unknown;
-        fs::path folder = path.parent_path();
-        while (folder.has_relative_path() && !fs::exists(folder / ".git", unknown))
-            folder = folder.parent_path();
+        const fs::path folder = repository_around(path);
         const bool is_around_home = (home / "").native().starts_with((folder / "").native());
         if (!is_around_home) questions[folder].append(path.native()).append(end);
     }

@@ -24,6 +24,9 @@ Result<> check_whole_answer(const FinishedProcess& finished);
 Result<std::string> run_git_text(const std::filesystem::path& folder, std::vector<std::string> arguments,
                                  Milliseconds limit, std::stop_token stop);
 
+// The folder with the repository in which something lies; empty: there is none.
+std::filesystem::path repository_around(const std::filesystem::path& path);
+
 // Of the files and folders (with "/" at their end), there or not, those that their repositories ignore: what
 // a build makes. A repository around the whole home folder ignores all that the user keeps, and doesn't
 // count.
