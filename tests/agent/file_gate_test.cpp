@@ -96,11 +96,14 @@ TEST_F(FilesOfTheUser, AreSeenInWhateverWayTheyAreShown) {
 
 TEST_F(FilesOfTheUser, ComeBackWithWhateverAnotherCallHasChanged) {
     const std::string film(6 << 20, 'x');
+    const auto date = fs::file_time_type::clock::from_sys(
+        std::chrono::sys_time<std::chrono::nanoseconds>(std::chrono::sys_days(2019y / 7 / 1)));
     const auto put_all = [&] {
         put("a.txt", "a");
         put("b.txt", "b");
         put("in/c.txt", "c");
         put("film", film);
+        fs::last_write_time(folder / "film", date);
     };
     // Archives that hold another a.txt.
     put("a.txt", "old");
@@ -128,13 +131,17 @@ TEST_F(FilesOfTheUser, ComeBackWithWhateverAnotherCallHasChanged) {
           "for f in *.txt; do sort \"$f\" > \"${f%.txt}.md\"; done",
           "python3 -c 'import os\nfor d, _, n in os.walk(\".\"):\n  for f in n: os.remove(os.path.join(d, "
           "f))'",
-          "cd in && for f in .././*.txt; do : > \"$f\"; done"}) {
+          "cd in && for f in .././*.txt; do : > \"$f\"; done", "mv in/* . && rmdir in",
+          "mv in/*.txt . && rm -r in", "rm -r in/c.txt in", "mv a.txt b.txt && ln -s b.txt a.txt",
+          "ln -s a.txt new.txt; ln b.txt other.txt"}) {
         put_all();
         EXPECT_EQ(run(line).data.value("ok", false), true) << line;
         const ToolOutcome undone = undo();
         EXPECT_FALSE(undone.failed()) << line << undone.text;
         EXPECT_EQ(content("a.txt") + content("b.txt") + content("in/c.txt"), "abc") << line << undone.text;
         EXPECT_EQ(content("film"), film) << line;
+        EXPECT_EQ(fs::last_write_time(folder / "film"), date) << line;
+        EXPECT_THAT(undone.text, Not(HasSubstr("has been changed since"))) << line;
         EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 4) << line << "\n" << undone.text;
         EXPECT_THAT(undo().data.value("error", ""), StartsWith("Nothing to undo")) << line;
     }
@@ -168,6 +175,44 @@ TEST_F(FilesOfTheUser, ComeBackFromAProjectsOwnScripts) {
     EXPECT_NE(content("shop/.git/HEAD"), head);
     const ToolOutcome reset = undo();
     EXPECT_EQ(content("shop/a.c") + content("shop/.git/HEAD"), "int mine;\n" + head) << reset.text;
+}
+
+// A script takes back what it takes for its own; git has neither what was changed there nor what the user has
+// made of a conflict.
+TEST_F(FilesOfTheUser, ComeBackFromGitWhereNobodyHasCommittedThem) {
+    const auto in_shop = [&](const std::string& line) {
+        return std::system(("cd " + (folder / "shop").string() + " && " + line).c_str());
+    };
+    put("shop/a.c", "int a;\n");
+    put("shop/b.c", "int b;\n");
+    put("shop/Makefile", "docs:\n\tgit checkout -q a.c b.c\nold:\n\tgit checkout -q HEAD~1 a.c b.c\n"
+                         "out:\n\tgit rebase --abort\nother:\n\tgit checkout -q other\n");
+    ASSERT_EQ(
+        in_shop("git init -qb main && git config user.name a && git config user.email a@b && git add . &&"
+                "git commit -qm 1 && git branch other && echo 'int main;' > a.c && git commit -qam 2 &&"
+                "git checkout -q other && echo 'int other;' > a.c && git commit -qam 3 && "
+                "git checkout -q main"),
+        0);
+    for (const char* line : {"make -C shop docs", "make -C shop old"}) {
+        put("shop/a.c", "int mine;\n");
+        EXPECT_EQ(run(line).data.value("ok", false), true) << line;
+        EXPECT_NE(content("shop/a.c"), "int mine;\n") << line;
+        const ToolOutcome undone = undo();
+        EXPECT_EQ(content("shop/a.c") + content("shop/b.c"), "int mine;\nint b;\n") << line << undone.text;
+        in_shop("git reset -q --hard");
+    }
+
+    EXPECT_NE(in_shop("git rebase -q other 2> /dev/null"), 0);
+    put("shop/a.c", "int both;\n");
+    EXPECT_EQ(run("make -C shop out").data.value("ok", false), true);
+    EXPECT_EQ(content("shop/a.c"), "int main;\n");
+    undo();
+    EXPECT_EQ(content("shop/a.c"), "int both;\n");
+
+    in_shop("git reset -q --hard");
+    EXPECT_EQ(run("make -C shop other").data.value("ok", false), true);
+    EXPECT_THAT(undo().data.value("error", ""), StartsWith("Nothing to undo")) << "git has all of it";
+    EXPECT_EQ(content("shop/a.c"), "int other;\n");
 }
 
 // Its line tells neither that it moves files nor which it makes.

@@ -92,17 +92,18 @@ TEST_F(FileHistoryOfAgent, KeepsWhatTheUserWroteSince) {
 
     EXPECT_THAT(call("undo_edit").text, HasSubstr("has been changed since the write_file"));
     EXPECT_EQ(content("new.txt"), "a new chapter");
-    const ToolOutcome outcome = call("undo_edit");
+    undo();
+    EXPECT_EQ(content("letter.txt"), "Dear Bob,\n\nsee you on Monday.\n\nYours, Ann\n") << "both can stay";
+    EXPECT_EQ(content("new.txt"), "a new chapter") << "once more means the call before";
+    const ToolOutcome outcome = call("undo_edit", {{"path", home / "new.txt"}});
     EXPECT_EQ(outcome.changed, true);
     EXPECT_EQ(content("new.txt"), "(none)") << "the user was asked";
     const std::string kept = outcome.text.substr(outcome.text.find(" is kept in ") + 12);
     EXPECT_EQ(read_file(kept.substr(0, kept.size() - 1)).value_or(outcome.text), "a new chapter");
 
     start_program();
-    undo();
-    EXPECT_EQ(content("letter.txt"), "Dear Bob,\n\nsee you on Monday.\n\nYours, Ann\n") << "both can stay";
     EXPECT_TRUE(undo().contains("error")) << "he has written in what would go";
-    undo();
+    undo({{"path", home / "letter.txt"}});
     EXPECT_EQ(content("letter.txt"), "(none)");
 
     fs::last_write_time(home / "undo/taken-back", fs::file_time_type::clock::from_sys(clock.now() - 73h));

@@ -4,6 +4,7 @@
 #include "base/encoding.h"
 #include "base/file_attributes.h"
 #include "base/file_names.h"
+#include "workspace/git/git.h"
 
 #include <fcntl.h>
 
@@ -21,6 +22,13 @@ void copy_attributes(const fs::path& from, const fs::path& to) {
     if (file) (void)carry_attributes(from, file.get(), Access::as_it_was);
 }
 
+// Old pictures have no other date.
+void copy_time(const fs::path& from, const fs::path& to) {
+    std::error_code unknown;
+    const auto time = fs::last_write_time(from, unknown);
+    if (!unknown) fs::last_write_time(to, time, unknown);
+}
+
 Result<> copy_file(const fs::path& from, const fs::path& to, Links links) {
     std::error_code failure;
     if (links == Links::stay && fs::is_symlink(from, failure)) {
@@ -28,8 +36,10 @@ Result<> copy_file(const fs::path& from, const fs::path& to, Links links) {
         return result_of(failure);
     }
     (void)fs::copy_file(from, to, failure);
-    if (!failure) copy_attributes(from, to);
-    return result_of(failure);
+    if (failure) return result_of(failure);
+    copy_attributes(from, to);
+    copy_time(from, to);
+    return {};
 }
 
 // Pipes and sockets hold nothing. What is there already stays.
@@ -86,10 +96,15 @@ Result<> put_back(const fs::path& path, const fs::path& copy) {
     if (is_folder(copy)) return copy_tree(copy, path);
     if (fs::is_symlink(copy, failure)) return copy_file(copy, path, Links::stay);
     const std::string content = TRY(read_file(copy));
-    if (is_there(path)) return replace_file(path, content);
-    TRY(replace_file(path, content, Access::only_the_owner));
-    copy_attributes(copy, path);
-    fs::permissions(path, fs::status(copy).permissions(), failure);
+    if (is_there(path)) {
+        TRY(replace_file(path, content));
+    } else {
+        TRY(replace_file(path, content, Access::only_the_owner));
+        copy_attributes(copy, path);
+        fs::permissions(path, fs::status(copy).permissions(), failure);
+    }
+    // In a project the next build has to see that it is another.
+    if (repository_around(path).empty()) copy_time(copy, path);
     return result_of(failure);
 }
 

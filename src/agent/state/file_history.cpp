@@ -30,6 +30,13 @@ bool is_sure(const ChangedPath& changed) {
     return changed.how == How::changed || changed.how == How::rewritten || changed.how == How::deleted;
 }
 
+// As the places were called then: one of them may by now be a link to where the other lies.
+bool lay_in(const fs::path& path, const fs::path& folder) {
+    std::error_code unknown;
+    return (path / "").native().starts_with((folder / "").native()) ||
+           (!fs::is_symlink(folder, unknown) && path_within_dir(path, folder));
+}
+
 std::string could_not_copy(const std::string& path, const Failure& failure) {
     return fmt::format("could not snapshot {} for undo: {}", path, failure.sentence);
 }
@@ -237,9 +244,9 @@ void FileHistory::call_ended(const Kept& kept, const FileChanges& changes) {
     }
     for (const auto& [path, copy] : changes.lost) {
         const auto holds_it = [&](const Kept::Before& before) {
-            return path_within_dir(path, before.snap.place()) && before.identity.is_there();
+            return lay_in(path, before.snap.place()) && before.identity.is_there();
         };
-        const auto is_move = [&](const auto& move) { return path_within_dir(path, move.first); };
+        const auto is_move = [&](const auto& move) { return lay_in(path, move.first); };
         if (std::ranges::any_of(kept.paths, holds_it) || std::ranges::any_of(moves, is_move)) continue;
         Snap snap = snap_of({path, How::changed}, kept.tool);
         snap.backup = folder / (copy.filename().string() + "_" + random_uuid());

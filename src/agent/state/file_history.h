@@ -118,7 +118,7 @@ private:
     ToolOutcome list_changes(std::span<const std::string> tasks) const;
     ToolOutcome nothing_to_undo() const;
     Result<Undone> undo(const Found& found);
-    Result<std::optional<std::string>> text_without_change(const Found& found);
+    Result<std::optional<std::string>> text_without_change(const Found& found, const fs::path& old);
     ToolOutcome undo_all(const std::vector<Found>& found, const MayChange& may_change);
 
     std::string changed_besides(const std::vector<Found>& undone) const; // by the same task

@@ -39,10 +39,11 @@ Result<std::optional<fs::path>> keep_present(const Snap& snap, const fs::path& o
     return copy_path;
 }
 
-// Whoever has changed it meanwhile, the user or another task, would lose that.
-bool has_changed_since(const Snap& snap) {
+// Whoever has changed it meanwhile, the user or another task, would lose that. It may also be as it was: its
+// folder has come back with all that lay in it.
+bool has_changed_since(const Snap& snap, const fs::path& old) {
     const auto now = snap.left ? hash_of_file(snap.place()) : std::nullopt;
-    return now && !now->empty() && now != snap.left;
+    return now && !now->empty() && now != snap.left && !(snap.backup && now == hash_of_file(old));
 }
 
 // A folder stays as long as anything else lies in it.
@@ -58,17 +59,30 @@ Result<> remove_created(const fs::path& path) {
 
 // ---- Which change
 
-// What was moved comes back first: something else may have to take the place where it lies.
+// But for what others have gone on with: to ask once more means the call before, and not that their work may
+// be lost. What was moved comes back before all that may have to take the place where it lies, and behind
+// what was made where it had been.
 std::vector<FileHistory::Found> FileHistory::last_call(std::span<const std::string> tasks) const {
     for (const std::string& task : tasks) {
-        const Snaps snaps = list_in(folder_of(task)).get();
+        const fs::path folder = folder_of(task);
+        Snaps snaps = list_in(folder).get();
+        std::erase_if(snaps, [&](const Snap& snap) { return refused_.contains({folder, snap.seq}); });
         if (snaps.empty()) continue;
-        const Snap& newest = *std::ranges::max_element(snaps, {}, &Snap::seq);
+        const Snap newest = *std::ranges::max_element(snaps, {}, &Snap::seq);
+        std::erase_if(snaps, [&](const Snap& snap) {
+            return snap != newest && !(snap.call && snap.call == newest.call);
+        });
+        const auto is_in_the_way = [&](const Snap& made) {
+            return !made.backup && !made.moved_to && std::ranges::any_of(snaps, [&](const Snap& moved) {
+                return moved.moved_to && moved.place() == made.place();
+            });
+        };
         std::vector<Found> found;
         for (const Snap& snap : snaps)
-            if (snap == newest || (snap.call && snap.call == newest.call))
-                found.push_back({folder_of(task), snap});
-        std::ranges::stable_partition(found, [](const Found& one) { return one.snap.moved_to.has_value(); });
+            found.push_back({folder, snap});
+        std::ranges::stable_sort(found, {}, [&](const Found& one) {
+            return one.snap.moved_to ? 1 : is_in_the_way(one.snap) ? 0 : 2;
+        });
         return found;
     }
     return {};
@@ -143,20 +157,20 @@ ToolOutcome FileHistory::nothing_to_undo() const {
 // ---- To undo it
 
 // Where others have gone on with the file: all but the change. None: nobody has.
-Result<std::optional<std::string>> FileHistory::text_without_change(const Found& found) {
+Result<std::optional<std::string>> FileHistory::text_without_change(const Found& found, const fs::path& old) {
     const Snap& snap = found.snap;
-    if (!has_changed_since(snap)) return std::nullopt;
+    if (!has_changed_since(snap, old)) return std::nullopt;
     if (const fs::path left = snap.backup ? copy_of_left(snap, found.folder) : "";
         hash_of_file(left) == snap.left) {
-        const std::vector<std::string> merge = {
-            "git", "merge-file", "-p", "-q", snap.place(), left, copy_of(snap, found.folder)};
+        const std::vector<std::string> merge = {"git", "merge-file", "-p", "-q", snap.place(), left, old};
         const auto merged = run_process({.arguments = merge}, {.limit = 5s, .keep_head = 8 << 20});
         if (merged && merged->succeeded() && !merged->output.truncated()) return merged->output.text();
     }
     if (!refused_.emplace(found.folder, snap.seq).second) return std::nullopt;
     return fail(fmt::format(
         "{} has been changed since the {}, by the user or by another task. That would be lost with it, so "
-        "the file was left alone. Change back only your own part, or ask the user: the same undo_edit again "
+        "the file was left alone. Change back only your own part, or ask the user: undo_edit with this "
+        "'path' "
         "takes back all of it.",
         snap.path, snap.tool));
 }
@@ -171,6 +185,8 @@ Result<FileHistory::Undone> FileHistory::undo(const Found& found) {
     };
     if (snap.moved_to) {
         const fs::path now = snap.new_place();
+        std::error_code stays_away;
+        fs::create_directories(path.parent_path(), stays_away); // an emptied folder may be gone since
         if (const auto moved = rename_without_replacing(now, path); !moved) return could_not(moved.error());
         forget(found.folder, {snap});
         return Undone{fmt::format("{} is {} again.", to_valid_utf8(now.string()), snap.path), true};
@@ -182,7 +198,7 @@ Result<FileHistory::Undone> FileHistory::undo(const Found& found) {
                                 snap.tool, snap.path));
     }
     const bool was_there = name_is_taken(path);
-    const std::optional<std::string> merged = TRY(text_without_change(found));
+    const std::optional<std::string> merged = TRY(text_without_change(found, old));
     const auto kept =
         keep_present(snap, old, folder_ / taken_back / name_of_copy(snap, clock_.unix_milliseconds()));
     if (!kept) return could_not(kept.error());
