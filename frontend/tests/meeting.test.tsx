@@ -81,10 +81,12 @@ describe("the Pilot bar", () => {
         finish({ text: "**Say:** Use a map.\n\n```js\nnew Map()\n```", screen: null });
         await press("Paste", document.querySelector<HTMLElement>(".say")!);
         await press("Type", document.querySelector<HTMLElement>(".code")!);
+        await press("Paste", document.querySelector<HTMLElement>(".call-answer footer")!);
         await screen.findByText("Stopped - you clicked away or pressed Stop.");
         expect(program.called("copilot_insert")).toEqual([
             { text: "Use a map.", mode: "paste" },
             { text: "new Map()", mode: "type" },
+            { text: "Use a map.\n\n```js\nnew Map()\n```", mode: "paste" },
         ]);
     });
 

@@ -55,6 +55,7 @@ interface AnswerViewProps {
 export const AnswerView = memo(function AnswerView({ answer, keysFor, readOnly }: AnswerViewProps) {
     const { action, text, writing, doing, failure, screen } = answer;
     const { say, rest } = partedForSpeech(text);
+    const whole = [say, rest].filter(Boolean).join("\n\n"); // without the label
     const keys = writing ? undefined : keysFor;
     return (
         <div className="call-answer" aria-busy={writing}>
@@ -81,8 +82,8 @@ export const AnswerView = memo(function AnswerView({ answer, keysFor, readOnly }
                 <footer>
                     {action === "notes" && !readOnly && <SaveNotes notes={text} />}
                     <span className="spacer" />
-                    <CopyButton text={rest ? text : say!} />
-                    {keys?.(text, !say)}
+                    <CopyButton text={whole} />
+                    {keys?.(whole, !say)}
                 </footer>
             )}
         </div>
