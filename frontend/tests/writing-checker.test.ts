@@ -134,6 +134,7 @@ const fixedUnseen = async (text: string) =>
 test.each([
     ["Please adress the letter to our restarant, and mesure the window.", "Please address the letter to our restaurant, and measure the window."],
     ["Thier freind has a apple. Its been there on monday.", "Their friend has an apple. It's been there on Monday."],
+    ["We stayed at home. then it rained.", "We stayed at home. Then it rained."],
     ["It was better then that , and it should of gone.", "It was better than that, and it should have gone."],
 ])('"Fix" mends the sure mistakes in %j', async (text, mended) => {
     expect(await fixedUnseen(text)).toBe(mended);
@@ -144,6 +145,8 @@ test.each([
     "Unmute it, organise the colours, and send it wirelessly to a selectable uploader.",
     "The systemd unit reads procfs, passwd(5) and postfix-policyd-spf. Procfs, the procfs, a procfs, our procfs.",
     "He was workin' at a chamfer.",
+    "It is 300 euros incl. the deposit, cont. on page 4, assoc. with the Univ. of Vienna.",
+    "What he did did not help, and what it was was a mistake. Then run passwd.",
     "Thanks! Hier ist alles gut, wir haben nicht viel Zeit im Moment, oder?",
     '"If anything can go wrong, it will." Should you need anything else, we are here.',
     "The next time you visit us, it will be open. The moment he saw it, he was gone.",

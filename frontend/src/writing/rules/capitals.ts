@@ -1,4 +1,5 @@
 // Rules about capital letters.
+import commonWords from "../tables/common-words.json";
 import properNouns from "../tables/proper-nouns.json";
 import { capitalized, wordsIn } from "../text";
 import { isFunctionWord } from "./match";
@@ -35,6 +36,15 @@ const endsNoSentence = new RegExp(
     "i",
 );
 
+const endingWords = new Set(commonWords.filter((word) => word.length > 3));
+const longestAbbreviation = 7; // letters
+
+// "Incl." and "cont." end no sentence, and nobody knows all words that are shortened like them.
+function surelyEndsSentence(before: string): boolean {
+    const word = /(\p{L}+)\.\s+$/u.exec(before)?.[1] ?? "";
+    return word.length > longestAbbreviation || endingWords.has(word.toLowerCase());
+}
+
 export const sentenceCapitalization: Rule = {
     id: "SENTENCE_CAPITALIZATION",
     description: "Sentences that begin with a small letter",
@@ -48,7 +58,7 @@ export const sentenceCapitalization: Rule = {
             message: "Start the new sentence with a capital letter.",
             shortMessage: "Capitalization",
             replacements: [text.toUpperCase()],
-            sure: /\p{L}{4}\.\s+$/u.test(before) && isFunctionWord(word), // else a name or a command
+            sure: surelyEndsSentence(before) && isFunctionWord(word), // else a name or a command
         };
     },
 };

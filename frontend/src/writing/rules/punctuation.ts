@@ -72,7 +72,7 @@ export const commaSplice: Rule = {
 const repeatedByRight =
     setOf(`ha, he, ho, no, so, bye, go, very, far, long, that, had, is, it, in, on, to, do, die, you,
     we, many, much, more, well, yeah, yes, okay, ok, hey, hi, la, na, da, boo, bang, knock, tick, tock, again, step, day,
-    one, by, and, or, the, her, really, blah`);
+    one, by, and, or, the, her, really, blah, my`);
 
 export const repeatedWord: Rule = {
     id: "REPEATED_WORD",
@@ -92,7 +92,8 @@ export const repeatedWord: Rule = {
             message: `The word "${word}" is repeated.`,
             shortMessage: "Repeated word",
             replacements: [word],
-            sure: isFunctionWord(match.word(1)),
+            // "What he did did not help."
+            sure: isFunctionWord(match.word(1)) && !auxiliaries.has(match.word(1)),
         };
     },
 };
