@@ -183,6 +183,14 @@ test("what the user says in between reaches the run, or is the next task", async
     expect(program.called("agent_run").at(-1)).toMatchObject({ task: "in blue\nand print it" });
 });
 
+test.each(["stop", "Stop! STOP!!", "Stopp."])("%s, typed alone, stops the run", async (words) => {
+    await say("Rename the pictures");
+    await say("stop using capitals");
+    await say(words);
+    expect(program.called("agent_steer")).toEqual([{ source: "main:1", text: "stop using capitals" }]);
+    expect(program.called("agent_cancel")).toEqual([{ source: "main:1" }]);
+});
+
 test("a run that had to stop tells why, and goes on in the same tab", async () => {
     await say("Write letters");
     tell("main:1", line.calls("read_file", "Reading names.txt"));

@@ -112,8 +112,12 @@ export async function answer({ id }: Question, approved: boolean) {
     }
 }
 
+// Alone it is no news for the next step: a command that is under way may do harm for minutes before that.
+const asksForTheEnd = /^\P{L}*((stopp?|halt|basta|alto|arr[êe]te|стоп)\P{L}*)+$/iu;
+
 // Tells a run something while it works.
 export async function steer(run: Store<Run>, text: string) {
+    if (asksForTheEnd.test(text)) return stop(run);
     const told: Told = { text, state: "sent" };
     const become = (now: Told) =>
         run.set({ ...run.get(), told: run.get().told.map((each) => (each === told ? now : each)) });
