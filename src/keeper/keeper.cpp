@@ -98,9 +98,16 @@ public:
     // It is about to lose its name, or to be written.
     enum class Loss { of_name, of_content };
     void keep(Loss loss) const {
-        if (!is_ours_ || !is_there_ || !S_ISREG(status_.stx_mode) || is_new()) return;
+        const bool is_link = S_ISLNK(status_.stx_mode);
+        if (!is_ours_ || !is_there_ || (!S_ISREG(status_.stx_mode) && !is_link) || is_new()) return;
         char kept[longest_folder + 64];
         name_in(kept, "");
+        if (is_link) {
+            char target[longest_path] = "";
+            if (readlink(path_, target, sizeof target - 1) > 0)
+                syscall(SYS_symlinkat, target, AT_FDCWD, kept);
+            return note(keeper().has_way_back ? ".git" : ".of", path_, false);
+        }
         const auto size = std::int64_t(status_.stx_size);
         const bool has_room = size <= keeper().bytes_left;
         const bool is_linked =
@@ -118,12 +125,19 @@ public:
 
     void is_called(const File& place) const {
         if (!is_there_ || !place.is_ours_ || keeper().has_way_back) return;
-        if (is_new()) return note(".new", place.path_, true);
+        if (is_new() || has_new_name()) return note(".new", place.path_, true);
         note(".was", path_, false);
         note(".now", place.path_, true);
     }
 
 private:
+    // `ln -f` gives a file another name under a passing one.
+    bool has_new_name() const {
+        char name[longest_folder + 64], made[longest_path] = "";
+        name_in(name, ".new");
+        return readlink(name, made, sizeof made - 1) > 0 && std::strcmp(made, path_) == 0;
+    }
+
     // Not every disk keeps the time of a file's birth.
     bool is_new() const {
         const bool has_birth = (status_.stx_mask & STATX_BTIME) != 0;

@@ -133,7 +133,11 @@ TEST_F(FilesOfTheUser, ComeBackWithWhateverAnotherCallHasChanged) {
           "f))'",
           "cd in && for f in .././*.txt; do : > \"$f\"; done", "mv in/* . && rmdir in",
           "mv in/*.txt . && rm -r in", "rm -r in/c.txt in", "mv a.txt b.txt && ln -s b.txt a.txt",
-          "ln -s a.txt new.txt; ln b.txt other.txt"}) {
+          "ln -s a.txt new.txt; ln b.txt other.txt", "mv a.txt x && mv b.txt a.txt && mv x b.txt",
+          "mkdir all && mv *.txt all && mkdir more && mv all more", "mv in out && mv a.txt b.txt out",
+          "mkdir all && mv in/c.txt all && find . -type d -empty -delete",
+          "mv in in.old && cp -r in.old in && rm -r in.old", "ln -sf b.txt a.txt", "ln -f b.txt a.txt",
+          "mv in in.old && ln -s . in"}) {
         put_all();
         EXPECT_EQ(run(line).data.value("ok", false), true) << line;
         const ToolOutcome undone = undo();
@@ -141,6 +145,7 @@ TEST_F(FilesOfTheUser, ComeBackWithWhateverAnotherCallHasChanged) {
         EXPECT_EQ(content("a.txt") + content("b.txt") + content("in/c.txt"), "abc") << line << undone.text;
         EXPECT_EQ(content("film"), film) << line;
         EXPECT_EQ(fs::last_write_time(folder / "film"), date) << line;
+        EXPECT_TRUE(fs::is_regular_file(fs::symlink_status(folder / "a.txt"))) << line;
         EXPECT_THAT(undone.text, Not(HasSubstr("has been changed since"))) << line;
         EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 4) << line << "\n" << undone.text;
         EXPECT_THAT(undo().data.value("error", ""), StartsWith("Nothing to undo")) << line;

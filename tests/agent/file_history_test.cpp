@@ -112,6 +112,40 @@ TEST_F(FileHistoryOfAgent, KeepsWhatTheUserWroteSince) {
     EXPECT_EQ(files_taken_back().size(), 3);
 }
 
+TEST_F(FileHistoryOfAgent, TakesOnlyItsOwnLinesOutOfAList) {
+    struct Case {
+        std::string before, left, now, undone;
+    };
+    const std::string others = "a.txt has been changed since the write_file";
+    for (const Case& each : {Case{"a\nb\n", "a\nb\nagent\n", "a\nb\nagent\nuser\n", "a\nb\nuser\n"},
+                             Case{"a\n", "a\nagent\n", "a\nagent, and the user\n", ""},
+                             Case{"z\nb\nd\n", "b\nd\nz\n", "b\nd\n", ""}}) { // sorted, and z deleted
+        ASSERT_TRUE(replace_file(home / "a.txt", each.before));
+        write("a.txt", each.left);
+        ASSERT_TRUE(replace_file(home / "a.txt", each.now));
+        const ToolOutcome outcome = call("undo_edit");
+        EXPECT_EQ(content("a.txt"), each.undone.empty() ? each.now : each.undone) << outcome.text;
+        EXPECT_EQ(outcome.text.contains(others), each.undone.empty()) << outcome.text;
+    }
+}
+
+TEST_F(FileHistoryOfAgent, GoesNoFurtherThanTheLastTask) {
+    write("list.txt", "packed", "first");
+    write("a.txt", "one", "last");
+    write("a.txt", "two", "last");
+    const std::string tasks[] = {"now", "last", "first"};
+    const auto undo_last = [&] {
+        const Json nothing = Json::object();
+        return history->undo_edit_restore(tasks, ToolArguments(nothing),
+                                          [](const auto&) { return Result<>(); });
+    };
+    EXPECT_THAT(undo_last().data.value("note", ""), HasSubstr("a.txt, which is still so"));
+    undo_last();
+    EXPECT_EQ(content("a.txt"), "(none)");
+    EXPECT_THAT(undo_last().data.value("error", ""), HasSubstr("list.txt"));
+    EXPECT_EQ(content("list.txt"), "packed") << "with that he was content";
+}
+
 TEST_F(FileHistoryOfAgent, LeavesAloneWhatTheUserHasForbiddenSince) {
     write("a.txt", "one");
     write("a.txt", "two");

@@ -94,6 +94,9 @@ Result<> put_back(const fs::path& path, const fs::path& copy) {
     std::error_code failure;
     fs::create_directories(path.parent_path(), failure);
     if (is_folder(copy)) return copy_tree(copy, path);
+    // What is a link by now, or has another name, would be written there too.
+    const bool leads_elsewhere = fs::is_symlink(path, failure) || fs::hard_link_count(path, failure) > 1;
+    if (fs::is_symlink(copy, failure) || (leads_elsewhere && !is_folder(path))) fs::remove(path, failure);
     if (fs::is_symlink(copy, failure)) return copy_file(copy, path, Links::stay);
     const std::string content = TRY(read_file(copy));
     if (is_there(path)) {

@@ -53,7 +53,7 @@ fs::path FileHistory::folder_of(std::string_view task) const { return folder_ / 
 
 // A crash of ours leaves the list whole, and to wait for the disk would cost more than the copy.
 StateFile<FileHistory::Snaps> FileHistory::list_in(const fs::path& folder) {
-    return StateFile<Snaps>(folder / "index.json", SafeFrom::crashes);
+    return StateFile<Snaps>(folder / list_name, SafeFrom::crashes);
 }
 
 std::string FileHistory::name_of_copy(const Snap& snap, std::int64_t now) {
@@ -155,10 +155,10 @@ Kept FileHistory::keep(const std::string& task, std::string_view tool, std::span
 
 Snap FileHistory::snap_of(const ChangedPath& changed, std::string_view tool) const {
     std::error_code unknown;
-    // A new file comes to lie where a link points.
-    const bool is_loose_link =
-        changed.how != How::deleted && fs::is_symlink(changed.path, unknown) && !is_there(changed.path);
-    const std::string place = is_loose_link ? real_path(changed.path) : changed.path;
+    // What is written there comes to lie where a link points.
+    const bool is_followed = changed.how != How::deleted && changed.how != How::created &&
+                             changed.how != How::moved && fs::is_symlink(changed.path, unknown);
+    const std::string place = is_followed ? real_path(changed.path) : changed.path;
     Snap snap{
         .path = to_valid_utf8(place), .tool = std::string(tool), .at = clock_.unix_milliseconds() / 1000};
     if (snap.path != place) snap.bytes = percent_encode(place);
@@ -248,7 +248,7 @@ void FileHistory::call_ended(const Kept& kept, const FileChanges& changes) {
         };
         const auto is_move = [&](const auto& move) { return lay_in(path, move.first); };
         if (std::ranges::any_of(kept.paths, holds_it) || std::ranges::any_of(moves, is_move)) continue;
-        Snap snap = snap_of({path, How::changed}, kept.tool);
+        Snap snap = snap_of({path, How::deleted}, kept.tool); // it names the very entry
         snap.backup = folder / (copy.filename().string() + "_" + random_uuid());
         std::error_code not_kept;
         if (make_private_folder(folder)) fs::rename(copy, *snap.backup, not_kept);

@@ -114,16 +114,19 @@ private:
     void remove_old_folders() const;
 
     std::vector<Found> last_call(std::span<const std::string> tasks) const;
+    static std::vector<Found> in_order(std::vector<Found> call); // in which it is undone
     std::optional<Found> newest_change(std::span<const std::string> tasks, const fs::path& path) const;
     ToolOutcome list_changes(std::span<const std::string> tasks) const;
-    ToolOutcome nothing_to_undo() const;
+    ToolOutcome nothing_to_undo(std::span<const std::string> tasks) const;
     Result<Undone> undo(const Found& found);
-    Result<std::optional<std::string>> text_without_change(const Found& found, const fs::path& old);
+    std::vector<Result<Undone>> undo_moves(std::span<const Found> moved);
+    Result<std::optional<std::string>> text_to_leave(const Found& found, const fs::path& old);
     ToolOutcome undo_all(const std::vector<Found>& found, const MayChange& may_change);
 
     std::string changed_besides(const std::vector<Found>& undone) const; // by the same task
 
-    static constexpr std::string_view taken_back = "taken-back"; // no task is called so
+    static constexpr std::string_view taken_back = "taken-back",
+                                      list_name = "index.json"; // no task is called so
     const fs::path folder_;
     Clock& clock_;
     std::mutex lock_; // of the lists on disk

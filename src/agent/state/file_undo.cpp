@@ -1,7 +1,9 @@
 // What `undo_edit` does with what FileHistory has kept.
 #include "agent/state/file_copies.h"
 #include "agent/state/file_history.h"
+#include "agent/state/moves_back.h"
 #include "agent/state/paths.h"
+#include "agent/state/text_without.h"
 #include "base/encoding.h"
 #include "base/file_names.h"
 #include "base/file_turn.h"
@@ -46,6 +48,10 @@ bool has_changed_since(const Snap& snap, const fs::path& old) {
     return now && !now->empty() && now != snap.left && !(snap.backup && now == hash_of_file(old));
 }
 
+std::unexpected<Failure> could_not_undo(const Snap& snap, const Failure& failure) {
+    return fail(fmt::format("Could not undo {}: {}", snap.path, failure.sentence));
+}
+
 // A folder stays as long as anything else lies in it.
 Result<> remove_created(const fs::path& path) {
     std::error_code unknown;
@@ -59,33 +65,35 @@ Result<> remove_created(const fs::path& path) {
 
 // ---- Which change
 
-// But for what others have gone on with: to ask once more means the call before, and not that their work may
-// be lost. What was moved comes back before all that may have to take the place where it lies, and behind
-// what was made where it had been.
+// The newest of the last task that has changed anything, but for what others have gone on with: to ask once
+// more means the call before, and not that their work may be lost.
 std::vector<FileHistory::Found> FileHistory::last_call(std::span<const std::string> tasks) const {
     for (const std::string& task : tasks) {
         const fs::path folder = folder_of(task);
-        Snaps snaps = list_in(folder).get();
-        std::erase_if(snaps, [&](const Snap& snap) { return refused_.contains({folder, snap.seq}); });
-        if (snaps.empty()) continue;
-        const Snap newest = *std::ranges::max_element(snaps, {}, &Snap::seq);
-        std::erase_if(snaps, [&](const Snap& snap) {
-            return snap != newest && !(snap.call && snap.call == newest.call);
-        });
-        const auto is_in_the_way = [&](const Snap& made) {
-            return !made.backup && !made.moved_to && std::ranges::any_of(snaps, [&](const Snap& moved) {
-                return moved.moved_to && moved.place() == made.place();
-            });
-        };
+        if (!is_there(folder / list_name)) continue;
         std::vector<Found> found;
-        for (const Snap& snap : snaps)
-            found.push_back({folder, snap});
-        std::ranges::stable_sort(found, {}, [&](const Found& one) {
-            return one.snap.moved_to ? 1 : is_in_the_way(one.snap) ? 0 : 2;
-        });
-        return found;
+        std::optional<Snap> newest;
+        for (const Snap& snap : list_in(folder).get() | std::views::reverse) {
+            if (refused_.contains({folder, snap.seq})) continue;
+            if (!newest) newest = snap;
+            if (snap == *newest || (snap.call && snap.call == newest->call)) found.push_back({folder, snap});
+        }
+        std::ranges::reverse(found);
+        return in_order(std::move(found));
     }
     return {};
+}
+
+// What was made goes first, and leaves its place to what had been there before. Its folders wait until all
+// that was moved into them is out.
+std::vector<FileHistory::Found> FileHistory::in_order(std::vector<Found> call) {
+    std::ranges::stable_sort(call, {}, [](const Found& one) {
+        std::error_code unknown;
+        const bool is_folder =
+            fs::symlink_status(one.snap.place(), unknown).type() == fs::file_type::directory;
+        return one.snap.moved_to ? 1 : one.snap.backup ? 3 : is_folder ? 2 : 0;
+    });
+    return call;
 }
 
 std::optional<FileHistory::Found> FileHistory::newest_change(std::span<const std::string> tasks,
@@ -134,8 +142,9 @@ ToolOutcome FileHistory::list_changes(std::span<const std::string> tasks) const 
             .amount = counted(changes.size(), "undoable change")};
 }
 
-// Another chat's chapter, or yesterday's, is nothing that "undo that" could mean.
-ToolOutcome FileHistory::nothing_to_undo() const {
+// Another chat's chapter, yesterday's, or what the user was content with before, is nothing that "undo that"
+// could mean.
+ToolOutcome FileHistory::nothing_to_undo(std::span<const std::string> tasks) const {
     constexpr std::size_t most_named = 5;
     Snaps others;
     for (const fs::path& folder : folders())
@@ -145,10 +154,16 @@ ToolOutcome FileHistory::nothing_to_undo() const {
     for (const Snap& snap : others)
         if (paths.size() < most_named && std::ranges::find(paths, snap.path) == paths.end())
             paths.push_back(snap.path);
-    std::string text = "Nothing to undo: nothing that was changed in this conversation is kept, and nothing "
-                       "was undone.";
+    const bool has_changed_something = std::ranges::any_of(
+        tasks, [&](const std::string& task) { return is_there(folder_of(task) / list_name); });
+    std::string text =
+        has_changed_something
+            ? "Nothing to undo: what the last task here has changed is taken back as far as it can "
+              "be, and nothing more was undone."
+            : "Nothing to undo: nothing that was changed in this conversation is kept, and nothing "
+              "was undone.";
     if (!paths.empty())
-        text += fmt::format(" Other conversations have changed {}. undo_edit takes that back only with its "
+        text += fmt::format(" Other tasks have changed {}. undo_edit takes that back only with its "
                             "'path', and only if the user means it.",
                             join(paths, ", "));
     return nothing_changed(std::move(text));
@@ -156,16 +171,13 @@ ToolOutcome FileHistory::nothing_to_undo() const {
 
 // ---- To undo it
 
-// Where others have gone on with the file: all but the change. None: nobody has.
-Result<std::optional<std::string>> FileHistory::text_without_change(const Found& found, const fs::path& old) {
+// Where others have gone on with the file: all but the change. None: nobody has, or all of it may go.
+Result<std::optional<std::string>> FileHistory::text_to_leave(const Found& found, const fs::path& old) {
     const Snap& snap = found.snap;
     if (!has_changed_since(snap, old)) return std::nullopt;
     if (const fs::path left = snap.backup ? copy_of_left(snap, found.folder) : "";
-        hash_of_file(left) == snap.left) {
-        const std::vector<std::string> merge = {"git", "merge-file", "-p", "-q", snap.place(), left, old};
-        const auto merged = run_process({.arguments = merge}, {.limit = 5s, .keep_head = 8 << 20});
-        if (merged && merged->succeeded() && !merged->output.truncated()) return merged->output.text();
-    }
+        hash_of_file(left) == snap.left)
+        if (auto text = text_without_change(old, left, snap.place())) return text;
     if (!refused_.emplace(found.folder, snap.seq).second) return std::nullopt;
     return fail(fmt::format(
         "{} has been changed since the {}, by the user or by another task. That would be lost with it, so "
@@ -180,17 +192,7 @@ Result<FileHistory::Undone> FileHistory::undo(const Found& found) {
     const fs::path path = snap.place();
     const FileTurn turn(path);
     const fs::path old = snap.backup ? copy_of(snap, found.folder) : fs::path();
-    const auto could_not = [&](const Failure& failure) {
-        return fail(fmt::format("Could not undo {}: {}", snap.path, failure.sentence));
-    };
-    if (snap.moved_to) {
-        const fs::path now = snap.new_place();
-        std::error_code stays_away;
-        fs::create_directories(path.parent_path(), stays_away); // an emptied folder may be gone since
-        if (const auto moved = rename_without_replacing(now, path); !moved) return could_not(moved.error());
-        forget(found.folder, {snap});
-        return Undone{fmt::format("{} is {} again.", to_valid_utf8(now.string()), snap.path), true};
-    }
+    const auto could_not = [&](const Failure& failure) { return could_not_undo(snap, failure); };
     if (snap.backup && !name_is_taken(old)) {
         forget(found.folder, {snap});
         return fail(fmt::format("The {} of {} cannot be undone: no copy of the file was kept. Nothing "
@@ -198,7 +200,7 @@ Result<FileHistory::Undone> FileHistory::undo(const Found& found) {
                                 snap.tool, snap.path));
     }
     const bool was_there = name_is_taken(path);
-    const std::optional<std::string> merged = TRY(text_without_change(found, old));
+    const std::optional<std::string> merged = TRY(text_to_leave(found, old));
     const auto kept =
         keep_present(snap, old, folder_ / taken_back / name_of_copy(snap, clock_.unix_milliseconds()));
     if (!kept) return could_not(kept.error());
@@ -207,6 +209,8 @@ Result<FileHistory::Undone> FileHistory::undo(const Found& found) {
                                     : remove_created(path);
     if (!done) return could_not(done.error());
     forget(found.folder, {snap});
+    if (!snap.backup && was_there && name_is_taken(path))
+        return Undone{fmt::format("{} stays: it holds what others have put there.", snap.path), false};
 
     std::string detail =
         merged ? fmt::format("Took back what the {} had changed in {}. What others have changed there since "
@@ -218,23 +222,55 @@ Result<FileHistory::Undone> FileHistory::undo(const Found& found) {
     return Undone{std::move(detail), *kept || was_there != snap.backup.has_value()};
 }
 
-ToolOutcome FileHistory::undo_all(const std::vector<Found>& found, const MayChange& may_change) {
-    std::vector<std::string> details, failures, files;
-    bool changed = false;
-    for (const Found& one : found) {
-        const auto allowed = may_change(one.snap.place());
-        const auto undone = allowed ? undo(one) : Result<Undone>(std::unexpected(allowed.error()));
-        if (!undone) {
-            if (found.size() == 1) return tool_error(undone.error());
-            failures.push_back(undone.error().sentence);
+std::vector<Result<FileHistory::Undone>> FileHistory::undo_moves(std::span<const Found> moved) {
+    std::vector<MoveBack> moves;
+    for (const Found& one : moved)
+        moves.push_back({one.snap.new_place(), one.snap.place()});
+    const auto results = move_all_back(moves);
+    std::vector<Result<Undone>> undone;
+    for (std::size_t i = 0; i < moved.size(); ++i) {
+        const Snap& snap = moved[i].snap;
+        if (!results[i]) {
+            undone.push_back(could_not_undo(snap, results[i].error()));
             continue;
         }
+        forget(moved[i].folder, {snap});
+        undone.push_back(Undone{
+            fmt::format("{} is {} again.", to_valid_utf8(snap.new_place().string()), snap.path), true});
+    }
+    return undone;
+}
+
+ToolOutcome FileHistory::undo_all(const std::vector<Found>& found, const MayChange& may_change) {
+    std::vector<std::string> details, files;
+    std::vector<Failure> failures;
+    bool changed = false;
+    const auto note = [&](const Found& one, const Result<Undone>& undone) {
+        if (!undone) return failures.push_back(undone.error());
         details.push_back(undone->detail);
         files.push_back(one.snap.path);
         changed = changed || undone->changed;
+    };
+    std::vector<Found> moved;
+    const auto undo_pending_moves = [&] {
+        const auto undone = undo_moves(moved);
+        for (std::size_t i = 0; i < moved.size(); ++i)
+            note(moved[i], undone[i]);
+        moved.clear();
+    };
+    for (const Found& one : found) {
+        if (!one.snap.moved_to) undo_pending_moves();
+        if (const auto allowed = may_change(one.snap.place()); !allowed)
+            note(one, std::unexpected(allowed.error()));
+        else if (one.snap.moved_to)
+            moved.push_back(one);
+        else
+            note(one, undo(one));
     }
-    if (files.empty()) return tool_error(join(failures, "\n"));
-    std::ranges::copy(failures, std::back_inserter(details));
+    undo_pending_moves();
+    if (found.size() == 1 && !failures.empty()) return tool_error(failures.front());
+    std::ranges::transform(failures, std::back_inserter(details), &Failure::sentence);
+    if (files.empty()) return tool_error(join(details, "\n"));
     const std::string detail = join(details, "\n");
     const Snaps left = list_in(found.front().folder).get();
     ToolOutcome outcome{
@@ -252,9 +288,7 @@ ToolOutcome FileHistory::undo_all(const std::vector<Found>& found, const MayChan
 std::string FileHistory::changed_besides(const std::vector<Found>& undone) const {
     std::set<std::string> others;
     for (const Snap& snap : list_in(undone.front().folder).get())
-        others.insert(snap.path);
-    for (const Found& one : undone)
-        others.erase(one.snap.path);
+        if (!refused_.contains({undone.front().folder, snap.seq})) others.insert(snap.path);
     return shorten_middle(join(std::vector(others.begin(), others.end()), ", "), 1000);
 }
 
@@ -264,7 +298,7 @@ ToolOutcome FileHistory::undo_edit_restore(std::span<const std::string> tasks, c
     if (arguments.flag("list")) return list_changes(tasks);
     if (!arguments.trimmed("path")) {
         const auto found = last_call(tasks);
-        if (found.empty()) return nothing_to_undo();
+        if (found.empty()) return nothing_to_undo(tasks);
         ToolOutcome outcome = undo_all(found, may_change);
         if (const std::string others = changed_besides(found); !others.empty() && !outcome.failed())
             outcome.data["note"] =

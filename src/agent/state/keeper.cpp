@@ -2,12 +2,15 @@
 
 #include "agent/origins.h"
 #include "agent/state/file_identity.h"
+#include "agent/state/paths.h"
+#include "base/file_names.h"
 #include "base/files.h"
 #include "base/program_folder.h"
 #include "base/text.h"
 #include "workspace/git/git.h"
 
 #include <fmt/format.h>
+#include <sys/sysmacros.h>
 
 #include <algorithm>
 #include <cstdlib>
@@ -56,7 +59,7 @@ fs::path topmost_gone(const fs::path& path) {
 struct Notes {
     using Places = std::map<std::string, fs::path>; // by the number of what lay there
     Places lost, replaced_by_git, created, moved_from, moved_to;
-    std::map<std::string, std::int64_t> lost_at;
+    std::map<std::string, std::int64_t> lost_at, left_at, moved_at; // its first place, and its last move
 };
 
 Notes read_notes(const fs::path& folder) {
@@ -68,8 +71,9 @@ Notes read_notes(const fs::path& folder) {
         const fs::path place = fs::read_symlink(*entry, is_copy).lexically_normal();
         if (is_copy) continue;
         const std::string number = entry->path().stem(), kind = entry->path().extension();
-        if (kind == ".of" || kind == ".git")
-            notes.lost_at[number] = identity_of(*entry, LastLink::stays).changed_at;
+        if (kind.empty()) continue; // it was a link itself
+        auto& noted_at = kind == ".was" ? notes.left_at : kind == ".now" ? notes.moved_at : notes.lost_at;
+        noted_at[number] = identity_of(*entry, LastLink::stays).changed_at;
         auto& places = kind == ".of"    ? notes.lost
                        : kind == ".git" ? notes.replaced_by_git
                        : kind == ".new" ? notes.created
@@ -117,6 +121,54 @@ Notes::Places uncommitted(const Notes::Places& replaced, const fs::path& copies)
     return unknown;
 }
 
+std::string number_of(const fs::path& path) {
+    const FileIdentity identity = identity_of(path, LastLink::stays);
+    return fmt::format("{:x}-{:x}-{:x}", major(identity.device), minor(identity.device), identity.number);
+}
+
+bool lies_in(const fs::path& path, const fs::path& folder) {
+    return path != folder && path.native().starts_with((folder / "").native());
+}
+
+// When the command began, a folder around it may have had another name.
+fs::path first_name(const Notes& notes, const fs::path& path, std::int64_t noted_at) {
+    for (const auto& [number, folder] : notes.moved_to)
+        if (lies_in(path, folder) && notes.moved_at.at(number) <= noted_at)
+            return notes.moved_from.at(number) / path.lexically_relative(folder);
+    return path;
+}
+
+void take_first_names(Notes& notes) {
+    const Notes as_noted = notes;
+    for (auto& [number, path] : notes.lost)
+        path = first_name(as_noted, path, notes.lost_at.at(number));
+    for (auto& [number, path] : notes.moved_from)
+        path = first_name(as_noted, path, notes.left_at.at(number));
+}
+
+// Behind each of them a folder around it may have been moved.
+void follow_folders(Notes& notes) {
+    int names_left = 20'000;
+    Notes::Places found;
+    const auto look_into = [&](const fs::path& folder) {
+        std::error_code unreadable;
+        if (fs::symlink_status(folder, unreadable).type() != fs::file_type::directory) return;
+        for (fs::recursive_directory_iterator entry(folder, unreadable), end;
+             !unreadable && entry != end && --names_left > 0; entry.increment(unreadable))
+            found.emplace(number_of(*entry), *entry);
+    };
+    const auto has_gone = [](const auto& place) { return !name_is_taken(place.second); };
+    if (std::ranges::none_of(notes.created, has_gone) && std::ranges::none_of(notes.moved_to, has_gone))
+        return;
+    for (const auto* places : {&notes.created, &notes.moved_to})
+        for (const auto& [number, path] : *places)
+            look_into(path);
+    for (auto* places : {&notes.created, &notes.moved_to})
+        for (auto& [number, path] : *places)
+            if (const auto now = found.find(number); !name_is_taken(path) && now != found.end())
+                path = now->second;
+}
+
 // What lay at each place when the command began.
 std::map<fs::path, std::string> first_lost(const Notes& notes) {
     std::map<fs::path, std::string> firsts;
@@ -160,6 +212,8 @@ Environment Keeper::environment(std::uint64_t most_bytes) const {
 FileChanges Keeper::changes() const {
     Notes notes = read_notes(folder_);
     notes.lost.merge(uncommitted(notes.replaced_by_git, folder_));
+    take_first_names(notes);
+    follow_folders(notes);
     FileChanges changes;
     std::map<fs::path, fs::path> trees;
     const auto lost = first_lost(notes);
@@ -167,7 +221,9 @@ FileChanges Keeper::changes() const {
         const fs::path copy = folder_ / number, gone = topmost_gone(path);
         if (is_machine_code(copy) || have_same_content(path, copy)) continue;
         if (gone.empty()) {
-            changes.lost.push_back({path, copy});
+            const bool was_written_through_link =
+                number_of(path) != number && number_of(real_path(path)) == number;
+            changes.lost.push_back({was_written_through_link ? real_path(path) : path, copy});
             continue;
         }
         const auto [tree, is_new] = trees.try_emplace(gone, folder_ / fmt::format("tree-{}", trees.size()));
@@ -178,7 +234,8 @@ FileChanges Keeper::changes() const {
         fs::rename(copy, place, not_kept);
     }
     const auto add_created = [&](const fs::path& path) {
-        if (is_there(path) && !lost.contains(path) && !is_machine_code(path)) changes.created.push_back(path);
+        if (name_is_taken(path) && !lost.contains(path) && !is_machine_code(path))
+            changes.created.push_back(path);
     };
     for (const auto& [number, path] : notes.created)
         add_created(path);
@@ -186,7 +243,7 @@ FileChanges Keeper::changes() const {
         const fs::path from = notes.moved_from.at(number);
         if (notes.lost.contains(number))
             add_created(path); // it was changed besides, and comes back from its copy
-        else if (path != from && is_there(path))
+        else if (path != from && name_is_taken(path))
             changes.moved.emplace_back(from, path);
     }
     std::ranges::sort(changes.created, std::greater()); // what lies in a folder before the folder

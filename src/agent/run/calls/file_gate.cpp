@@ -15,6 +15,7 @@
 #include "agent/state/paths.h"
 #include "agent/tools/files/document_words.h"
 #include "backend/backend_client.h"
+#include "base/file_names.h"
 #include "base/text.h"
 #include "platform/folders.h"
 #include "workspace/documents/word_writer.h"
@@ -241,7 +242,7 @@ void FileGate::call_ended(ToolOutcome& outcome) {
     FileChanges changes = keeper_ ? keeper_->changes() : FileChanges();
     leave_out_throw_away(changes);
     for (const FileChanges::Loss& loss : changes.lost)
-        if (!is_there(loss.copy))
+        if (!name_is_taken(loss.copy))
             kept_.warning = fmt::format("{} was changed, and there was no room to keep a copy of it.",
                                         loss.path.string());
     if (!goes_on_) services_.file_history.call_ended(kept_, changes);
