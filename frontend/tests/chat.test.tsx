@@ -417,6 +417,31 @@ test("files go along with their text, or with why there is none", async () => {
     expect(within(panel()).getByText("notes.odt")).toBeTruthy();
 });
 
+test("an attached file goes along as it is when the message is sent", async () => {
+    let written = 1;
+    program.answers["plugin:dialog|open"] = () => ["/home/ana/date.txt"];
+    program.answers.fs_file_info = () =>
+        written > 2
+            ? Promise.reject("It is gone.")
+            : { size: 1, kind: "text", crlf: false, modified: written };
+    program.answers.fs_extract_text = () => (written === 1 ? "On Tuesday" : "On Friday");
+    program.answers.send_chat = () => ({ text: "Done", conversation_id: null });
+    await start();
+    for (const [now, text] of [
+        [2, "On Friday"],
+        [3, "On Tuesday"], // as it was, where it is gone by now
+    ] as const) {
+        written = 1;
+        await user.click(within(panel()).getByRole("button", { name: "Attach" }));
+        await screen.findByRole("button", { name: "Remove date.txt" });
+        written = now;
+        await say("When?");
+        await waitFor(() =>
+            expect(program.called("send_chat").at(-1)).toMatchObject({ text: expect.stringContaining(text) }),
+        );
+    }
+});
+
 test.each(["a restart", "signing out and in"])(
     "an attached file outlasts %s with its question",
     async (what) => {

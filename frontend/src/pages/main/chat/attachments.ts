@@ -9,9 +9,10 @@ export interface Attachment {
     picture?: string; // data URL
     text?: string;
     refused?: boolean; // the text says why there is none
+    modified?: number; // when its file was read
 }
 
-type Content = Pick<Attachment, "picture" | "text" | "refused">;
+type Content = Pick<Attachment, "picture" | "text" | "refused" | "modified">;
 
 // One that is on its way: a long document takes a while.
 export interface Reading {
@@ -68,10 +69,28 @@ export function attachPath(path: string): Reading {
     const read = async (): Promise<Content> => {
         const info = await invoke("fs_file_info", { path }).catch(refused);
         if ("refused" in info) return info;
-        if (info.kind === "image") return fromPicture(name, await invoke("fs_read_data_url", { path }));
-        return invoke("fs_extract_text", { path }).then((text) => ({ text }), refused);
+        const { kind, modified } = info;
+        const content =
+            kind === "image"
+                ? fromPicture(name, await invoke("fs_read_data_url", { path }))
+                : invoke("fs_extract_text", { path }).then((text) => ({ text }), refused);
+        return { ...(await content), modified };
     };
     return { source: path, name, path, content: read() };
+}
+
+// Its user may have gone on writing in it since. What is gone by now goes along as it was.
+export async function asItIsNow(attachment: Attachment): Promise<Attachment> {
+    const { path, modified } = attachment;
+    if (!path) return attachment;
+    try {
+        const now = await invoke("fs_file_info", { path });
+        if (now.modified === modified) return attachment;
+        const { source, name } = attachment;
+        return { source, name, path, ...(await attachPath(path).content) };
+    } catch {
+        return attachment;
+    }
 }
 
 // Pasted: a picture without a file, in all but rare cases.

@@ -12,7 +12,7 @@ import { lookAtSession } from "../account/session";
 import { followingWakeUp } from "../own-model/wake-up";
 import { keptLines } from "../run/kept-lines";
 import { changeTab, newChatTitle, openTabs, type Tab, watchTabs } from "../tabs";
-import { type Attachment, attachPath, messageWith, type Reading } from "./attachments";
+import { asItIsNow, type Attachment, attachPath, messageWith, type Reading } from "./attachments";
 import { refreshConversations } from "./saved";
 import { bringBack } from "./unsent";
 
@@ -242,11 +242,6 @@ export class Conversation {
             picture: shown,
             run: road.run,
         };
-        const message: Message = {
-            text: messageWith(attachments, typed),
-            picture: shown?.picture ?? null,
-            turnId: turn.id,
-        };
         const become = (change: Partial<Turn>) =>
             this.turns.set(
                 this.turns.get().map((other) => (other.id === turn.id ? { ...other, ...change } : other)),
@@ -271,6 +266,12 @@ export class Conversation {
             await Promise.race([this.filing.ended(), gaveUp]);
             this.waits = road.run ? "for the agent" : "for an answer";
             this.keepTyped();
+            const files = await Promise.race([Promise.all(attachments.map(asItIsNow)), gaveUp]);
+            const message: Message = {
+                text: messageWith(files, typed),
+                picture: files.find(({ picture }) => picture)?.picture ?? null,
+                turnId: turn.id,
+            };
             // Both calls at once, so that no other tab's conversation comes between them.
             const { subject: open } = this;
             const opened = invoke("set_conversation_id", { id: open });

@@ -3,7 +3,7 @@ import { steer, stop } from "../../../run/runs";
 import { Segment } from "../../../ui/controls";
 import type { Store } from "../../../ui/store";
 import { chooseUsualMode, type Mode } from "../chat-setup";
-import { messageWith } from "../chat/attachments";
+import { asItIsNow, messageWith } from "../chat/attachments";
 import { Composer } from "../chat/composer";
 import type { Conversation } from "../chat/conversation";
 import { ModelChoice } from "../own-model/model-choice";
@@ -43,10 +43,12 @@ export function TaskComposer({
     const tellRun = (run: Store<Run>) => {
         const { draft, attachments } = conversation;
         const pictures = attachments.get().filter(({ picture }) => picture); // only a new task can take one
-        const text = messageWith(attachments.get(), draft.get().trim());
+        const files = attachments.get();
+        const typed = draft.get().trim();
         draft.set("");
         attachments.set(pictures);
-        if (text) void steer(run, text);
+        if (!messageWith(files, typed)) return;
+        void Promise.all(files.map(asItIsNow)).then((now) => steer(run, messageWith(now, typed)));
     };
     const send = () => {
         if (run) tellRun(run);
