@@ -40,7 +40,7 @@ std::unexpected<Failure> stopped() { return fail("Stopped.", FailureKind::stoppe
 
 } // namespace
 
-Result<> Keyboard::press_key_combo(std::string_view combo) {
+Result<> Keyboard::press_key_combo(std::string_view combo, WindowId only_in) {
     std::vector<Key> keys;
     for (const std::string& name : pieces_of(combo, "+")) {
         const auto key = key_named(name);
@@ -49,17 +49,17 @@ Result<> Keyboard::press_key_combo(std::string_view combo) {
     }
     if (keys.empty()) return fail("empty key combo");
     TRY(may_press_());
-    return input_.press(keys);
+    return input_.press(keys, only_in);
 }
 
 Result<> Keyboard::press_keys(std::span<const std::string> combos, std::stop_token stop,
-                              const std::function<Result<>()>& may_go_on) {
+                              const std::function<Result<>()>& may_go_on, WindowId only_in) {
     for (const std::string& combo : combos) {
         if (&combo != combos.data()) {
             if (!system_clock().sleep(between_combos, stop)) return stopped();
             if (may_go_on) TRY(may_go_on());
         }
-        TRY(press_key_combo(combo));
+        TRY(press_key_combo(combo, only_in));
     }
     return {};
 }

@@ -26,20 +26,19 @@ public:
         : input_(input), clipboard_(clipboard), windows_(windows), focus_(focus),
           may_press_(std::move(may_press)), restores_(workers) {}
 
-    Result<> type_unicode_text(std::string_view text, std::stop_token stop = {},
-                               Input::UserMay user_may = Input::UserMay::press_nothing) {
+    Result<> type_unicode_text(std::string_view text, std::stop_token stop = {}, WindowId only_in = 0) {
         TRY(may_press_());
-        return input_.type_text(text, std::move(stop), user_may);
+        return input_.type_text(text, std::move(stop), only_in);
     }
     // For several keys in a row, as in Input.
     std::shared_ptr<void> put_input_method_aside() { return input_.put_input_method_aside(); }
 
     // "ctrl+shift+t". Fails with "unknown key: {}" before any key goes down.
-    Result<> press_key_combo(std::string_view combo);
+    Result<> press_key_combo(std::string_view combo, WindowId only_in = 0);
     // Up to the first failure. A combination may bring another window to the front, so `may_go_on` is asked
     // before each further one.
     Result<> press_keys(std::span<const std::string> combos, std::stop_token stop = {},
-                        const std::function<Result<>()>& may_go_on = {});
+                        const std::function<Result<>()>& may_go_on = {}, WindowId only_in = 0);
 
     // As they are for what has the keyboard there now.
     TextKeys text_keys_of(const DesktopWindow& window, std::stop_token stop = {}) {

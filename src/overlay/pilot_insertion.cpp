@@ -13,6 +13,8 @@ namespace zizo {
 
 namespace {
 
+constexpr Milliseconds slowest_manager = 1s;
+
 // Whether it would arrive as it is, and go nowhere else. Where nobody can tell whether an editor indents by
 // itself, the text does.
 bool can_be_typed(std::string_view text, const TextKeys& keys) {
@@ -78,20 +80,22 @@ Result<PilotInsertion::Inserted> PilotInsertion::type(WindowId target, std::stri
     const auto aside = keyboard_.put_input_method_aside();
     for (const char32_t character : to_characters(text)) {
         if (!is_wanted()) return Inserted{false};
-        const auto typed = type_character(character, keys, stop);
-        if (!typed && !is_wanted()) return Inserted{false};
+        const auto typed = type_character(target, character, keys, stop);
+        // A window manager tells a little late that the user has gone elsewhere.
+        for (auto waited = 0ms; !typed && waited < slowest_manager; waited += 20ms)
+            if (!is_wanted() || !system_clock().sleep(20ms, stop)) return Inserted{false};
         if (!typed) return fail("Your app has stopped taking the text - see how far it came.");
         system_clock().sleep(3ms + (character == U' ' ? some(25, 70) : some(12, 45)), stop);
     }
     return Inserted{true};
 }
 
-Result<> PilotInsertion::type_character(char32_t character, const TextKeys& keys,
+Result<> PilotInsertion::type_character(WindowId target, char32_t character, const TextKeys& keys,
                                         const std::stop_token& stop) {
-    if (character == U'\n') return keyboard_.press_keys(split_key_combos(keys.line_break), stop);
+    if (character == U'\n') return keyboard_.press_keys(split_key_combos(keys.line_break), stop, {}, target);
     // Tab goes to the next control.
     const std::string text = character == U'\t' ? "    " : from_characters({&character, 1});
-    return keyboard_.type_unicode_text(text, stop, Input::UserMay::press_keys);
+    return keyboard_.type_unicode_text(text, stop, target);
 }
 
 } // namespace zizo

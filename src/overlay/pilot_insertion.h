@@ -31,7 +31,8 @@ private:
                             const std::stop_token& stop);
     Result<Inserted> type(WindowId target, std::string_view text, const TextKeys& keys,
                           const std::stop_token& stop);
-    Result<> type_character(char32_t character, const TextKeys& keys, const std::stop_token& stop);
+    Result<> type_character(WindowId target, char32_t character, const TextKeys& keys,
+                            const std::stop_token& stop);
 
     ApplicationWindow& application_;
     DesktopWindows& windows_;

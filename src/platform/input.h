@@ -2,6 +2,7 @@
 
 #include "base/clock.h"
 #include "base/result.h"
+#include "platform/desktop_windows.h"
 #include "platform/geometry.h"
 
 #include <cstdint>
@@ -40,8 +41,9 @@ public:
     virtual Result<> click(MouseButton button, int times = 1) = 0;
     virtual Result<> turn_wheel(std::int64_t notches) = 0; // above 0: away from the user, the content goes up
 
-    // All down in this order, a moment later up again in reverse order.
-    virtual Result<> press(std::span<const Key> keys) = 0;
+    // All down in this order, a moment later up again in reverse order. With `only_in` they go to this window
+    // or nowhere.
+    virtual Result<> press(std::span<const Key> keys, WindowId only_in = 0) = 0;
     // As fast as the program reads them. It ends early like type_text.
     virtual Result<> press_repeatedly(Key held, Key key, std::size_t times, std::stop_token stop = {}) = 0;
     // Until the user's hand has left this key and Ctrl, Shift and their like, or the limit has come.
@@ -51,10 +53,9 @@ public:
 
     // Every character of every script arrives, whatever the keyboard layout. A line feed is Enter, a tab is
     // Tab, a carriage return is left out. It ends early with a stop, and with a failure that says how far
-    // it came when another program gets the keyboard or, unless he may, the user presses anything.
-    enum class UserMay { press_nothing, press_keys };
-    virtual Result<> type_text(std::string_view text, std::stop_token stop = {},
-                               UserMay user_may = UserMay::press_nothing) = 0;
+    // it came when another program gets the keyboard or the user presses anything. With `only_in` he may, and
+    // what he then has the keyboard in gets no character that was meant for this window.
+    virtual Result<> type_text(std::string_view text, std::stop_token stop = {}, WindowId only_in = 0) = 0;
 
     // Each action puts the user's input method aside, which would make words of our keys, and gives it back.
     // Whoever has several holds this meanwhile. Null: none is at work.

@@ -253,6 +253,25 @@ TEST(Typing, gives_way_to_the_user_and_follows_the_keyboard_into_no_other_progra
     }
 }
 
+TEST(Typing, reaches_no_other_window_than_the_one_it_is_meant_for) {
+    AccessibleDesktop desktop;
+    TestFolder folder;
+    const OtherProgram letter{{.title = "Letter"}};
+    const OpenProgram terminal({"xterm", "-title", "Terminal", "-e",
+                                "stty -icanon -echo; cat > '" + (folder / "typed").string() + "'"},
+                               "Terminal");
+    auto activity = desktop_user_activity();
+    auto input = desktop_input(*activity);
+    const auto typed = [&] { return read_file(folder / "typed").value_or(""); };
+    ASSERT_TRUE(eventually([&] { return input->type_text("a") && typed().contains('a'); }));
+
+    EXPECT_FALSE(input->type_text("b", {}, letter.window()));
+    EXPECT_FALSE(input->press(std::array{*key_named("enter")}, letter.window()));
+    EXPECT_TRUE(input->type_text("c", {}, desktop_windows()->foreground()));
+    EXPECT_TRUE(eventually([&] { return typed().contains('c'); }));
+    EXPECT_THAT(typed(), testing::MatchesRegex("a+c"));
+}
+
 TEST(Keys, work_together_under_a_foreign_layout) {
     AccessibleDesktop desktop;
     ASSERT_TRUE(run_process({{"setxkbmap", "ru"}})->succeeded());

@@ -8,6 +8,7 @@
 #include "platform/linux/input_method.h"
 #include "platform/linux/x11/key_watch.h"
 #include "platform/linux/x11/typing_layout.h"
+#include "platform/linux/x11/window_tree.h"
 #include "platform/session.h"
 #include "platform/user_activity.h"
 
@@ -24,6 +25,7 @@
 #include <array>
 #include <atomic>
 #include <condition_variable>
+#include <functional>
 #include <mutex>
 #include <ranges>
 #include <string_view>
@@ -147,7 +149,7 @@ public:
         return click_button(notches > 0 ? 4 : 5, std::abs(std::clamp(notches, -most_notches, most_notches)));
     }
 
-    Result<> press(std::span<const Key> keys) override {
+    Result<> press(std::span<const Key> keys, WindowId only_in) override {
         std::lock_guard lock(acting_);
         const auto aside = have_input_method_aside();
         TRY(take_keyboard());
@@ -157,9 +159,10 @@ public:
         const bool may_copy =
             aside && input_method_aside_.let_in && keys.size() == 2 && keys[0].symbol == XKB_KEY_Control_L;
         if (may_copy) input_method_aside_.let_in(true);
-        for (xcb_keycode_t code : codes)
-            key_event(code, true);
-        const auto pressed = carry_out();
+        const auto pressed = send_keys(only_in, [&] {
+            for (xcb_keycode_t code : codes)
+                key_event(code, true);
+        });
         system_clock().sleep(key_held);
         for (xcb_keycode_t code : codes | std::views::reverse)
             key_event(code, false);
@@ -211,12 +214,12 @@ public:
         return KeyWatch().wait_until_keys_are_read(0ms, limit, std::move(stop));
     }
 
-    Result<> type_text(std::string_view text, std::stop_token stop, UserMay user_may) override {
+    Result<> type_text(std::string_view text, std::stop_token stop, WindowId only_in) override {
         const auto symbols = symbols_of(text);
         std::lock_guard lock(acting_);
         if (symbols.empty()) return {};
         const auto aside = have_input_method_aside();
-        return type_whole(symbols, stop, user_may);
+        return type_whole(symbols, stop, xcb_window_t(only_in));
     }
 
     std::shared_ptr<void> put_input_method_aside() override {
@@ -228,10 +231,12 @@ private:
     // What the user has been composing stands before whatever we press.
     std::shared_ptr<void> have_input_method_aside() {
         std::string dropped;
+        xcb_window_t where = XCB_NONE;
         {
             std::lock_guard lock(input_method_lock_);
             if (!input_method_aside_.held) {
                 KeyWatch watch;
+                where = watch.window();
                 input_method_aside_ = input_method_.put_aside(
                     {.window = watch.window_in_process(),
                      .is_busy = [&] { return watch.program_is_at_work(); },
@@ -243,7 +248,7 @@ private:
             ++input_method_holders_;
         }
         std::shared_ptr<void> aside(this, [](DesktopInput* self) { self->give_input_method_back(); });
-        if (!dropped.empty()) (void)type_whole(symbols_of(dropped), {}, UserMay::press_keys);
+        if (!dropped.empty()) (void)type_whole(symbols_of(dropped), {}, where);
         return aside;
     }
 
@@ -289,10 +294,10 @@ private:
     }
 
     Result<> type_whole(std::span<const xcb_keysym_t> symbols, const std::stop_token& stop,
-                        UserMay user_may) {
+                        xcb_window_t only_in) {
         TRY(take_keyboard(stop));
         const bool caps_lock = set_caps_lock(false);
-        const auto typed = type_symbols(symbols, stop, user_may);
+        const auto typed = type_symbols(symbols, stop, only_in);
         if (caps_lock) set_caps_lock(true);
         xcb_flush(x_);
         return typed;
@@ -321,7 +326,7 @@ private:
     }
 
     Result<> type_symbols(std::span<const xcb_keysym_t> symbols, const std::stop_token& stop,
-                          UserMay user_may) {
+                          xcb_window_t only_in) {
         KeyWatch watch;
         std::size_t typed = 0, typeable = 0;
         const auto wait = [&] { wait_for_keys(watch, input_method_aside_.process, stop); };
@@ -364,7 +369,7 @@ private:
         };
         while (typed < symbols.size()) {
             if (stop.stop_requested()) return stopped();
-            if (user_may == UserMay::press_nothing && watch.user_has_pressed())
+            if (only_in == XCB_NONE && watch.user_has_pressed())
                 return broken_off("the user took the keyboard or mouse");
             if (watch.keyboard_has_moved()) return broken_off("another program got the keyboard");
             if (typed < typeable) {
@@ -375,7 +380,7 @@ private:
                 const bool one_by_one = mixes_keys || writer;
                 const auto row = std::min(typeable - typed, one_by_one ? 1 : characters_in_a_row);
                 const int presses = layout_.stroke_for(symbols[typed])->shift ? 2 : 1;
-                typed += TRY(type_row(symbols.subspan(typed, row), watch));
+                typed += TRY(type_row(symbols.subspan(typed, row), watch, only_in));
                 if (!one_by_one) {
                     system_clock().sleep(ends_field(symbols[typed - 1]) ? pause_after_line : pause_after_row);
                     continue;
@@ -429,7 +434,8 @@ private:
     }
 
     // Returns how many it has typed.
-    Result<std::size_t> type_row(std::span<const xcb_keysym_t> symbols, KeyWatch& watch) {
+    Result<std::size_t> type_row(std::span<const xcb_keysym_t> symbols, KeyWatch& watch,
+                                 xcb_window_t only_in) {
         const xcb_keycode_t shift = layout_.key_with(XKB_KEY_Shift_L);
         const auto move_key = [&](xcb_keycode_t code, bool down) {
             if (down) watch.note_own_press();
@@ -437,19 +443,38 @@ private:
         };
         bool shifted = false, line_ends = false;
         std::size_t count = 0;
-        while (!line_ends && count < symbols.size()) {
-            const xcb_keysym_t symbol = symbols[count++];
-            const auto stroke = layout_.stroke_for(symbol);
-            if (std::exchange(shifted, stroke->shift) != stroke->shift) move_key(shift, shifted);
-            if (symbol == XKB_KEY_Escape) activity_.note_own_escape();
-            move_key(stroke->code, true);
-            move_key(stroke->code, false);
-            line_ends = ends_field(symbol);
-            if (may_overtake(symbols, count)) break;
-        }
-        if (shifted) move_key(shift, false);
-        TRY(carry_out());
+        TRY(send_keys(only_in, [&] {
+            while (!line_ends && count < symbols.size()) {
+                const xcb_keysym_t symbol = symbols[count++];
+                const auto stroke = layout_.stroke_for(symbol);
+                if (std::exchange(shifted, stroke->shift) != stroke->shift) move_key(shift, shifted);
+                if (symbol == XKB_KEY_Escape) activity_.note_own_escape();
+                move_key(stroke->code, true);
+                move_key(stroke->code, false);
+                line_ends = ends_field(symbol);
+                if (may_overtake(symbols, count)) break;
+            }
+            if (shifted) move_key(shift, false);
+        }));
         return count;
+    }
+
+    // The server hears nobody else between the look at who has the keyboard and the keys, so a click can't
+    // give them to another window.
+    Result<> send_keys(WindowId only_in, const std::function<void()>& press) {
+        if (only_in == 0) {
+            press();
+            return carry_out();
+        }
+        xcb_grab_server(x_);
+        const Reply<xcb_get_input_focus_reply_t> focus(
+            xcb_get_input_focus_reply(x_, xcb_get_input_focus(x_), nullptr));
+        const bool is_there = focus && lies_in(x_, focus->focus, xcb_window_t(only_in));
+        if (is_there) press();
+        xcb_ungrab_server(x_);
+        TRY(carry_out());
+        if (!is_there) return fail("Another window has the keyboard.");
+        return {};
     }
 
     static std::unexpected<Failure> stopped() { return fail("Stopped.", FailureKind::stopped); }

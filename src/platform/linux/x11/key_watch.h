@@ -18,9 +18,10 @@ public:
 
     void note_own_press() { ++own_; }
     bool user_has_pressed();
-    bool keyboard_has_moved();         // to another program than the one that had it at first
-    std::uint32_t process();           // that had it
-    std::string program();             // the same
+    bool keyboard_has_moved(); // to another program than the one that had it at first
+    xcb_window_t window() const { return first_focus_; } // that had it at first
+    std::uint32_t process();                             // whose it is
+    std::string program();                               // the same
     std::uint64_t window_in_process(); // the same: the server gives the numbers of windows again
     bool program_has_loaded(std::string_view library);
     bool program_is_at_work();

@@ -16,6 +16,14 @@ xcb_window_t frame_of(XConnection& x, xcb_window_t window) {
     }
 }
 
+bool lies_in(XConnection& x, xcb_window_t window, xcb_window_t outer) {
+    while (window != outer && window != XCB_NONE) {
+        Reply<xcb_query_tree_reply_t> tree(xcb_query_tree_reply(x, xcb_query_tree(x, window), nullptr));
+        window = tree ? tree->parent : XCB_NONE;
+    }
+    return window == outer;
+}
+
 namespace {
 
 // A program's window carries this property as long as a window manager looks after it.

@@ -16,6 +16,7 @@ namespace zizo {
 
 // The frame around a window; XCB_NONE when the window has gone.
 xcb_window_t frame_of(XConnection& x, xcb_window_t window);
+bool lies_in(XConnection& x, xcb_window_t window, xcb_window_t outer); // or is the same
 
 // For each frame the program's window in it; the frame itself when it holds none.
 std::vector<xcb_window_t> windows_in(XConnection& x, std::span<const xcb_window_t> frames);
