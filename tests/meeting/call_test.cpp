@@ -173,6 +173,30 @@ TEST_F(ACall, LosesNothingWhileTheServiceIsAwayAndSaysWhatItRefuses) {
                 ElementsAre("them: tone400", "me: tone500", HasSubstr("note: Some words are missing here.")));
 }
 
+// Its server is away behind a gateway that hangs up or answers with a page of its own.
+TEST_F(ACall, LosesNothingWhileSomebodyElseAnswersForTheServiceOrTheSessionHasRunOut) {
+    for (const int status : {200, 401}) {
+        SCOPED_TRACE(status);
+        const std::size_t said = status == 200 ? 0 : 2;
+        for (const char* path : {"transcribe", "stt-token"})
+            backend.on(std::string("POST /api/meeting/") + path, "<html>Welcome</html>", status);
+        backend.on("POST /api/agent/step", "<html>Welcome</html>", status);
+        if (said == 0) start();
+        const std::size_t before = requests_to("/api/meeting/transcribe").size();
+        audio.say(them, 400);
+        ASSERT_TRUE(has_sent_clips(before + 1));
+        audio.say(me, 500);
+        if (status == 200)
+            ASSERT_TRUE(has_sent_clips(before + 6));
+        else
+            ASSERT_TRUE(warns("until you sign in"));
+        backend.on("POST /api/meeting/transcribe", transcribe_tones);
+        backend.sign_in("new-token");
+        ASSERT_TRUE(has_lines(said + 2)) << join(lines(), "; ");
+    }
+    EXPECT_THAT(lines(), ElementsAre("them: tone400", "me: tone500", "them: tone400", "me: tone500"));
+}
+
 TEST_F(ACall, LosesNothingToAModelThatCannotHearWhenTheServiceFailsOnce) {
     const auto failures = std::make_shared<std::atomic<int>>(0);
     backend.on("POST /api/meeting/transcribe", [=](const ServedRequest& request) {

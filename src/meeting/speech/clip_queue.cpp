@@ -10,17 +10,18 @@ namespace zizo {
 namespace {
 
 constexpr Milliseconds most_kept = 30min;
-constexpr std::size_t most_broken_off = 2; // more tries; then it isn't the connection
+constexpr std::size_t most_broken_off = 2; // before the service is asked for something else
 
 Milliseconds length_of(const ClipPair& clips) {
     const std::size_t bytes = std::max(clips.them.value_or("").size(), clips.me.value_or("").size());
     return Milliseconds(bytes / 2 * 1000 / speech_rate);
 }
 
-std::string warning_about(const Failure& failure) {
+std::string warning_about(const Failure& failure, bool is_away) {
     if (lacks_service(failure)) return failure.sentence;
     // What such a failure advises elsewhere, as to start the program again, would cost the words that wait.
-    const bool is_unreachable = failure.kind == FailureKind::unreachable;
+    const bool is_unreachable =
+        failure.kind == FailureKind::unreachable || (is_away && failure.kind == FailureKind::other);
     return "Transcription is failing: " +
            (is_unreachable ? "the service can't be reached. What is said is kept and written when it answers "
                              "again - don't quit until then."
@@ -65,6 +66,7 @@ void ClipQueue::forget_oldest() {
 // the others when their turn has come.
 std::optional<std::vector<SpokenLine>> ClipQueue::transcribe(std::uint64_t turn, const ClipPair& clips) {
     const auto glossary = build_glossary(around_.profile.load_meeting_profile(record_.user));
+    bool has_answered = false; // the service, though not to this
     for (std::size_t tries = 0; may_try(turn, tries); ++tries) {
         auto lines = around_.speech.transcribe(record_.user, clips, glossary, given_up_);
         if (lines) {
@@ -76,14 +78,24 @@ std::optional<std::vector<SpokenLine>> ClipQueue::transcribe(std::uint64_t turn,
         const Failure& failure = lines.error();
         if (failure.kind == FailureKind::stopped) break;
         log("meeting", "transcription failed: " + failure.sentence);
-        is_away_ = may_pass(failure);
-        const bool has_broken_off = failure.kind == FailureKind::other;
-        const bool is_lost = !is_away_ && (!has_broken_off || tries >= most_broken_off);
-        if (consecutive_failures_++ == 1 || is_lost) around_.warn(warning_about(failure));
+        const bool is_signed_out = waits_for_user(failure);
+        const bool has_broken_off = !is_signed_out && failure.kind == FailureKind::other;
+        const bool is_lost = !is_signed_out && !may_pass(failure) && (!has_broken_off || has_answered);
+        const bool is_doubtful = has_broken_off && !is_lost && tries + 1 >= most_broken_off;
+        has_answered = is_doubtful && around_.speech.answers(record_.user, given_up_);
+        is_away_ = is_signed_out || may_pass(failure) || (is_doubtful && !has_answered);
+        if (consecutive_failures_++ == 1 || is_lost)
+            around_.warn(is_signed_out ? std::string(needs_sign_in) : warning_about(failure, is_away_));
         if (is_lost) return std::nullopt;
     }
     if (given_up_.stop_requested()) has_given_up_ = true;
     return std::nullopt;
+}
+
+// His session may run out during the call. It goes on when he signs in again.
+bool ClipQueue::waits_for_user(const Failure& failure) const {
+    return around_.speech.needs_backend() && !record_.user.has_left() &&
+           (failure.status == 401 || !record_.user.is_signed_in());
 }
 
 // False when nobody waits for it any more.

@@ -37,6 +37,7 @@ public:
 private:
     // None: what was said is lost.
     std::optional<std::vector<SpokenLine>> transcribe(std::uint64_t turn, const ClipPair& clips);
+    bool waits_for_user(const Failure& failure) const;
     bool waits_for_turn(std::uint64_t turn);
     bool may_try(std::uint64_t turn, std::size_t tries);
     void add_in_turn(std::uint64_t turn, const std::optional<std::vector<SpokenLine>>& lines);

@@ -132,6 +132,12 @@ std::optional<std::string> SpeechToText::what_is_missing(const UserSession& user
     return live || !lacks_service(live.error()) ? std::nullopt : std::optional(live.error().sentence);
 }
 
+bool SpeechToText::answers(const UserSession& user, const std::stop_token& stop) {
+    if (!needs_backend()) return true;
+    const auto live = backend_stt_token(user, stop);
+    return live || (live.error().kind == FailureKind::http_status && !may_pass(live.error()));
+}
+
 bool SpeechToText::is_backing_off() const { return clock_.unix_milliseconds() < backoff_until_ms_; }
 
 void SpeechToText::back_off() { backoff_until_ms_ = clock_.unix_milliseconds() + 60'000; }

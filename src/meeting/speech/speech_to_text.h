@@ -25,6 +25,8 @@ public:
 
     bool is_backing_off() const; // the service has asked for fewer requests in the last minute
     bool needs_backend() const;
+    // Whether the service is there for anything at all.
+    bool answers(const UserSession& user, const std::stop_token& stop);
     // Why no word of a call would be transcribed, as far as that is known beforehand.
     std::optional<std::string> what_is_missing(const UserSession& user, const std::stop_token& stop);
     void call_begins() { backend_stt_unavailable_ = model_has_heard_ = false; }
