@@ -9,6 +9,8 @@
 
 #include <fmt/format.h>
 
+#include <set>
+
 namespace zizo {
 
 namespace {
@@ -39,7 +41,13 @@ bool write_sheet(std::string& text, const SheetWindow& window) {
 
 Result<std::string> word_text(const std::string& path) {
     const OfficePackage package = TRY(open_office_zip(path));
-    return truncate_text_200k(docx_blocks_to_text(TRY(docx_parse(package, Pictures::left_out))));
+    std::string text = docx_blocks_to_text(TRY(docx_parse(package, Pictures::left_out)));
+    std::set<std::string> written; // the first page's header often says the same as the others'
+    for (const DocxPart& part : docx_parse_other_parts(package)) {
+        const std::string said = docx_blocks_to_text(part.blocks);
+        if (!said.empty() && written.insert(said).second) text += fmt::format("\n[{}]\n{}", part.name, said);
+    }
+    return truncate_text_200k(std::move(text));
 }
 
 Result<std::string> presentation_text(const std::string& path) {

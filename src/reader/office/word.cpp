@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 #include <unordered_map>
 
 namespace zizo {
@@ -379,6 +380,28 @@ Result<std::vector<DocxBlock>> docx_parse(const OfficePackage& package, Pictures
         read_numbering(zip_read_text_entry(package, "word/numbering.xml").value_or(""));
     ImageContext images{package, pictures == Pictures::embedded, read_relationships(package, part)};
     return docx_body_to_blocks(*document, numbering, images);
+}
+
+std::vector<DocxPart> docx_parse_other_parts(const OfficePackage& package) {
+    const std::string document = main_part(package, "word/document.xml");
+    const NumberingInfo numbering =
+        read_numbering(zip_read_text_entry(package, "word/numbering.xml").value_or(""));
+    const Relationships relationships = read_relationships(package, document);
+    std::vector<DocxPart> parts;
+    for (const auto& [type, name] : {std::pair("/header", "Header"), std::pair("/footer", "Footer"),
+                                     std::pair("/footnotes", "Footnotes"), std::pair("/endnotes", "Endnotes"),
+                                     std::pair("/comments", "Comments")}) {
+        std::set<std::string> targets; // a section has up to three headers
+        for (const auto& [id, relationship] : relationships)
+            if (relationship.type.ends_with(type) && !relationship.external)
+                targets.insert(package_resolve_target(folder_of_part(document), relationship.target));
+        for (const std::string& target : targets) {
+            ImageContext no_images{package, false, {}};
+            const std::string xml = zip_read_text_entry(package, target).value_or("");
+            parts.push_back({name, docx_body_to_blocks(xml, numbering, no_images)});
+        }
+    }
+    return parts;
 }
 
 std::string_view docx_paragraph_tag(std::string_view style) {

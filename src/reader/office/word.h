@@ -47,6 +47,13 @@ enum class Pictures { embedded, left_out };
 // Damage in the document ends the reading: what stands before it is the result.
 Result<std::vector<DocxBlock>> docx_parse(const OfficePackage& package, Pictures pictures);
 
+struct DocxPart {
+    std::string_view name; // "Header", "Footer", "Footnotes", "Endnotes" or "Comments"
+    std::vector<DocxBlock> blocks;
+};
+// What the document says beside its body, without pictures.
+std::vector<DocxPart> docx_parse_other_parts(const OfficePackage& package);
+
 std::string_view docx_paragraph_tag(std::string_view style); // what a paragraph style is shown as
 
 std::string html_escape(std::string_view text);

@@ -1,3 +1,4 @@
+#include "reader/document_text.h"
 #include "reader/documents/office_files.h"
 #include "reader/office/word_output.h"
 #include "support/test_folder.h"
@@ -58,6 +59,29 @@ TEST_F(AWordDocument, IsWhatThePackageCallsItsDocument) {
           relationships("<Relationship Id='a' Type='x/officeDocument' Target='word/letter.xml'/>")},
          {"word/letter.xml", "<w:document><w:body>" + paragraph("Dear Sir") + "</w:body></w:document>"}});
     EXPECT_EQ(doc_read_docx_worker(path).value().html, "<p>Dear Sir</p>");
+}
+
+TEST_F(AWordDocument, IsReadWithItsLetterheadAndNotes) {
+    const auto part = [](std::string_view name, std::string_view text) {
+        return ZipContent{fmt::format("word/{}.xml", name), fmt::format("<w:x>{}</w:x>", paragraph(text))};
+    };
+    const std::string path = write_package(
+        folder / "a.docx",
+        {part("document", "We charge 900 euros."),
+         part("header1", "Invoice 117"),
+         part("header2", "Invoice 117"),
+         part("footer1", "IBAN DE02"),
+         part("footnotes", "Less 2 %"),
+         part("comments", "Too much?"),
+         {"word/_rels/document.xml.rels",
+          relationships("<Relationship Id='a' Type='x/header' Target='header1.xml'/>"
+                        "<Relationship Id='b' Type='x/header' Target='header2.xml'/>"
+                        "<Relationship Id='c' Type='x/footer' Target='footer1.xml'/>"
+                        "<Relationship Id='d' Type='x/footnotes' Target='footnotes.xml'/>"
+                        "<Relationship Id='e' Type='x/comments' Target='/word/comments.xml'/>")}});
+    EXPECT_EQ(word_text(path).value(),
+              "We charge 900 euros.\n\n[Header]\nInvoice 117\n\n[Footer]\nIBAN DE02\n"
+              "\n[Footnotes]\nLess 2 %\n\n[Comments]\nToo much?\n");
 }
 
 TEST_F(AWordDocument, KeepsTheFormatOfItsText) {
