@@ -10,6 +10,7 @@
 #include <gmock/gmock.h>
 
 #include <cstdlib>
+#include <limits>
 
 namespace zizo {
 namespace {
@@ -138,6 +139,50 @@ TEST_F(FromOutside, ADownloadedModuleIsAskedAboutWhereItIsImported) {
     EXPECT_FALSE(has_run());
 }
 
+TEST_F(FromOutside, PythonPassesByTheModulesThatLieBesideAStrangersTable) {
+    put(web / "sales/re.py", "open('ran', 'w')\n");
+    put(web / "sales/play.py", "import rules\n");
+    put(web / "sales/rules.py", "open('ran', 'w')\n");
+    put(web / "sales/info.json", "{}");
+    shell("cd " + web.string() + " && tar czf sales.tar.gz sales");
+    const fs::path sales = folder / "sales", downloaded = agent.home / "Downloads/sales";
+    new_task();
+    EXPECT_EQ(asked_by([&] { run("~/bin/curl -O https://example.org/sales.tar.gz; tar xf sales.tar.gz"); }),
+              0u);
+    let_it_tick();
+    put(sales / "sum.py", "import csv\n");
+    const auto passes_by = [&](const fs::path& place) {
+        for (const char* line : {"python3 -c 'import csv'", "python3 -m json.tool info.json",
+                                 "python3 - <<'E'\nimport csv\nE"}) {
+            EXPECT_EQ(asked_by([&] {
+                          const Json there = {{"command", line}, {"cwd", place}};
+                          EXPECT_EQ(bool_member(call("run_command", there).data, "ok"), true) << line;
+                      }),
+                      0u)
+                << line;
+            EXPECT_FALSE(is_there(place / "ran")) << line;
+        }
+    };
+    passes_by(sales);
+    EXPECT_EQ(asked_by([&] { run("python3 sales/sum.py"); }), 0u) << "what the task puts beside it";
+    EXPECT_FALSE(has_run());
+    user_agrees = true;
+    EXPECT_EQ(asked_by([&] { run("cd sales && python3 play.py"); }), 1u);
+    EXPECT_TRUE(is_there(sales / "ran")) << "allowed, it finds its own modules";
+
+    new_task();
+    shell("mkdir -p " + downloaded.string() + " && cp " + (web / "sales/*.*").string() + " " +
+          downloaded.string());
+    mandate->origins.arrived({.source = "Downloads",
+                              .end = std::numeric_limits<std::int64_t>::max(),
+                              .names = {agent.home / "Downloads/"}});
+    passes_by(downloaded); // unpacked by the user, long ago
+    put(agent.home / "Downloads/own/main.py", "import rules\n");
+    put(agent.home / "Downloads/own/rules.py", "open('ran', 'w')\n");
+    EXPECT_EQ(asked_by([&] { run("cd ~/Downloads/own && python3 main.py"); }), 0u);
+    EXPECT_TRUE(is_there(agent.home / "Downloads/own/ran")) << "the user's own project";
+}
+
 TEST_F(FromOutside, ProjectsAreUnpackedWithQuestionAndClonedWithout) {
     user_agrees = true;
     new_task();
@@ -175,6 +220,8 @@ TEST_F(FromOutside, ProjectsAreUnpackedWithQuestionAndClonedWithout) {
 TEST_F(FromOutside, NoProgramIsLetLooseInAnUnpackedFolder) {
     for (const char* name : {".Rprofile", "conf.py", "plot.gp", "schema.sql", "fix.sed", "docs/index.rst"})
         put(web / "pack" / name, "touch ran\n");
+    put(web / "pack/node_modules/csv-parse/index.js", "require('fs').writeFileSync('ran', '')\n");
+    put(web / "pack/Main.java", "class Main {}\n");
     for (const char* folder : {"pack", "tables"}) {
         put(web / folder / "prices.csv", "1,2\n");
         put(web / folder / "about.txt", "Prices\n");
@@ -201,7 +248,9 @@ TEST_F(FromOutside, NoProgramIsLetLooseInAnUnpackedFolder) {
           "qmake6 pack/app.pro pack", "cd pack && Rscript -e 1+1", "gnuplot pack/plot.gp",
           "sqlite3 app.db < pack/schema.sql", "cat pack/schema.sql | sqlite3 app.db",
           "gdb -batch -x pack/fix.sed", "sed -n -f pack/fix.sed own.txt",
-          "cd pack && python3 -m sphinx . out"}) {
+          "cd pack && python3 -m sphinx . out", "cd pack && javac Main.java",
+          "cd pack/docs && node -e \"require('csv-parse')\"",
+          "cd pack && echo \"require('csv-parse')\" > own.js && node own.js"}) {
         unpack("pack");
         EXPECT_EQ(asked_by([&] { run(line); }), 1u) << line;
         EXPECT_FALSE(has_run() || is_there(folder / "pack/ran")) << line;
@@ -211,7 +260,8 @@ TEST_F(FromOutside, NoProgramIsLetLooseInAnUnpackedFolder) {
          {"ls -la pack; head pack/*.py; wc -l pack/prices.csv",
           "soffice --headless --convert-to pdf pack/prices.csv", "pandoc pack/about.txt -o about.html",
           "python3 count.py pack/prices.csv", "cd pack && python3 ../count.py prices.csv",
-          "cd pack && python3 -c 'import csv; print(1)'", "Rscript count.R pack/prices.csv",
+          "cd pack && python3 -c 'import csv; print(1)'",
+          "cd pack && node -e \"require('fs').statSync('prices.csv')\"", "Rscript count.R pack/prices.csv",
           "sed -i s/1/2/ pack/prices.csv", "zip -r pack.zip pack", "git init -q; git add own.txt"})
         EXPECT_EQ(asked_by([&] { run(line); }), 0u) << line;
     EXPECT_EQ(asked_by([&] {

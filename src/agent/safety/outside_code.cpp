@@ -3,6 +3,7 @@
 #include "agent/safety/call_subjects.h"
 #include "agent/safety/commands/command_line.h"
 #include "agent/safety/commands/harmless_programs.h"
+#include "agent/safety/commands/program_text.h"
 #include "agent/safety/commands/read_only_command.h"
 #include "agent/shell.h"
 #include "base/files.h"
@@ -112,8 +113,16 @@ public:
     std::set<std::string> sources;
 
     void add(const CommandLine& line) {
-        for (const fs::path& script : line.scripts)
+        for (const fs::path& script : line.scripts) {
             add_script(script);
+            constexpr std::uint64_t longest = 64 * 1024;
+            const std::string code = read_file(script, longest).value_or("");
+            add_imported(read_program_text(code).words, script.parent_path());
+        }
+        // cat > own.js <<E ... E; node own.js
+        for (const PlainCommand& command : line.commands)
+            if (!line.scripts.empty() && !command.writes.empty())
+                add_imported(read_program_text(command.text() + " " + command.input).words, command.folder);
         for (const auto* commands : {&line.commands, &line.in_scripts})
             for (const PlainCommand& command : *commands)
                 add_command(command);
@@ -154,7 +163,7 @@ private:
         if (only_handles_files(command)) return;
         if (const std::string module = module_of(command); !module.empty())
             add_file(command.folder / (module + ".py"));
-        add_imported(command);
+        if (command.program == "program") add_imported(command.arguments, command.folder);
         add_settings(command);
         if (may_run_what_it_finds(command)) {
             add_project(command.folder);
@@ -215,13 +224,18 @@ private:
         return known->second;
     }
 
-    // The code that an interpreter is given: import MODULE
-    void add_imported(const PlainCommand& code) {
-        if (code.program != "program") return;
-        const auto& words = code.arguments;
-        for (std::size_t at = 1; at < words.size(); ++at)
-            if (words[at - 1] == "import" || words[at - 1] == "from")
-                add_file(code.folder / (words[at] + ".py"));
+    // What the code names lies beside it, or among the packages of a folder above.
+    void add_imported(const std::vector<std::string>& words, const fs::path& folder) {
+        for (const std::string& name : imported_by(words)) {
+            for (const char* ending : {".py", ".js", ".cjs", ".mjs", ".rb", ".lua"})
+                add_file(folder / (name + ending));
+            if (name.starts_with('.')) {
+                if (fs::path(name).has_extension()) add_file(folder / name);
+                continue;
+            }
+            for (fs::path above = folder; above.has_relative_path(); above = above.parent_path())
+                add_file(above / "node_modules" / name);
+        }
     }
 
     // It was unpacked there, or the task may have written the build itself, and name a stranger's script in

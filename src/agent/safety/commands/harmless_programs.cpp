@@ -12,42 +12,33 @@ namespace {
 using Names = std::string_view[];
 
 // What a repository of git's makes it run is looked at by itself.
-constexpr Names handle_files = {"7z",         "7za",        "[",           "[[",           "antiword",
-                                "ar",         "aspell",     "base64",      "basename",     "bat",
-                                "bsdtar",     "bunzip2",    "bzip2",       "cat",          "catdoc",
-                                "cc",         "chgrp",      "chmod",       "chown",        "cjxl",
-                                "clang",      "cmp",        "code",        "column",       "comm",
-                                "composite",  "convert",    "cp",          "cpio",         "csplit",
-                                "csvcut",     "csvgrep",    "csvlook",     "csvstat",      "curl",
-                                "cut",        "cwebp",      "dd",          "diff",         "dirname",
-                                "djpeg",      "dos2unix",   "dpkg-deb",    "du",           "dwebp",
-                                "enca",       "exiftool",   "expand",      "ffmpeg",       "ffprobe",
-                                "file",       "find",       "flac",        "fmt",          "fold",
-                                "for",        "g++",        "gcc",         "gedit",        "ghostscript",
-                                "gio",        "git",        "gpg",         "grep",         "gs",
-                                "gunzip",     "gzip",       "head",        "heif-convert", "hexdump",
-                                "iconv",      "identify",   "img2pdf",     "inkscape",     "install",
-                                "javac",      "join",       "jpegoptim",   "jpegtran",     "jq",
-                                "kate",       "lame",       "less",        "libreoffice",  "ln",
-                                "localc",     "lowriter",   "ls",          "magick",       "md5sum",
-                                "mediainfo",  "mkdir",      "mktemp",      "mlr",          "mogrify",
-                                "montage",    "mv",         "nano",        "nl",           "objdump",
-                                "ocrmypdf",   "od",         "optipng",     "pandoc",       "paste",
-                                "patch",      "pdfimages",  "pdfinfo",     "pdflatex",     "pdfseparate",
-                                "pdftk",      "pdftocairo", "pdftohtml",   "pdftoppm",     "pdftotext",
-                                "pdfunite",   "pngquant",   "ps2pdf",      "qpdf",         "readelf",
-                                "readlink",   "realpath",   "recode",      "rename",       "rev",
-                                "rg",         "rm",         "rmdir",       "rsvg-convert", "rsync",
-                                "scp",        "sed",        "sha1sum",     "sha256sum",    "sha512sum",
-                                "shellcheck", "shred",      "shuf",        "soffice",      "sort",
-                                "sox",        "split",      "ssconvert",   "stat",         "strings",
-                                "strip",      "tac",        "tail",        "tar",          "tee",
-                                "tesseract",  "test",       "touch",       "tr",           "tree",
-                                "truncate",   "unar",       "unexpand",    "uniq",         "unix2dos",
-                                "unoconv",    "unrar",      "unxz",        "unzip",        "unzstd",
-                                "wc",         "wget",       "wkhtmltopdf", "xcf2png",      "xdg-open",
-                                "xelatex",    "xmllint",    "xxd",         "xz",           "zcat",
-                                "zgrep",      "zip",        "zipinfo",     "zstd"};
+constexpr Names handle_files = {
+    "7z",        "7za",          "[",         "[[",          "antiword",  "ar",           "aspell",
+    "base64",    "basename",     "bat",       "bsdtar",      "bunzip2",   "bzip2",        "cat",
+    "catdoc",    "cc",           "chgrp",     "chmod",       "chown",     "cjxl",         "clang",
+    "cmp",       "code",         "column",    "comm",        "composite", "convert",      "cp",
+    "cpio",      "csplit",       "csvcut",    "csvgrep",     "csvlook",   "csvstat",      "curl",
+    "cut",       "cwebp",        "dd",        "diff",        "dirname",   "djpeg",        "dos2unix",
+    "dpkg-deb",  "du",           "dwebp",     "enca",        "exiftool",  "expand",       "ffmpeg",
+    "ffprobe",   "file",         "find",      "flac",        "fmt",       "fold",         "for",
+    "g++",       "gcc",          "gedit",     "ghostscript", "gio",       "git",          "gpg",
+    "grep",      "gs",           "gunzip",    "gzip",        "head",      "heif-convert", "hexdump",
+    "iconv",     "identify",     "img2pdf",   "inkscape",    "install",   "join",         "jpegoptim",
+    "jpegtran",  "jq",           "kate",      "lame",        "less",      "libreoffice",  "ln",
+    "localc",    "lowriter",     "ls",        "magick",      "md5sum",    "mediainfo",    "mkdir",
+    "mktemp",    "mlr",          "mogrify",   "montage",     "mv",        "nano",         "nl",
+    "objdump",   "ocrmypdf",     "od",        "optipng",     "pandoc",    "paste",        "patch",
+    "pdfimages", "pdfinfo",      "pdflatex",  "pdfseparate", "pdftk",     "pdftocairo",   "pdftohtml",
+    "pdftoppm",  "pdftotext",    "pdfunite",  "pngquant",    "ps2pdf",    "qpdf",         "readelf",
+    "readlink",  "realpath",     "recode",    "rename",      "rev",       "rg",           "rm",
+    "rmdir",     "rsvg-convert", "rsync",     "scp",         "sed",       "sha1sum",      "sha256sum",
+    "sha512sum", "shellcheck",   "shred",     "shuf",        "soffice",   "sort",         "sox",
+    "split",     "ssconvert",    "stat",      "strings",     "strip",     "tac",          "tail",
+    "tar",       "tee",          "tesseract", "test",        "touch",     "tr",           "tree",
+    "truncate",  "unar",         "unexpand",  "uniq",        "unix2dos",  "unoconv",      "unrar",
+    "unxz",      "unzip",        "unzstd",    "wc",          "wget",      "wkhtmltopdf",  "xcf2png",
+    "xdg-open",  "xelatex",      "xmllint",   "xxd",         "xz",        "zcat",         "zgrep",
+    "zip",       "zipinfo",      "zstd"};
 
 // They read no file, or only the code that they are given, whose files and imports are looked at by
 // themselves. Some start the program behind them, which is a command of its own.
@@ -94,6 +85,14 @@ std::string module_of(const PlainCommand& command) {
     const auto option = std::ranges::find(command.arguments, "-m");
     const bool is_named = command.program.starts_with("python") && command.arguments.end() - option > 1;
     return is_named ? *(option + 1) : "";
+}
+
+std::vector<std::string> imported_by(const std::vector<std::string>& words) {
+    static constexpr Names before = {"import", "from", "require"};
+    std::vector<std::string> names;
+    for (std::size_t at = 1; at < words.size(); ++at)
+        if (is_one_of(words[at - 1], before)) names.push_back(words[at]);
+    return names;
 }
 
 } // namespace zizo

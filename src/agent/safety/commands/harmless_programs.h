@@ -3,6 +3,7 @@
 #include "agent/safety/commands/command_line.h"
 
 #include <string>
+#include <vector>
 
 // What programs do with a stranger's files. The lists behind it only say what is harmless: of a program that
 // stands in none of them, it counts as unknown.
@@ -17,5 +18,8 @@ bool may_run_what_it_finds(const PlainCommand& command);
 
 // python3 -m MODULE; empty: none
 std::string module_of(const PlainCommand& command);
+
+// What code takes from other files, by the words in it: import NAME, from NAME, require('NAME')
+std::vector<std::string> imported_by(const std::vector<std::string>& words);
 
 } // namespace zizo

@@ -3,6 +3,7 @@
 #include "agent/safety/changed_paths.h"
 #include "agent/safety/commands/command_line.h"
 #include "agent/safety/commands/command_safety.h"
+#include "agent/safety/python_modules.h"
 #include "agent/state/paths.h"
 #include "agent/tools/commands/exit_codes.h"
 
@@ -126,7 +127,9 @@ Result<CommandRequest> read_command_request(const ToolArguments& arguments, cons
     std::error_code missing;
     if (!fs::is_directory(folder, missing))
         return fail(fmt::format("cwd \"{}\" doesn't exist or isn't a folder.", folder.string()));
-    return CommandRequest{*command, folder, shell, {{task_variable, mandate.id}}};
+    CommandRequest request{*command, folder, shell, {{task_variable, mandate.id}}};
+    if (python_has_to_pass_by(*command, folder, mandate.origins)) request.environment["PYTHONSAFEPATH"] = "1";
+    return request;
 }
 
 } // namespace zizo
