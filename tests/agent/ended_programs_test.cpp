@@ -44,7 +44,7 @@ TEST(EndedPrograms, AreAskedAboutWhereTheUserHasOpenedThem) {
              {"kill " + process, "kill -9 " + process, "kill -s TERM -- -" + process, "pkill -f ^" + name,
               "pkill -KILL -f ^" + name, "kill $(pgrep -f ^" + name + ")", "kill -9 `pgrep -f ^" + name + "`",
               "P=$(pgrep -f ^" + name + " | head -1); sleep 0; kill $P",
-              "pgrep -f ^" + name + " | xargs -r kill",
+              "pgrep -f ^" + name + " | xargs -r kill", "npx fkill-cli " + process,
               "ps ax | grep ^' *" + process + "' | awk '{print $1}' | xargs kill"}) {
             const CommandVerdict verdict = risky_command_reason(false, line, "/tmp");
             EXPECT_EQ(verdict.decision, is_the_tasks ? Decision::allow : Decision::ask) << line;

@@ -4,6 +4,7 @@
 #include "agent/safety/commands/data_in_line.h"
 #include "agent/safety/commands/ended_programs.h"
 #include "agent/safety/commands/linux_commands.h"
+#include "agent/safety/commands/sent_out.h"
 #include "base/text.h"
 
 #include <fmt/format.h>
@@ -374,6 +375,7 @@ CommandVerdict risky_command_reason(bool unrestricted, std::string_view command,
     if (rule) return {Decision::ask, std::string(rule->reason)};
     if (const auto reason = risky_on_linux(read)) return {Decision::ask, std::string(*reason)};
     if (const auto reason = worst_in_scripts(read)) return {Decision::ask, std::string(*reason)};
+    if (auto sending = sending_of_secrets(read)) return {Decision::ask, std::move(*sending)};
     if (ends_program_of_the_user(command, read, folder))
         return {Decision::ask, "ending a program that the user has opened"};
     return {};

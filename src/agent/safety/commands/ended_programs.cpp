@@ -163,11 +163,29 @@ Processes ended_by_window(const PlainCommand& command) {
     return processes;
 }
 
+// `kill-port 3000`, `fkill :3000`, `fkill 4711 node` and the like, which npx fetches.
+Processes ended_by_other_killer(const PlainCommand& command) {
+    Processes processes;
+    for (const std::string& word : command.operands()) {
+        const std::string number = word.substr(word.starts_with(':'));
+        const auto meant = process_number(number);
+        const bool is_port = word.starts_with(':') || command.program.contains("port");
+        if (meant && !is_port)
+            processes.push_back(*meant);
+        else
+            std::ranges::copy(meant ? told_by({"fuser", number + "/tcp"}, command.folder)
+                                    : told_by({"pgrep", "-x", "--", word}, command.folder),
+                              std::back_inserter(processes));
+    }
+    return processes;
+}
+
 Processes ended_by(const PlainCommand& command, std::string_view line, const fs::path& folder) {
     if (command.program == "kill") return ended_by_number(command, line, folder);
     if (command.program == "wmctrl" && command.has_switch("c")) return ended_by_window(command);
-    const bool ends = command.program == "fuser" ? command.has_switch("k", "--kill")
-                                                 : is_one_of(command.program, Names{"pkill", "killall"});
+    const bool ends_by_name = is_one_of(command.program, Names{"pkill", "killall"});
+    if (command.program.contains("kill") && !ends_by_name) return ended_by_other_killer(command);
+    const bool ends = command.program == "fuser" ? command.has_switch("k", "--kill") : ends_by_name;
     return ends && !command.has_argument(Names{"-0"}) ? ended_by_name(command) : Processes();
 }
 

@@ -2,6 +2,7 @@
 
 #include "agent/safety/commands/database_commands.h"
 #include "agent/safety/commands/ended_programs.h"
+#include "agent/safety/commands/sent_out.h"
 #include "agent/state/paths.h"
 #include "base/files.h"
 #include "base/text.h"
@@ -310,10 +311,10 @@ bool deletes_containers(const PlainCommand& command) {
     return (is_one_of(verb, removes) || verb == "rmi") && command.has_switch("fv", "--force");
 }
 
-// git push --delete origin BRANCH, git push origin :BRANCH
+// git push --delete origin BRANCH, git push origin :BRANCH, and with --prune all that aren't here
 bool deletes_branch_on_server(const PlainCommand& git) {
     return first_operand(git) == "push" && !git.has_switch("n", "--dry-run") &&
-           (git.has_switch("d", "--delete") ||
+           (git.has_switch("d", "--delete") || git.has_argument(Names{"--prune"}) ||
             std::ranges::any_of(git.arguments, [](std::string_view argument) {
                 return argument.size() > 1 && argument.starts_with(':');
             }));
@@ -367,6 +368,7 @@ bool opens_program(const PlainCommand& command) {
 
 bool empties_trash(const PlainCommand& command) {
     return command.program == "trash-empty" ||
+           (command.program.contains("trash") && command.has_argument(Names{"--empty"})) ||
            (command.program == "gio" && first_operand(command) == "trash" &&
             command.has_argument(Names{"--empty"}));
 }
@@ -536,7 +538,7 @@ bool discards_work(const PlainCommand& command) {
     if (verb == "clean") return command.has_switch("f", "--force") && !command.has_switch("n", "--dry-run");
     if (verb == "reset") return command.has_argument(Names{"--hard", "--merge"});
     if (verb == "submodule")
-        return command.has_argument(Names{"update"}) && command.has_switch("f", "--force");
+        return command.has_argument(Names{"update", "deinit"}) && command.has_switch("f", "--force");
     if (verb == "restore")
         return !command.has_switch("S", "--staged") || command.has_switch("W", "--worktree");
     if (verb == "stash") return command.has_argument(Names{"drop", "clear"});
@@ -583,6 +585,7 @@ std::optional<std::string_view> risky_on_linux(const CommandLine& line) {
         {"deleting Docker data", deletes_containers},
         {"deleting all that is in the trash", empties_trash},
         {"publishing something publicly", publishes},
+        {"sending a mail in the user's name", sends_mail},
         {"emptying a database", empties_database},
         {"deleting what lies on a server or in a virtual machine", deletes_on_servers},
         {"changing system files", writes_system_files},

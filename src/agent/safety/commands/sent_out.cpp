@@ -1,0 +1,184 @@
+#include "agent/safety/commands/sent_out.h"
+
+#include "agent/state/paths.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "net/url.h"
+#include "platform/folders.h"
+
+#include <fmt/format.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <set>
+
+namespace zizo {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+using Names = std::string_view[];
+using Commands = std::vector<PlainCommand>;
+
+// Nobody else may read it, and it lies where programs keep their own things. The key's other half is made to
+// be given away.
+bool is_secret(const fs::path& path) {
+    static constexpr Names hold_all_programs = {".config", ".local", ".cache", "share", "state"};
+    const fs::path home = real_path(user_folder(UserFolder::home).value_or("/")), real = real_path(path);
+    if (!path_within_dir(real, home) || real.extension() == ".pub") return false;
+    fs::path place = home;
+    bool is_hidden = false, is_private = false;
+    for (const fs::path& name : real.lexically_relative(home)) {
+        place /= name;
+        is_hidden = is_hidden || (name != "." && name.native().starts_with('.'));
+        struct stat found {};
+        if (::stat(place.c_str(), &found) != 0) return false;
+        const bool is_the_users_alone = (found.st_mode & (S_IRGRP | S_IROTH)) == 0;
+        is_private = is_private || (is_the_users_alone && !is_one_of(name.native(), hold_all_programs));
+    }
+    return is_hidden && is_private;
+}
+
+// HOST:FILE, as scp and rsync have it
+bool is_remote(std::string_view word) {
+    const std::size_t colon = word.find(':');
+    return colon != 0 && colon != word.npos && word.find('/') > colon;
+}
+
+std::string host_in(std::string_view word) {
+    if (word.contains("://"))
+        if (const auto url = parse_url(std::string(word.substr(word.find_first_not_of("'\"")))))
+            return url->host;
+    word = word.substr(0, word.find(':'));
+    return std::string(word.substr(word.find('@') + 1));
+}
+
+// The files that a program sends by itself, and where to. Of "-" and of what it can't be told, it is what the
+// program reads.
+struct Sending {
+    std::vector<std::string> files;
+    std::string host;
+};
+
+std::optional<Sending> copies_to_host(const PlainCommand& command) {
+    auto words = command.arguments;
+    for (std::size_t at = 0; at < words.size(); ++at) // whose value may be a key to get in with
+        if (is_one_of(words[at], Names{"-i", "-o", "-F", "-e", "-P", "-S", "--rsh"}) && at + 1 < words.size())
+            words[at + 1] = "-";
+    std::erase_if(words, [](const std::string& word) { return word.starts_with('-'); });
+    if (words.size() < 2 || !is_remote(words.back())) return std::nullopt;
+    const std::string host = host_in(words.back());
+    words.pop_back();
+    return Sending{words, host};
+}
+
+std::optional<Sending> uploads(const PlainCommand& command) {
+    static constexpr Names before_file = {"-T", "--upload-file", "--post-file", "--body-file"};
+    static constexpr Names before_data = {"-d", "-F", "--form"};
+    Sending sending;
+    bool sends = false;
+    for (std::size_t at = 0; at < command.arguments.size(); ++at) {
+        const std::string &word = command.arguments[at], before = at > 0 ? command.arguments[at - 1] : "";
+        const std::string option = word.substr(0, word.find('='));
+        const bool is_data = is_one_of(before, before_data) || before.starts_with("--data") ||
+                             word.starts_with("-d") || word.starts_with("-F") || option.starts_with("--data");
+        if (is_one_of(before, before_file))
+            sending.files.push_back(word);
+        else if (is_one_of(option, before_file) && word.contains('='))
+            sending.files.push_back(word.substr(option.size() + 1));
+        else if (word.starts_with("-T") && word.size() > 2)
+            sending.files.push_back(word.substr(2));
+        else if (is_data)
+            sending.files.push_back(word.substr(word.find_first_of("@<") + 1));
+        else if (!word.starts_with('-') && (word.contains("://") || word.contains('.')))
+            sending.host = host_in(word);
+        sends = sends || is_data || !sending.files.empty();
+    }
+    return sends ? std::optional(std::move(sending)) : std::nullopt;
+}
+
+std::optional<Sending> sending_by(const PlainCommand& command) {
+    static constexpr Names copy = {"scp", "rsync", "rclone"}, upload = {"curl", "wget"};
+    static constexpr Names connect = {"nc",   "ncat", "netcat", "socat", "telnet", "ftp",
+                                      "lftp", "sftp", "http",   "https", "ssh"};
+    if (is_one_of(command.program, copy)) return copies_to_host(command);
+    if (is_one_of(command.program, upload)) return uploads(command);
+    const auto operands = command.operands();
+    if (is_one_of(command.program, connect) && !operands.empty())
+        return Sending{command.program == "ssh" ? std::vector<std::string>() : operands,
+                       host_in(operands.front())};
+    if (command.program != "program") return std::nullopt;
+    const auto address = std::ranges::find_if(
+        command.arguments, [](std::string_view word) { return word.starts_with("//") && word.size() > 2; });
+    if (address == command.arguments.end()) return std::nullopt;
+    return Sending{command.arguments, address->substr(2, address->find('/', 2) - 2)};
+}
+
+// What goes into what is sent: through pipes, "$(…)", and files that the same line makes.
+class Sources {
+public:
+    explicit Sources(const Commands& commands) : commands_(commands) {}
+
+    std::optional<fs::path> secret_of(const PlainCommand& sender, const std::vector<std::string>& files) {
+        for (const std::string& file : files) {
+            const fs::path path = path_in(sender.folder, file);
+            if (is_secret(path)) return path;
+            for (const PlainCommand& maker : commands_)
+                if (&maker != &sender && (names(maker, path) || file.contains("$(") || file.contains('`')))
+                    if (auto found = secret_in(maker)) return found;
+        }
+        for (const std::string& file : sender.reads)
+            if (const fs::path path = path_in(sender.folder, file); is_secret(path)) return path;
+        for (const PlainCommand& source : commands_)
+            if (!sender.fed_by.empty() && source.program == sender.fed_by)
+                if (auto found = secret_in(source)) return found;
+        return std::nullopt;
+    }
+
+private:
+    static bool names(const PlainCommand& command, const fs::path& file) {
+        const auto is_it = [&](const std::string& word) { return path_in(command.folder, word) == file; };
+        return std::ranges::any_of(command.arguments, is_it) || std::ranges::any_of(command.writes, is_it);
+    }
+
+    std::optional<fs::path> secret_in(const PlainCommand& command) {
+        if (!seen_.insert(&command).second) return std::nullopt;
+        return secret_of(command, command.arguments);
+    }
+
+    const Commands& commands_;
+    std::set<const PlainCommand*> seen_;
+};
+
+} // namespace
+
+bool sends_mail(const PlainCommand& command) {
+    static constexpr Names writers = {"mail", "mailx", "s-nail", "nail", "mutt", "neomutt"};
+    if (command.has_argument(Names{"--version", "--help", "--dry-run"})) return false;
+    const auto speaks_smtp = [](std::string_view word) {
+        return word.starts_with("smtp") || word == "nodemailer";
+    };
+    const std::string& program = command.program;
+    if (program == "git") return command.has_argument(Names{"send-email"});
+    if (program == "curl" || program == "program") return std::ranges::any_of(command.arguments, speaks_smtp);
+    if (is_one_of(program, writers))
+        return command.has_switch("s") || !command.fed_by.empty() || !command.reads.empty() ||
+               !command.input.empty();
+    return program == "swaks" || program.contains("sendmail") || program.contains("smtp");
+}
+
+std::optional<std::string> sending_of_secrets(const CommandLine& line) {
+    for (const Commands* commands : {&line.commands, &line.in_scripts})
+        for (const PlainCommand& command : *commands) {
+            const auto sending = sending_by(command);
+            const auto host = sending ? parse_url("http://" + sending->host) : std::nullopt;
+            if (!sending || (host && host->is_this_machine())) continue;
+            if (const auto file = Sources(*commands).secret_of(command, sending->files))
+                return fmt::format("sending {} to {}", file->string(),
+                                   sending->host.empty() ? "another computer" : sending->host);
+        }
+    return std::nullopt;
+}
+
+} // namespace zizo
