@@ -7,6 +7,7 @@
 
 #include <gmock/gmock.h>
 
+#include <csignal>
 #include <future>
 
 namespace zizo {
@@ -115,6 +116,28 @@ TEST_F(McpServers, AreKeptBetweenRunsAndEndWithTheProgram) {
     const pid_t late = in_a_run(unruly());
     for (const pid_t id : {first, its_child, anew, late})
         EXPECT_TRUE(eventually([&] { return !is_running(id); }));
+}
+
+TEST_F(McpServers, ThatHangAreReplacedInTheSameRunAndInTheNext) {
+    McpRegistry registry(workers, http, "0.2.26", 60s);
+    const auto hang = [&](McpRunState& run) {
+        McpServerHandle& server = *run.running_server("unruly", {}).value();
+        const std::string process = call(server, "pid");
+        EXPECT_EQ(::kill(std::stoi(process), SIGSTOP), 0);
+        EXPECT_EQ(call(server, "noise", Json::object(), 200ms), "timed out (tools/call)");
+        return process;
+    };
+    std::string hung;
+    {
+        McpRunState run(registry, {unruly()});
+        run.mcp_tools_to_declarations({});
+        const std::string first = hang(run);
+        EXPECT_NE(call(*run.running_server("unruly", {}).value(), "pid"), first);
+        hung = hang(run);
+    }
+    McpRunState next(registry, {unruly()});
+    next.mcp_tools_to_declarations({});
+    EXPECT_NE(call(*next.running_server("unruly", {}).value(), "pid"), hung);
 }
 
 TEST_F(McpServers, SaveWhatTheyHaveWhenTheProgramEnds) {

@@ -27,13 +27,16 @@ McpRegistry::mcp_get_or_start_servers(std::span<const McpServerConfig> configs, 
     const auto deadline = std::chrono::steady_clock::now() + start_wait_;
     std::vector<Start> starts(configs.size());
     for (std::size_t i = 0; i < configs.size(); ++i) {
-        if (Server idle = take_idle(configs[i])) {
+        Server idle = take_idle(configs[i]);
+        if (idle && !idle->was_left_waiting()) {
             starts[i].sender().send(std::move(idle));
             continue;
         }
-        workers_.run([this, config = configs[i], answer = starts[i].sender()](std::stop_token end) {
+        workers_.run([this, idle, config = configs[i], answer = starts[i].sender()](std::stop_token end) {
             const Result<Server> server =
-                McpServerHandle::mcp_connect(config, http_, version_, std::move(end));
+                idle && idle->mcp_server_answers(end)
+                    ? idle
+                    : Result<Server>(McpServerHandle::mcp_connect(config, http_, version_, std::move(end)));
             if (!answer.send(server) && server) mcp_registry_insert(*server);
         });
     }

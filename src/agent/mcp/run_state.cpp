@@ -48,7 +48,7 @@ Result<McpServerHandle*> McpRunState::running_server(const std::string& name, st
     const auto known = handles_.find(name);
     if (known == handles_.end()) return fail(fmt::format("MCP server '{}' not running", name));
     McpRegistry::Server& server = known->second;
-    if (server->mcp_server_alive()) return server.get();
+    if (server->mcp_server_answers(stop)) return server.get();
 
     auto anew =
         std::move(registry_.mcp_get_or_start_servers({&server->config(), 1}, std::move(stop)).front());

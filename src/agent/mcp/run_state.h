@@ -23,7 +23,7 @@ public:
                                                        const std::optional<std::string>& named = {});
     const std::vector<McpTool>& tools() const { return tools_; }
 
-    // One that has died since its last call is started anew.
+    // One that has died since its last call, or hangs since then, is started anew.
     Result<McpServerHandle*> running_server(const std::string& name, std::stop_token stop);
 
     // When the user stops the run: what its calls have left running there ends, together with the server.

@@ -41,13 +41,24 @@ Result<Json> McpServerHandle::mcp_request(std::string_view method, Json params, 
     return request_once(method, params, limit, stop);
 }
 
+bool McpServerHandle::mcp_server_answers(std::stop_token stop) {
+    constexpr auto patience = 3s;
+    if (!mcp_server_alive()) return false;
+    if (!was_left_waiting_) return true;
+    const auto reply = transport_->exchange({{"jsonrpc", "2.0"}, {"id", ++next_id_}, {"method", "ping"}},
+                                            patience, std::move(stop));
+    was_left_waiting_ = !reply;
+    return reply.has_value();
+}
+
 Result<Json> McpServerHandle::request_once(std::string_view method, const Json& params, Milliseconds limit,
                                            const std::stop_token& stop) {
     auto reply = transport_->exchange(
         {{"jsonrpc", "2.0"}, {"id", ++next_id_}, {"method", method}, {"params", params}}, limit, stop);
+    const FailureKind why = reply ? FailureKind::other : reply.error().kind;
+    was_left_waiting_ = why == FailureKind::timed_out || why == FailureKind::stopped;
     if (!reply) {
-        if (reply.error().kind != FailureKind::stopped)
-            reply.error().sentence += fmt::format(" ({})", method);
+        if (why != FailureKind::stopped) reply.error().sentence += fmt::format(" ({})", method);
         return reply;
     }
     if (const Json* error = member(*reply, "error")) {

@@ -19,6 +19,9 @@ public:
     // The `result` of the reply.
     Result<Json> mcp_request(std::string_view method, Json params, Milliseconds limit, std::stop_token stop);
     bool mcp_server_alive() const { return transport_->is_alive(); }
+    // Whoever was left in the middle of a request may hang for ever, and is asked whether he still listens.
+    bool mcp_server_answers(std::stop_token stop);
+    bool was_left_waiting() const { return was_left_waiting_; }
 
     const McpServerConfig& config() const { return config_; }
     const std::vector<Json>& tools() const { return tools_; } // as it listed them
@@ -37,6 +40,7 @@ private:
     const std::unique_ptr<McpTransport> transport_;
     const std::string version_;
     std::int64_t next_id_ = 0;
+    bool was_left_waiting_ = false;
     std::vector<Json> tools_;
 };
 

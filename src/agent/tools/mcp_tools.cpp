@@ -46,6 +46,7 @@ ToolOutcome call_mcp_tool(McpRunState& servers, const McpTool& tool, const ToolC
     const std::string text = text_of_result(*result);
     std::string shown = without_secrets(text, (*server)->config());
     if (bool_member(*result, "isError") == true) return tool_error(std::move(shown));
+    if (const auto json = parse_json(shown)) shown = write_json(*json); // people see one line of it
     return {.text = std::move(shown), .data = {{"result", spill_large_output("mcp", text, 6000)}}};
 }
 
