@@ -1,6 +1,7 @@
 #pragma once
 
 #include "agent/origins.h"
+#include "agent/state/begun_in_git.h"
 #include "base/record.h"
 
 #include <cstddef>
@@ -52,6 +53,7 @@ public:
     std::vector<UserAnswer> answers() const;
 
     Origins origins; // of its files, and of what it has read
+    BegunInGit begun_in_git;
 
 private:
     mutable std::mutex lock_;

@@ -54,12 +54,7 @@ TEST_F(Commands, ThatPutWorkIntoTheStashBringItBackWhateverEndsThem) {
         EXPECT_EQ(content("a") + content("b"), "new\nother\n") << line;
     }
     EXPECT_FALSE(in_repository("git stash; git stash pop").contains("stash_note"));
-    EXPECT_THAT(in_repository("git stash -u && ls").value("left_in_stash", ""), HasSubstr("`git stash pop`"));
-    EXPECT_FALSE(in_repository("git stash list; git stash pop").contains("left_in_stash"));
-
-    const Json left =
-        in_repository("git stash -u; git commit -q --allow-empty -m b; kill -9 $$; git stash pop");
-    EXPECT_THAT(left.value("left_in_stash", ""), HasSubstr("`git stash pop` in " + (home / "shop").string()));
+    in_repository("git stash -u; git commit -q --allow-empty -m b; kill -9 $$; git stash pop");
     EXPECT_EQ(content("a"), "old\n") << "it belongs to another commit";
 }
 

@@ -972,21 +972,6 @@ TEST_F(AnAgentsRun, KnowsThatWhatTheUserHasDownloadedIsAStrangers) {
     EXPECT_FALSE(takes_own_for_it);
 }
 
-TEST_F(AnAgentsRun, SaysWhereTheUsersWorkLiesThatItHasPutAside) {
-    agent.tools.add("run_command", [](const ToolCallContext&, const ToolArguments& arguments) {
-        ToolOutcome outcome = tool_ok("done");
-        if (arguments.text("command") == "git stash")
-            outcome.data = {{"ok", true}, {"left_in_stash", "Your changes lie in the stash."}};
-        return outcome;
-    });
-    for (const char* last : {"ls", "git stash pop"}) {
-        model.calls("run_command", {{"command", "git stash"}});
-        model.calls("run_command", {{"command", last}}).says("The tests pass.");
-        EXPECT_EQ(agent.run("Do the tests pass without my changes?").text.contains("lie in the stash"),
-                  std::string(last) == "ls");
-    }
-}
-
 // After a deletion the next row of a list lies where another one was.
 TEST_F(AnAgentsRun, ClicksNothingThatItsLastPictureDidNotShowThere) {
     const Json click = ScriptedModel::call("click", {{"x", 500}, {"y", 500}});

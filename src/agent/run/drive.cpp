@@ -3,6 +3,7 @@
 #include "agent/run/calls/calls.h"
 #include "agent/run/calls/tool_arguments.h"
 #include "agent/run/ending.h"
+#include "agent/run/left_behind.h"
 #include "agent/run/model/model_step.h"
 #include "agent/run/plan.h"
 #include "agent/run/prompt/notes.h"
@@ -10,6 +11,7 @@
 #include "agent/state/own_scratch_dir.h"
 #include "agent/state/past_tasks.h"
 #include "base/text.h"
+#include "models/completion.h"
 
 #include <fmt/format.h>
 
@@ -120,6 +122,13 @@ void add_file_lines(std::string& answer, const std::vector<std::string>& lines) 
     if (!missing.empty()) answer = std::string(trim_end(answer)) + missing + "\n";
 }
 
+// Whether the task is done, stopped or broken off.
+void add_what_is_in_his_way(std::string& answer, const std::vector<LeftBehind>& all_left) {
+    for (const LeftBehind& left : all_left)
+        if (left.is_in_his_way && !answer.contains(left.for_user))
+            answer = with_remark(std::move(answer), left.for_user);
+}
+
 } // namespace
 
 RunEnd drive_run(const RunServices& services, DriveRunInput input) {
@@ -132,7 +141,10 @@ RunEnd drive_run(const RunServices& services, DriveRunInput input) {
     const bool can_go_on = end.kind == RunEnd::Kind::cancelled || end.kind == RunEnd::Kind::incomplete;
     if (can_go_on) services.runs.keep_mandate(run.mandate);
     const auto file_lines = services.files.end(run.id);
-    if (end.kind != RunEnd::Kind::failed) add_file_lines(end.text, file_lines);
+    if (end.kind != RunEnd::Kind::failed) {
+        add_what_is_in_his_way(end.text, left_behind(run));
+        add_file_lines(end.text, file_lines);
+    }
     end.mandate = run.mandate->id;
     end.ledger = std::move(run.ledger);
     return end;

@@ -1,5 +1,6 @@
 #include "agent/run/ending.h"
 
+#include "agent/run/left_behind.h"
 #include "agent/run/model/model_step.h"
 #include "agent/run/prompt/notes.h"
 #include "agent/run/prompt/phrases.h"
@@ -46,12 +47,6 @@ std::string unfinished_steps(const RunLedger& ledger) {
     return fmt::format(notes::plan_unfinished, steps.size(), join(steps, ", "), ledger.plan.size());
 }
 
-std::string last_failure(const RunLedger& ledger) {
-    const auto newest_first = ledger.log | std::views::reverse;
-    const auto failed = std::ranges::find(newest_first, false, &LogEntry::ok);
-    return failed == newest_first.end() ? "" : format_log_entry(*failed);
-}
-
 // "Shall I wait until you have saved it?" claims nothing.
 std::string without_questions(std::string_view text) {
     static const RegularExpression question(R"((?:[^.!?\n]|[.!?](?=\S))*\?(?=\s|$))");
@@ -65,29 +60,22 @@ bool claims_what_it_has_not_done(const Run& run, std::string_view answer) {
            contains_any_phrase(text_match_key(strip_project_folder_tag(run.task)), action_verbs);
 }
 
-// A helper's files are for the run that has started it.
-std::vector<std::string> misplaced_files(const Run& run) {
-    return is_helper(run.id) ? std::vector<std::string>() : run.scratch_files.left();
-}
-
 // What speaks against an answer, seen against what the run really did. A no is never argued with.
 std::vector<std::string> concerns(const Run& run, std::string_view answer) {
     constexpr std::uint64_t early = 14;
     const RunLedger& ledger = run.ledger;
     if (run.standing.is_forbidden()) return {};
 
+    const bool is_first_check = run.completion_checks == 0;
     std::vector<std::string> found;
-    if (run.standing.has_failed()) {
-        found.push_back(fmt::format(notes::last_call_failed, last_failure(ledger)));
-        if (ledger.steps <= early) found.push_back(notes::gives_up_early);
-    }
-    if (const auto files = misplaced_files(run); !files.empty())
-        found.push_back(fmt::format(notes::files_in_scratch, join(files, ", ")));
+    for (LeftBehind& left : left_behind(run))
+        if (!left.for_model.empty() && (is_first_check || left.kind != LeftBehind::Kind::remark))
+            found.push_back(std::move(left.for_model));
+    if (run.standing.undone() && ledger.steps <= early) found.push_back(notes::gives_up_early);
     if (run.standing.was_forbidden()) return found;
     if (const auto& unseen = run.standing.unseen())
         found.push_back(fmt::format(notes::unseen_effect, *unseen));
     if (found.empty() && claims_what_it_has_not_done(run, answer)) found.push_back(notes::nothing_changed);
-    const bool is_first_check = run.completion_checks == 0;
     if (is_first_check && ledger.plan.size() > ledger.plan_done) found.push_back(unfinished_steps(ledger));
     return found;
 }
@@ -142,24 +130,27 @@ std::string stopped_early_answer(const RunLedger& ledger, std::string_view reaso
     return answer + std::string(invitation);
 }
 
-bool has_only_misplaced_files(const Run& run) {
-    return run.ledger.effects == 0 && !misplaced_files(run).empty();
+std::string in_a_row(const std::vector<std::string>& sentences) {
+    std::string text;
+    for (const std::string& sentence : sentences)
+        text.append(text.empty() ? "" : text.ends_with('.') ? " " : ". ").append(sentence);
+    return text;
 }
 
 // What keeps an answer from being a success.
-std::optional<std::string> shortfall_of(const Run& run) {
+std::optional<std::string> shortfall_of(const Run& run, const std::vector<LeftBehind>& all_left) {
     std::vector<std::string> reasons;
     if (run.is_cut_off) reasons.emplace_back("The answer was cut off here.");
-    if (const auto& undone = run.standing.undone()) reasons.push_back(sentence_about(*undone));
-    if (has_only_misplaced_files(run))
-        reasons.push_back("This lies in a temporary folder, which keeps it for three days: " +
-                          join(misplaced_files(run), ", "));
-    return reasons.empty() ? std::nullopt : std::optional(join(reasons, " "));
+    for (const LeftBehind& left : all_left)
+        if (left.kind != LeftBehind::Kind::remark) reasons.push_back(left.for_user);
+    return reasons.empty() ? std::nullopt : std::optional(in_a_row(reasons));
 }
 
 // Where nothing was changed there is nothing to tick off, nor anything that was left half done.
-Ending ending_of(const Run& run, const RunEnd& end) {
-    if (!run.is_cut_off && run.ledger.effects == 0 && !has_only_misplaced_files(run)) return Ending::answered;
+Ending ending_of(const Run& run, const RunEnd& end, const std::vector<LeftBehind>& left) {
+    const auto is_half_done = [](const LeftBehind& one) { return one.kind == LeftBehind::Kind::half_done; };
+    if (!run.is_cut_off && run.ledger.effects == 0 && std::ranges::none_of(left, is_half_done))
+        return Ending::answered;
     return end.is_success() ? Ending::done : Ending::fell_short;
 }
 
@@ -172,7 +163,9 @@ std::vector<RunningJob> still_running(const std::vector<JobSummary>& jobs) {
 
 void tell_end(Run& run, Ending ending, std::string message, std::optional<std::string> reason = {}) {
     auto jobs = run.services.jobs();
-    std::erase_if(jobs, [&](const JobSummary& job) { return job.source != run.id; });
+    std::erase_if(jobs, [&](const JobSummary& job) {
+        return is_helper(run.id) ? job.source != run.id : job.mandate != run.mandate->id;
+    });
     run.tell_phase_summary();
     run.tell({.kind = "done",
               .message = std::move(message),
@@ -214,7 +207,6 @@ std::string stopped_answer(const Run& run, LaterSteps later_steps, const Backgro
         : later_steps == LaterSteps::skipped
             ? "⏹ Stopped at your request. I've halted the task - later steps were not run."
             : "⏹ Stopped at your request. I've halted the task - nothing further was done.";
-    if (!run.left_in_stash.empty()) answer += "\n\n" + run.left_in_stash;
     if (!jobs.running.empty()) answer += "\n\nStill running: " + named(jobs.running);
     return answer;
 }
@@ -239,11 +231,11 @@ std::optional<RunEnd> consider_answer(Run& run, const std::string& answer) {
                                       join(updates, "\n")));
         return std::nullopt;
     }
-    RunEnd end{RunEnd::Kind::done, whole_answer(run, answer), shortfall_of(run)};
+    const auto left = left_behind(run);
+    RunEnd end{RunEnd::Kind::done, whole_answer(run, answer), shortfall_of(run, left)};
     // Models also claim what was not allowed, and later runs read it. A helper's caller is told by itself.
     if (end.shortfall && !is_helper(run.id)) end.text = with_remark(std::move(end.text), *end.shortfall);
-    if (!run.left_in_stash.empty()) end.text = with_remark(std::move(end.text), run.left_in_stash);
-    tell_end(run, ending_of(run, end), "Done");
+    tell_end(run, ending_of(run, end, left), "Done");
     run.services.checkpoints.delete_run_ledger(run.id);
     return end;
 }

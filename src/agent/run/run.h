@@ -63,7 +63,6 @@ struct Run {
 
     std::uint64_t steps_without_screen = 0; // in a row
     std::string half_done;                  // the call that the user's stop has met, if it changes anything
-    std::string left_in_stash;              // how the user gets back what the run has put aside there
     bool think_next = false;                // the next step needs more thought
     bool calls_properly = false;            // the model has called a tool, and not only written so
     bool writes_calls = false;              // it can only do that, as far as one knows

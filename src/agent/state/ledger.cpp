@@ -26,13 +26,15 @@ std::string log_lines(const RunLedger& ledger, std::size_t most_listed) {
 
 } // namespace
 
+std::string label_in_log(std::string_view label) { return truncate_ellipsis(label, 90); }
+
 std::string format_log_entry(const LogEntry& entry) {
     return on_one_line(fmt::format("{}. {}{}{}", entry.n, entry.what, entry.ok ? "" : " - FAILED",
                                    entry.note ? " (" + *entry.note + ")" : ""));
 }
 
 void RunLedger::push_recent_action(std::string_view what, bool ok, std::optional<std::string> note) {
-    log.push_back({steps, truncate_ellipsis(what, 90), ok, std::move(note)});
+    log.push_back({steps, label_in_log(what), ok, std::move(note)});
     for (; log.size() > most_entries; ++dropped_entries)
         log.pop_front();
 }

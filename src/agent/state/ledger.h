@@ -25,6 +25,7 @@ struct LogEntry {
     }
     bool operator==(const LogEntry&) const = default;
 };
+std::string label_in_log(std::string_view label);    // it may be shorter there
 std::string format_log_entry(const LogEntry& entry); // "3. Editing a.txt - FAILED (old_text was not found)"
 
 // A call that did not do its work.

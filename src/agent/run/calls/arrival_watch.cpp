@@ -49,8 +49,7 @@ bool uses_browser(const ToolCall& call) {
 } // namespace
 
 ArrivalWatch::ArrivalWatch(const ToolCallContext& context, const ToolCall& call)
-    : context_(context), call_(call),
-      goes_on_(call.tool->effect == Effect::process || bool_member(call.args, "background") == true),
+    : context_(context), call_(call), goes_on_(goes_on(call)),
       names_(goes_on_ ? names_to_come(call) : std::vector<std::string>()), arrival_(arrival()) {}
 
 std::optional<Arrival> ArrivalWatch::arrival() const {

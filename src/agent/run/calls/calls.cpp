@@ -108,7 +108,6 @@ private:
         run_.tell(call_begins(context_, call));
         run_.scratch_files.call_begins(call);
         ToolOutcome outcome = perform(call, more_pictures);
-        note_stash(call, outcome);
         // Nobody knows how far a call came that was stopped: for whoever goes on, it stays under way.
         if (run_.is_stopped()) {
             if (run_.ledger.under_way && changes_anything(call)) run_.half_done = label;
@@ -121,11 +120,6 @@ private:
 
         judge(call, label, outcome);
         report(call, std::move(outcome));
-    }
-
-    void note_stash(const ToolCall& call, const ToolOutcome& outcome) {
-        if (call.subject().contains("stash pop") && !outcome.failed()) run_.left_in_stash.clear();
-        if (auto left = text_member(outcome.data, "left_in_stash")) run_.left_in_stash = std::move(*left);
     }
 
     // ---- Before
@@ -241,6 +235,8 @@ private:
     void judge(const ToolCall& call, std::string_view label, ToolOutcome& outcome) {
         if (outcome.image) run_.watch.see_screen(*outcome.image);
         run_.standing.call_ended(call, outcome);
+        if (const auto doubt = run_.standing.take_doubt())
+            outcome.data["earlier_failure"] = fmt::format(notes::earlier_failure, label_in_log(doubt->label));
         if (gives_no_permission(call, outcome)) is_forbidden_ = true;
         if (is_a_no(outcome)) remember_refusal(call, outcome);
         if (is_a_no(outcome) && outcome.failed()) return note_refusal(label, outcome.data);

@@ -113,8 +113,7 @@ void leave_out_throw_away(FileChanges& changes) {
 
 FileGate::FileGate(const RunServices& services, const ToolCallContext& context, const ToolCall& call)
     : services_(services), context_(context), call_(call), task_(context.mandate->id),
-      reader_(task_ + context.run_id), is_command_(runs_commands(call)),
-      goes_on_(call.tool->effect == Effect::process || bool_member(call.args, "background") == true),
+      reader_(task_ + context.run_id), is_command_(runs_commands(call)), goes_on_(goes_on(call)),
       folder_(folder_of(services, call)), paths_(paths_changed_by(call, folder_)) {
     std::ranges::move(found_by_server(services, call), std::back_inserter(paths_));
     std::erase_if(paths_, [](const ChangedPath& changed) { return is_throw_away(changed.path); });

@@ -21,7 +21,8 @@ public:
     std::optional<ToolOutcome> refuse() const;
 
     Result<> keep_copies(); // right before the call; fails when it must not delete what can't be kept
-    Environment environment() const; // for the programs that it starts
+    Environment environment() const;                                // for the programs that it starts
+    const std::filesystem::path& folder() const { return folder_; } // where its command runs
     void call_ended(ToolOutcome& outcome);
 
 private:
@@ -39,9 +40,9 @@ private:
     const ToolCallContext& context_;
     const ToolCall& call_;
     const std::string& task_;
-    const std::string reader_;           // who has seen a text: what one helper writes, the others haven't
-    const bool is_command_, goes_on_;    // behind the end of the call
-    const std::filesystem::path folder_; // where its command runs
+    const std::string reader_;        // who has seen a text: what one helper writes, the others haven't
+    const bool is_command_, goes_on_; // behind the end of the call
+    const std::filesystem::path folder_;
     std::vector<ChangedPath> paths_;
     FileHistory::Kept kept_;
     std::unique_ptr<Keeper> keeper_;

@@ -2,6 +2,7 @@
 
 #include "agent/run/calls/arrival_watch.h"
 #include "agent/run/calls/file_gate.h"
+#include "agent/run/calls/git_watch.h"
 #include "agent/run/calls/tool_arguments.h"
 #include "agent/run/calls/unsaved_changes.h"
 #include "agent/run/prompt/notes.h"
@@ -94,6 +95,7 @@ ToolOutcome perform_call(const RunServices& services, const ToolCallContext& con
 
     if (how.begin) how.begin();
     const ArrivalWatch arrivals(context, call);
+    const GitWatch git(context, call, files.folder());
     ToolCallContext watched = context;
     watched.environment = files.environment();
     ToolOutcome outcome = execute_on_desktop(services, watched, tool, args, how);
@@ -102,6 +104,7 @@ ToolOutcome perform_call(const RunServices& services, const ToolCallContext& con
     if (outcome.failure_kind == FailureKind::declined && context.stop.stop_requested()) return stopped();
     if (!outcome.data.is_object()) outcome.data = {{"result", std::move(outcome.data)}};
     files.call_ended(outcome);
+    git.call_ended(outcome);
     if (const auto note = note_of_unsaved_changes(call)) outcome.data["unsaved_changes"] = *note;
     if (!outcome.failed()) run_hooks(services.guard_settings.load_guard_config(), context, call, outcome);
     spill_large_reply(call.name, outcome.data);
@@ -137,6 +140,10 @@ bool gives_no_permission(const ToolCall& call, const ToolOutcome& outcome) {
 
 bool changes_anything(const ToolCall& call) {
     return call.tool->effect != Effect::none && !is_read_only_command(call.name, call.args);
+}
+
+bool goes_on(const ToolCall& call) {
+    return call.tool->effect == Effect::process || bool_member(call.args, "background") == true;
 }
 
 bool has_call_failed(const ToolCall& call, const ToolOutcome& outcome) {

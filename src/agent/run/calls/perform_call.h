@@ -20,6 +20,7 @@ bool is_a_no(const ToolOutcome& outcome); // the user or a rule forbade it
 bool gives_no_permission(const ToolCall& call, const ToolOutcome& outcome);
 // Whether it may do more than look.
 bool changes_anything(const ToolCall& call);
+bool goes_on(const ToolCall& call); // what it starts, behind its own end
 
 // A command or a job that ran and ended badly is no failure of the tool, but one of the call.
 bool has_call_failed(const ToolCall& call, const ToolOutcome& outcome);

@@ -28,17 +28,55 @@ void Standing::call_ended(const ToolCall& call, const ToolOutcome& outcome) {
         // A look that finds nothing may be what shows that all is done. It only counts where there is nothing
         // else.
         if (!is_work && has_succeeded_) return;
+        WorkSubject subject = is_work ? WorkSubject(call) : WorkSubject();
+        if (is_left_out_by(subject)) leave_out();
         undone_ = {call.label()};
+        subject_ = std::move(subject);
         failed_at_work_ = is_work;
         failed_in_reply_ |= is_work;
     } else {
-        const bool makes_up =
-            !failed_in_reply_ && (is_work || (has_failed() && (look_counts_ || !failed_at_work_)));
-        // Other work is no yes to what was forbidden.
-        if (makes_up && (!is_forbidden() || undone_->label == call.label())) undone_.reset();
+        make_up_for_failures(call, is_work);
         has_succeeded_ = true;
         note_effect(call, outcome, is_work);
     }
+}
+
+bool Standing::is_left_out_by(const WorkSubject& later) const {
+    return undone_ && !is_forbidden() && failed_at_work_ && subject_.is_left_out_by(later);
+}
+
+void Standing::leave_out() {
+    left_out_.emplace_back(std::move(*undone_), std::move(subject_));
+    undone_.reset();
+}
+
+void Standing::make_up_for_failures(const ToolCall& call, bool is_work) {
+    if (!undone_ && left_out_.empty()) return;
+    const WorkSubject subject(call);
+    std::erase_if(left_out_, [&](const auto& one) {
+        const WorkSubject& earlier = one.second;
+        const bool may_make_up = look_counts_ || (is_work && earlier.shares_a_file_with(subject));
+        return may_make_up && !earlier.is_left_out_by(subject);
+    });
+    if (is_work && is_left_out_by(subject)) return leave_out();
+
+    const bool makes_up =
+        undone_ && !failed_in_reply_ && (is_work || (!is_forbidden() && (look_counts_ || !failed_at_work_)));
+    const bool is_the_same = undone_ && undone_->label == call.label();
+    // Other work is no yes to what was forbidden.
+    if (!makes_up || (is_forbidden() && !is_the_same)) return;
+    const bool is_told_by_pictures = call.tool->effect == Effect::desktop;
+    if (failed_at_work_ && !look_counts_ && !is_the_same && !is_told_by_pictures &&
+        !subject_.shares_a_file_with(subject))
+        doubt_ = undone_;
+    undone_.reset();
+}
+
+std::vector<UndoneCall> Standing::left_out() const {
+    std::vector<UndoneCall> calls;
+    for (const auto& [call, subject] : left_out_)
+        calls.push_back(call);
+    return calls;
 }
 
 void Standing::call_skipped(const ToolCall& call) {

@@ -99,6 +99,9 @@ inline constexpr char user_has_spoken[] =
     "Not performed: the user has said something since you were asked for this step. It comes right after "
     "these "
     "results. Read it first, then send this call again if it still fits.";
+inline constexpr char earlier_failure[] =
+    "Before this, {} failed. If this doesn't make up for it, do that too, or say in your answer that it is "
+    "not done.";
 
 // Before an answer is accepted.
 inline constexpr char completion_check[] =
@@ -126,6 +129,10 @@ inline constexpr char files_in_scratch[] =
     "days: {}. Move what they asked for to a folder of theirs (Documents, if they named none) and give its "
     "full "
     "path in your answer. Delete the rest.";
+inline constexpr char job_failed_unread[] =
+    "The background job {} ({}) has FAILED with exit code {} since you looked at it. job_read shows why.";
+inline constexpr char left_in_git[] =
+    "{} Finish it now, or take it back, unless the user wants it to stay so.";
 inline constexpr char plan_unfinished[] = "Your own plan still has {} unfinished step(s): {}. If they're "
                                           "actually done, verify and call update_plan with completed={}.";
 

@@ -3,6 +3,7 @@
 #include "base/text.h"
 
 #include <algorithm>
+#include <csignal>
 
 namespace zizo {
 
@@ -12,6 +13,13 @@ constexpr std::size_t kept_output = 512 * 1024, largest_pipe = 64 * 1024;
 constexpr auto for_ever = Milliseconds::max();
 
 } // namespace
+
+std::optional<bool> BackgroundJob::Look::ended_well() const {
+    constexpr int stopped = -1, interrupted = 128 + SIGINT, terminated = 128 + SIGTERM;
+    const int code = exit_code.value_or(stopped);
+    if (running || code == stopped || code == interrupted || code == terminated) return std::nullopt;
+    return code == 0;
+}
 
 BackgroundJob::BackgroundJob(Description description, ChildProcess process, const Clock& clock)
     : description(std::move(description)), clock_(clock), started_(clock.steady_now()),
@@ -112,9 +120,10 @@ std::uint64_t BackgroundJob::read_until() const {
     return read_until_;
 }
 
-void BackgroundJob::set_read_until(std::uint64_t place) {
+void BackgroundJob::was_read(const Look& look) {
     const std::lock_guard held(lock_);
-    read_until_ = place;
+    read_until_ = look.end;
+    is_end_read_ |= !look.running;
 }
 
 Result<> BackgroundJob::write(std::string_view input, std::stop_token stop) {
@@ -162,16 +171,20 @@ std::optional<BackgroundJob::Time> BackgroundJob::end_seen() const {
 JobSummary BackgroundJob::summary() {
     const std::lock_guard held(lock_);
     const auto age = std::chrono::duration_cast<std::chrono::seconds>(clock_.steady_now() - started_);
+    const bool is_running = note_state();
+    const Look end{.running = is_running, .exit_code = exit_code_};
     return {.job_id = description.id,
             .name = description.name,
             .command = truncate_ellipsis(description.request.command, 120),
             .cwd = description.request.folder.string(),
             .pid = process_.id(),
-            .running = note_state(),
+            .running = is_running,
             .exit_code = exit_code_,
             .seconds = age.count(),
             .source = description.source,
-            .unread_bytes = output_end_ - std::min(read_until_, output_end_)};
+            .unread_bytes = output_end_ - std::min(read_until_, output_end_),
+            .mandate = description.mandate,
+            .has_failed_unread = !is_end_read_ && end.ended_well() == false};
 }
 
 } // namespace zizo

@@ -24,6 +24,8 @@ struct JobSummary {
     std::int64_t seconds = 0; // since its start, also when it has ended
     std::string source{};     // the run that started it
     std::uint64_t unread_bytes = 0;
+    std::string mandate{};          // for which it was started
+    bool has_failed_unread = false; // and the agent hasn't looked since
 
     static constexpr auto fields() {
         return record(field("job_id", &JobSummary::job_id), field("name", &JobSummary::name),
@@ -57,6 +59,8 @@ public:
         bool running = true;
         std::optional<int> exit_code; // -1 when it was stopped
         bool matched = false;         // the awaited text is in it
+
+        std::optional<bool> ended_well() const; // none: it runs, or somebody has ended it
     };
     Look look(std::uint64_t from = 0, const std::optional<std::string>& awaited = {});
     // Returns when the awaited text is there, or without one when it has said something and pauses; also when
@@ -67,7 +71,7 @@ public:
 
     // How far the agent has read. All its runs share the place.
     std::uint64_t read_until() const;
-    void set_read_until(std::uint64_t place);
+    void was_read(const Look& look);
 
     Result<> write(std::string_view input, std::stop_token stop);
     bool stop(); // with everything that it started; false: the system did not let us
@@ -92,6 +96,7 @@ private:
     std::condition_variable_any changed_;
     std::string newest_output_; // somewhat more than is shown, so that it is seldom moved
     std::uint64_t output_end_ = 0, read_until_ = 0;
+    bool is_end_read_ = false;
     Time last_output_{};
     bool ended_ = false, stopped_ = false, was_ready_ = false;
     std::optional<int> exit_code_;

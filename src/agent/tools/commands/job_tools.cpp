@@ -4,8 +4,6 @@
 
 #include <fmt/format.h>
 
-#include <csignal>
-
 namespace zizo {
 
 namespace {
@@ -25,23 +23,15 @@ std::optional<std::string> awaited_text(const ToolArguments& arguments, std::str
     return value && value->is_string() ? std::optional(arguments.text(key)) : std::nullopt;
 }
 
-// Of a job that has ended by itself. None: it runs, or somebody has ended it.
-std::optional<bool> ended_well(const Look& look) {
-    constexpr int stopped = -1, interrupted = 128 + SIGINT, terminated = 128 + SIGTERM;
-    const int code = look.exit_code.value_or(stopped);
-    if (look.running || code == stopped || code == interrupted || code == terminated) return std::nullopt;
-    return code == 0;
-}
-
 Json job_read_result(BackgroundJob& job, const Look& look, bool awaits_text = false) {
     constexpr std::size_t most = 8000;
-    job.set_read_until(look.end);
+    job.was_read(look);
     const std::string_view shown = last_characters(look.text, most);
     Json result = {{"job_id", job.description.id},
                    {"running", look.running},
                    {"exit_code", look.exit_code ? Json(*look.exit_code) : Json()},
                    {"output", is_blank(shown) ? "(no new output)" : shown}};
-    if (const auto ok = ended_well(look)) result["ok"] = *ok;
+    if (const auto ok = look.ended_well()) result["ok"] = *ok;
     if (const std::size_t omitted = count_characters(look.text) - count_characters(shown); omitted > 0) {
         const auto file = spill_output("job", look.text);
         result["note"] = fmt::format("{} earlier chars of new output were not shown{}.", omitted,
@@ -107,7 +97,7 @@ ToolOutcome job_write(BackgroundJob& job, const ToolCallContext& context, const 
 ToolOutcome job_stop(BackgroundJob& job, const ToolCallContext&, const ToolArguments&) {
     const bool was_running = job.is_running(), has_ended = job.stop();
     const Look last = job.look(job.read_until());
-    job.set_read_until(last.end);
+    job.was_read(last);
     const char* note = !was_running ? "It had already ended."
                        : has_ended  ? "Ended the job and everything it started."
                                     : "It is still running: the system did not let it be ended.";

@@ -2,8 +2,6 @@
 
 #include "workspace/git/git.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
 
 namespace zizo {
@@ -38,33 +36,25 @@ StashedWork::StashedWork(const CommandRequest& request) {
     const auto commands = read_command_line(request.command, request.folder).commands;
     const auto first = std::ranges::find_if(commands, puts_aside);
     const auto pop = std::ranges::find_if(commands, pops);
-    if (first == commands.end() || pop < first) return;
-    comes_back_ = pop != commands.end();
-    stash_ = comes_back_ ? *pop : *first;
+    if (pop == commands.end() || pop < first) return;
+    pop_ = *pop;
     before_ = newest();
 }
 
-std::string StashedWork::newest() const { return commit_called(stash_->folder, "refs/stash"); }
+std::string StashedWork::newest() const { return commit_called(pop_->folder, "refs/stash"); }
 
 void StashedWork::bring_back(Json& result) const {
-    if (!stash_) return;
+    if (!pop_) return;
     const std::string now = newest();
     if (now.empty() || now == before_) return;
     // Elsewhere in the history it would be mixed with what it doesn't belong to.
-    if (comes_back_ &&
-        commit_called(stash_->folder, "HEAD") == commit_called(stash_->folder, "refs/stash^1")) {
-        ProcessSpec pop{.arguments = stash_->arguments, .folder = stash_->folder};
-        pop.arguments.insert(pop.arguments.begin(), "git");
-        const auto popped = run_process(pop, {.limit = 10s});
-        if (popped && popped->succeeded()) {
-            result["stash_note"] = "The command ended before its `git stash pop`. That was made up for: the "
-                                   "uncommitted changes are back, and nothing of them is left in the stash.";
-            return;
-        }
-    }
-    result["left_in_stash"] =
-        fmt::format("The uncommitted changes now lie in git's stash: `git stash pop` in {} brings them back.",
-                    stash_->folder.string());
+    if (commit_called(pop_->folder, "HEAD") != commit_called(pop_->folder, "refs/stash^1")) return;
+    ProcessSpec pop{.arguments = pop_->arguments, .folder = pop_->folder};
+    pop.arguments.insert(pop.arguments.begin(), "git");
+    const auto popped = run_process(pop, {.limit = 10s});
+    if (popped && popped->succeeded())
+        result["stash_note"] = "The command ended before its `git stash pop`. That was made up for: the "
+                               "uncommitted changes are back, and nothing of them is left in the stash.";
 }
 
 } // namespace zizo

@@ -14,15 +14,12 @@ class StashedWork {
 public:
     explicit StashedWork(const CommandRequest& request); // before it runs
 
-    // After it: for the model, what was made up for ("stash_note") or where the work still lies
-    // ("left_in_stash").
-    void bring_back(Json& result) const;
+    void bring_back(Json& result) const; // after it; the model is told what was made up for
 
 private:
     std::string newest() const;
 
-    std::optional<PlainCommand> stash_; // the line's last word on it
-    bool comes_back_ = false;           // by the line's own end
+    std::optional<PlainCommand> pop_; // with which the line itself would have brought it back
     std::string before_;
 };
 

@@ -1,0 +1,58 @@
+#include "agent/run/calls/work_subject.h"
+
+#include "agent/safety/call_subjects.h"
+#include "agent/safety/commands/command_line.h"
+#include "agent/state/paths.h"
+#include "base/files.h"
+
+#include <algorithm>
+#include <cctype>
+
+namespace zizo {
+
+namespace {
+
+// One that isn't there may have been meant, or was never made.
+bool is_file(const fs::path& path) {
+    std::error_code unknown;
+    if (fs::exists(path, unknown)) return fs::is_regular_file(path, unknown);
+    const std::string name = path.filename(), ending = path.extension();
+    return ending.size() > 1 && std::isalpha(static_cast<unsigned char>(ending[1])) && !name.contains(' ');
+}
+
+} // namespace
+
+WorkSubject::WorkSubject(const ToolCall& call) {
+    std::ranges::copy_if(other_names(call).paths, std::inserter(files_, files_.end()), is_file);
+    if (!runs_commands(call)) {
+        programs_.insert(call.name);
+        return;
+    }
+    const CommandLine line = read_command_line(call.subject(), call_folder(call));
+    for (const PlainCommand& command : line.commands)
+        programs_.insert(command.program);
+    for (const fs::path& script : line.scripts)
+        std::erase_if(files_, [&](const fs::path& file) { return real_path(file) == real_path(script); });
+}
+
+// Another try may correct the folder of what wasn't there.
+bool WorkSubject::has_as(const fs::path& file) const {
+    return files_.contains(file) || (!is_there(file) && std::ranges::any_of(files_, [&](const fs::path& own) {
+               return own.filename() == file.filename();
+           }));
+}
+
+bool WorkSubject::shares_a_file_with(const WorkSubject& later) const {
+    return std::ranges::any_of(files_, [&](const fs::path& file) { return later.has_as(file); });
+}
+
+bool WorkSubject::is_left_out_by(const WorkSubject& later) const {
+    const auto is_common = [&](const std::string& program) { return later.programs_.contains(program); };
+    const auto is_new = [&](const fs::path& file) { return is_there(file) && !has_as(file); };
+    if (std::ranges::none_of(programs_, is_common) || std::ranges::none_of(later.files_, is_new))
+        return false;
+    const auto is_left_out = [&](const fs::path& file) { return is_there(file) && !later.has_as(file); };
+    return std::ranges::any_of(files_, is_left_out) || (!files_.empty() && !shares_a_file_with(later));
+}
+
+} // namespace zizo

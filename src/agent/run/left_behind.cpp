@@ -1,0 +1,74 @@
+#include "agent/run/left_behind.h"
+
+#include "agent/run/prompt/notes.h"
+#include "base/outside_text.h"
+#include "base/text.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+namespace zizo {
+
+namespace {
+
+using Kind = LeftBehind::Kind;
+
+// As the record of the run tells it, with the reason.
+std::string failure_of(const RunLedger& ledger, const UndoneCall& call) {
+    const auto newest_first = ledger.log | std::views::reverse;
+    const auto failed = std::ranges::find_if(newest_first, [&](const LogEntry& entry) {
+        return !entry.ok && entry.what == label_in_log(call.label);
+    });
+    return failed == newest_first.end() ? on_one_line(call.label) : format_log_entry(*failed);
+}
+
+// A no is never argued with.
+LeftBehind undone(const Run& run, const UndoneCall& call) {
+    return {.kind = Kind::failure,
+            .for_model =
+                call.was_forbidden ? "" : fmt::format(notes::last_call_failed, failure_of(run.ledger, call)),
+            .for_user = sentence_about(call)};
+}
+
+// Beside other work it may be a script that the task has used.
+LeftBehind in_scratch(const Run& run, const std::vector<std::string>& files) {
+    const std::string names = join(files, ", ");
+    const bool is_all = run.ledger.effects == 0;
+    return {.kind = is_all ? Kind::half_done : Kind::remark,
+            .for_model = fmt::format(notes::files_in_scratch, names),
+            .for_user =
+                is_all ? "This lies in a temporary folder, which keeps it for three days: " + names : ""};
+}
+
+LeftBehind failed_job(const JobSummary& job) {
+    return {.kind = Kind::failure,
+            .for_model =
+                fmt::format(notes::job_failed_unread, job.job_id, on_one_line(job.command), *job.exit_code),
+            .for_user = sentence_about({"$ " + job.command})};
+}
+
+LeftBehind in_git(const LeftInGit& left) {
+    return {.kind = left.is_half_done ? Kind::half_done : Kind::remark,
+            .for_model = fmt::format(notes::left_in_git, left.sentence),
+            .for_user = left.sentence,
+            .is_in_his_way = true};
+}
+
+} // namespace
+
+std::vector<LeftBehind> left_behind(const Run& run) {
+    std::vector<LeftBehind> all;
+    for (const UndoneCall& call : run.standing.left_out())
+        all.push_back(undone(run, call));
+    if (const auto& call = run.standing.undone()) all.push_back(undone(run, *call));
+    if (is_helper(run.id)) return all;
+    if (const auto files = run.scratch_files.left(); !files.empty()) all.push_back(in_scratch(run, files));
+    for (const JobSummary& job : run.services.jobs())
+        if (job.has_failed_unread && job.mandate == run.mandate->id) all.push_back(failed_job(job));
+    for (const LeftInGit& left : run.mandate->begun_in_git.left())
+        all.push_back(in_git(left));
+    return all;
+}
+
+} // namespace zizo

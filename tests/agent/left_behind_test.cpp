@@ -1,0 +1,151 @@
+#include "agent/progress.h"
+#include "agent/tools/commands/run_command.h"
+#include "agent/tools/files/files.h"
+#include "base/process.h"
+#include "support/agent_at_work.h"
+#include "support/eventually.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+// What is said of a task when it ends, against what it has really left.
+namespace zizo {
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+class WhatATaskLeaves : public testing::Test {
+protected:
+    WhatATaskLeaves() {
+        add_command_tool(agent.tools, agent.guard_settings);
+        add_file_tools(agent.tools);
+        add_job_tools(agent.tools, agent.jobs, agent.guard_settings);
+        agent.services.jobs = [this] { return agent.jobs.agent_jobs_list(); };
+        fs::create_directories(shop);
+    }
+
+    void in_shop(const std::string& line) const {
+        const auto ran = run_process({.arguments = {"bash", "-ec", line}, .folder = shop}, {.limit = 20s});
+        ASSERT_TRUE(ran && ran->succeeded()) << line;
+    }
+    // On the branch "feature", which can't be joined with "main" without a conflict.
+    void make_repository() const {
+        in_shop("rm -rf .git *; git init -qb main; git config user.name ann; git config user.email ann@home; "
+                "echo a > a; echo notes > notes; git add .; git commit -qm 1; git switch -qc feature; "
+                "echo b > a; git commit -qam 2; git switch -q main; echo c > a; git commit -qam 3; "
+                "git switch -q feature; echo mine >> notes");
+    }
+    Json command(std::string_view line) const {
+        return ScriptedModel::call("run_command", {{"command", line}, {"cwd", shop.string()}});
+    }
+    Ending ending() const {
+        return read_json<AgentProgress>(agent.events.told().back().second).value().end.value();
+    }
+
+    HurriedClock clock;
+    AgentAtWork agent{clock};
+    ScriptedModel& model = agent.model;
+    const fs::path shop = agent.home / "shop";
+};
+
+TEST_F(WhatATaskLeaves, InTheMiddleOfSomethingInGitIsToldHoweverItEnds) {
+    const struct {
+        const char *users_own, *first, *then, *told;
+        Ending ending;
+    } cases[] = {
+        {"", "git rebase --autostash main", "ls", "`git rebase --abort`", Ending::fell_short},
+        {"", "git rebase --autostash main", "git rebase --abort", "", Ending::done},
+        {"git stash -q", "cd .. && git -C shop merge main", "ls", "`git merge --abort`", Ending::fell_short},
+        {"echo 'git cherry-pick main' > pick.sh", "bash pick.sh", "ls", "`git cherry-pick --abort`",
+         Ending::fell_short},
+        {"", "git checkout -q HEAD~1", "touch b", "`git switch feature`", Ending::done},
+        {"", "git stash", "touch b", "`git stash pop`", Ending::done},
+        {"", "git stash", "git stash pop", "", Ending::done},
+        {"git stash -q; git merge -q main || true", "touch b", "ls", "", Ending::done},
+    };
+    for (const auto& [users_own, first, then, told, expected] : cases) {
+        for (const bool is_stopped : {false, true}) {
+            make_repository();
+            in_shop(users_own);
+            model.gives({command(first)}).gives({command(then)});
+            if (is_stopped)
+                model.does([&] {
+                    agent.runs.cancel_run("main:1");
+                    return ScriptedModel::reply({});
+                });
+            else
+                for (int times = *told ? 2 : 1; times > 0; --times)
+                    model.says("Done.");
+            const std::string answer = agent.run("Bring the branch up to date").text;
+            EXPECT_EQ(answer.contains("`git "), *told != '\0') << first << "\n" << answer;
+            EXPECT_THAT(answer, HasSubstr(told)) << first;
+            EXPECT_EQ(ending(), is_stopped ? Ending::stopped : expected) << first;
+            const std::string last_word = write_json(model.requests().back()["contents"].back());
+            if (!is_stopped) {
+                EXPECT_THAT(last_word, HasSubstr(told)) << "the model can still finish it";
+            }
+        }
+    }
+}
+
+// It had begun well, and nobody has looked at it since.
+TEST_F(WhatATaskLeaves, IsAJobThatFailedBehindItsBack) {
+    const Json starts = ScriptedModel::call(
+        "job_start", {{"command", "read line; exit $line"}, {"cwd", shop.string()}, {"wait_ms", 0}});
+    for (const bool is_read : {false, true}) {
+        model.gives({starts}).does([&] {
+            const auto job = agent.jobs.all().back();
+            EXPECT_TRUE(job->write("3\n", {}));
+            EXPECT_TRUE(eventually([&] { return !job->is_running(); }));
+            return ScriptedModel::reply({{{"text", "The backup is made."}}});
+        });
+        if (is_read)
+            model
+                .does([&] {
+                    return ScriptedModel::reply({ScriptedModel::call(
+                        "job_read", {{"job_id", agent.jobs.all().back()->description.id}})});
+                })
+                .says("It failed.");
+        model.says("It failed.");
+        EXPECT_THAT(agent.run("Make a backup").text, HasSubstr("This failed: `"));
+        EXPECT_EQ(ending(), Ending::fell_short);
+        EXPECT_THAT(write_json(model.requests().back()["contents"]),
+                    HasSubstr("has FAILED with exit code 3"));
+    }
+}
+
+TEST_F(WhatATaskLeaves, IsAFailureThatOtherWorkHasNotMadeUpFor) {
+    const struct {
+        std::vector<const char*> commands; // each in a reply of its own
+        std::size_t steps;                 // with the last word, and again after a check
+        const char* told;                  // to the model, when it may still do something
+        Ending ending;
+    } cases[] = {
+        {{"cp 1.txt 1.pdf", "cp 2.txt no/2.pdf", "cp 3.txt 3.pdf"},
+         5,
+         "nothing since shows that it was fixed: 2. $ cp 2.txt no/2.pdf - FAILED",
+         Ending::fell_short},
+        {{"cp 1.txt 1.pdf", "cp 2.txt no/2.pdf", "cp 3.txt 3.pdf", "cp 2.txt 2.pdf"}, 5, "", Ending::done},
+        {{"cp 2.txt no/2.pdf", "cat 2.txt > no/2.pdf", "cat 2.txt > 2.pdf"}, 4, "", Ending::done},
+        {{"sh -c 'exit 3'", "touch 2.pdf"}, 3, "Before this, $ sh -c 'exit 3' failed", Ending::done},
+    };
+    for (const auto& [commands, steps, told, expected] : cases) {
+        in_shop("rm -f *; touch 1.txt 2.txt 3.txt");
+        const std::size_t before = model.requests().size();
+        for (const char* line : commands)
+            model.gives({command(line)});
+        model.says("All are converted.");
+        if (expected != Ending::done) model.says("All are converted.");
+        const std::string answer = agent.run("Convert the texts").text;
+        EXPECT_EQ(answer.contains("This failed: `$ cp 2.txt no/2.pdf`"), expected != Ending::done) << answer;
+        EXPECT_EQ(ending(), expected) << commands.back();
+        ASSERT_EQ(model.requests().size() - before, steps) << commands.back();
+        const std::string last_word = model.requests().back()["contents"].back().dump();
+        EXPECT_THAT(last_word, HasSubstr(told));
+        EXPECT_EQ(last_word.contains("failed") || last_word.contains("FAILED"), *told != '\0') << last_word;
+    }
+}
+
+} // namespace
+} // namespace zizo
