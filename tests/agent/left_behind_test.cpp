@@ -147,5 +147,18 @@ TEST_F(WhatATaskLeaves, IsAFailureThatOtherWorkHasNotMadeUpFor) {
     }
 }
 
+TEST_F(WhatATaskLeaves, IsACommitOfWhichItKnowsWhatIsTheUsers) {
+    make_repository();
+    const auto said_of = [&](const char* line) {
+        model.gives({command(line)}).says("It is committed.");
+        agent.run("Commit your change");
+        return model.results_in(model.requests().size() - 1).at(0).value("also_committed", "");
+    };
+    model.gives({ScriptedModel::call("write_file", {{"path", (shop / "b").string()}, {"content", "b"}})});
+    EXPECT_THAT(said_of("git add -A && git commit -qm b"), HasSubstr("that you have not made: notes."));
+    in_shop("echo more >> notes");
+    EXPECT_EQ(said_of("git commit -qam notes"), "") << "then he wants his own in it";
+}
+
 } // namespace
 } // namespace zizo

@@ -1,6 +1,7 @@
 #include "agent/run/calls/perform_call.h"
 
 #include "agent/run/calls/arrival_watch.h"
+#include "agent/run/calls/commit_watch.h"
 #include "agent/run/calls/file_gate.h"
 #include "agent/run/calls/git_watch.h"
 #include "agent/run/calls/tool_arguments.h"
@@ -96,6 +97,7 @@ ToolOutcome perform_call(const RunServices& services, const ToolCallContext& con
     if (how.begin) how.begin();
     const ArrivalWatch arrivals(context, call);
     const GitWatch git(context, call, files.folder());
+    const CommitWatch commits(services, context, call, files.folder());
     ToolCallContext watched = context;
     watched.environment = files.environment();
     ToolOutcome outcome = execute_on_desktop(services, watched, tool, args, how);
@@ -105,6 +107,7 @@ ToolOutcome perform_call(const RunServices& services, const ToolCallContext& con
     if (!outcome.data.is_object()) outcome.data = {{"result", std::move(outcome.data)}};
     files.call_ended(outcome);
     git.call_ended(outcome);
+    commits.call_ended(outcome);
     if (const auto note = note_of_unsaved_changes(call)) outcome.data["unsaved_changes"] = *note;
     if (!outcome.failed()) run_hooks(services.guard_settings.load_guard_config(), context, call, outcome);
     spill_large_reply(call.name, outcome.data);

@@ -99,6 +99,10 @@ inline constexpr char user_has_spoken[] =
     "Not performed: the user has said something since you were asked for this step. It comes right after "
     "these "
     "results. Read it first, then send this call again if it still fits.";
+inline constexpr char also_committed[] =
+    "The commit also holds changes that you have not made: {}. They may be the user's unfinished work. "
+    "Unless "
+    "he wants them in it, make the commit anew without them, and leave them in his files as they are.";
 inline constexpr char earlier_failure[] =
     "Before this, {} failed. If this doesn't make up for it, do that too, or say in your answer that it is "
     "not done.";
