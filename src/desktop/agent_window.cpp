@@ -446,6 +446,13 @@ std::optional<std::string> AgentWindow::note_on_users_keys() {
            "window: look what it has changed there, and put that right.";
 }
 
+bool AgentWindow::has_user_worked_unseen(WindowId window) {
+    const auto pictured = std::ranges::find(run_.pictured_windows, window, &SeenWindow::id);
+    if (pictured == run_.pictured_windows.end()) return false;
+    const auto pictured_at = std::exchange(pictured->seen_at, system_clock().steady_now());
+    return run_.history().user_pressed_in(window) > pictured_at;
+}
+
 // One of ours may come to the front in this moment, also one that has just opened and can't be made to let
 // clicks through yet.
 Result<AgentWindow::Way> AgentWindow::way_through_ours(Point place) {

@@ -63,6 +63,10 @@ public:
     bool got_users_keys();
     std::optional<std::string> note_on_users_keys();
 
+    // Whether he has clicked or typed there since the last picture, so that something else may be selected.
+    // Said once: whoever asks tells the model.
+    bool has_user_worked_unseen(WindowId window);
+
     // Before the mouse acts. Our windows lie above all others, and the model's pictures leave them out: as
     // long as the way is held, a click goes through them. Fails, with what the model has to do, when
     // something else would get it than that window, or than what the last picture shows there.

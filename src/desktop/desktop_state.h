@@ -19,7 +19,7 @@ namespace zizo {
 
 // A control of another program as the model sees it.
 struct ElementRecord {
-    std::string id;                          // "u1", "u2", by its place in the list
+    std::string id;                          // "u1", "u2": never given to another one in the same run
     std::string role;                        // "button", "checkbox"
     std::string name, value, automation_id;  // at most 160 characters and "…"
     std::vector<std::string> actions;        // of "value", "invoke", "toggle", "select", "expand"
@@ -107,7 +107,8 @@ struct DesktopState {
     LastScreenshotRect screenshot{};
     std::shared_ptr<const Picture> picture{}; // that it was given last
 
-    std::vector<FoundElement> found{};                     // by its last search, which gave them their ids
+    std::vector<FoundElement> found{}; // by its searches, which gave them their ids
+    std::size_t ids_given = 0;
     std::map<ElementReference, std::string> told_values{}; // of the fields that it was told of
 
     // Around a question to the user in the middle of an action: while he thinks, other runs have mouse and

@@ -95,6 +95,7 @@ Result<Elements::Done> Elements::click(const ElementTarget& target, std::stop_to
     FoundElement element = TRY(find_meant(target, Use::any, stop));
     if (!element.node.enabled) return fail("the element is disabled");
     if (element.node.hidden) return is_put_away();
+    TRY(check_selection_is_seen(element));
     auto shown = bring_into_sight(element, stop);
     if (!shown) {
         // To "invoke" a row that nobody sees does nothing in most programs.
@@ -128,6 +129,7 @@ Result<Elements::Done> Elements::perform_action(const ElementTarget& target, Ele
     if (element.node.hidden) return is_put_away();
     if (is_done(element.node, action) == true)
         return Done{element.record, fmt::format("already {}", words.done), false};
+    TRY(check_selection_is_seen(element));
     if (const auto done = act_on(element, action, stop); !done) return failed(done.error());
 
     const bool is_marked = element.node.can_toggle && element.node.type == ControlType::check_box;
@@ -144,6 +146,20 @@ Result<Elements::Done> Elements::perform_action(const ElementTarget& target, Ele
     else if (is_marked)
         return failed({fmt::format("it is still {}", element.node.checked ? "checked" : "unchecked")});
     return done;
+}
+
+// "Delete", "Send" and "Bold" act on what is selected, which may be the user's next choice by now.
+Result<> Elements::check_selection_is_seen(const FoundElement& element) {
+    const ControlType type = element.node.type;
+    const bool is_pressed = type == ControlType::split_button ||
+                            ((type == ControlType::button || type == ControlType::menu_item) &&
+                             !element.node.can_expand); // which would only open it
+    if (!is_pressed || !AgentWindow(windows_, run_).has_user_worked_unseen(element.window)) return {};
+    return fail(fmt::format(
+        "the user has clicked or typed in this window since you last looked, and \"{}\" would act "
+        "on what is selected there now, so nothing was done. Look what that is, select the right "
+        "thing if it is another one, then send this step again.",
+        element.record.name));
 }
 
 // A program may run a whole dialog before it answers, and some are stuck for good when a key is pressed

@@ -239,20 +239,18 @@ Result<FoundElement> Elements::find_named(const ElementTarget& target, Use use, 
                             target.name, offer(found, stop)));
 }
 
-// Their ids go on after those of the last search, which stay good.
 std::string Elements::offer(std::vector<FoundElement> choice, const std::stop_token& stop) {
     constexpr std::size_t most = 12;
     note_rows(choice, stop);
     std::string offered;
-    for (FoundElement& each : choice) {
-        if (&each == choice.data() + most)
+    for (FoundElement& candidate : choice) {
+        if (&candidate == choice.data() + most)
             return offered + fmt::format("; and {} more", choice.size() - most);
-        each.record.id = fmt::format("u{}", run_.found.size() + 1);
+        const FoundElement& each = remember(std::move(candidate));
         offered += fmt::format("{}{} {} at ({}, {})", offered.empty() ? "" : "; ", each.record.id,
                                called(each), each.record.center().x, each.record.center().y);
         if (!each.row.empty()) offered += fmt::format(" in \"{}\"", join(each.row, ", "));
         if (!is_in_sight(each.node)) offered += ", out of sight";
-        run_.found.push_back(std::move(each));
     }
     return offered;
 }

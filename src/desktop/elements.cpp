@@ -70,12 +70,18 @@ Result<std::vector<ElementRecord>> Elements::find_elements(const ElementQuery& q
     std::vector<ElementRecord> records;
     for (FoundElement& candidate : candidates) {
         candidate.alone &= are_all;
-        candidate.record.id = fmt::format("u{}", records.size() + 1);
         run_.told_values[candidate.node.reference] = candidate.node.value;
-        records.push_back(candidate.record);
+        records.push_back(remember(std::move(candidate)).record);
     }
-    run_.found = std::move(candidates);
     return records;
+}
+
+const FoundElement& Elements::remember(FoundElement element) {
+    constexpr std::size_t most = 2000, forgotten_at_once = 500;
+    if (run_.found.size() == most)
+        run_.found.erase(run_.found.begin(), run_.found.begin() + forgotten_at_once);
+    element.record.id = fmt::format("u{}", ++run_.ids_given);
+    return run_.found.emplace_back(std::move(element));
 }
 
 Result<ElementTarget> Elements::resolve_element_target(std::string_view id, std::string_view name,

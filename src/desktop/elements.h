@@ -73,6 +73,7 @@ private:
                              std::vector<AccessibleNode>& nodes, const std::stop_token& stop);
     void name_by_labels(WindowId window, std::vector<AccessibleNode>& nodes, const std::stop_token& stop);
     FoundElement placed(AccessibleNode node, WindowId window);
+    const FoundElement& remember(FoundElement element); // under a new id
     std::optional<FoundElement> look_again(const FoundElement& element, const std::stop_token& stop);
     std::optional<FoundElement> wait_until(const FoundElement& element, Milliseconds limit,
                                            const std::stop_token& stop,
@@ -85,6 +86,7 @@ private:
     void note_rows(std::vector<FoundElement>& found, const std::stop_token& stop);
     std::string offer(std::vector<FoundElement> choice, const std::stop_token& stop);
 
+    Result<> check_selection_is_seen(const FoundElement& element);
     Result<FoundElement> bring_into_sight(FoundElement element, const std::stop_token& stop);
     Result<FoundElement> turn_wheel_to(FoundElement row, const std::stop_token& stop);
     Result<FoundElement> uncover(FoundElement element, const std::stop_token& stop);

@@ -64,7 +64,7 @@ TEST_P(Basket, IsEmptiedByIdsThoughItIsDrawnAnew) {
     agent.use("click", "Sort");
     ASSERT_TRUE(tells("sorted", ""));
     title_before = program->title();
-    const std::string answer = click("u1");
+    const std::string answer = click("u5");
     EXPECT_TRUE(leaves_all_as_it_was(answer));
     EXPECT_THAT(answer, HasSubstr("Figs")) << "which has taken the place of Apples";
 }

@@ -132,7 +132,7 @@ TEST_F(ElementsTest, have_short_texts) {
     EXPECT_TRUE(names({.query = "end"}).empty());
 }
 
-TEST_F(ElementsTest, keep_their_ids_until_the_next_search) {
+TEST_F(ElementsTest, keep_their_ids) {
     controls_.nodes = {control(ControlType::button, "Send"), control(ControlType::edit, "To")};
     ASSERT_EQ(names({}).size(), 2u);
     EXPECT_EQ(elements_.resolve_element_target(" u2 ", "", "")->seen->record.name, "To");
@@ -143,8 +143,25 @@ TEST_F(ElementsTest, keep_their_ids_until_the_next_search) {
               "pass name");
     EXPECT_EQ(elements_.resolve_element_target("", " ", "button").error().sentence,
               "pass id (from find_elements) or name");
-    names({.query = "nothing like it"});
-    EXPECT_FALSE(elements_.resolve_element_target("u1", "", ""));
+    EXPECT_EQ(elements_.find_elements({.query = "to"})->front().id, "u3");
+    EXPECT_EQ(elements_.resolve_element_target("u1", "", "")->seen->record.name, "Send");
+}
+
+TEST_F(ElementsTest, act_on_no_selection_that_only_the_user_has_seen) {
+    auto file = control(ControlType::menu_item, "File");
+    file.can_expand = true;
+    controls_.nodes = {control(ControlType::button, "Delete"), control(ControlType::menu_item, "Send"), file,
+                       control(ControlType::tab_item, "Inbox")};
+    DesktopHistory past;
+    run_.history = [&] { return past; };
+    for (const auto& [name, acts_on_it] : {std::pair("Delete", true), std::pair("Send", true),
+                                           std::pair("File", false), std::pair("Inbox", false)}) {
+        run_.pictured_windows = {{.id = 7, .seen_at = std::chrono::steady_clock::now()}};
+        EXPECT_TRUE(elements_.click({name, "", {}}));
+        past.windows[7].clicked_in = std::chrono::steady_clock::now();
+        EXPECT_EQ(elements_.click({name, "", {}}).has_value(), !acts_on_it) << name;
+        EXPECT_TRUE(elements_.click({name, "", {}})) << "the model has been told";
+    }
 }
 
 // Each row of a long list has its own "Delete": the id means one of them.
