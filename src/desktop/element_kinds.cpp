@@ -98,9 +98,14 @@ std::string_view word_for(ControlType type) {
 }
 
 std::optional<ControlType> type_for(std::string_view role) {
-    const auto* found = std::ranges::find(role_filters, lower_case(role), &Role::word);
-    if (found == std::end(role_filters)) return std::nullopt;
-    return found->type;
+    const std::string word = lower_case(role);
+    if (const auto* found = std::ranges::find(role_filters, word, &Role::word);
+        found != std::end(role_filters))
+        return found->type;
+    const auto* told = std::ranges::find(role_words, word, &Role::word); // by our own lists of controls
+    const bool is_listed =
+        told != std::end(role_words) && std::ranges::count(interactive_types, told->type) > 0;
+    return is_listed ? std::optional(told->type) : std::nullopt;
 }
 
 const std::vector<ControlType> interactive_types{

@@ -69,9 +69,15 @@ std::optional<DesktopWindow> window_meant(const std::vector<DesktopWindow>& all,
     auto match = std::ranges::find_if(all, is_called_so);
     if (match == all.end()) {
         if (auto meant = numbered(all, needle)) return meant;
-        match = std::ranges::find_if(all, [&](const auto& window) {
-            return lower_case(window.title + " " + window.program).contains(needle);
-        });
+        // A title is meant before a program, and its main window before its tools.
+        constexpr int not_at_all = 3;
+        const auto distance = [&](const auto& window) {
+            if (lower_case(window.title).contains(needle)) return 0;
+            if (!lower_case(window.title + " " + window.program).contains(needle)) return not_at_all;
+            return window.owner == 0 ? 1 : 2;
+        };
+        match = std::ranges::min_element(all, {}, distance);
+        if (match != all.end() && distance(*match) == not_at_all) match = all.end();
     }
     if (match == all.end()) return std::nullopt;
     const auto own = std::ranges::find_if(all, [&](const auto& window) {
