@@ -265,6 +265,7 @@ Result<Elements::Done> Elements::choose(const FoundElement& list, std::string_vi
     };
     for (const AccessibleNode& node : come_into_sight())
         seen.insert(node.reference.program + node.reference.path);
+    const auto popups = windows_.popups_of(list.window);
     TRY(click_at(shown));
 
     std::set<std::string> offered;
@@ -289,8 +290,13 @@ Result<Elements::Done> Elements::choose(const FoundElement& list, std::string_vi
         }
         if (!offered.empty() && system_clock().steady_now() - start > time_to_show) break;
     }
-    if (offered.empty()) return fail("a click doesn't open the list"); // so Escape would close its dialog
+    const bool is_open = !offered.empty() || windows_.popups_of(list.window).size() > popups.size();
+    if (!is_open) return fail("a click doesn't open the list"); // so Escape would close its dialog
     TRY(keyboard_.press_key_combo("esc"));
+    if (offered.empty())
+        return fail(
+            "the list opens, but its program doesn't tell what it offers, so it was closed again. Click "
+            "it, and choose by the screenshot.");
     return fail(fmt::format("the list has no entry \"{}\" in sight - it offers {}", text,
                             truncate_ellipsis_n(fmt::format("{}", fmt::join(offered, ", ")), 1000)));
 }
