@@ -226,6 +226,7 @@ struct Services {
             const auto draft = text_draft.get();
             return draft ? std::optional<fs::path>(draft->path) : std::nullopt;
         },
+        .press_escape = [this] { (void)keyboard.press_key_combo("esc"); },
         .version = ZIZO_VERSION};
     const LiveServices live_services{run_services, *audio};
 

@@ -25,6 +25,21 @@ bool has_user_been_in(const SeenWindow& seen, const DesktopState& run) {
     return seen.turned_by_user || run.history().user_pressed_in(seen.id) > seen.seen_at;
 }
 
+// One that is open may hold all keys, whatever window is in front.
+void close_menus(DesktopWindows& windows, WindowId window, const std::function<void()>& press_escape) {
+    constexpr int deepest = 4;
+    constexpr Milliseconds time_to_close = 300ms, between_looks = 20ms;
+    for (int level = 0; level < deepest && windows.has_open_menu(window); ++level) {
+        const auto open = windows.popups_of(window);
+        press_escape();
+        for (auto waited = 0ms; windows.has_open_menu(window) && windows.popups_of(window) == open;
+             waited += between_looks) {
+            if (waited >= time_to_close) return; // it takes no Escape, and the next would go to the window
+            system_clock().sleep(between_looks);
+        }
+    }
+}
+
 constexpr std::string_view ours_has_keyboard =
     "keyboard focus is currently on Zuze Vuvurar's OWN window, so the keystrokes would go into the "
     "assistant's UI instead of the target app - nothing was typed. First click on the target app or "
@@ -81,6 +96,7 @@ void AgentWindow::await_window() {
 }
 
 void AgentWindow::has_used(WindowId window) {
+    run_.writes_in_cell = 0;
     for (DesktopState::OwnWindow& own : run_.own)
         if (own.window == window) own.used = system_clock().steady_now();
 }
@@ -213,6 +229,7 @@ bool AgentWindow::may_be_meant(const DesktopWindow& front, const DesktopHistory&
 // ---- Where it goes on
 
 void AgentWindow::begin_to_act() {
+    run_.keeps_keyboard.reset();
     const DesktopHistory history = run_.history();
     claim_windows(windows_.list(), history);
     const DesktopWindow front = windows_.describe(windows_.foreground());
@@ -412,6 +429,7 @@ std::optional<bool> AgentWindow::is_same_page(WindowId window) {
 }
 
 void AgentWindow::give_keyboard_back() {
+    run_.keeps_keyboard.reset();
     const DesktopHistory history = run_.history();
     const DesktopWindow front = windows_.describe(windows_.foreground());
     if (front.id == run_.users) return;
@@ -422,10 +440,27 @@ void AgentWindow::give_keyboard_back() {
         run_.users != 0 && is_own(front) && is_open(run_.users) && !windows_.describe(run_.users).minimized &&
         std::max(turned_to, history.user_pressed_in(run_.users)) >= history.user_clicked_in(front.id);
     if (!is_wanted) return void(run_.users = 0);
-    // It would close a menu that the run has opened; what his own typing has opened there may close.
-    const bool keeps_menu =
-        history.user_typed_in(front.id) <= run_.acted_from && windows_.has_open_menu(front.id);
-    if (!keeps_menu && windows_.activate(run_.users)) run_.in_front = run_.users;
+    const bool is_unfinished = run_.writes_in_cell == front.id || windows_.has_open_menu(front.id);
+    const auto give_back = [&windows = windows_, users = run_.users,
+                            escape = run_.press_escape](WindowId from) {
+        if (windows.foreground() != from) return false;
+        close_menus(windows, from, escape);
+        return windows.activate(users).has_value();
+    };
+    if (is_unfinished && history.user_typed_in(front.id) <= run_.acted_from)
+        run_.keeps_keyboard =
+            std::make_shared<FirstKey>(run_.history, std::vector{front.id}, run_.acted_from, give_back);
+    else if (give_back(front.id))
+        run_.in_front = run_.users;
+}
+
+std::unique_ptr<FirstKey> AgentWindow::hear_first_key(std::function<void()> heard) const {
+    if (run_.users == 0) return nullptr;
+    std::vector<WindowId> own;
+    for (const DesktopState::OwnWindow& each : run_.own)
+        if (each.window != run_.users) own.push_back(each.window);
+    return std::make_unique<FirstKey>(run_.history, std::move(own), run_.acted_from,
+                                      [heard = std::move(heard)](WindowId) { heard(); });
 }
 
 bool AgentWindow::got_users_keys() {

@@ -57,11 +57,15 @@ public:
     // says so. Fails with what the model has to do.
     enum class Aim { focus, control }; // which is found by its name, also in a window that has just opened
     Result<std::optional<std::string>> come_to_front(std::stop_token stop = {}, Aim aim = Aim::focus);
-    // The window in which the user was writing gets it again.
+    // The window in which the user was writing gets it again: at once, or at his first key where something
+    // is open that would be lost without the keyboard.
     void give_keyboard_back();
     // Since the run began to act, or was told of the last ones: he had not seen yet that it has the keyboard.
     bool got_users_keys();
     std::optional<std::string> note_on_users_keys();
+
+    // The same at once, while the run acts. Null: he was in no other window.
+    std::unique_ptr<FirstKey> hear_first_key(std::function<void()> heard) const;
 
     // Whether he has clicked or typed there since the last picture, so that something else may be selected.
     // Said once: whoever asks tells the model.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/result.h"
+#include "desktop/first_key.h"
 #include "desktop/picture.h"
 #include "platform/accessibility.h"
 #include "platform/desktop_windows.h"
@@ -88,6 +89,9 @@ struct DesktopState {
         0;              // in front when it last looked, and opened by the user or by what the run has done
     WindowId users = 0; // that the user worked in when the run took the keyboard
     Time told_of_keys{};
+    WindowId writes_in_cell = 0;                // which would forget the text without the keyboard
+    std::shared_ptr<FirstKey> keeps_keyboard{}; // between two replies, until his first key
+    std::function<void()> press_escape = [] {};
 
     std::function<DesktopHistory()> history = [] { return DesktopHistory(); };
     std::function<std::string(WindowId)> page_address = [](WindowId) { return std::string(); };

@@ -47,6 +47,9 @@ public:
     bool types_into_terminal(const DesktopWindow& window, std::stop_token stop = {}) {
         return zizo::types_into_terminal(window, focus_, std::move(stop));
     }
+    bool types_into_cell(const DesktopWindow& window, std::stop_token stop = {}) {
+        return zizo::types_into_cell(window, focus_, std::move(stop));
+    }
 
     // Through the clipboard, which is given back soon after, unless somebody copied something meanwhile.
     // Fails when the program hasn't fetched the text: it has no field that takes one, or it hangs. Also when

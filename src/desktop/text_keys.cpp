@@ -132,6 +132,13 @@ bool types_into_terminal(const DesktopWindow& window, KeyboardFocus& focus, std:
            (!is_surely_no_terminal(window) || holds_pseudo_terminal(window.process));
 }
 
+// GTK 3 tells of all its fields but this one, so that none seems to have the keyboard.
+bool types_into_cell(const DesktopWindow& window, KeyboardFocus& focus, std::stop_token stop) {
+    if (!has_loaded(window.process, "/libgtk-3")) return false;
+    const auto kind = focus.control_in(window, std::move(stop)).kind;
+    return kind == FocusedControl::Kind::unknown || kind == FocusedControl::Kind::somewhere;
+}
+
 bool is_launcher(const DesktopWindow& window, std::span<const DesktopWindow> open) {
     static constexpr std::string_view known[] = {
         "krunner",   "xfce4-appfinder", "xfrun4",  "rofi",   "dmenu", "gmrun",  "lxqt-runner",

@@ -38,6 +38,8 @@ TextKeys text_keys_of(const DesktopWindow& window, KeyboardFocus& focus, std::st
 TextKeys::Meaning meaning_by_name(const DesktopWindow& window);
 // Whether what is typed into a window now goes to a shell there, as in a terminal or an editor's own one.
 bool types_into_terminal(const DesktopWindow& window, KeyboardFocus& focus, std::stop_token stop = {});
+// Whether that is a list's cell which forgets it when the keyboard leaves.
+bool types_into_cell(const DesktopWindow& window, KeyboardFocus& focus, std::stop_token stop = {});
 // Whether it is a launcher, which starts what is typed there: a panel's or the desktop's own, or one that is
 // known by its name. `open` are all windows.
 bool is_launcher(const DesktopWindow& window, std::span<const DesktopWindow> open);

@@ -917,6 +917,34 @@ TEST_F(AnAgentsRun, GivesTheKeyboardBackBeforeItAsks) {
     agent.run("Look at the form");
 }
 
+TEST_F(AnAgentsRun, BreaksOffAtTheFirstKeyOfAUserWhoWritesOn) {
+    const DesktopWindow letter{.id = 7, .title = "His letter"}, form{.id = 8, .title = "Form"};
+    agent.windows.windows = {letter, form};
+    agent.tools.add("type_text", [&](const ToolCallContext& context, const ToolArguments&) {
+        EXPECT_TRUE(agent.windows.activate(form.id));
+        agent.notice.user_types_in(form.id);
+        EXPECT_FALSE(system_clock().sleep(10s, context.stop));
+        return tool_error(Failure{"Stopped.", FailureKind::stopped});
+    });
+    model.does([&] {
+        agent.notice.user_types_in(letter.id);
+        return ScriptedModel::reply({ScriptedModel::call("type_text", {{"text", "a"}})});
+    });
+    model.does([&] {
+        EXPECT_EQ(agent.windows.foreground(), letter.id);
+        return ScriptedModel::reply({ScriptedModel::call("list_windows", Json::object())});
+    });
+    model.says("He is writing.");
+    run_agent_task(agent.services,
+                   {.source = "main:1",
+                    .user = agent.backend.user(),
+                    .task = "Fill in the form",
+                    .target_window = form.id},
+                   {});
+    EXPECT_THAT(write_json(model.results_in(1)), AllOf(HasSubstr("a part of it may be done"),
+                                                       HasSubstr("what he typed has gone into your window")));
+}
+
 TEST_F(AnAgentsRun, LeavesTheDesktopToOthersWhileItsUserIsAsked) {
     agent.tools.add("type_text", [&](const ToolCallContext& context, const ToolArguments&) {
         bool was_free = false;

@@ -5,6 +5,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <mutex>
+#include <thread>
+
 namespace zizo {
 namespace {
 
@@ -202,6 +206,42 @@ TEST_F(TheWindowOfARun, GivesTheKeyboardBackToHimWhoWrites) {
     EXPECT_EQ(windows.foreground(), letter.id) << "he has turned to it himself";
 }
 
+TEST_F(TheWindowOfARun, KeepsTheKeyboardForWhatIsOpenUntilHisFirstKey) {
+    std::mutex lock;
+    bool has_typed = false;
+    std::atomic<bool> is_known = false;
+    run.history = [&] {
+        const std::lock_guard held(lock);
+        is_known = has_typed;
+        return past;
+    };
+    run.press_escape = [&] { windows.shows_menu = false; };
+    for (const bool is_menu : {true, false}) {
+        SCOPED_TRACE(is_menu);
+        windows.windows = {letter, film};
+        user_clicks_in(film, 1s);
+        window.begin_to_act();
+        EXPECT_EQ(title_in_front(), "Letter");
+        windows.shows_menu = is_menu;
+        run.writes_in_cell = is_menu ? 0 : letter.id;
+        window.give_keyboard_back();
+        EXPECT_EQ(windows.foreground(), letter.id);
+        {
+            const std::lock_guard held(lock);
+            has_typed = true;
+            past.windows[letter.id].typed_in = std::chrono::steady_clock::now();
+        }
+        while (!is_known)
+            std::this_thread::yield();
+        run.keeps_keyboard.reset();
+        EXPECT_EQ(windows.foreground(), film.id);
+        EXPECT_FALSE(windows.shows_menu) << "it would get his keys there too";
+        has_typed = is_known = false;
+        past.windows[letter.id].typed_in = {};
+        has_acted();
+    }
+}
+
 // He has typed his task there, before anybody noted where he types.
 TEST_F(TheWindowOfARun, GivesTheKeyboardBackToOurOwn) {
     windows.windows = {ours, letter, film};
@@ -258,6 +298,12 @@ TEST_F(TheWindowOfARun, IsFoundAmongThoseWithItsTitle) {
     EXPECT_EQ(focus_window_by_title(windows, window, "letter (1)"), "Letter");
     EXPECT_EQ(windows.foreground(), other.id);
     EXPECT_EQ(focus_window_by_title(windows, window, "copy"), "Copy of Letter");
+    windows.windows.insert(windows.windows.begin(),
+                           {{.id = 12, .title = "Tools", .program = "paint", .owner = 13},
+                            {.id = 13, .title = "Paint - Cat", .program = "paint"}});
+    for (const char* called : {"paint", "Paint - c"})
+        EXPECT_EQ(focus_window_by_title(windows, window, called), "Paint - Cat");
+    windows.windows.erase(windows.windows.begin(), windows.windows.begin() + 2);
     EXPECT_EQ(namesakes_of(windows, copy.id), std::nullopt);
 }
 

@@ -110,10 +110,20 @@ public:
         longest_pause = std::max(longest_pause, quiet);
         return user_is_idle && !is_hopeless();
     }
-    DesktopHistory history() override { return past; }
+    DesktopHistory history() override {
+        const std::lock_guard held(lock_);
+        return past;
+    }
+    void user_types_in(WindowId window) {
+        const std::lock_guard held(lock_);
+        past.windows[window].typed_in = std::chrono::steady_clock::now();
+    }
     DesktopHistory past;
     Milliseconds longest_pause = 0ms; // of the user's that was waited for
     std::atomic<int> shown = 0;
+
+private:
+    std::mutex lock_;
 };
 
 // Everything that runs need, without a desktop: the real loop, tools, guard and checkpoints.

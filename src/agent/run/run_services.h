@@ -91,6 +91,7 @@ struct RunServices {
     std::function<std::optional<std::filesystem::path>()> unsaved_file = [] { return std::nullopt; };
 
     std::function<bool()> is_screen_locked = zizo::is_screen_locked;
+    std::function<void()> press_escape = [] {};
 
     std::string_view version; // of this program
     Clock& clock = system_clock();

@@ -54,10 +54,12 @@ ToolOutcome execute_on_desktop(const RunServices& services, const ToolCallContex
     desktop.control_at = [&screen = services.screen_context](WindowId id, Point place) {
         return screen.control_at(id, place);
     };
+    desktop.press_escape = services.press_escape;
     const auto see_who_acted = [&] {
         desktop.others_acted = services.input.have_others_acted(context.run_id);
     };
     see_who_acted();
+    std::optional<std::string> users_keys;
     const auto looked_at = [&](ToolOutcome outcome) {
         if (how.look_afterwards) how.look_afterwards(outcome);
         if (outcome.image || tool.record.needs_windows || tool.record.effect == Effect::desktop)
@@ -66,8 +68,8 @@ ToolOutcome execute_on_desktop(const RunServices& services, const ToolCallContex
         if (outcome.image) read_page_address(services, desktop);
         if (const auto note = window.note_on_front(); note && outcome.data.is_object())
             outcome.data["in_front"] = *note;
-        if (const auto note = window.note_on_users_keys(); note && outcome.data.is_object())
-            outcome.data["users_keys"] = *note;
+        if (!users_keys) users_keys = window.note_on_users_keys();
+        if (users_keys && outcome.data.is_object()) outcome.data["users_keys"] = *users_keys;
         return outcome;
     };
     std::optional<InputLease::Hold> input;
@@ -94,15 +96,34 @@ ToolOutcome execute_on_desktop(const RunServices& services, const ToolCallContex
     if (const auto taken = take_input(); !taken) return looked_at(has_waited_in_vain(taken.error()));
     if (how.look_beforehand)
         if (const auto seen = how.look_beforehand(); !seen) return looked_at(tool_error(seen.error()));
+    std::stop_source any_stop; // the run's, or the user's first key
+    const std::stop_callback pass_on(context.stop, [&] { any_stop.request_stop(); });
+    ToolCallContext interruptible = context;
+    interruptible.stop = any_stop.get_token();
+    const auto hear_first_key = [&] {
+        return window.hear_first_key([&any_stop] { any_stop.request_stop(); });
+    };
+    auto first_key = hear_first_key();
     const auto as_before =
         std::exchange(desktop.without_input, [&](const DesktopState::Ask& ask) -> Result<> {
+            first_key.reset();
             input.reset();
             TRY(ask());
-            return take_input();
+            TRY(take_input());
+            first_key = hear_first_key();
+            return {};
         });
-    ToolOutcome outcome = tool.execute_tool(context, args);
+    ToolOutcome outcome = tool.execute_tool(interruptible, args);
+    first_key.reset();
     desktop.without_input = as_before;
     desktop.acted_until = system_clock().steady_now();
+    if (any_stop.stop_requested() && !context.stop.stop_requested()) {
+        users_keys = window.note_on_users_keys();
+        window.give_keyboard_back();
+        if (outcome.failure_kind == FailureKind::stopped)
+            outcome =
+                tool_error("The user has gone on typing, so this was broken off: a part of it may be done.");
+    }
     return looked_at(std::move(outcome));
 }
 

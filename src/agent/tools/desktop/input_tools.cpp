@@ -137,6 +137,11 @@ ToolOutcome type_text(const AgentDesktop& desktop, const ToolCallContext& contex
     const auto how = enter_text(desktop.keyboard, text, by_paste, context.stop);
     if (!how) return tool_error("typing task failed: " + how.error().sentence);
 
+    const bool is_ended = text.ends_with('\n') || text.ends_with('\t');
+    if (context.desktop.users != 0 && !is_ended &&
+        desktop.keyboard.types_into_cell(focus->window, context.stop))
+        context.desktop.writes_in_cell = focus->window.id;
+
     const std::size_t count = count_characters(text);
     Json data = {{"result", focus->note
                                 ? fmt::format("Typed {} characters via {} ({}).", count, *how, *focus->note)
@@ -169,6 +174,10 @@ bool closes_launcher(std::string_view combo) {
     return is_one_of(lower_case(trim(combo)), keys);
 }
 
+bool leaves_cell(std::string_view combo) {
+    return closes_launcher(combo) || lower_case(trim(combo)) == "tab";
+}
+
 bool replaces_selection(std::string_view combo) {
     constexpr std::string_view keys[] = {"enter", "return", "space",  "backspace",   "delete",
                                          "del",   "ctrl+v", "ctrl+x", "shift+insert"};
@@ -189,7 +198,9 @@ Result<std::string> press_key(const AgentDesktop& desktop, const ToolCallContext
     TRY(desktop.check_text_for(focus.window, context, text_of_keys(combos, desktop.clipboard)));
     if (!has_no_window && !combos.empty() && replaces_selection(combos.front()))
         TRY(spare_users_selection(desktop, context, focus.window));
+    const WindowId cell = context.desktop.writes_in_cell;
     desktop.window_of(context).has_used(focus.window.id);
+    if (std::ranges::none_of(combos, leaves_cell)) context.desktop.writes_in_cell = cell;
     context.desktop.went_through_desktop |= std::ranges::any_of(combos, is_for_desktop);
     TRY(desktop.keyboard.press_keys(combos, context.stop,
                                     [&] { return desktop.control().allow_further_keys(context); }));
