@@ -85,6 +85,29 @@ protected:
     ToolCalls run;
 };
 
+TEST_F(DesktopTools, LeaveItToTheUserWhetherHisWorkMayGo) {
+    const DesktopWindow dialog{.id = 8, .title = "Brief", .program = "mousepad", .owner = 7};
+    for (const char* name : {"Verwerfen", "Abbrechen", "Speichern"})
+        show_control(ControlType::button, name);
+    const auto is_asked = [&](const char* tool, Json arguments) {
+        windows.windows = {dialog, {.id = 7, .title = "Letter", .program = "mousepad"}};
+        run.desktop.target = {8, "Brief"};
+        const std::size_t before = questions;
+        call(tool, std::move(arguments));
+        return questions > before;
+    };
+    is_asked("click_element", {{"name", "Abbrechen"}}); // whether the program may be controlled
+    EXPECT_FALSE(is_asked("click_element", {{"name", "Speichern"}}));
+    EXPECT_FALSE(is_asked("press_key", {{"keys", "esc"}}));
+    allows = false;
+    input.done.clear();
+    EXPECT_TRUE(is_asked("click_element", {{"name", "Verwerfen"}}));
+    EXPECT_TRUE(is_asked("press_key", {{"keys", "alt+v"}}));
+    EXPECT_THAT(input.done, IsEmpty());
+    show_control(ControlType::edit, "Name");
+    EXPECT_FALSE(is_asked("click_element", {{"name", "Verwerfen"}})) << "it asks for something else";
+}
+
 TEST_F(DesktopTools, ClickWhereTheLastPictureShowsIt) {
     EXPECT_EQ(result("click", {{"x", "500"}, {"y", 500}}), "error: requires numeric x and y");
     EXPECT_EQ(result("click", {{"x", 500}, {"y", 500}}),

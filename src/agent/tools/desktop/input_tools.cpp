@@ -18,10 +18,18 @@ Result<Point> point_meant(const ToolCallContext& context, const ToolArguments& a
     return map_normalized_point(arguments.number("x"), arguments.number("y"), context.desktop.screenshot);
 }
 
+Result<> check_answer_at(const AgentDesktop& desktop, const ToolCallContext& context, Point place) {
+    const SeenWindow* pictured = desktop.window_of(context).pictured_at(place);
+    if (!pictured || desktop.windows.describe(pictured->id).owner == 0) return {};
+    const auto pressed = desktop.accessibility.elements_in(pictured->id, {&place, 1}, 1s, context.stop);
+    return desktop.check_answer(context, pictured->id, pressed.front().name);
+}
+
 Result<std::string> click(const AgentDesktop& desktop, const ToolCallContext& context,
                           const ToolArguments& arguments) {
     const Point place = TRY(point_meant(context, arguments));
     const bool right = equal_ignoring_ascii_case(arguments.text("button"), "right");
+    TRY(check_answer_at(desktop, context, place));
     const auto way = TRY(desktop.control().allow_click(context, place));
     TRY(desktop.mouse.click_at(place, right ? MouseButton::right : MouseButton::left));
     return fmt::format("Clicked {} at ({}, {}).", right ? "right" : "left", place.x, place.y);
@@ -198,6 +206,7 @@ Result<std::string> press_key(const AgentDesktop& desktop, const ToolCallContext
     TRY(desktop.check_text_for(focus.window, context, text_of_keys(combos, desktop.clipboard)));
     if (!has_no_window && !combos.empty() && replaces_selection(combos.front()))
         TRY(spare_users_selection(desktop, context, focus.window));
+    TRY(desktop.check_answer(context, focus.window.id, keys));
     const WindowId cell = context.desktop.writes_in_cell;
     desktop.window_of(context).has_used(focus.window.id);
     if (std::ranges::none_of(combos, leaves_cell)) context.desktop.writes_in_cell = cell;

@@ -1,0 +1,60 @@
+#include "agent/tools/desktop/desktop_tools.h"
+#include "base/outside_text.h"
+#include "base/text.h"
+#include "desktop/element_kinds.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+namespace zizo {
+
+namespace {
+
+// It spares a question. What isn't known, in whatever language, is asked about.
+bool loses_nothing(std::string_view answer) {
+    constexpr std::string_view words[] = {"save",     "cancel",      "enter",   "return",  "esc",
+                                          "escape",   "speichern",   "sichern", "guardar", "abbrechen",
+                                          "cancelar", "enregistrer", "annuler", "salva",   "annulla"};
+    const std::string plain = plain_name(answer);
+    return is_one_of(std::string_view(plain).substr(0, plain.find(' ')), words);
+}
+
+// Three answers and no field: "Save", "Discard" and "Cancel".
+bool asks_whether_to_save(Accessibility& accessibility, WindowId dialog, const std::stop_token& stop) {
+    const Accessibility::Question question{.types = interactive_types, .hidden_too = false, .limit = 1s};
+    auto controls = accessibility.descendants(dialog, question, stop).value_or(std::vector<AccessibleNode>());
+    std::erase_if(controls, [](const AccessibleNode& control) { return !is_in_sight(control); });
+    return std::ranges::count(controls, ControlType::button, &AccessibleNode::type) >= 3 &&
+           std::ranges::none_of(controls, is_field, &AccessibleNode::type);
+}
+
+} // namespace
+
+Result<> AgentDesktop::check_answer(const ToolCallContext& context, WindowId id,
+                                    std::string_view answer) const {
+    const DesktopWindow dialog = windows.describe(id);
+    const auto& own = context.desktop.own;
+    const auto owner = std::ranges::find(own, dialog.owner, &DesktopState::OwnWindow::window);
+    const bool is_about_own_work =
+        owner != own.end() && owner->opened &&
+        context.desktop.history().user_typed_in(dialog.owner) == DesktopState::Time();
+    if (dialog.owner == 0 || is_about_own_work || loses_nothing(answer) ||
+        !asks_whether_to_save(accessibility, id, context.stop))
+        return {};
+    const std::string subject =
+        fmt::format("\"{}\"\nin \"{}\" ({})", on_one_line(answer), on_one_line(dialog.title), dialog.program);
+    const Question question{
+        .message = fmt::format("Work that isn't saved may be lost. Allow this? {}", on_one_line(subject)),
+        .tool = "click_element",
+        .subject = subject,
+        .risk = "work that isn't saved may be lost"};
+    TRY(context.desktop.without_input([&] {
+        return confirmations.ask(
+            context, question, "Denied: the user doesn't want this answer, as his unsaved work may be lost.");
+    }));
+    if (windows.foreground() == id || windows.activate(id)) return {};
+    return fail("the window has closed meanwhile");
+}
+
+} // namespace zizo
