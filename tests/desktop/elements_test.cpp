@@ -21,6 +21,11 @@ AccessibleNode control(ControlType type, std::string name, Rect box = {10, 10, 2
     return node;
 }
 
+struct WindowsWithLists : PretendedWindows {
+    std::vector<Rect> open_lists;
+    std::vector<Rect> popups_of(WindowId) override { return open_lists; }
+};
+
 class ElementsTest : public testing::Test {
 protected:
     ElementsTest() { windows_.windows = {{.id = 7, .title = "Mail", .program = "thunderbird"}}; }
@@ -35,7 +40,7 @@ protected:
     }
 
     Workers workers_;
-    PretendedWindows windows_;
+    WindowsWithLists windows_;
     PretendedClipboard clipboard_;
     PretendedControls controls_;
     PretendedFocus focus_;
@@ -80,6 +85,7 @@ TEST_F(ElementsTest, are_listed_when_somebody_can_use_them) {
     EXPECT_EQ(names({.include_all = true}), (Names{"Send", "Total", "Letters", "Frame"}));
     EXPECT_EQ(names({.role = "LABEL"}), Names{"Total"});
     EXPECT_EQ(names({.role = "tab"}), Names{"Letters"});
+    EXPECT_TRUE(names({.role = "spinner"}).empty()) << "as such a control is called in our lists";
     EXPECT_EQ(names({.role = "group"}).size(), 4u); // no filter by that name
     EXPECT_EQ(names({.query = "flat"}), Names{"Flat"});
     EXPECT_EQ(names({.limit = 0}).size(), 1u);
@@ -237,6 +243,18 @@ TEST_F(ElementsTest, say_whether_a_list_has_taken_the_choice) {
         EXPECT_TRUE(done->message.starts_with(takes_it ? "chose" : "clicked")) << done->message;
         EXPECT_EQ(done->changed, takes_it ? std::optional(true) : std::nullopt);
     }
+}
+
+// It would take the user's keys.
+TEST_F(ElementsTest, leave_no_list_open_that_does_not_tell_what_it_offers) {
+    controls_.nodes = {control(ControlType::combo_box, "Country")};
+    input_.pressed = [&] {
+        const std::vector<Rect> list{{10, 40, 20, 20}};
+        windows_.open_lists = windows_.open_lists.empty() ? list : std::vector<Rect>();
+    };
+    EXPECT_FALSE(elements_.set_value({"Country", "", {}}, "Belgium"));
+    EXPECT_EQ(input_.done, (Names{"move 20,20", "left 1", "press 1 keys"}));
+    EXPECT_TRUE(windows_.open_lists.empty());
 }
 
 TEST_F(ElementsTest, of_our_own_windows_are_out_of_reach) {
