@@ -13,6 +13,11 @@ bool hides_more_than_half(const Rect& upper, const Rect& lower) {
     return 2 * area(common_part(upper, lower)) > area(lower);
 }
 
+// A dialog has its buttons at the edge.
+bool is_in_the_way(const Rect& upper, const DesktopWindow& window, const Rect& lower) {
+    return window.owner != 0 ? !common_part(upper, lower).empty() : hides_more_than_half(upper, lower);
+}
+
 } // namespace
 
 void WindowOrder::keep(std::stop_token stop) {
@@ -41,7 +46,7 @@ void WindowOrder::look(WindowId clicked) {
         const auto hidden = std::ranges::find_if(windows, [&](const DesktopWindow& window) {
             if (!has_come_forward(window, in_front, clicked)) return false;
             const auto place = desktop_.windows.rect(window.id);
-            return place && hides_more_than_half(main.frame, *place);
+            return place && is_in_the_way(main.frame, window, *place);
         });
         // Once only: the keyboard may follow later, when the main window has already been asked for again.
         if (hidden != windows.end() && make_way_for(hidden->id, in_front == main.id)) in_front = hidden->id;

@@ -76,6 +76,8 @@ TEST_F(TheMainWindow, StaysOnTopOfWhatCanBeSeenAndOfWhatIsNoWindowToTheUser) {
     EXPECT_TRUE(stays_when([&] { open({.id = 3, .title = "Panel", .part_of_desktop = true}); }));
     own.windows["main"].frame.height = 400;
     EXPECT_TRUE(stays_when([&] { turn_to_letter(); }));
+    EXPECT_FALSE(stays_when([&] { open({.id = 3, .title = "Save as", .owner = letter.id}); }))
+        << "its buttons may be hidden";
 }
 
 TEST_F(TheMainWindow, GivesTheKeyboardAwayOnlyWhenNobodyTypesInIt) {
