@@ -54,12 +54,6 @@ void overwrite_token(const fs::path& file, const std::optional<std::string>& pre
         log("backend", "the session is still in " + file.string());
 }
 
-// On this machine others can listen too, and would get the session, chats and screenshots.
-bool leads_to_another_user(const std::string& address) {
-    const auto url = parse_url(address);
-    return url && url->is_this_machine() && is_taken_by_another_user(url->port);
-}
-
 } // namespace
 
 struct UserSession::Account {

@@ -1,10 +1,12 @@
 // OAuth 2.0 sign-in with a loopback redirect.
 #include "backend/google_sign_in.h"
 
+#include "backend/failure_texts.h"
 #include "base/encoding.h"
 #include "base/text.h"
 #include "base/waiting.h"
 #include "net/http_server.h"
+#include "net/whose_socket.h"
 
 #include <fmt/format.h>
 
@@ -134,6 +136,8 @@ void GoogleSignIn::cancel_google_signin() {
 }
 
 Result<std::string> GoogleSignIn::access_token_from_browser(std::stop_token stop) {
+    if (leads_to_another_user(options_.sign_in_page))
+        return fail(backend_network_error_text({"", FailureKind::unreachable}, true));
     const std::string redirect = fmt::format("http://127.0.0.1:{}/callback/", options_.port);
     const std::string state = random_uuid();
     TokenAnswer token;

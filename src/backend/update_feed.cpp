@@ -1,12 +1,15 @@
 #include "backend/update_feed.h"
 
 #include "base/json.h"
+#include "net/whose_socket.h"
 
 #include <fmt/format.h>
 
 namespace zizo {
 
 Result<std::string> update_feed_version(HttpClient& http, const std::string& manifest, std::stop_token stop) {
+    if (leads_to_another_user(manifest))
+        return fail("another user's server is there", FailureKind::unreachable);
     HttpRequest request;
     request.url = manifest;
     request.total_limit = 15s;

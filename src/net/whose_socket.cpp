@@ -2,6 +2,7 @@
 #include "net/whose_socket.h"
 
 #include "base/descriptor.h"
+#include "net/url.h"
 
 #include <linux/inet_diag.h>
 #include <linux/netlink.h>
@@ -58,6 +59,11 @@ bool is_connected_by_this_user(const sockaddr_in& their_end, const sockaddr_in& 
 bool is_taken_by_another_user(std::uint16_t port) {
     const sockaddr_in server{AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}, {}};
     return owner_of_socket(server, {}) == Owner::another_user;
+}
+
+bool leads_to_another_user(const std::string& address) {
+    const auto url = parse_url(address);
+    return url && url->is_this_machine() && is_taken_by_another_user(url->port);
 }
 
 } // namespace zizo

@@ -4,6 +4,7 @@
 #include "base/process.h"
 #include "base/text.h"
 #include "net/url.h"
+#include "net/whose_socket.h"
 #include "updates/installation.h"
 #include "updates/signature.h"
 
@@ -102,7 +103,7 @@ std::string Updater::install_kind() const {
 
 std::string Updater::download_page() const {
     const auto page = resolve_url(options_.manifest, "/download");
-    return page ? page->text : "";
+    return page && !leads_to_another_user(page->text) ? page->text : "";
 }
 
 Result<> Updater::can_install() const {
@@ -114,6 +115,8 @@ Result<> Updater::can_install() const {
 }
 
 Result<std::optional<OfferedUpdate>> Updater::check(std::stop_token stop) {
+    if (leads_to_another_user(options_.manifest))
+        return fail("Another user's server is where updates are looked for.", FailureKind::unreachable);
     const HttpResponse response =
         TRY(http_.send({.url = options_.manifest, .total_limit = longest_check}, std::move(stop)));
     TRY(refusal_in(response));

@@ -3,6 +3,7 @@
 #include "base/process.h"
 #include "base/zip_archive.h"
 #include "net/http_server.h"
+#include "support/another_user.h"
 #include "support/test_folder.h"
 #include "updates/installation.h"
 #include "updates/updater.h"
@@ -159,6 +160,21 @@ TEST_F(Updates, AreOfferedOnlyWhenTheyAreNewer) {
     current.version = "2.0";
     EXPECT_FALSE(Updater(http, current).check({}).value());
     expect_refusal("No update is on offer", current);
+}
+
+TEST_F(Updates, ArentLookedForAtAnotherUsersServer) {
+    if (!can_be_another_user()) GTEST_SKIP();
+    std::optional<HttpServer> theirs;
+    as_another_user([&] {
+        theirs = HttpServer::listen(0, [](const ServedRequest&, std::stop_token) {
+                     return ServedResponse{.body = R"({"version":"9"})"};
+                 }).value();
+    });
+    Updater::Options shared = options();
+    shared.manifest = fmt::format("http://127.0.0.1:{}/latest.json", theirs->port());
+    Updater updater(http, shared);
+    EXPECT_EQ(updater.check({}).error().kind, FailureKind::unreachable);
+    EXPECT_EQ(updater.download_page(), "");
 }
 
 TEST_F(Updates, AreRefusedUnlessOurKeyHasSignedEveryByte) {
