@@ -76,6 +76,8 @@ public:
     using OnPiece = std::function<void(CompletionPiece, std::string_view)>;
     explicit Answer(const OnPiece& on_piece) : on_piece_(on_piece) {}
 
+    bool has_ended() const { return completion_.end != Completion::End::untold; }
+
     // False when nothing more is wanted.
     bool take_streamed(std::string_view bytes) {
         return events_.take(bytes, [this](std::string_view data) { return take_event(data); });
@@ -199,6 +201,7 @@ std::string with_remark(std::string answer, std::string_view remark) {
 Result<Completion> complete_chat(HttpClient& http, const CompletionServer& server, Json request,
                                  const std::function<void(CompletionPiece, std::string_view)>& on_piece,
                                  std::stop_token stop, Milliseconds limit) {
+    constexpr Milliseconds time_for_the_count = 5s;
     Answer answer(on_piece);
     std::string whole;
     bool streams = false;
@@ -206,13 +209,24 @@ Result<Completion> complete_chat(HttpClient& http, const CompletionServer& serve
         streams = head.succeeded() && head.header("content-type").value_or("").contains("event-stream");
         return true;
     };
+    HttpRequest message = to_http(server, std::move(request), limit);
     const auto read_piece = [&](std::string_view bytes) {
-        if (streams) return answer.take_streamed(bytes);
-        whole += bytes;
-        return true;
+        if (!streams) {
+            whole += bytes;
+            return true;
+        }
+        const bool goes_on = answer.take_streamed(bytes);
+        // Only the count of its tokens may follow, and some servers then forget to hang up.
+        if (answer.has_ended()) message.total_limit = std::min(limit, time_for_the_count);
+        return goes_on;
     };
-    const HttpResponse response =
-        TRY(http.stream(to_http(server, std::move(request), limit), read_head, read_piece, stop));
+    const auto exchange = [&]() -> Result<HttpResponse> {
+        auto response = http.stream(message, read_head, read_piece, stop);
+        const bool is_whole =
+            !response && response.error().kind == FailureKind::timed_out && answer.has_ended();
+        return is_whole ? HttpResponse{.status = 200} : std::move(response);
+    };
+    const HttpResponse response = TRY(exchange());
     if (!response.succeeded()) return refusal(response, to_valid_utf8(whole));
     if (!streams) TRY(answer.take_whole(whole));
     return std::move(answer).finished();

@@ -1,5 +1,8 @@
 #include "models/chat_completions.h"
+#include "models/completion.h"
+#include "net/http_server.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -91,6 +94,26 @@ TEST(AnswerOfAModel, LosesItsThoughts) {
     };
     for (const auto& [text, answer] : cases)
         EXPECT_EQ(strip_think_tags(text), answer);
+}
+
+TEST(AnswerOfAModel, IsWholeWithItsReasonToEndAlsoWhereTheServerDoesntHangUp) {
+    const auto serve = [](const ServedRequest&, std::stop_token) {
+        return ServedResponse{
+            .content_type = "text/event-stream", .stream = [](const auto& send, std::stop_token stop) {
+                send("data: "
+                     "{\"choices\":[{\"delta\":{\"content\":\"Done\"},\"finish_reason\":\"stop\"}]}\n\n");
+                send("data: {\"choices\":[],\"usage\":{\"completion_tokens\":7}}\n\n");
+                system_clock().sleep(10min, stop);
+            }};
+    };
+    const auto server = HttpServer::listen(0, serve);
+    HttpClient http;
+    const auto answer = complete_chat(
+        http, {.url = fmt::format("http://127.0.0.1:{}", server->port())}, Json::object(),
+        [](CompletionPiece, std::string_view) {}, {}, 5min);
+    ASSERT_TRUE(answer) << answer.error().sentence;
+    EXPECT_EQ(answer->text, "Done");
+    EXPECT_EQ(answer->completion_tokens, 7);
 }
 
 TEST(AnswerOfAModel, KeepsCallsAsText) {
