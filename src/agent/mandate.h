@@ -2,6 +2,7 @@
 
 #include "agent/origins.h"
 #include "agent/state/begun_in_git.h"
+#include "agent/state/changed_path.h"
 #include "base/record.h"
 
 #include <cstddef>
@@ -17,11 +18,13 @@ namespace zizo {
 struct UserAnswer {
     std::string what; // "run_command: rm -rf ~/old"
     bool allowed = false;
-    std::vector<std::string> paths{}; // that it would change, as they really lie; all of a folder: with "/"
+    // That it would change, as they really lie; all of a folder: with "/". "/" alone: nobody can tell which.
+    std::vector<std::string> paths{};
+    ChangedPath::How how = ChangedPath::How::may_change; // of a yes: what surely becomes of them
 
     static constexpr auto fields() {
         return record(field("what", &UserAnswer::what), field("allowed", &UserAnswer::allowed),
-                      field("paths", &UserAnswer::paths));
+                      field("paths", &UserAnswer::paths), field("how", &UserAnswer::how).or_default());
     }
     bool operator==(const UserAnswer&) const = default;
 };
@@ -43,22 +46,28 @@ public:
     bool may_control(std::string_view program) const;
     void let_control(std::string program);
 
-    // A no holds to the end for all that lies there, whoever wants to do it, until he allows the same after
-    // all.
-    void was_answered(UserAnswer answer);
-    bool refuses(const std::vector<std::string>& paths) const;
+    // A no holds to the end for all that lies there, whoever wants to do it. A yes lifts it for what is no
+    // worse than what he has allowed: who lets a folder be copied has not let it be deleted.
+    void was_answered(const std::string& what, bool allowed, const std::vector<ChangedPath>& at_stake);
+    bool refuses(std::string_view what, const std::vector<ChangedPath>& at_stake) const;
     bool has_refusals() const;
-    // Of a task that was stopped, and that the user may go on with in his own words.
-    void take_refusals_of(const std::vector<UserAnswer>& earlier);
+    // What he was asked in the model's own words is the next thing that is done, and no more than that.
+    void was_answered_in_words(const std::string& question, bool allowed);
+    void begins(const std::string& what, const std::vector<ChangedPath>& at_stake);
+    // Of the task before it in the same conversation.
+    void go_on_from(std::vector<UserAnswer> earlier);
     std::vector<UserAnswer> answers() const;
 
     Origins origins; // of its files, and of what it has read
     BegunInGit begun_in_git;
 
 private:
+    void add(UserAnswer answer);
+
     mutable std::mutex lock_;
     std::set<std::string, std::less<>> programs_;
     std::vector<UserAnswer> answers_;
+    bool has_yes_in_words_ = false;
 };
 
 } // namespace zizo

@@ -42,8 +42,8 @@ struct ToolOutcome {
     FailureKind failure_kind =
         FailureKind::other; // `declined` also where the model gets the user's no as a result
 
-    std::vector<std::string>
-        denied{}; // what others were refused who worked for this call; else it was itself
+    // What was refused, where that isn't the call itself: what it had asked about, or others for it.
+    std::vector<std::string> denied{};
 
     bool failed() const { return data.is_object() && data.contains("error"); }
 };

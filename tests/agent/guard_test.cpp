@@ -165,6 +165,55 @@ TEST_F(AgentGuard, LetsNothingElseDoWhatTheUserSaidNoTo) {
     EXPECT_THAT(command("mv ~/photos/old /tmp/gone"), HasSubstr("declined"));
 }
 
+TEST_F(AgentGuard, TakesAYesForNothingWorseThanWhatWasAllowed) {
+    for (const char* name : {"photos/a.jpg", "photos/b.jpg", "bills/1.txt", "bills/2.txt"})
+        ASSERT_TRUE(create_file(home / name, name));
+    const auto answers = [&](bool yes, const std::string& line) {
+        user_agrees = yes;
+        command(line);
+    };
+    const auto answers_the_model = [&](bool yes, const std::string& words) {
+        user_agrees = yes;
+        refusal([&](const auto& context) {
+            return confirmations.ask(context, {words, "request_confirmation", words}, "no");
+        });
+    };
+    const auto asks_about = [&](const std::string& line) {
+        const auto said = mandate->answers();
+        const std::size_t before = questions().size();
+        answers(false, line);
+        mandate->go_on_from(said);
+        return questions().size() > before;
+    };
+
+    answers(false, "rm -rf ~/photos");
+    EXPECT_TRUE(asks_about("restic backup ~/photos"));
+    answers(true, "restic backup ~/photos");
+    EXPECT_FALSE(asks_about("restic backup ~/photos"));
+    EXPECT_TRUE(asks_about("python3 clean.py ~/photos"));
+    EXPECT_TRUE(asks_about("rm ~/photos/a.jpg"));
+    answers(true, "sed -i s/a/b/ ~/photos/a.jpg");
+    EXPECT_FALSE(asks_about("sed -i s/b/a/ ~/photos/a.jpg"));
+    EXPECT_TRUE(asks_about("mv ~/photos/a.jpg ~/c.jpg"));
+    answers(true, "rm ~/photos/a.jpg");
+    EXPECT_FALSE(asks_about("rm ~/photos/a.jpg"));
+    EXPECT_TRUE(asks_about("rm ~/photos/b.jpg"));
+
+    mandate = std::make_shared<Mandate>();
+    EXPECT_FALSE(asks_about("rm ~/bills/1.txt"));
+    answers_the_model(false, "I delete the bills."); // nobody can tell which files that means
+    EXPECT_FALSE(asks_about("mkdir ~/bills/2026"));
+    EXPECT_TRUE(asks_about("rm ~/bills/1.txt"));
+    answers(true, "mv ~/bills/1.txt ~/bills/one.txt");
+    EXPECT_FALSE(asks_about("mv ~/bills/2.txt ~/bills/two.txt"));
+    EXPECT_TRUE(asks_about("rm ~/bills/2.txt"));
+    answers_the_model(true, "I put them into a folder.");
+    EXPECT_FALSE(asks_about("mkdir ~/bills/2026"));
+    EXPECT_TRUE(asks_about("rm ~/bills/2.txt"));
+    answers_the_model(true, "I delete them now.");
+    EXPECT_FALSE(asks_about("rm ~/bills/2.txt")) << "he has been asked about it";
+}
+
 TEST_F(AgentGuard, AsksAgainWhereTheFileHasChangedUnderTheQuestion) {
     set({.mode = "approve"});
     const fs::path book = home / "book.txt";

@@ -705,20 +705,23 @@ TEST_F(AnAgentsRun, ChangesNothingMoreBeforeItHasReadWhatTheUserSaid) {
 }
 
 TEST_F(AnAgentsRun, KeepsToANoAlsoWhenTheUserGoesOnInHisOwnWords) {
-    const std::vector<std::string> taxes = {"/home/ann/Taxes/2025.txt"};
+    using How = ChangedPath::How;
     bool refuses = false;
     agent.tools.add("read_file", [&](const ToolCallContext& context, const ToolArguments&) {
-        refuses = context.mandate->refuses(taxes);
-        context.mandate->was_answered({"run_command: rm -r Taxes", false, {"/home/ann/Taxes/"}});
+        refuses = context.mandate->refuses("delete_file", {{"/home/ann/Taxes/2025.txt", How::deleted}});
+        context.mandate->was_answered("run_command: rm -r Taxes", false,
+                                      {{"/home/ann/Taxes/", How::deleted}});
         return tool_ok("read");
     });
     for (const bool was_stopped : {true, false}) {
+        const std::string place = was_stopped ? "main:1" : "main:2";
         model.calls("read_file", {{"path", "a"}});
         was_stopped ? model.fails(400) : model.says("There is room.");
-        agent.run("Make room");
+        agent.run("Make room", place);
+        EXPECT_FALSE(refuses) << "that was said in another conversation";
         model.calls("read_file", {{"path", "a"}}).says("There is more.");
-        agent.run("Please make some more room");
-        EXPECT_EQ(refuses, was_stopped);
+        agent.run("Which one is the longest?", place);
+        EXPECT_TRUE(refuses);
     }
 }
 

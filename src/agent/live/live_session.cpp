@@ -36,7 +36,9 @@ std::string task_turn(const LiveRun& run) {
     if (!run.user_words.empty())
         turn += "\n\nThe user has said since, and the last word counts:\n- " + join(run.user_words, "\n- ");
     for (const UserAnswer& answer : run.mandate->answers())
-        if (!answer.allowed) turn += "\n\n" + fmt::format(notes::not_allowed, on_one_line(answer.what));
+        if (!answer.allowed)
+            turn +=
+                "\n\n" + fmt::format(notes::not_allowed, on_one_line(truncate_ellipsis(answer.what, 160)));
     return turn;
 }
 

@@ -94,7 +94,7 @@ RunEnd run_agent_task(const RunServices& services, AgentRunRequest request, std:
     if (!resumed) {
         run.ledger.earlier_task = interrupted_task(services, place);
         if (auto earlier = services.past_tasks.at(place); !earlier.empty()) {
-            if (!run.ledger.earlier_task.empty()) run.mandate->take_refusals_of(earlier.front().answers);
+            run.mandate->go_on_from(std::move(earlier.front().answers));
             run.mandate->origins.go_on_from(std::move(earlier.front().origins));
         }
     }

@@ -55,9 +55,11 @@ Result<> Confirmations::ask(const ToolCallContext& context, const Question& ques
     Result<> answer = request_user_confirmation(context.run_id, question, std::move(if_no), context.stop);
     if (context.stop.stop_requested()) return answer; // it has ended with the run
     if (context.needs_a_yes) *context.needs_a_yes = !answer;
-    context.mandate->was_answered(
-        {fmt::format("{}: {}", question.tool, truncate_ellipsis(question.subject, 160)), answer.has_value(),
-         question.paths});
+    const std::string what = fmt::format("{}: {}", question.tool, question.subject);
+    if (question.tool == "request_confirmation")
+        context.mandate->was_answered_in_words(what, answer.has_value());
+    else
+        context.mandate->was_answered(what, answer.has_value(), question.at_stake);
     return answer;
 }
 

@@ -22,7 +22,8 @@ struct Question {
     std::string tool;
     std::string subject; // all of what would be done, however long
     std::optional<std::string> folder{}, risk{}, risky_part{}, change{}; // as in AgentProgress
-    std::vector<std::string> paths{}; // that would change: the answer holds for them
+    // The answer holds for them.
+    std::vector<ChangedPath> at_stake{};
 };
 
 // Questions of running tasks that only the user can answer. Any number may wait at once.

@@ -129,16 +129,25 @@ bool asks_after_a_no(const ToolCallContext& context, const ToolCall& call) {
 
 // What is there already and may be different after the call, as it really lies. Of the home folder and what
 // lies above it nobody has said no to all.
-std::vector<std::string> paths_at_stake(const ToolCall& call) {
+std::vector<ChangedPath> paths_at_stake(const ToolCall& call) {
     const fs::path home = real_path(user_folder(UserFolder::home).value_or("/"));
-    std::vector<std::string> paths;
+    std::vector<ChangedPath> at_stake;
     for (const ChangedPath& changed : paths_changed_by(call, call_folder(call))) {
         const fs::path path = real_path(changed.path);
         std::error_code unknown;
-        if (changed.how != ChangedPath::How::created && !path_within_dir(home, path))
-            paths.push_back((fs::is_directory(path, unknown) ? path / "" : path).string());
+        if (changed.how != ChangedPath::How::created && !path_within_dir(home, path) &&
+            !path_within_dir(path, agent_scratch_dir()))
+            at_stake.push_back({fs::is_directory(path, unknown) ? path / "" : path, changed.how});
     }
-    return paths;
+    return at_stake;
+}
+
+bool is_refused(Mandate& mandate, std::string_view tool, const ToolCall& call) {
+    if (!mandate.has_refusals() || !changes_something(call)) return false;
+    const std::string what = fmt::format("{}: {}", tool, call.subject());
+    const auto at_stake = paths_at_stake(call);
+    mandate.begins(what, at_stake);
+    return mandate.refuses(what, at_stake);
 }
 
 // "npm test > log" is still npm test, and "npm test > ~/.bashrc" is something else.
@@ -299,10 +308,8 @@ GuardVerdict Guard::check(const GuardConfig& config, const ToolCallContext& cont
         const bool needs_approval =
             tool == call.name && (call.tool->always_asks || asks_after_a_no(context, call) ||
                                   (config.mode == "approve" && asks_in_approve_mode(call)));
-        const bool is_refused =
-            context.mandate->has_refusals() && context.mandate->refuses(paths_at_stake(call));
-        if (reason.empty() &&
-            (is_refused || ((!risk.empty() || needs_approval) && !is_allowed(config, tool, call)))) {
+        if (reason.empty() && (is_refused(*context.mandate, tool, call) ||
+                               ((!risk.empty() || needs_approval) && !is_allowed(config, tool, call)))) {
             to_ask = &reading;
             reason = risk;
         }
@@ -405,7 +412,7 @@ void Guard::tell_of_lost_settings(const ToolCallContext& context) {
 GuardVerdict Guard::ask_the_user(const ToolCallContext& context, const Reading& reading,
                                  std::string_view risk) {
     Question question = question_about(context, reading.tool, reading.call, risk);
-    question.paths = paths_at_stake(reading.call);
+    question.at_stake = paths_at_stake(reading.call);
     while (true) {
         TRY(confirmations_.ask(context, question,
                                fmt::format("The user declined this {}. Do not retry it - ask what they would "

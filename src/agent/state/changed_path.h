@@ -1,6 +1,9 @@
 #pragma once
 
+#include <array>
 #include <filesystem>
+#include <string_view>
+#include <utility>
 
 namespace zizo {
 
@@ -20,5 +23,14 @@ struct ChangedPath {
 
     bool operator==(const ChangedPath&) const = default;
 };
+constexpr auto names_of(ChangedPath::How) {
+    using enum ChangedPath::How;
+    return std::to_array<std::pair<ChangedPath::How, std::string_view>>({{may_change, "may_change"},
+                                                                         {created, "created"},
+                                                                         {changed, "changed"},
+                                                                         {rewritten, "rewritten"},
+                                                                         {moved, "moved"},
+                                                                         {deleted, "deleted"}});
+}
 
 } // namespace zizo

@@ -23,6 +23,7 @@ void add_pause_tools(ToolSet& tools, Confirmations& confirmations, Clock& clock)
         if (answer) return tool_ok("The user clicked Allow. Proceed.");
         ToolOutcome no = tool_ok(answer.error().sentence);
         no.failure_kind = FailureKind::declined;
+        no.denied = {*question};
         return no;
     });
 }
