@@ -123,6 +123,16 @@ TEST_F(SubAgents, TellWhatWasNotAllowed) {
     EXPECT_EQ(outcome.failure_kind, FailureKind::declined) << "the main run stands as if refused itself";
 }
 
+TEST_F(SubAgents, OnlyReadWhichIsNoRefusalOfTheUsers) {
+    ScriptedModel model(agent.backend);
+    model.calls("write_file", {{"path", "a.txt"}, {"content", ""}}).says("It has to be written.");
+    model.says("It has to be written."); // it is asked whether it tries once more
+    const auto outcome = spawn({{"task", "Write it"}});
+    EXPECT_THAT(model.results_in(1).at(0).value("error", ""), HasSubstr("the main agent makes the changes"));
+    EXPECT_FALSE(outcome.data["agents"][0].contains("denied"));
+    EXPECT_EQ(outcome.failure_kind, FailureKind::other);
+}
+
 TEST_F(SubAgents, AreRefusedWithTheReason) {
     EXPECT_THAT(spawn(researchers(1), "sub:main-1:1.1:worker").text,
                 HasSubstr("cannot start more sub-agents"));

@@ -111,7 +111,8 @@ GuardVerdict check_read_only(const GuardConfig& config, std::string_view role, c
     return fail(
         "Read-only mode is on (Settings -> Agent safety): I can look at things but not change files, run "
         "commands that modify anything, or control the screen. Tell the user what you would do, or ask them "
-        "to switch the mode if they want you to make the change.");
+        "to switch the mode if they want you to make the change.",
+        FailureKind::refused);
 }
 
 bool asks_in_approve_mode(const ToolCall& call) {
@@ -236,7 +237,8 @@ GuardVerdict check_hooks(const GuardConfig& config, const ToolCallContext& conte
         const HookOutcome outcome = run_hook(hook, context, call);
         if (outcome.kind != HookOutcome::Kind::blocked) continue;
         return fail(fmt::format("A pre-tool hook blocked this call: {}",
-                                outcome.text.empty() ? "(no message)" : outcome.text));
+                                outcome.text.empty() ? "(no message)" : outcome.text),
+                    FailureKind::refused);
     }
     // A hook that was stopped has not had its say.
     if (context.stop.stop_requested()) return fail("Stopped.", FailureKind::stopped);

@@ -16,7 +16,8 @@
 
 namespace zizo {
 
-// A refusal's sentence is what the model gets in place of the call's result.
+// A refusal's sentence is what the model gets in place of the call's result. Its kind tells whether the user
+// or a rule of his has said no, or the call can only not be made like this.
 using GuardVerdict = Result<>;
 
 // What keys write into a terminal: they may spell a command, or paste it.

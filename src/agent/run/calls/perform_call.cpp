@@ -25,12 +25,6 @@ namespace {
 
 ToolOutcome stopped() { return tool_error(fail("Stopped.", FailureKind::stopped).error()); }
 
-ToolOutcome refusal(const ToolCallContext& context, Failure failure) {
-    if (context.stop.stop_requested()) return stopped();
-    if (failure.kind != FailureKind::declined) failure.kind = FailureKind::refused;
-    return tool_error(std::move(failure));
-}
-
 void run_hooks(const GuardConfig& config, const ToolCallContext& context, const ToolCall& call,
                ToolOutcome& outcome) {
     std::vector<std::string> said;
@@ -88,7 +82,8 @@ ToolOutcome perform_call(const RunServices& services, const ToolCallContext& con
     const ToolCall call{tool.record.declaration.name, args, &tool.record};
     FileGate files(services, context, call);
     const auto allowed = services.guard.guard_check_call(context, call, [&] { return files.objection(); });
-    if (!allowed && !allowed.error().sentence.empty()) return refusal(context, allowed.error());
+    if (!allowed && context.stop.stop_requested()) return stopped();
+    if (!allowed && !allowed.error().sentence.empty()) return tool_error(allowed.error());
     // Also when it was allowed: the user may have gone on with the file while he was asked.
     if (auto refused = files.refuse()) return std::move(*refused);
     if (!allowed) return tool_error(notes::changed_meanwhile);
