@@ -566,6 +566,23 @@ TEST_F(AnAgentsRun, AnswersBeforeASlowHistoryHasNamedItsConversation) {
     EXPECT_EQ(open.current_conversation(), "c7");
 }
 
+TEST_F(AnAgentsRun, LeavesInTheHistoryWhatTheUserAddedMeanwhile) {
+    std::string filed;
+    agent.backend.on("POST /api/agent/log", [&](const ServedRequest& request) {
+        filed = parse_json(request.body).value().value("task", "");
+        return ScriptedBackend::reply(R"({"conversationId":"c7"})");
+    });
+    model.does([&] {
+        agent.runs.agent_steer("main:1", "Always sign with A. Keller.");
+        return ScriptedModel::reply({ScriptedModel::call("list_directory", {{"path", "/"}})});
+    });
+    model.says("It is written.");
+    OpenConversation open;
+    ASSERT_TRUE(agent_run(agent.services, open, open.begin_turn(agent.backend.user()),
+                          {.source = "main:1", .user = agent.backend.user(), .task = "Invite Mr Weber"}, {}));
+    EXPECT_EQ(filed, "Invite Mr Weber\n\nAlways sign with A. Keller.");
+}
+
 TEST_F(AnAgentsRun, GoesOnWhereItWasInterrupted) {
     model.gives({ScriptedModel::call("update_plan", {{"plan", {"Build", "Test"}}, {"completed", 1}}),
                  ScriptedModel::call("run_command", {{"command", "make"}})});

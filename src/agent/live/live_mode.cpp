@@ -128,7 +128,8 @@ RunEnd live_mode_run(const LiveServices& services, AgentRunRequest request, cons
             run.stop);
     if (run.voice.is_listening()) services.run.notice.shield_show_microphone(id);
 
-    const RunEnd end = hold_sessions(run, services.run.browser_link().paired);
+    RunEnd end = hold_sessions(run, services.run.browser_link().paired);
+    end.ledger.user_words = run.user_words;
     tell_end(run, end);
     return end;
 }

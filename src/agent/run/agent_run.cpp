@@ -11,13 +11,22 @@ std::string status_in_history(RunEnd::Kind kind) {
     return kind == RunEnd::Kind::done ? "done" : kind == RunEnd::Kind::cancelled ? "cancelled" : "failed";
 }
 
+namespace {
+
+// What he has added meanwhile, too: the next task and whoever opens the chat again read it there.
+std::string all_that_was_asked(const std::string& task, const RunLedger& ledger) {
+    return ledger.user_words.empty() ? task : task + "\n\n" + join(ledger.user_words, "\n\n");
+}
+
+} // namespace
+
 ChatReply answer_of_run(const RunServices& services, OpenConversation& open,
                         const OpenConversation::Turn& turn, const std::string& source,
                         const std::string& task, RunEnd end) {
     return services.history.reply_with(
         open, turn,
         {.conversation_id = turn.conversation,
-         .task = task,
+         .task = all_that_was_asked(task, end.ledger),
          .result = std::move(end.text),
          .status = status_in_history(end.kind)},
         [&past_tasks = services.past_tasks, mandate = end.mandate](const std::string& conversation) {
@@ -36,7 +45,7 @@ std::unexpected<Failure> failure_of_run(const RunServices& services, const OpenC
     services.history.file(
         turn.user,
         {.conversation_id = turn.conversation,
-         .task = task,
+         .task = all_that_was_asked(task, end.ledger),
          .result = "⚠️ " + std::string(first_characters(end.text, 600)),
          .status = status_in_history(end.kind)},
         [&history = services.history, source](const std::optional<std::string>& place) {
