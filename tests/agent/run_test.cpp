@@ -1215,6 +1215,17 @@ TEST_F(AStoppedRun, DoesNotTakeTheModelsOpenQuestionForDeclined) {
         EXPECT_THAT(payload, Not(HasSubstr("declined")));
 }
 
+TEST_F(AStoppedRun, HasNothingUnderWayWhileACallStillAsksWhetherItMay) {
+    agent.tools.add("set_clipboard", [&](const ToolCallContext& context, const ToolArguments&) {
+        hangs = true;
+        const auto allowed = agent.confirmations.ensure_app_control_consent(context, "gedit", "Letter");
+        return allowed ? tool_ok("done") : tool_error(allowed.error());
+    });
+    agent.model.calls("set_clipboard", {{"text", "a"}});
+    EXPECT_THAT(stop_in_the_middle().text, HasSubstr("nothing further was done"));
+    EXPECT_THAT(agent.checkpoints.read_run_ledger("main:1")->ledger.log, IsEmpty());
+}
+
 TEST_F(AStoppedRun, DoesNothingWhenTheStopCameBeforeItsThreadBegan) {
     AgentRunRequest request{.source = "main:1", .user = agent.backend.user(), .task = "Work"};
     request.registration = std::make_shared<ActiveRun>(agent.runs, request.source);

@@ -108,8 +108,11 @@ private:
         run_.tell(call_begins(context_, call));
         run_.scratch_files.call_begins(call);
         ToolOutcome outcome = perform(call, more_pictures);
-        // Nobody knows how far a call came that was stopped: for whoever goes on, it stays under way.
+        // Nobody knows how far a call came that was stopped, unless it was still asking whether it may: for
+        // whoever goes on, it stays under way.
         if (run_.is_stopped()) {
+            if (outcome.failure_kind == FailureKind::stopped && outcome.changed == false)
+                run_.ledger.under_way.reset();
             if (run_.ledger.under_way && changes_anything(call)) run_.half_done = label;
             return report(call, std::move(outcome));
         }

@@ -98,7 +98,11 @@ ToolOutcome perform_call(const RunServices& services, const ToolCallContext& con
     ToolOutcome outcome = execute_on_desktop(services, watched, tool, args, how);
     arrivals.call_ended();
     // A question that the tool had asked has ended with the run, and not with the user's no.
-    if (outcome.failure_kind == FailureKind::declined && context.stop.stop_requested()) return stopped();
+    if (outcome.failure_kind == FailureKind::declined && context.stop.stop_requested()) {
+        outcome = stopped();
+        outcome.changed = false;
+        return outcome;
+    }
     if (!outcome.data.is_object()) outcome.data = {{"result", std::move(outcome.data)}};
     files.call_ended(outcome);
     git.call_ended(outcome);
