@@ -50,18 +50,25 @@ Json column(sqlite3_stmt* statement, int number) {
 
 void Database::Close::operator()(sqlite3* connection) const { sqlite3_close(connection); }
 
-Result<Database> Database::open(const std::filesystem::path& file, std::string_view schema) {
+Result<Database> Database::open(const std::filesystem::path& file, std::string_view schema,
+                                bool others_may_read) {
     sqlite3* connection = nullptr;
     const int opened = sqlite3_open(file.c_str(), &connection);
     Database database(connection);
     if (opened != SQLITE_OK) return broken(connection);
     sqlite3_busy_timeout(connection, 5000);
     const std::string start =
+        fmt::format("PRAGMA locking_mode = {};", others_may_read ? "NORMAL" : "EXCLUSIVE") +
         "PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA foreign_keys = ON;"
         "PRAGMA secure_delete = ON;" + // what is deleted is gone
         std::string(schema);
-    if (sqlite3_exec(connection, start.c_str(), nullptr, nullptr, nullptr) != SQLITE_OK)
-        return broken(connection);
+    const int begun = sqlite3_exec(connection, start.c_str(), nullptr, nullptr, nullptr);
+    // What is shared with others needs a file of its own, for which a full disk has no room.
+    if (begun == SQLITE_IOERR && others_may_read) {
+        database.connection_.reset();
+        return open(file, schema, false);
+    }
+    if (begun != SQLITE_OK) return broken(connection);
     return database;
 }
 

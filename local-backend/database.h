@@ -17,7 +17,8 @@ namespace zizo {
 class Database {
 public:
     // Creates what the schema (CREATE … IF NOT EXISTS) names and is missing.
-    static Result<Database> open(const std::filesystem::path& file, std::string_view schema);
+    static Result<Database> open(const std::filesystem::path& file, std::string_view schema,
+                                 bool others_may_read = true);
 
     // Whether the file is why it doesn't open, and no lock or missing right, or a part of it couldn't be
     // read.

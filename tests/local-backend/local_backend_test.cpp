@@ -177,10 +177,15 @@ TEST_F(OutOfTheBox, AnswersOnAFullDisk) {
     const auto handler = std::signal(SIGXFSZ, SIG_IGN);
     ::setrlimit(RLIMIT_FSIZE, &nothing);
     const ChatResponse answer = chat("2 + 2", first);
+    start();
+    const ChatResponse after_the_start = chat("2 + 2", first);
     ::setrlimit(RLIMIT_FSIZE, &before);
     std::signal(SIGXFSZ, handler);
-    EXPECT_THAT(*answer.text, testing::AllOf(HasSubstr("2 + 2 = 4"), HasSubstr("could not be kept")));
-    EXPECT_EQ(answer.conversation_id, first);
+    for (const ChatResponse& each : {answer, after_the_start}) {
+        EXPECT_THAT(each.text.value_or(""),
+                    testing::AllOf(HasSubstr("2 + 2 = 4"), HasSubstr("could not be kept")));
+        EXPECT_EQ(each.conversation_id, first);
+    }
     EXPECT_EQ(said_in(*first).size(), 2u);
 }
 
