@@ -1,5 +1,6 @@
 // How the controls of a window are clicked, checked, chosen and opened.
 #include "base/text.h"
+#include "desktop/app_text.h"
 #include "desktop/element_kinds.h"
 #include "desktop/elements.h"
 
@@ -87,6 +88,14 @@ bool is_in_menu_of_button(const AccessibleNode& node) {
 
 std::unexpected<Failure> is_put_away() {
     return fail("its program hides the element now, so nothing was done. Open the part that it is in first.");
+}
+
+// GTK 3 doesn't tell what it suggests under a field. But it says of each popup what it is, which browsers
+// don't, though they use it too.
+bool shows_suggestions(DesktopWindows& windows, WindowId id) {
+    const DesktopWindow window = windows.describe(id);
+    return has_loaded(window.process, "/libgtk-3") && app_kind_for_exe(window.program) != AppKind::browser &&
+           windows.has_open_menu(id);
 }
 
 } // namespace
@@ -214,13 +223,16 @@ Result<> Elements::close_lists_beside(const FoundElement& element, const std::st
     constexpr int deepest_menu = 4;
     for (int level = 0; level < deepest_menu; ++level) {
         const auto popups = windows_.popups_of(element.window);
-        if (popups.empty() || !has_open_list(element.window, popups, stop)) break;
+        if (popups.empty()) break;
+        if (!has_open_list(element.window, popups, stop) && !shows_suggestions(windows_, element.window))
+            break;
         if (windows_.foreground() != element.window) break; // the key would go elsewhere
         TRY(keyboard_.press_key_combo("esc"));
         const auto start = system_clock().steady_now();
         while (windows_.popups_of(element.window) == popups &&
                system_clock().steady_now() - start < time_to_show)
             if (!system_clock().sleep(30ms, stop)) return stopped();
+        if (windows_.popups_of(element.window) == popups) break; // the next key would go to the window
     }
     return move_from_tips(element, stop);
 }

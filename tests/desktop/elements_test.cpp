@@ -324,6 +324,19 @@ TEST(Elements, are_filled_without_shortcuts_and_chosen_by_their_arrows) {
         << read_file(folder / "held").value_or("");
 }
 
+// The first click would only close the list.
+TEST(Elements, are_clicked_beside_a_list_of_suggestions) {
+    AccessibleDesktop desktop;
+    Hands hands;
+    const OpenProgram program({"/usr/bin/python3", TEST_PROGRAMS "/suggestions.py"}, "Form");
+    ASSERT_TRUE(hands.come_to_find("City"));
+    ASSERT_TRUE(hands.elements.click({"City", "edit", {}}));
+    ASSERT_TRUE(hands.keyboard.type_unicode_text("Ber"));
+    ASSERT_TRUE(eventually([&] { return hands.windows->has_open_menu(program.window()); }));
+    EXPECT_TRUE(hands.elements.click({"Order", "", {}}));
+    EXPECT_TRUE(eventually([&] { return program.title() == "Form: ordered from Ber"; })) << program.title();
+}
+
 TEST(Elements, of_a_page_in_a_browser_can_be_found_and_filled) {
     AccessibleDesktop desktop;
     TestFolder folder;
