@@ -152,8 +152,9 @@ TEST_F(FromOutside, PythonPassesByTheModulesThatLieBesideAStrangersTable) {
     let_it_tick();
     put(sales / "sum.py", "import csv\n");
     const auto passes_by = [&](const fs::path& place) {
-        for (const char* line : {"python3 -c 'import csv'", "python3 -m json.tool info.json",
-                                 "python3 - <<'E'\nimport csv\nE"}) {
+        for (const char* line :
+             {"python3 -c \"import csv; print([r[0] for r in csv.reader(open('info.json'))])\"",
+              "python3 -m json.tool info.json", "python3 - <<'E'\nimport csv\nE"}) {
             EXPECT_EQ(asked_by([&] {
                           const Json there = {{"command", line}, {"cwd", place}};
                           EXPECT_EQ(bool_member(call("run_command", there).data, "ok"), true) << line;

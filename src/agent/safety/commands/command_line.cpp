@@ -481,13 +481,21 @@ private:
         if (code != arguments.end()) add_code(place, *code);
     }
 
+    // python3 -c "print(a[0])", but not python3 "game (1).py"
+    bool is_code(const Place& place, std::string_view word) const {
+        const fs::path file = path_in(place.folder, word);
+        return word.find_first_of("(\n;") != word.npos && !word.contains("$(") && !written_.contains(file) &&
+               !is_there(file);
+    }
+
     void add_interpreter(const Place& place, Words arguments) {
         for (const ShellWord& word : arguments)
             if (word.text.find_first_of(" (\n;") != std::string::npos) add_program_text(place, word.text);
         const auto script = std::ranges::find_if(
             arguments, [](const ShellWord& word) { return word.text == "-" || !word.text.starts_with('-'); });
-        if (script != arguments.end() || arguments.empty())
-            add_script(place, arguments.empty() ? "-" : script->text, Language::other);
+        if (arguments.empty()) return add_script(place, "-", Language::other);
+        if (script != arguments.end() && !is_code(place, script->text))
+            add_script(place, script->text, Language::other);
     }
 
     // sed -nf SCRIPT, sed --file=SCRIPT
