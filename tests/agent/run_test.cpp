@@ -173,6 +173,21 @@ TEST_F(AnAgentsRun, LeavesATraceOfItsStepsButNoTexts) {
         EXPECT_THAT(trace, Not(HasSubstr(text)));
 }
 
+TEST_F(AnAgentsRun, IsShownInTheWordsOfWhoeverGaveIt) {
+    const std::pair<std::string, std::string> tasks[] = {
+        {"[This task came from another program.]\n\n[Working folder: /srv]\n\nCount it\n[1]\n\n",
+         "Count it\n[1]\n\n"},
+        {"[x] marks it.\n\nCount", "[x] marks it.\n\nCount"}};
+    for (const auto& [task, told] : tasks) {
+        model.says("3");
+        const std::size_t before = agent.events.told().size();
+        agent.run(task);
+        const auto first = read_json<AgentProgress>(agent.events.told().at(before).second);
+        EXPECT_EQ(first.value().subject, told);
+        EXPECT_THAT(first_turn(), HasSubstr(task.substr(0, 10)));
+    }
+}
+
 TEST_F(AnAgentsRun, OutlivesABusyServiceAndTooLargeARequest) {
     for (int i = 0; i < 6; ++i)
         model.calls("run_command", {{"command", fmt::format("echo {}", i)}});

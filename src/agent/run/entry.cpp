@@ -44,6 +44,14 @@ std::string with_goal(const std::string& task) {
            std::string(goal_instructions);
 }
 
+// Before a task the model may be told in brackets whose it is, and where to work.
+std::string own_words_of(std::string_view task) {
+    constexpr std::string_view end_of_note = "]\n\n";
+    while (task.starts_with('[') && task.find(end_of_note) < task.find('\n'))
+        task.remove_prefix(task.find(end_of_note) + end_of_note.size());
+    return std::string(task);
+}
+
 std::string_view name_of(RunEnd::Kind kind) {
     constexpr std::array<std::string_view, 4> names = {"done", "cancelled", "incomplete", "error"};
     return names[static_cast<std::size_t>(kind)];
@@ -78,12 +86,13 @@ RunEnd run_agent_task(const RunServices& services, AgentRunRequest request, std:
         emit_remark(services.events, id, "Resuming the earlier run from its checkpoint");
     }
 
-    const Presence presence(services, id, task, std::move(request.registration));
+    const std::string told = own_words_of(task);
+    const Presence presence(services, id, told, std::move(request.registration));
     const AnyStop by_user(presence.stop(), request.user.until_he_leaves());
     const AnyStop any_stop(by_user.token(), std::move(stop));
     emit_agent_progress(
         services.events,
-        {.source = id, .kind = "plan", .message = "Understanding your request…", .subject = task});
+        {.source = id, .kind = "plan", .message = "Understanding your request…", .subject = told});
 
     DriveRunInput run{.run_id = id, .user = request.user, .task = task, .stop = any_stop.token()};
     AgentWindow(services.windows, run.desktop).begin_in(request.target_window);
