@@ -149,11 +149,12 @@ struct Services {
     InputLease input_lease{runs};
     GuardSettings guard_settings{app_data_dir()};
     Confirmations confirmations{shell};
-    BackgroundJobs jobs;
+    FileHistory file_history{app_data_dir().value_or(temporary_folder() / "vedid-av") / "undo"};
+    BackgroundJobs jobs{system_clock(),
+                        [this] { file_history.take_over_from(FileHistory::Jobs::that_have_ended); }};
     Guard guard{guard_settings, confirmations, shell,
                 [this](std::string_view job) { return jobs.folder_of(job); }};
     PastTasks past_tasks{app_data_dir().value_or(temporary_folder() / "vedid-av") / "tasks"};
-    FileHistory file_history{app_data_dir().value_or(temporary_folder() / "vedid-av") / "undo"};
     KnownFiles known_files;
     Checkpoints checkpoints{app_data_dir().value_or(temporary_folder() / "vedid-av") / "runs"};
     AgentMemory memory{app_data_dir()};

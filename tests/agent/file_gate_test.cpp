@@ -15,6 +15,8 @@
 
 #include <cstdlib>
 #include <fcntl.h>
+#include <fstream>
+#include <thread>
 
 namespace zizo {
 namespace {
@@ -285,6 +287,144 @@ TEST_F(FilesOfTheUser, AreNotDeletedByWhatIsTypedIntoAJobEither) {
     const Json rm = {{"job_id", shell.data["job_id"]}, {"input", "rm -rf Invoices"}};
     EXPECT_THAT(call("job_write", rm).text, HasSubstr("declined this risky command"));
     EXPECT_EQ(content("Invoices/1.pdf"), "text");
+    agent.jobs.stop_all();
+}
+
+// Static programs and Go's call the system past every library, and some scripts give others an empty
+// environment.
+TEST_F(FilesOfTheUser, ComeBackFromWhateverProgram) {
+    put("tool.py", "import subprocess, sys\nsubprocess.run(sys.argv[1:], env={})\n");
+    put("short.sh", "for f in *.txt .github/*.yml; do echo short > \"$f\"; done; rm deep/er/*.md\n");
+    for (const char* line :
+         {"sh short.sh", "busybox sh short.sh", "env -i /bin/sh short.sh", "python3 tool.py /bin/sh short.sh",
+          "python3 tool.py \"$(command -v busybox)\" sh short.sh"}) {
+        put("a.txt", "a");
+        put(".github/b.yml", "b");
+        put("deep/er/c.md", "c");
+        EXPECT_EQ(run(line).data.value("ok", false), true) << line;
+        EXPECT_EQ(content("a.txt") + content(".github/b.yml") + content("deep/er/c.md"),
+                  "short\nshort\n(none)");
+        const ToolOutcome undone = undo();
+        EXPECT_EQ(content("a.txt") + content(".github/b.yml") + content("deep/er/c.md"), "abc")
+            << line << undone.text;
+    }
+}
+
+TEST_F(FilesOfTheUser, ComeBackFromTheTrashAndFromHisSettings) {
+    put("old/a.txt", "a");
+    put("b.txt", "b");
+    const fs::path settings = agent.home / ".config/i3/config", cache = agent.home / ".cache/i3/state";
+    for (const fs::path& file : {settings, cache})
+        ASSERT_TRUE(replace_file(file, "mine"));
+    run("python3 -c \"import pathlib\nfor f in pathlib.Path('" + agent.home.path().string() +
+        "').glob('.c*/i3/*'): f.write_text('its')\"");
+    undo();
+    EXPECT_EQ(read_file(settings).value() + read_file(cache).value(), "mineits");
+
+    EXPECT_EQ(run("HOME=" + agent.home.path().string() + " gio trash old b.txt").data.value("stderr", ""),
+              "");
+    EXPECT_EQ(content("old/a.txt") + content("b.txt"), "(none)(none)");
+    const ToolOutcome undone = undo();
+    EXPECT_EQ(content("old/a.txt") + content("b.txt"), "ab") << undone.text;
+}
+
+// He goes on working while a long command runs.
+TEST_F(FilesOfTheUser, KeepWhatHeWritesWhileACommandRuns) {
+    const std::string wait = "touch ready; while [ -e ready ]; do sleep 0.01; done; ";
+    const auto run_while = [&](const std::string& line, const std::function<void()>& user) {
+        const std::jthread writer([&] {
+            while (!is_there(folder / "ready"))
+                std::this_thread::sleep_for(1ms);
+            user();
+            fs::remove(folder / "ready");
+        });
+        EXPECT_EQ(run(line).data.value("ok", false), true) << line;
+    };
+    const auto append = [&](const std::string& name) {
+        std::ofstream(folder / name, std::ios::app) << "from the user\n";
+    };
+    for (const std::string before : {"cat chapter.txt; ", "sed -i s/1/2/ chapter.txt; ",
+                                     "python3 -c \"open('chapter' + '.txt', 'a').write('2')\"; "})
+        for (const bool saves_anew : {false, true}) {
+            put("chapter.txt", "chapter 1\n");
+            run_while(before + wait, [&] {
+                saves_anew ? put("chapter.txt", content("chapter.txt") + "from the user\n")
+                           : append("chapter.txt");
+            });
+            const ToolOutcome undone = undo();
+            EXPECT_THAT(content("chapter.txt"), HasSubstr("from the user")) << before << undone.text;
+        }
+
+    put("page.html", "old");
+    run_while(wait + "python3 -c \"open('page' + '.html', 'w').write('made')\"",
+              [&] { put("page.html", "his"); });
+    EXPECT_EQ(content("page.html"), "made");
+    undo();
+    EXPECT_EQ(content("page.html"), "his");
+}
+
+// It goes on behind its call, and may still be at it when the user wants it undone.
+TEST_F(FilesOfTheUser, ComeBackFromWhatRunsInTheBackground) {
+    add_job_tools(agent.tools, agent.jobs, agent.guard_settings);
+    agent.services.jobs = [&] { return agent.jobs.agent_jobs_list(); };
+    const std::string line =
+        "python3 -c \"import os, time\nfor f in os.listdir('.'): open(f, 'w').write('short')\n"
+        "os.rename('b.txt', 'c.txt'); print('done', flush=True); time.sleep(LONG)\"";
+    const auto start = [&](const std::string& tool, const char* seconds, Json more) {
+        put("a.txt", "long a");
+        put("b.txt", "long b");
+        more.update({{"command", replace_all(line, "LONG", seconds)}, {"cwd", folder.string()}});
+        return call(tool, more);
+    };
+    const auto expect_all_back = [&] {
+        const ToolOutcome undone = undo();
+        EXPECT_EQ(content("a.txt") + content("b.txt") + content("c.txt"), "long along b(none)")
+            << undone.text;
+        EXPECT_THAT(undo().data.value("error", ""), StartsWith("Nothing to undo"));
+    };
+    const Json until_done = {{"ready_when", "done"}, {"wait_ms", 60'000}};
+    EXPECT_EQ(start("job_start", "0", until_done).data["matched"], true);
+    expect_all_back();
+
+    const ToolOutcome long_job = start("job_start", "600", until_done);
+    EXPECT_EQ(long_job.data["matched"], true);
+    expect_all_back();
+    put("a.txt", "long a, and more");
+    call("job_stop", {{"job_id", long_job.data["job_id"]}});
+    EXPECT_THAT(undo().data.value("error", ""), StartsWith("Nothing to undo"));
+
+    start("run_command", "0", {{"background", true}});
+    while (content("c.txt") == "(none)")
+        std::this_thread::sleep_for(1ms);
+    expect_all_back();
+
+    put("typed.txt", "mine");
+    const ToolOutcome shell = call("job_start", {{"command", "bash"}, {"cwd", folder.string()}});
+    call("job_write", {{"job_id", shell.data["job_id"]},
+                       {"input", "for f in typed.*; do sed -i s/mine/its/ $f; done; echo done"}});
+    while (content("typed.txt") == "mine")
+        std::this_thread::sleep_for(1ms);
+    undo();
+    EXPECT_EQ(content("typed.txt"), "mine");
+    agent.jobs.stop_all();
+}
+
+// There he may be at work himself: nobody can tell what is the task's.
+TEST_F(FilesOfTheUser, StayAsTheyAreWhereHeUsesAServerOfTheTask) {
+    add_job_tools(agent.tools, agent.jobs, agent.guard_settings);
+    put("notebook.txt", "old");
+    const std::string serve = "python3 -c \"import socket, time\nopen('log', 'w')\ns = socket.socket()\n"
+                              "s.bind(('127.0.0.1', 0)); s.listen()\n"
+                              "open('note' + 'book.txt', 'w').write('new'); print('done', flush=True)\n"
+                              "time.sleep(600)\"";
+    call("job_start",
+         {{"command", serve}, {"cwd", folder.string()}, {"ready_when", "done"}, {"wait_ms", 60'000}});
+    undo();
+    EXPECT_EQ(content("notebook.txt"), "new");
+    EXPECT_EQ(content("log"), "(none)") << "that was the program's own";
+    EXPECT_THAT(undo().data.value("error", ""), HasSubstr("nobody can tell"));
+    call("undo_edit", {{"path", folder / "notebook.txt"}});
+    EXPECT_EQ(content("notebook.txt"), "old");
     agent.jobs.stop_all();
 }
 

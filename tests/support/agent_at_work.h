@@ -160,7 +160,8 @@ struct AgentAtWork {
     SavedNotes saved_notes{backend.folder()};
     HttpClient http;
     McpRegistry mcp_servers{workers, http, "0.2.26", 60s};
-    BackgroundJobs jobs{clock};
+    FileHistory file_history{backend.folder() / "undo", clock};
+    BackgroundJobs jobs{clock, [this] { file_history.take_over_from(FileHistory::Jobs::that_have_ended); }};
     ToolSet tools;
 
     RunRegistries runs;
@@ -169,7 +170,6 @@ struct AgentAtWork {
     NotedDriving notice;
     Checkpoints checkpoints{backend.folder() / "runs", clock};
     PastTasks past_tasks{backend.folder() / "tasks", clock};
-    FileHistory file_history{backend.folder() / "undo", clock};
     KnownFiles known_files;
     AgentMemory memory{backend.folder(), clock};
     ConnectionHealth connection{backend.folder(), clock};

@@ -49,6 +49,8 @@ fs::path Snap::new_place() const { return percent_decode(moved_to.value_or(""));
 
 FileHistory::FileHistory(fs::path folder, Clock& clock) : folder_(std::move(folder)), clock_(clock) {}
 
+FileHistory::~FileHistory() { take_over_from(Jobs::all); }
+
 fs::path FileHistory::folder_of(std::string_view task) const { return folder_ / file_name_of_run(task); }
 
 // A crash of ours leaves the list whole, and to wait for the disk would cost more than the copy.
@@ -102,8 +104,8 @@ std::uint64_t FileHistory::room() const {
     return most - std::min(most, size_of_all(folder_));
 }
 
-std::unique_ptr<Keeper> FileHistory::keeper() const {
-    return std::make_unique<Keeper>(folder_ / ("call-" + random_uuid()));
+std::unique_ptr<Keeper> FileHistory::keeper(Keeper::Watches watches) const {
+    return std::make_unique<Keeper>(folder_ / ("call-" + random_uuid()), watches);
 }
 
 std::uint64_t FileHistory::next_numbers(const fs::path& folder, std::size_t count) {
@@ -119,6 +121,7 @@ std::uint64_t FileHistory::next_numbers(const fs::path& folder, std::size_t coun
 
 Kept FileHistory::keep(const std::string& task, std::string_view tool, std::span<const ChangedPath> paths) {
     std::call_once(cleaned_, [this] { remove_old_folders(); });
+    take_over_from(Jobs::that_have_ended); // they come before this call
     Kept kept{.task = task, .tool = std::string(tool)};
     std::vector<ChangedPath> wanted(paths.begin(), paths.end());
     std::erase_if(wanted, [](const ChangedPath& changed) {
@@ -136,7 +139,8 @@ Kept FileHistory::keep(const std::string& task, std::string_view tool, std::span
         if (size > left_on_suspicion) continue;
         left_on_suspicion -= size;
         const LastLink last_link = changed.how == How::deleted ? LastLink::stays : LastLink::is_followed;
-        Kept::Before before{snap_of(changed, tool), identity_of(changed.path, last_link), last_link};
+        Kept::Before before{snap_of(changed, tool), identity_of(changed.path, last_link), last_link,
+                            changed.how != How::may_change};
         before.snap.seq = number++;
         before.snap.call = first;
         if (const auto copied = copy_before(folder, changed, has_room, before.snap); !copied) {
@@ -217,6 +221,7 @@ Result<> FileHistory::remember(const fs::path& folder, const Snaps& added) {
 void FileHistory::call_ended(const Kept& kept, const FileChanges& changes) {
     const fs::path folder = folder_of(kept.task);
     const auto& moves = changes.moved;
+    std::set<fs::path> by_others = changes.written_by_others;
     Snaps unchanged, seen_afterwards;
     for (const Kept::Before& before : kept.paths) {
         const auto is_its = [&](const auto& move) { return move.first == before.snap.place(); };
@@ -230,6 +235,8 @@ void FileHistory::call_ended(const Kept& kept, const FileChanges& changes) {
         if (identity_of(before.snap.place(), before.last_link) == before.identity || is_new_folder ||
             std::ranges::any_of(moves, is_its) || std::ranges::any_of(moves, is_its_new_name))
             unchanged.push_back(before.snap);
+        else if (!before.is_sure && changes.are_complete && !changes.places.contains(before.snap.place()))
+            by_others.insert(before.snap.place());
     }
     for (const auto& [from, to] : moves) {
         seen_afterwards.push_back(snap_of({from, How::moved}, kept.tool));
@@ -242,13 +249,14 @@ void FileHistory::call_ended(const Kept& kept, const FileChanges& changes) {
         if (std::ranges::none_of(kept.paths, knows_it))
             seen_afterwards.push_back(snap_of({path, How::created}, kept.tool));
     }
-    for (const auto& [path, copy] : changes.lost) {
+    for (const auto& [path, copy, is_suspected] : changes.lost) {
         const auto holds_it = [&](const Kept::Before& before) {
             return lay_in(path, before.snap.place()) && before.identity.is_there();
         };
         const auto is_move = [&](const auto& move) { return lay_in(path, move.first); };
         if (std::ranges::any_of(kept.paths, holds_it) || std::ranges::any_of(moves, is_move)) continue;
         Snap snap = snap_of({path, How::deleted}, kept.tool); // it names the very entry
+        if (is_suspected) snap.suspected = true;
         snap.backup = folder / (copy.filename().string() + "_" + random_uuid());
         std::error_code not_kept;
         if (make_private_folder(folder)) fs::rename(copy, *snap.backup, not_kept);
@@ -264,15 +272,38 @@ void FileHistory::call_ended(const Kept& kept, const FileChanges& changes) {
     forget(folder, unchanged);
     // It has happened, and only can't be undone.
     if (!seen_afterwards.empty()) (void)remember(folder, seen_afterwards);
-    if (kept.paths.size() + seen_afterwards.size() > unchanged.size()) remember_what_is_left(folder, call);
+    if (kept.paths.size() + seen_afterwards.size() > unchanged.size())
+        remember_what_is_left(folder, call, by_others);
 }
 
-// Whoever goes on with a file shall not lose that when the call is undone.
-void FileHistory::remember_what_is_left(const fs::path& folder, std::uint64_t call) {
+void FileHistory::goes_on(Kept kept, std::unique_ptr<Keeper> keeper) {
+    const std::lock_guard held(jobs_lock_);
+    jobs_.emplace_back(std::move(kept), std::move(keeper));
+}
+
+void FileHistory::take_over_from(Jobs jobs) {
+    const std::lock_guard held(jobs_lock_);
+    std::erase_if(jobs_, [&](Job& job) {
+        const bool has_ended = !job.keeper->is_in_use();
+        if (!has_ended && jobs == Jobs::that_have_ended) return false;
+        call_ended(job.kept, job.keeper->changes(has_ended ? Keeper::Then::ends : Keeper::Then::goes_on));
+        job.kept.paths.clear();
+        return has_ended;
+    });
+}
+
+// Whoever goes on with a file shall not lose that when the call is undone. Where somebody has done so
+// already, nobody knows what the call had left, and only what was there before isn't his.
+void FileHistory::remember_what_is_left(const fs::path& folder, std::uint64_t call,
+                                        const std::set<fs::path>& written_by_others) {
     constexpr std::uint64_t longest_text = mebibyte;
     (void)list_in(folder).change([&](Snaps& snaps) {
         for (Snap& snap : snaps) {
             if (snap.call != call || snap.moved_to) continue;
+            if (written_by_others.contains(snap.place())) {
+                snap.left = hash_of_file(snap.backup ? copy_of(snap, folder) : "");
+                continue;
+            }
             snap.left = hash_of_file(snap.place());
             const std::string text = read_file(snap.place(), longest_text).value_or("");
             const bool is_short_text = !text.empty() && text.size() < longest_text && !text.contains('\0');
@@ -323,7 +354,7 @@ std::vector<std::string> FileHistory::changed_files(std::span<const std::string>
     std::set<std::string> named;
     for (const std::string& task : tasks)
         for (const Snap& snap : list_in(folder_of(task)).get() | std::views::reverse)
-            if (named.insert(snap.path).second)
+            if (!snap.suspected && named.insert(snap.path).second)
                 files.push_back(snap.moved_to ? fmt::format("{} (now {})", snap.path,
                                                             to_valid_utf8(snap.new_place().string()))
                                               : snap.path);

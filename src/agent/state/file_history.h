@@ -31,12 +31,14 @@ struct Snap {
     std::optional<std::uint64_t> call{};   // the same for all that one call has changed
     std::optional<std::string> moved_to{}; // percent-encoded: it has another name since
     std::optional<std::string> left{};     // the hash of what the call has left there; "" for nothing
+    std::optional<bool> suspected{};       // the user may have changed it, while a job went on
 
     static constexpr auto fields() {
         return record(field("seq", &Snap::seq), field("path", &Snap::path), field("backup", &Snap::backup),
                       field("tool", &Snap::tool), field("at", &Snap::at),
                       field("bytes", &Snap::bytes).left_out(), field("call", &Snap::call).left_out(),
-                      field("moved_to", &Snap::moved_to).left_out(), field("left", &Snap::left).left_out());
+                      field("moved_to", &Snap::moved_to).left_out(), field("left", &Snap::left).left_out(),
+                      field("suspected", &Snap::suspected).left_out());
     }
     fs::path place() const;
     fs::path new_place() const; // of what was moved
@@ -49,6 +51,7 @@ struct Snap {
 class FileHistory {
 public:
     explicit FileHistory(fs::path folder, Clock& clock = system_clock());
+    ~FileHistory();
 
     // Whether copies of all that is sure to be changed still fit: 2 GB are kept, and a tenth of what is free.
     // On a full disk also of what may be changed.
@@ -60,6 +63,7 @@ public:
             Snap snap;
             FileIdentity identity;
             LastLink last_link;
+            bool is_sure = true; // to be changed
         };
         std::string task, tool;
         std::vector<Before> paths{};
@@ -71,8 +75,13 @@ public:
     // After it: what it has left as it was needs no undoing, what it moved can be moved back, and what it
     // made can be taken away.
     void call_ended(const Kept& kept, const FileChanges& changes = {});
-    std::unique_ptr<Keeper> keeper() const; // for the programs of a call
-    std::uint64_t room() const;             // in bytes
+    std::unique_ptr<Keeper> keeper(Keeper::Watches watches) const; // for the programs of a call
+    std::uint64_t room() const;                                    // in bytes
+    // Behind the end of the call its programs go on. What they do is taken over when they have ended, and
+    // before anything is undone.
+    void goes_on(Kept kept, std::unique_ptr<Keeper> keeper);
+    enum class Jobs { that_have_ended, all };
+    void take_over_from(Jobs jobs);
     // For a tool that writes long after it was called: the file may have changed since.
     void keep_again(const std::string& task, const fs::path& path);
 
@@ -110,7 +119,8 @@ private:
     Result<> copy_before(const fs::path& folder, const ChangedPath& changed, bool has_room, Snap& snap) const;
     Result<> remember(const fs::path& folder, const Snaps& added);
     void forget(const fs::path& folder, const Snaps& undone);
-    void remember_what_is_left(const fs::path& folder, std::uint64_t call);
+    void remember_what_is_left(const fs::path& folder, std::uint64_t call,
+                               const std::set<fs::path>& written_by_others);
     void remove_old_folders() const;
 
     std::vector<Found> last_call(std::span<const std::string> tasks) const;
@@ -130,6 +140,12 @@ private:
     const fs::path folder_;
     Clock& clock_;
     std::mutex lock_; // of the lists on disk
+    struct Job {
+        Kept kept;
+        std::unique_ptr<Keeper> keeper;
+    };
+    std::mutex jobs_lock_; // before the other
+    std::vector<Job> jobs_;
     std::once_flag cleaned_;
     std::uint64_t last_seq_ = 0;
     std::set<std::pair<fs::path, std::uint64_t>> refused_; // changes, to undo which was refused once

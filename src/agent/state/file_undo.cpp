@@ -74,7 +74,7 @@ std::vector<FileHistory::Found> FileHistory::last_call(std::span<const std::stri
         std::vector<Found> found;
         std::optional<Snap> newest;
         for (const Snap& snap : list_in(folder).get() | std::views::reverse) {
-            if (refused_.contains({folder, snap.seq})) continue;
+            if (snap.suspected || refused_.contains({folder, snap.seq})) continue;
             if (!newest) newest = snap;
             if (snap == *newest || (snap.call && snap.call == newest->call)) found.push_back({folder, snap});
         }
@@ -100,9 +100,14 @@ std::optional<FileHistory::Found> FileHistory::newest_change(std::span<const std
                                                              const fs::path& path) const {
     const auto newest_in = [&](const fs::path& folder) -> std::optional<Found> {
         const Snaps snaps = list_in(folder).get();
-        const auto found = std::ranges::find_if(snaps | std::views::reverse, [&](const Snap& snap) {
-            return snap.path == path.string() || snap.place() == path || snap.place() == real_path(path);
-        });
+        const auto find = [&](bool suspected) {
+            return std::ranges::find_if(snaps | std::views::reverse, [&](const Snap& snap) {
+                return snap.suspected.has_value() == suspected &&
+                       (snap.path == path.string() || snap.place() == path ||
+                        snap.place() == real_path(path));
+            });
+        };
+        const auto sure = find(false), found = sure == snaps.rend() ? find(true) : sure;
         return found == snaps.rend() ? std::nullopt : std::optional(Found{folder, *found});
     };
     for (const std::string& task : tasks)
@@ -146,6 +151,16 @@ ToolOutcome FileHistory::list_changes(std::span<const std::string> tasks) const 
 // could mean.
 ToolOutcome FileHistory::nothing_to_undo(std::span<const std::string> tasks) const {
     constexpr std::size_t most_named = 5;
+    std::set<std::string> suspected;
+    for (const std::string& task : tasks)
+        for (const Snap& snap : list_in(folder_of(task)).get())
+            if (snap.suspected && suspected.size() < most_named) suspected.insert(snap.path);
+    if (!suspected.empty())
+        return nothing_changed(fmt::format(
+            "Nothing was undone. While a job went on, {} changed, by the job or by the user: nobody can "
+            "tell. "
+            "If he means that, undo_edit with its 'path' brings back what was there when the job began.",
+            join(std::vector(suspected.begin(), suspected.end()), ", ")));
     Snaps others;
     for (const fs::path& folder : folders())
         std::ranges::move(list_in(folder).get(), std::back_inserter(others));
@@ -288,12 +303,14 @@ ToolOutcome FileHistory::undo_all(const std::vector<Found>& found, const MayChan
 std::string FileHistory::changed_besides(const std::vector<Found>& undone) const {
     std::set<std::string> others;
     for (const Snap& snap : list_in(undone.front().folder).get())
-        if (!refused_.contains({undone.front().folder, snap.seq})) others.insert(snap.path);
+        if (!snap.suspected && !refused_.contains({undone.front().folder, snap.seq}))
+            others.insert(snap.path);
     return shorten_middle(join(std::vector(others.begin(), others.end()), ", "), 1000);
 }
 
 ToolOutcome FileHistory::undo_edit_restore(std::span<const std::string> tasks, const ToolArguments& arguments,
                                            const MayChange& may_change) {
+    take_over_from(Jobs::all);
     const std::lock_guard held(lock_);
     if (arguments.flag("list")) return list_changes(tasks);
     if (!arguments.trimmed("path")) {

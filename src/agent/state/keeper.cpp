@@ -1,23 +1,26 @@
 #include "agent/state/keeper.h"
 
-#include "agent/origins.h"
 #include "agent/state/file_identity.h"
 #include "agent/state/paths.h"
+#include "agent/state/throw_away.h"
 #include "base/file_names.h"
 #include "base/files.h"
+#include "base/process_tree.h"
 #include "base/program_folder.h"
 #include "base/text.h"
+#include "platform/folders.h"
 #include "workspace/git/git.h"
 
 #include <fmt/format.h>
+#include <sys/stat.h>
 #include <sys/sysmacros.h>
 
 #include <algorithm>
 #include <cstdlib>
+#include <fcntl.h>
 #include <functional>
 #include <map>
 #include <string_view>
-#include <thread>
 
 namespace zizo {
 
@@ -58,8 +61,10 @@ fs::path topmost_gone(const fs::path& path) {
 
 struct Notes {
     using Places = std::map<std::string, fs::path>; // by the number of what lay there
-    Places lost, replaced_by_git, created, moved_from, moved_to;
+    Places lost, replaced_by_git, suspected, created, moved_from, moved_to;
     std::map<std::string, std::int64_t> lost_at, left_at, moved_at; // its first place, and its last move
+    std::map<std::string, std::int64_t> written_until;
+    std::set<std::string> numbers; // of all that any program was at
 };
 
 Notes read_notes(const fs::path& folder) {
@@ -67,20 +72,24 @@ Notes read_notes(const fs::path& folder) {
     std::error_code unreadable;
     for (fs::directory_iterator entry(folder, unreadable), end; !unreadable && entry != end;
          entry.increment(unreadable)) {
-        std::error_code is_copy;
-        const fs::path place = fs::read_symlink(*entry, is_copy).lexically_normal();
-        if (is_copy) continue;
         const std::string number = entry->path().stem(), kind = entry->path().extension();
-        if (kind.empty()) continue; // it was a link itself
+        notes.numbers.insert(number);
+        if (kind == ".done") notes.written_until[number] = identity_of(*entry, LastLink::stays).written_at;
+        if (kind.empty() || kind == ".more" || kind == ".done") continue;
+        std::error_code unknown;
+        const fs::path place = fs::read_symlink(*entry, unknown).lexically_normal();
         auto& noted_at = kind == ".was" ? notes.left_at : kind == ".now" ? notes.moved_at : notes.lost_at;
-        noted_at[number] = identity_of(*entry, LastLink::stays).changed_at;
-        auto& places = kind == ".of"    ? notes.lost
-                       : kind == ".git" ? notes.replaced_by_git
-                       : kind == ".new" ? notes.created
-                       : kind == ".was" ? notes.moved_from
-                                        : notes.moved_to;
+        if (kind != ".new" && kind != ".name")
+            noted_at[number] = identity_of(*entry, LastLink::stays).changed_at;
+        auto& places = kind == ".of"                       ? notes.lost
+                       : kind == ".git"                    ? notes.replaced_by_git
+                       : kind == ".may"                    ? notes.suspected
+                       : kind == ".new" || kind == ".name" ? notes.created
+                       : kind == ".was"                    ? notes.moved_from
+                                                           : notes.moved_to;
         places.emplace(number, place);
     }
+    std::erase_if(notes.moved_to, [&](const auto& move) { return !notes.moved_from.contains(move.first); });
     return notes;
 }
 
@@ -121,6 +130,7 @@ Notes::Places uncommitted(const Notes::Places& replaced, const fs::path& copies)
     return unknown;
 }
 
+// As the library names it.
 std::string number_of(const fs::path& path) {
     const FileIdentity identity = identity_of(path, LastLink::stays);
     return fmt::format("{:x}-{:x}-{:x}", major(identity.device), minor(identity.device), identity.number);
@@ -181,60 +191,55 @@ std::map<fs::path, std::string> first_lost(const Notes& notes) {
     return firsts;
 }
 
-} // namespace
-
-Keeper::Keeper(fs::path folder) : folder_(std::move(folder)) {
-    (void)make_private_folder(folder_);
-    // Files may be stamped by a clock that ticks every few milliseconds: what the command makes shall be
-    // younger than all that was there.
-    since_ = end_of_arrivals() + 1;
-    while (begin_of_arrivals() < since_)
-        std::this_thread::sleep_for(std::chrono::microseconds(200));
+// What a program puts there is its own, but for the note that it leaves with what it has thrown away.
+bool is_beside_settings(const fs::path& path) {
+    const fs::path inner = path.lexically_relative(user_folder(UserFolder::home).value_or("/"));
+    return inner.native().starts_with(".") && !inner.native().starts_with("..") && inner.has_parent_path() &&
+           !inner.native().contains("/Trash/");
 }
 
-Keeper::~Keeper() {
-    std::error_code ignored;
-    fs::remove_all(folder_, ignored);
+// Somebody else may have gone on with what the programs have left, or have saved his own there.
+bool is_written_by_others(const fs::path& path, const Notes& notes) {
+    std::error_code unknown;
+    if (!is_there(path) || (fs::is_symlink(path, unknown) && notes.numbers.contains(number_of(path))))
+        return false;
+    const fs::path file = real_path(path);
+    const std::string number = number_of(file);
+    const auto until = notes.written_until.find(number);
+    return !notes.numbers.contains(number) || (until != notes.written_until.end() &&
+                                               identity_of(file, LastLink::stays).written_at > until->second);
 }
 
-Environment Keeper::environment(std::uint64_t most_bytes) const {
-    const std::string file = library();
-    // The loader takes these for the end of a name.
-    if (file.find_first_of(" :") != std::string::npos || !is_there(file)) return {};
-    return {{"LD_PRELOAD", added_to("LD_PRELOAD", file)},
-            {"ZIZO_KEPT_IN", folder_},
-            {"ZIZO_KEPT_SINCE", std::to_string(since_)},
-            {"ZIZO_KEPT_BYTES", std::to_string(most_bytes)},
-            // Programs that are built with this sanitizer want it to be loaded first.
-            {"ASAN_OPTIONS", added_to("ASAN_OPTIONS", "verify_asan_link_order=0")}};
-}
-
-FileChanges Keeper::changes() const {
-    Notes notes = read_notes(folder_);
-    notes.lost.merge(uncommitted(notes.replaced_by_git, folder_));
+FileChanges read_changes(const fs::path& folder) {
+    Notes notes = read_notes(folder);
+    notes.lost.merge(uncommitted(notes.replaced_by_git, folder));
+    const Notes::Places seen = notes.lost;
+    notes.lost.merge(notes.suspected);
     take_first_names(notes);
     follow_folders(notes);
     FileChanges changes;
     std::map<fs::path, fs::path> trees;
     const auto lost = first_lost(notes);
     for (const auto& [path, number] : lost) {
-        const fs::path copy = folder_ / number, gone = topmost_gone(path);
+        const fs::path copy = folder / number, gone = topmost_gone(path);
         if (is_machine_code(copy) || have_same_content(path, copy)) continue;
         if (gone.empty()) {
             const bool was_written_through_link =
                 number_of(path) != number && number_of(real_path(path)) == number;
-            changes.lost.push_back({was_written_through_link ? real_path(path) : path, copy});
+            changes.lost.push_back(
+                {was_written_through_link ? real_path(path) : path, copy, !seen.contains(number)});
             continue;
         }
-        const auto [tree, is_new] = trees.try_emplace(gone, folder_ / fmt::format("tree-{}", trees.size()));
-        if (is_new) changes.lost.push_back({gone, tree->second});
+        const auto [tree, is_new] = trees.try_emplace(gone, folder / fmt::format("tree-{}", trees.size()));
+        if (is_new) changes.lost.push_back({gone, tree->second, !seen.contains(number)});
         const fs::path place = tree->second / path.lexically_relative(gone);
         std::error_code not_kept;
         fs::create_directories(place.parent_path(), not_kept);
         fs::rename(copy, place, not_kept);
     }
     const auto add_created = [&](const fs::path& path) {
-        if (name_is_taken(path) && !lost.contains(path) && !is_machine_code(path))
+        if (name_is_taken(path) && !lost.contains(path) && !is_machine_code(path) &&
+            !is_beside_settings(path))
             changes.created.push_back(path);
     };
     for (const auto& [number, path] : notes.created)
@@ -247,6 +252,85 @@ FileChanges Keeper::changes() const {
             changes.moved.emplace_back(from, path);
     }
     std::ranges::sort(changes.created, std::greater()); // what lies in a folder before the folder
+    for (const auto* places :
+         {&notes.lost, &notes.replaced_by_git, &notes.created, &notes.moved_from, &notes.moved_to})
+        for (const auto& [number, path] : *places)
+            changes.places.insert({path, real_path(path)});
+    changes.are_complete = notes.suspected.empty();
+    for (const auto* places : {&notes.lost, &notes.created})
+        for (const auto& [number, path] : *places)
+            if (changes.are_complete && is_written_by_others(path, notes))
+                changes.written_by_others.insert({path, real_path(path)});
+    return changes;
+}
+
+bool is_folder(const fs::path& path) {
+    std::error_code unknown;
+    return fs::symlink_status(path, unknown).type() == fs::file_type::directory;
+}
+
+// Not what lies where nobody keeps anything, or what a build makes anew.
+void leave_out_throw_away(FileChanges& changes) {
+    const auto name_of = [](const FileChanges::Loss& loss) {
+        return is_folder(loss.copy) ? loss.path / "" : loss.path;
+    };
+    std::vector<fs::path> paths = changes.created;
+    std::ranges::transform(changes.lost, std::back_inserter(paths), name_of);
+    const auto ignored = ignored_by_git(paths, user_folder(UserFolder::home).value_or("/"));
+    const auto is_left_out = [&](const fs::path& path) {
+        return is_throw_away(path) || ignored.contains(path);
+    };
+    std::erase_if(changes.created, is_left_out);
+    std::erase_if(changes.lost, [&](const FileChanges::Loss& loss) { return is_left_out(name_of(loss)); });
+    std::erase_if(changes.moved, [](const auto& move) { return is_throw_away(move.first); });
+}
+
+} // namespace
+
+Environment environment_to_keep_in(const fs::path& folder, std::uint64_t most_bytes) {
+    const std::string file = library();
+    // The loader takes these for the end of a name.
+    if (file.find_first_of(" :") != std::string::npos || !is_there(file)) return {};
+    return {{"LD_PRELOAD", added_to("LD_PRELOAD", file)},
+            {keeper_variable, folder},
+            {"ZIZO_KEPT_BYTES", std::to_string(most_bytes)},
+            // Programs that are built with this sanitizer want it to be loaded first.
+            {"ASAN_OPTIONS", added_to("ASAN_OPTIONS", "verify_asan_link_order=0")}};
+}
+
+Keeper::Keeper(fs::path folder, Watches watches)
+    : folder_(std::move(folder)), taken_(folder_.native() + "-taken"), watches_(watches) {
+    (void)make_private_folder(folder_);
+}
+
+Keeper::~Keeper() {
+    std::error_code ignored;
+    fs::remove_all(folder_, ignored);
+    fs::remove_all(taken_, ignored);
+}
+
+Environment Keeper::environment(std::uint64_t most_bytes) const {
+    Environment environment = environment_to_keep_in(folder_, most_bytes);
+    if (!environment.empty() && watches_ == Watches::what_goes_on_behind_it)
+        environment.emplace("ZIZO_KEPT_FOR", "task");
+    return environment;
+}
+
+bool Keeper::is_in_use() const { return !process_trees_with(keeper_variable, folder_.native()).empty(); }
+
+FileChanges Keeper::changes(Then then) {
+    std::error_code ignored;
+    fs::remove_all(taken_, ignored);
+    if (then == Then::ends)
+        fs::rename(folder_, taken_, ignored);
+    else if (make_private_folder(taken_)) // at one blow: a program may be writing its notes
+        (void)::renameat2(AT_FDCWD, folder_.c_str(), AT_FDCWD, taken_.c_str(), RENAME_EXCHANGE);
+    FileChanges changes = read_changes(taken_);
+    leave_out_throw_away(changes);
+    if (watches_ == Watches::a_call)
+        for (FileChanges::Loss& loss : changes.lost)
+            loss.is_suspected = false;
+    if (environment(0).empty()) changes.are_complete = false;
     return changes;
 }
 

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -14,24 +15,40 @@ namespace zizo {
 struct FileChanges {
     struct Loss {
         std::filesystem::path path, copy; // as it was; a copy that isn't there: it could not be kept
+        // Behind its call: a program may have done it into which nobody can look, or the user, who was at
+        // work there too.
+        bool is_suspected = false;
     };
     std::vector<Loss> lost; // changed, replaced or deleted; of a whole folder only the folder
     std::vector<std::filesystem::path> created; // a folder behind what lies in it
     std::vector<std::pair<std::filesystem::path, std::filesystem::path>> moved; // from where, and to where
+    // Where any of them was at work, and where somebody else has written last.
+    std::set<std::filesystem::path> places, written_by_others;
+    bool are_complete = false; // all of the programs were watched
 };
+
+// What loads the library, which notes what happens as long as that folder is there. Empty: it can't be
+// loaded.
+Environment environment_to_keep_in(const std::filesystem::path& folder, std::uint64_t most_bytes);
+inline constexpr const char* keeper_variable = "ZIZO_KEPT_IN"; // which names the folder
 
 class Keeper {
 public:
-    explicit Keeper(std::filesystem::path folder); // a new one, on the disk where the user's files are
+    enum class Watches { a_call, what_goes_on_behind_it };
+    Keeper(std::filesystem::path folder,
+           Watches watches); // a new one, on the disk where the user's files are
     ~Keeper();
     Keeper(const Keeper&) = delete;
 
-    Environment environment(std::uint64_t most_bytes) const; // for the command
-    FileChanges changes() const;                             // the copies last as long as this
+    Environment environment(std::uint64_t most_bytes) const; // for the command; empty: it can't be watched
+    bool is_in_use() const;                                  // by a program that still runs
+    // Since the last time. The copies last until the next.
+    enum class Then { ends, goes_on };
+    FileChanges changes(Then then = Then::ends);
 
 private:
-    const std::filesystem::path folder_;
-    std::int64_t since_ = 0; // as files are stamped there
+    const std::filesystem::path folder_, taken_;
+    const Watches watches_;
 };
 
 } // namespace zizo

@@ -13,13 +13,12 @@
 #include "agent/state/file_copies.h"
 #include "agent/state/known_files.h"
 #include "agent/state/paths.h"
+#include "agent/state/throw_away.h"
 #include "agent/tools/files/document_words.h"
 #include "backend/backend_client.h"
 #include "base/file_names.h"
 #include "base/text.h"
-#include "platform/folders.h"
 #include "workspace/documents/word_writer.h"
-#include "workspace/git/git.h"
 
 #include <fmt/format.h>
 
@@ -38,12 +37,6 @@ constexpr std::uint64_t largest_text = 20 * 1024 * 1024;
 bool is_folder(const fs::path& path) {
     std::error_code unknown;
     return fs::symlink_status(path, unknown).type() == fs::file_type::directory;
-}
-
-// Nobody else works there, and nobody looks for his work there, unless a link leads out.
-bool is_throw_away(const fs::path& path) {
-    return (is_temporary(path) && path_within_dir(path, "/tmp")) ||
-           path_within_dir(path, agent_scratch_dir());
 }
 
 bool is_made_anew(const fs::path& path) {
@@ -91,22 +84,6 @@ fs::path folder_of(const RunServices& services, const ToolCall& call) {
     const auto jobs = services.jobs();
     const auto job = std::ranges::find(jobs, id, &JobSummary::job_id);
     return job == jobs.end() ? call_folder(call) : resolve_agent_path(job->cwd);
-}
-
-// Not what lies where nobody keeps anything, or what a build makes anew.
-void leave_out_throw_away(FileChanges& changes) {
-    const auto name_of = [](const FileChanges::Loss& loss) {
-        return is_folder(loss.copy) ? loss.path / "" : loss.path;
-    };
-    std::vector<fs::path> paths = changes.created;
-    std::ranges::transform(changes.lost, std::back_inserter(paths), name_of);
-    const auto ignored = ignored_by_git(paths, user_folder(UserFolder::home).value_or("/"));
-    const auto is_left_out = [&](const fs::path& path) {
-        return is_throw_away(path) || ignored.contains(path);
-    };
-    std::erase_if(changes.created, is_left_out);
-    std::erase_if(changes.lost, [&](const FileChanges::Loss& loss) { return is_left_out(name_of(loss)); });
-    std::erase_if(changes.moved, [](const auto& move) { return is_throw_away(move.first); });
 }
 
 } // namespace
@@ -227,7 +204,11 @@ Result<> FileGate::keep_copies() {
     kept_ = services_.file_history.keep(task_, call_.name, worth_a_copy());
     if (kept_.warning && call_.name == "delete_file")
         return fail(fmt::format(notes::not_deleted, *kept_.warning));
-    if (is_command_ && !goes_on_ && changes_anything(call_)) keeper_ = services_.file_history.keeper();
+    using enum Keeper::Watches;
+    const bool may_be_watched = (is_command_ && call_.name != "job_write") || // the job is watched already
+                                call_.tool->effect == Effect::unknown;        // a tool server
+    if (may_be_watched && changes_anything(call_))
+        keeper_ = services_.file_history.keeper(goes_on_ ? what_goes_on_behind_it : a_call);
     return {};
 }
 
@@ -238,14 +219,16 @@ Environment FileGate::environment() const {
 // ---- After it
 
 void FileGate::call_ended(ToolOutcome& outcome) {
-    FileChanges changes = keeper_ ? keeper_->changes() : FileChanges();
-    leave_out_throw_away(changes);
+    const FileChanges changes = keeper_ && !goes_on_ ? keeper_->changes() : FileChanges();
     for (const FileChanges::Loss& loss : changes.lost)
         if (!name_is_taken(loss.copy))
             kept_.warning = fmt::format("{} was changed, and there was no room to keep a copy of it.",
                                         loss.path.string());
-    if (!goes_on_) services_.file_history.call_ended(kept_, changes);
     if (kept_.warning && !outcome.failed()) outcome.data["undo_warning"] = *kept_.warning;
+    if (!goes_on_)
+        services_.file_history.call_ended(kept_, changes);
+    else if (!environment().empty())
+        services_.file_history.goes_on(std::move(kept_), std::move(keeper_));
     for (const fs::path& path : changes.created)
         services_.known_files.made(task_, path);
     if (!outcome.failed()) learn_from(outcome);

@@ -4,6 +4,7 @@
 #include "agent/safety/commands/ended_programs.h"
 #include "agent/safety/commands/sent_out.h"
 #include "agent/state/paths.h"
+#include "agent/state/throw_away.h"
 #include "base/files.h"
 #include "base/text.h"
 #include "platform/external_programs.h"
@@ -491,11 +492,6 @@ std::optional<std::string_view> first_reason(const CommandLine& line, std::span<
 }
 
 } // namespace
-
-bool is_temporary(const fs::path& path) {
-    return (path / "").native().starts_with("/tmp/") &&
-           !path_within_dir(path, user_folder(UserFolder::home).value_or("/"));
-}
 
 bool is_build_output(std::vector<fs::path> paths) {
     constexpr Milliseconds limit = 2s;

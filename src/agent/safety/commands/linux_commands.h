@@ -17,9 +17,6 @@ std::optional<std::string_view> risky_on_linux(const CommandLine& line);
 bool is_build_output(std::vector<std::filesystem::path> paths);
 bool deletes_only_build_output(const PlainCommand& removal);
 
-// In "/tmp", which is emptied when the system starts.
-bool is_temporary(const std::filesystem::path& path);
-
 // Whether git, or an `rm` in its folder, takes what nobody has committed.
 bool discards_work(const PlainCommand& command);
 

@@ -48,6 +48,7 @@ void BackgroundJob::follow(std::stop_token stop) {
         ended_ = true;
     }
     changed_.notify_all();
+    if (description.has_ended) description.has_ended();
     process_.close_input();
     while (read_piece(for_ever, stop) > 0)
         continue;

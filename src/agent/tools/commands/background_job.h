@@ -7,6 +7,7 @@
 
 #include <condition_variable>
 #include <cstdint>
+#include <functional>
 #include <mutex>
 #include <optional>
 #include <stop_token>
@@ -45,6 +46,7 @@ public:
         std::string id, name, source; // the source is the run that starts it
         std::string mandate;          // for which it does so
         CommandRequest request;
+        std::function<void()> has_ended{}; // is told so, in a thread of the job's
     };
 
     BackgroundJob(Description description, ChildProcess process, const Clock& clock);

@@ -101,7 +101,7 @@ Result<BackgroundJobs::Job> BackgroundJobs::start(std::string name, std::string 
     ChildProcess process = TRY(start_process(request));
     return jobs_.emplace_back(std::make_shared<BackgroundJob>(
         BackgroundJob::Description{free_id(), std::move(name), std::move(run_id), std::move(mandate),
-                                   std::move(request)},
+                                   std::move(request), one_has_ended_},
         std::move(process), clock_));
 }
 

@@ -4,6 +4,7 @@
 #include "agent/tool.h"
 #include "agent/tools/commands/background_job.h"
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -19,7 +20,8 @@ class BackgroundJobs {
 public:
     using Job = std::shared_ptr<BackgroundJob>;
 
-    explicit BackgroundJobs(const Clock& clock = system_clock()) : clock_(clock) {}
+    explicit BackgroundJobs(const Clock& clock = system_clock(), std::function<void()> one_has_ended = {})
+        : clock_(clock), one_has_ended_(std::move(one_has_ended)) {}
     ~BackgroundJobs() { stop_all(); }
 
     Result<Job> start(std::string name, std::string run_id, std::string mandate, CommandRequest request);
@@ -49,6 +51,7 @@ private:
     std::string free_id() const; // under the lock
 
     const Clock& clock_;
+    const std::function<void()> one_has_ended_;
     mutable std::mutex lock_;
     std::vector<Job> jobs_;                           // in the order of their start
     std::map<std::string, std::string> left_running_; // by such an id, the mark of its processes

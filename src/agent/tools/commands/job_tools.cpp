@@ -45,6 +45,7 @@ ToolOutcome job_start(BackgroundJobs& jobs, const GuardSettings& settings, const
                       const ToolArguments& arguments) {
     auto request = read_command_request(arguments, settings.load_guard_config(), *context.mandate);
     if (!request) return tool_error(request.error());
+    request->environment.insert(context.environment.begin(), context.environment.end());
     const std::string command = request->command;
     const std::string name =
         truncate_ellipsis(arguments.trimmed("name").value_or(std::string(split_words(command).front())), 24);

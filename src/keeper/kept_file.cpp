@@ -1,0 +1,274 @@
+#include "kept_file.h"
+
+#pragma GCC visibility push(hidden)
+
+namespace keeper {
+
+namespace {
+
+// By programs, when it is missing; and what browsers keep for themselves.
+constexpr const char* made_anew[] = {"node_modules", "__pycache__",     ".npm",         ".venv",
+                                     ".tox",         ".cargo/registry", ".rustup",      ".gradle",
+                                     ".mozilla",     "chromium",        "google-chrome"};
+
+bool is_git() { return std::strcmp(program_invocation_short_name, "git") == 0; }
+
+// What git replaces has mostly been committed, and it finds its own way back. Not so where it is told to
+// throw work away.
+bool is_git_with_a_way_back() {
+    if (!is_git()) return false;
+    char words[1024] = {};
+    const int file = int(syscall(SYS_openat, AT_FDCWD, "/proc/self/cmdline", O_RDONLY | O_CLOEXEC, 0));
+    const ssize_t length = file >= 0 ? read(file, words, sizeof words - 1) : 0;
+    if (file >= 0) close_ours(file);
+    bool checks_out = false;
+    for (ssize_t at = 0; at < length; at += ssize_t(std::strlen(words + at)) + 1) {
+        const char* word = words + at;
+        for (const char* verb : {"clean", "reset", "restore", "mv", "rm"})
+            if (std::strcmp(word, verb) == 0) return false;
+        if (std::strcmp(word, "checkout") == 0) checks_out = true;
+        for (const char* sign : {"--", "-f", "--force", "."})
+            if (checks_out && std::strcmp(word, sign) == 0) return false;
+    }
+    return true;
+}
+
+bool look_at(const char* path, struct statx& found, int flags = AT_SYMLINK_NOFOLLOW) {
+    return statx(AT_FDCWD, path, flags, STATX_BASIC_STATS, &found) == 0;
+}
+
+// The last but one of its folders is our own, where the user has nothing.
+bool is_in_our_folder(const char* path) {
+    const char* folder = keeper().folder;
+    const char* end = folder + std::strlen(folder);
+    for (int names = 0; end > folder && names < 2;)
+        if (*--end == '/') ++names;
+    return end > folder && std::strncmp(path, folder, std::size_t(end - folder) + 1) == 0;
+}
+
+bool is_in_trash(const char* path) {
+    return std::strstr(path, "/.local/share/Trash/") || std::strstr(path, "/.Trash-");
+}
+
+// Half of what people write by hand lies in hidden folders: settings, workflows, notes.
+const char* hidden_part(const char* path) {
+    for (const char* hidden = std::strstr(path, "/."); hidden; hidden = std::strstr(hidden + 1, "/."))
+        if (std::strchr(hidden + 1, '/')) return hidden;
+    return nullptr;
+}
+
+bool belongs_to_programs(const char* path) {
+    for (const char* of_the_system : {"/proc/", "/sys/"}) // what lies there is no file
+        if (std::strncmp(path, of_the_system, std::strlen(of_the_system)) == 0) return true;
+    if (std::strstr(path, "/.git/")) return is_git(); // whoever else writes there may destroy it
+    for (const char* name : made_anew)
+        for (const char* found = std::strstr(path, name); found; found = std::strstr(found + 1, name))
+            if (found[-1] == '/' && found[std::strlen(name)] == '/') return true;
+    const char* hidden = hidden_part(path);
+    const char* cache = hidden ? strcasestr(hidden, "cache") : nullptr;
+    return (cache && std::strchr(cache, '/')) || is_in_our_folder(path);
+}
+
+} // namespace
+
+bool is_made_anew(const char* name) {
+    if (std::strcmp(name, ".git") == 0 || (name[0] == '.' && strcasestr(name, "cache"))) return true;
+    for (const char* other : made_anew)
+        if (std::strcmp(name, other) == 0) return true;
+    return false;
+}
+
+Keeper& keeper() {
+    static Keeper only;
+    return only;
+}
+
+Keeper::Keeper() {
+    const char *in = std::getenv("ZIZO_KEPT_IN"), *limit = std::getenv("ZIZO_KEPT_BYTES");
+    if (!in || !*in || !limit || std::strlen(in) > longest_folder) return;
+    folder = std::strcpy(folder_, in);
+    has_way_back = is_git_with_a_way_back();
+    most_bytes_ = std::atoll(limit);
+    whom_ = std::getenv("ZIZO_KEPT_FOR");
+    is_for_user_ = whom_ && std::strcmp(whom_, "user") == 0;
+    int count = 0;
+    for (const char* name :
+         {"LD_PRELOAD", "ZIZO_KEPT_IN", "ZIZO_KEPT_BYTES", "ZIZO_KEPT_FOR", "ASAN_OPTIONS"})
+        if (const char* value = std::getenv(name))
+            std::snprintf(variables_[count++], longest_path, "%s=%s", name, value);
+}
+
+bool Keeper::is_wanted() {
+    struct statx now {};
+    if (!folder || !look_at(folder, now, 0)) return false;
+    if (now.stx_ino != folder_number_) {
+        folder_number_ = now.stx_ino;
+        bytes_left = most_bytes_;
+        new_files_left = 2000;
+    }
+    return true;
+}
+
+void Keeper::works_for_user() {
+    if (!whom_ || is_for_user_) return;
+    is_for_user_ = true;
+    std::memcpy(whom_, "user", 4); // in place of "task", for those that it starts
+    for (char* variable : variables_)
+        if (std::strncmp(variable, "ZIZO_KEPT_FOR=", 14) == 0) std::strcpy(variable + 14, "user");
+}
+
+File::File(int folder, const char* path, Links links) {
+    if (!path || !keeper().is_wanted()) return;
+    const int flags = links == Links::stay ? AT_SYMLINK_NOFOLLOW : 0;
+    is_there_ = statx(folder, path, flags, STATX_BASIC_STATS, &status_) == 0;
+    is_ours_ = (is_there_ || errno == ENOENT) && make_whole(folder, path) && !belongs_to_programs(path_);
+}
+
+File::File(int descriptor) {
+    if (keeper().is_wanted())
+        is_there_ = statx(descriptor, "", AT_EMPTY_PATH, STATX_BASIC_STATS, &status_) == 0;
+}
+
+void File::is_written() const {
+    if (is_there_ && S_ISREG(status_.stx_mode)) note(".done", "-", true);
+}
+
+bool File::keep(Loss loss) const {
+    const bool is_link = S_ISLNK(status_.stx_mode);
+    if (!is_ours_ || !is_there_ || (!S_ISREG(status_.stx_mode) && !is_link) || is_in_trash(path_))
+        return false;
+    if (loss == Loss::of_content) forget(".done");
+    if (size() > largest_by_hand && hidden_part(path_)) return false;
+    if (is_new()) {
+        // Its number may be the next file's, which the user saves meanwhile.
+        if (loss == Loss::of_name && status_.stx_nlink == 1)
+            for (const char* ending : {".new", ".more"})
+                forget(ending);
+        return false;
+    }
+    char kept[longest_folder + 64];
+    name_in(kept, "");
+    const bool is_sure = loss != Loss::suspected && !keeper().is_for_user();
+    const char* ending = !is_sure ? ".may" : keeper().has_way_back ? ".git" : ".of";
+    if (is_link) {
+        char target[longest_path] = "";
+        if (readlink(path_, target, sizeof target - 1) > 0) syscall(SYS_symlinkat, target, AT_FDCWD, kept);
+        note(ending, path_, false);
+        return true;
+    }
+    const bool has_room = size() <= keeper().bytes_left;
+    const bool is_linked =
+        loss == Loss::of_name && has_room && syscall(SYS_linkat, AT_FDCWD, path_, AT_FDCWD, kept, 0) == 0;
+    const bool is_kept = is_linked || (has_room && size() <= largest_copy && copy_to(kept));
+    if (is_kept) keeper().bytes_left -= size();
+    note(ending, path_, false);
+    return is_kept;
+}
+
+void File::is_made() {
+    if (keeper().has_way_back || keeper().is_for_user()) return;
+    if (!look_at(path_, status_)) return;
+    if (S_ISREG(status_.stx_mode) && status_.stx_nlink > 1)
+        return note(".name", path_, true); // of a file that was there
+    note(--keeper().new_files_left > 0 ? ".new" : ".more", path_, true);
+}
+
+void File::is_called(const File& place) const {
+    if (!is_there_ || !place.is_ours_ || keeper().has_way_back || keeper().is_for_user()) return;
+    if (has_new_name()) return note(".name", place.path_, true);
+    if (is_new()) return note(".new", place.path_, true);
+    note(".was", path_, false);
+    note(".now", place.path_, true);
+}
+
+// One of the command's programs has made it. By its age alone it could be the user's, who has saved it since.
+bool File::is_new() const {
+    char name[longest_folder + 64];
+    struct statx noted {};
+    for (const char* ending : {".new", ".more"}) {
+        name_in(name, ending);
+        if (look_at(name, noted)) return true;
+    }
+    return false;
+}
+
+// `ln -f` gives a file another name under a passing one.
+bool File::has_new_name() const {
+    char name[longest_folder + 64], made[longest_path] = "";
+    name_in(name, ".name");
+    return readlink(name, made, sizeof made - 1) > 0 && std::strcmp(made, path_) == 0;
+}
+
+void File::forget(const char* ending) const {
+    char name[longest_folder + 64];
+    name_in(name, ending);
+    syscall(SYS_unlinkat, AT_FDCWD, name, 0);
+}
+
+bool File::make_whole(int folder, const char* path) {
+    char from[longest_path] = "";
+    if (path[0] != '/' && folder == AT_FDCWD && !getcwd(from, sizeof from)) return false;
+    if (path[0] != '/' && folder != AT_FDCWD) {
+        char link[64];
+        std::snprintf(link, sizeof link, "/proc/self/fd/%d", folder);
+        if (readlink(link, from, sizeof from - 1) <= 0) return false;
+    }
+    if (std::snprintf(path_, sizeof path_, "%s%s%s", from, from[0] ? "/" : "", path) >= longest_path)
+        return false;
+    make_plain();
+    return true;
+}
+
+// "/home/./ann//a/../b" is /home/ann/b.
+void File::make_plain() {
+    char* end = path_;
+    for (const char* name = path_; *name;) {
+        while (*name == '/')
+            ++name;
+        const std::size_t length = std::strcspn(name, "/");
+        const bool leads_up = length == 2 && name[0] == '.' && name[1] == '.';
+        if (leads_up)
+            while (end > path_ && *--end != '/')
+                continue;
+        else if (length > 0 && !(length == 1 && name[0] == '.')) {
+            *end++ = '/';
+            std::memmove(end, name, length);
+            end += length;
+        }
+        name += length;
+    }
+    *end = 0;
+}
+
+void File::name_in(char (&name)[longest_folder + 64], const char* ending) const {
+    std::snprintf(name, sizeof name, "%s/%x-%x-%llx%s", keeper().folder, status_.stx_dev_major,
+                  status_.stx_dev_minor, (unsigned long long)status_.stx_ino, ending);
+}
+
+void File::note(const char* ending, const char* path, bool replaces) const {
+    char name[longest_folder + 64];
+    name_in(name, ending);
+    if (replaces) forget(ending);
+    syscall(SYS_symlinkat, path, AT_FDCWD, name);
+}
+
+bool File::copy_to(const char* place) const {
+    const int from = int(syscall(SYS_openat, AT_FDCWD, path_, O_RDONLY | O_CLOEXEC, 0));
+    const int to = int(syscall(SYS_openat, AT_FDCWD, place, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+    auto left = std::int64_t(status_.stx_size);
+    while (from >= 0 && to >= 0 && left > 0) {
+        const ssize_t copied = sendfile(to, from, nullptr, std::size_t(left));
+        if (copied <= 0) break;
+        left -= copied;
+    }
+    const timespec times[] = {{.tv_sec = 0, .tv_nsec = UTIME_OMIT},
+                              {.tv_sec = status_.stx_mtime.tv_sec, .tv_nsec = status_.stx_mtime.tv_nsec}};
+    if (to >= 0) futimens(to, times);
+    if (from >= 0) close_ours(from);
+    if (to >= 0) close_ours(to);
+    return to >= 0 && left == 0;
+}
+
+} // namespace keeper
+
+#pragma GCC visibility pop

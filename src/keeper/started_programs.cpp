@@ -1,0 +1,162 @@
+#include "started_programs.h"
+
+#include "kept_file.h"
+
+#include <algorithm>
+#include <dirent.h>
+#include <elf.h>
+
+#pragma GCC visibility push(hidden)
+
+namespace keeper {
+
+namespace {
+
+constexpr int most_suspected = 2000, deepest = 8;
+constexpr std::int64_t most_on_suspicion = 64 * mebibyte;
+
+int open_to_read(int folder, const char* path, int flags = 0) {
+    return int(syscall(SYS_openat, folder, path, O_RDONLY | O_CLOEXEC | flags, 0));
+}
+
+// ---- Which programs nobody can watch
+
+bool is_go(int program, const Elf64_Phdr& notes) {
+    char text[512];
+    const ssize_t length = pread(program, text, sizeof text, off_t(notes.p_offset));
+    return length > 0 && memmem(text, std::size_t(length), "Go\0\0", 4);
+}
+
+bool is_out_of_sight(const char* path) {
+    const char* name = std::strrchr(path, '/');
+    name = name ? name + 1 : path;
+    if (std::strcmp(name, "bun") == 0 || std::strcmp(name, "bunx") == 0 || std::strcmp(name, "bun.exe") == 0)
+        return true;
+    const int program = open_to_read(AT_FDCWD, path);
+    if (program < 0) return false;
+    Elf64_Ehdr head;
+    bool is_program = pread(program, &head, sizeof head, 0) == sizeof head &&
+                      std::memcmp(head.e_ident, ELFMAG, SELFMAG) == 0 && head.e_ident[EI_CLASS] == ELFCLASS64;
+    bool loads_libraries = false, calls_by_itself = false;
+    for (int i = 0; is_program && i < head.e_phnum; ++i) {
+        Elf64_Phdr part;
+        const off_t place = off_t(head.e_phoff) + i * off_t(sizeof part);
+        if (pread(program, &part, sizeof part, place) != sizeof part)
+            is_program = false;
+        else if (part.p_type == PT_INTERP)
+            loads_libraries = true;
+        else if (part.p_type == PT_NOTE)
+            calls_by_itself = calls_by_itself || is_go(program, part);
+    }
+    close_ours(program);
+    return is_program && (!loads_libraries || calls_by_itself);
+}
+
+// ---- What they may change
+
+struct Suspicion {
+    int files_left = most_suspected;
+    std::int64_t bytes_left = most_on_suspicion;
+
+    void keep(const File& file, std::int64_t largest) {
+        if (file.is_folder() || file.size() > std::min(largest, bytes_left)) return;
+        --files_left;
+        if (file.keep(File::Loss::suspected)) bytes_left -= file.size();
+    }
+
+    // The files of a folder before those that lie deeper.
+    void keep_all_in(int folder, int depth) {
+        for (const bool looks_deeper : {false, true}) {
+            lseek(folder, 0, SEEK_SET);
+            alignas(dirent64) char entries[2048];
+            long length = 0;
+            while (files_left > 0 && (length = syscall(SYS_getdents64, folder, entries, sizeof entries)) > 0)
+                for (long at = 0; at < length && files_left > 0;) {
+                    const auto& entry = *reinterpret_cast<const dirent64*>(entries + at);
+                    at += entry.d_reclen;
+                    if (!looks_deeper && entry.d_type == DT_REG)
+                        keep(File(folder, entry.d_name, File::Links::stay), largest_by_hand);
+                    else if (looks_deeper && entry.d_type == DT_DIR && depth < deepest)
+                        look_into(folder, entry.d_name, depth + 1);
+                }
+        }
+    }
+
+    void look_into(int folder, const char* name, int depth) {
+        const bool is_no_other =
+            std::strcmp(name, "..") == 0 || (depth > 0 && std::strcmp(name, ".") == 0) || is_made_anew(name);
+        const int inner = is_no_other ? -1 : open_to_read(folder, name, O_DIRECTORY | O_NOFOLLOW);
+        if (inner < 0) return;
+        keep_all_in(inner, depth);
+        close_ours(inner);
+    }
+};
+
+// "--outfile=app.js" names a file too.
+void keep_what_may_change(char* const* words) {
+    Suspicion suspicion;
+    for (int i = 1; words && words[0] && words[i] && i < 200; ++i) {
+        const char* value = words[i][0] == '-' ? std::strchr(words[i], '=') : nullptr;
+        const char* path = value ? value + 1 : words[i];
+        const File file(AT_FDCWD, path, File::Links::are_followed);
+        if (file.is_folder())
+            suspicion.look_into(AT_FDCWD, path, 0);
+        else
+            suspicion.keep(file, most_on_suspicion);
+    }
+    suspicion.look_into(AT_FDCWD, ".", 0);
+}
+
+} // namespace
+
+void before_start(const char* program, char* const* words) {
+    const int error = errno;
+    if (program && keeper().is_wanted() && is_out_of_sight(program)) keep_what_may_change(words);
+    errno = error;
+}
+
+void before_start_by_name(const char* program, char* const* words) {
+    const char* folders = std::getenv("PATH");
+    if (!program || std::strchr(program, '/') || !folders) return before_start(program, words);
+    while (*folders) {
+        const int length = int(std::strcspn(folders, ":"));
+        char path[longest_path];
+        std::snprintf(path, sizeof path, "%.*s/%s", length, folders, program);
+        if (access(path, X_OK) == 0) return before_start(path, words);
+        folders += length + (folders[length] == ':' ? 1 : 0);
+    }
+}
+
+// ---- Their environment
+
+WatchedEnvironment::WatchedEnvironment(char* const* given) : given_(given) {
+    if (!keeper().folder || !given) return;
+    while (given[count_] && count_ < most) {
+        variables_[count_] = given[count_];
+        ++count_;
+    }
+    if (given[count_]) return;
+    for (const char* variable : keeper().variables())
+        add(variable);
+    variables_[count_] = nullptr;
+}
+
+void WatchedEnvironment::add(const char* variable) {
+    const std::size_t name = std::strcspn(variable, "=") + 1;
+    if (name == 1) return; // it isn't set here either
+    for (int i = 0; i < count_; ++i) {
+        if (std::strncmp(variables_[i], variable, name) != 0) continue;
+        if (std::strncmp(variable, "LD_PRELOAD=", name) != 0 || std::strstr(variables_[i], "/zizo-keeper.so"))
+            return;
+        std::snprintf(preloaded_, sizeof preloaded_, "%s:%s", variable, variables_[i] + name);
+        variables_[i] = preloaded_;
+        is_whole_ = false;
+        return;
+    }
+    variables_[count_++] = const_cast<char*>(variable);
+    is_whole_ = false;
+}
+
+} // namespace keeper
+
+#pragma GCC visibility pop
