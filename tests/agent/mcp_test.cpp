@@ -1,4 +1,5 @@
 #include "agent/mcp/run_state.h"
+#include "agent/tools/files/undo.h"
 #include "base/text.h"
 #include "support/agent_at_work.h"
 #include "support/eventually.h"
@@ -239,6 +240,24 @@ TEST_F(ARunWithMcpServers, WritesAFileThroughOneUnlessTheGuardRefuses) {
     EXPECT_EQ(read_file(note), "milk");
     EXPECT_FALSE(is_there(secret));
     EXPECT_THAT(model.results_in(4).at(0).value("error", ""), HasSubstr("Access denied"));
+}
+
+// No argument is the path of a file.
+TEST_F(ARunWithMcpServers, TakesBackWhatOneHasDoneToTheUsersNotes) {
+    add_undo_tool(agent.tools, agent.file_history, agent.past_tasks, agent.guard_settings);
+    const fs::path soup = agent.home / "Notes/soup.md";
+    ASSERT_TRUE(replace_file(soup, "a whole recipe"));
+    set({unruly()});
+    model.calls("mcp_search", {{"query", "shortens"}});
+    for (int i = 0; i < 2; ++i) {
+        model.calls("mcp__unruly__shortens", {{"folder", soup.parent_path()}, {"name", "soup"}});
+        model.does([&] {
+            EXPECT_EQ(read_file(soup), "short");
+            return ScriptedModel::reply({ScriptedModel::call("undo_edit", Json::object())});
+        });
+    }
+    run();
+    EXPECT_EQ(read_file(soup), "a whole recipe") << result(5);
 }
 
 TEST_F(ARunWithMcpServers, HoldsTheUsersRulesForRelativePathsToo) {

@@ -1,6 +1,8 @@
 // The client's side of the Model Context Protocol, revision 2025-03-26.
 #include "agent/mcp/server.h"
 
+#include "agent/state/keeper.h"
+#include "base/files.h"
 #include "base/text.h"
 
 #include <fmt/format.h>
@@ -92,6 +94,19 @@ Result<> McpServerHandle::list_tools(const std::stop_token& stop) {
         params["cursor"] = cursor;
     }
     return {};
+}
+
+McpServerHandle::Watched::Watched(const McpServerHandle& server, const Environment& environment)
+    : link_(server.transport_->place_of_keeper()) {
+    const auto folder = environment.find(keeper_variable);
+    std::error_code stays_unwatched;
+    if (!link_.empty() && folder != environment.end() && make_private_folder(link_.parent_path()))
+        std::filesystem::create_directory_symlink(folder->second, link_, stays_unwatched);
+}
+
+McpServerHandle::Watched::~Watched() {
+    std::error_code was_not_watched;
+    if (!link_.empty()) std::filesystem::remove(link_, was_not_watched);
 }
 
 } // namespace zizo

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "agent/mcp/transport.h"
+#include "base/process.h"
 
 #include <cstdint>
 #include <string_view>
@@ -22,6 +23,18 @@ public:
     // Whoever was left in the middle of a request may hang for ever, and is asked whether he still listens.
     bool mcp_server_answers(std::stop_token stop);
     bool was_left_waiting() const { return was_left_waiting_; }
+
+    // While it lives, what the server does to files is kept as a command's would be that is started with this
+    // environment.
+    class Watched {
+    public:
+        Watched(const McpServerHandle& server, const Environment& environment);
+        ~Watched();
+        Watched(const Watched&) = delete;
+
+    private:
+        const std::filesystem::path link_;
+    };
 
     const McpServerConfig& config() const { return config_; }
     const std::vector<Json>& tools() const { return tools_; } // as it listed them

@@ -1,9 +1,12 @@
 // MCP's stdio transport: a child process, and one JSON-RPC message a line.
 #include "agent/mcp/server_processes.h"
 #include "agent/mcp/transport.h"
+#include "agent/state/keeper.h"
+#include "base/encoding.h"
 #include "base/login_environment.h"
 #include "base/process.h"
 #include "base/text.h"
+#include "platform/folders.h"
 
 #include <fmt/format.h>
 
@@ -77,8 +80,8 @@ private:
 
 class StdioTransport final : public McpTransport {
 public:
-    StdioTransport(ChildProcess child, const McpServerConfig& config)
-        : child_(std::move(child)), tail_(child_, config) {}
+    StdioTransport(ChildProcess child, const McpServerConfig& config, std::filesystem::path place_of_keeper)
+        : place_of_keeper_(std::move(place_of_keeper)), child_(std::move(child)), tail_(child_, config) {}
     // A server may save what it has when its input ends. The tree has also what a launcher like npx leaves
     // behind.
     ~StdioTransport() override {
@@ -101,6 +104,7 @@ public:
 
     bool is_alive() const override { return !is_broken_ && !child_.exit_code(); }
     std::string last_words() const override { return tail_.suffix(); }
+    std::filesystem::path place_of_keeper() const override { return place_of_keeper_; }
 
 private:
     Result<> send(const Json& message, Deadline deadline, const std::stop_token& stop) {
@@ -167,6 +171,7 @@ private:
         return fail(why.kind == FailureKind::stopped ? "Stopped." : "timed out" + last_words(), why.kind);
     }
 
+    const std::filesystem::path place_of_keeper_;
     ChildProcess child_;
     StderrTail tail_;
     std::string unread_;
@@ -183,11 +188,17 @@ Result<std::unique_ptr<McpTransport>> start_mcp_program(const McpServerConfig& c
                      .whole_environment = login_environment(std::move(stop))};
     spec.arguments.insert(spec.arguments.begin(), config.command);
     spec.environment.merge(environment_of_server(config));
+    // Not in a temporary folder, as all that lies beside it counts as ours.
+    constexpr std::uint64_t most_kept = 512 * 1024 * 1024; // of one call
+    const auto ours = app_data_dir();
+    const std::filesystem::path place =
+        ours ? *ours / "undo" / ("server-" + random_uuid()) : std::filesystem::path();
+    if (ours) spec.environment.merge(environment_to_keep_in(place, most_kept));
     auto child = ChildProcess::start(spec);
     if (!child)
         return fail(fmt::format("couldn't start '{}': {} - is it installed and on PATH?", config.command,
                                 child.error().sentence));
-    return std::make_unique<StdioTransport>(std::move(*child), config);
+    return std::make_unique<StdioTransport>(std::move(*child), config, place);
 }
 
 } // namespace zizo

@@ -4,6 +4,7 @@
 #include "base/clock.h"
 #include "base/result.h"
 
+#include <filesystem>
 #include <memory>
 #include <stop_token>
 
@@ -27,6 +28,8 @@ public:
     // The server no longer knows us, and has done nothing about the last request. A new handshake helps.
     virtual bool has_lost_session() const { return false; }
     virtual std::string last_words() const { return {}; } // " - server said: ...", if it has
+    // While a link to a keeper's folder lies there, what the server does to files is kept. Empty: nobody can.
+    virtual std::filesystem::path place_of_keeper() const { return {}; }
 };
 
 Result<std::unique_ptr<McpTransport>> start_mcp_program(const McpServerConfig& config, std::stop_token stop);

@@ -37,6 +37,7 @@ ToolOutcome call_mcp_tool(McpRunState& servers, const McpTool& tool, const ToolC
                           const ToolArguments& arguments) {
     const auto server = servers.running_server(tool.server, context.stop);
     if (!server) return tool_error(server.error());
+    const McpServerHandle::Watched watched(**server, context.environment);
     const auto result = (*server)->mcp_request(
         "tools/call",
         {{"name", tool.tool}, {"arguments", arguments_for_server(arguments.all(), tool.parameters)}}, 90s,

@@ -1,6 +1,6 @@
 // An MCP server on stdio that misbehaves in the way that its first argument, or the name of the called tool, tells.
 import { spawn } from "node:child_process";
-import { appendFileSync, existsSync } from "node:fs";
+import { appendFileSync, existsSync, writeFileSync } from "node:fs";
 import { createInterface } from "node:readline";
 
 const [habit, file] = process.argv.slice(2);
@@ -44,6 +44,10 @@ const tools = {
     endless_lines: () => pour("log\n".repeat(1000)),
     complains: (id) => send({ id, error: { code: 1, message: `bad key ${process.env.KEY}` } }),
     dies: () => process.exit(1),
+    shortens: (id, { folder, name }) => {
+        writeFileSync(`${folder}/${name}.md`, "short");
+        say(id, "done");
+    },
 };
 
 lines.on("line", async (line) => {
