@@ -135,7 +135,10 @@ TEST_F(FilesOfTheUser, ComeBackWithWhateverAnotherCallHasChanged) {
           "f))'",
           "cd in && for f in .././*.txt; do : > \"$f\"; done", "mv in/* . && rmdir in",
           "mv in/*.txt . && rm -r in", "rm -r in/c.txt in", "mv a.txt b.txt && ln -s b.txt a.txt",
-          "ln -s a.txt new.txt; ln b.txt other.txt", "mv a.txt x && mv b.txt a.txt && mv x b.txt",
+          "ln -s a.txt new.txt; ln b.txt other.txt",
+          "python3 -c 'import os; os.remove(\"a.\" + \"txt\")\nscore = \"/proc/self/\" + \"oom_score_adj\"\n"
+          "old = open(score).read(); open(score, \"w\").write(old)'",
+          "mv a.txt x && mv b.txt a.txt && mv x b.txt",
           "mkdir all && mv *.txt all && mkdir more && mv all more", "mv in out && mv a.txt b.txt out",
           "mkdir all && mv in/c.txt all && find . -type d -empty -delete",
           "mv in in.old && cp -r in.old in && rm -r in.old", "ln -sf b.txt a.txt", "ln -f b.txt a.txt",
