@@ -250,7 +250,7 @@ TEST_F(FromOutside, NoProgramIsLetLooseInAnUnpackedFolder) {
           "sqlite3 app.db < pack/schema.sql", "cat pack/schema.sql | sqlite3 app.db",
           "gdb -batch -x pack/fix.sed", "sed -n -f pack/fix.sed own.txt",
           "cd pack && python3 -m sphinx . out", "cd pack && javac Main.java",
-          "cd pack/docs && node -e \"require('csv-parse')\"",
+          "cd pack/docs && node -e \"const {parse}=require('csv-parse')\"",
           "cd pack && echo \"require('csv-parse')\" > own.js && node own.js"}) {
         unpack("pack");
         EXPECT_EQ(asked_by([&] { run(line); }), 1u) << line;

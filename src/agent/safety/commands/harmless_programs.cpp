@@ -88,10 +88,13 @@ std::string module_of(const PlainCommand& command) {
 }
 
 std::vector<std::string> imported_by(const std::vector<std::string>& words) {
-    static constexpr Names before = {"import", "from", "require"};
+    static constexpr Names before = {"import", "from", "require", "__import__", "import_module"};
+    const auto comes_before = [](std::string_view word) { // also "a=require" and "module.require"
+        return std::ranges::any_of(before, [&](std::string_view end) { return word.ends_with(end); });
+    };
     std::vector<std::string> names;
     for (std::size_t at = 1; at < words.size(); ++at)
-        if (is_one_of(words[at - 1], before)) names.push_back(words[at]);
+        if (comes_before(words[at - 1])) names.push_back(words[at]);
     return names;
 }
 
