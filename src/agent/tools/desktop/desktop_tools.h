@@ -37,9 +37,10 @@ struct AgentDesktop {
     Result<> check_text_for(const DesktopWindow& window, const ToolCallContext& context,
                             const std::string& text) const;
 
-    // Asks the user before the run answers a program's question whether his work may go: by a control's name
-    // or by keys.
-    Result<> check_answer(const ToolCallContext& context, WindowId dialog, std::string_view answer) const;
+    // Asks the user before the run answers a program's question whether his work may go. The answer is what a
+    // control is called, or keys; it is only looked for where there is such a question.
+    using Answer = std::function<Result<std::string>()>;
+    Result<> check_answer(const ToolCallContext& context, WindowId dialog, const Answer& answer) const;
 
     // The tool that does this and tells the model what was done, or why not.
     using Action = Result<std::string>(const AgentDesktop&, const ToolCallContext&, const ToolArguments&);

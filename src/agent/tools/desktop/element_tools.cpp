@@ -96,12 +96,11 @@ ToolOutcome click_element(const AgentDesktop& desktop, const ToolCallContext& co
     const auto allowed = allow_window(desktop, context);
     if (!allowed) return tool_error(allowed.error());
 
-    if (desktop.windows.describe(*allowed).owner != 0) {
-        const auto control = elements.locate_element(*target, context.stop);
-        if (!control) return tool_error(control.error());
-        if (const auto may = desktop.check_answer(context, *allowed, control->name); !may)
-            return tool_error(may.error());
-    }
+    const auto called_now = [&]() -> Result<std::string> {
+        return TRY(elements.locate_element(*target, context.stop)).name;
+    };
+    if (const auto may = desktop.check_answer(context, *allowed, called_now); !may)
+        return tool_error(may.error());
 
     const auto done = action ? elements.perform_action(*target, *action, context.stop)
                              : elements.click(*target, context.stop);

@@ -20,9 +20,10 @@ Result<Point> point_meant(const ToolCallContext& context, const ToolArguments& a
 
 Result<> check_answer_at(const AgentDesktop& desktop, const ToolCallContext& context, Point place) {
     const SeenWindow* pictured = desktop.window_of(context).pictured_at(place);
-    if (!pictured || desktop.windows.describe(pictured->id).owner == 0) return {};
-    const auto pressed = desktop.accessibility.elements_in(pictured->id, {&place, 1}, 1s, context.stop);
-    return desktop.check_answer(context, pictured->id, pressed.front().name);
+    const WindowId window = pictured ? pictured->id : 0;
+    return desktop.check_answer(context, window, [&]() -> Result<std::string> {
+        return desktop.accessibility.elements_in(window, {&place, 1}, 1s, context.stop).front().name;
+    });
 }
 
 Result<std::string> click(const AgentDesktop& desktop, const ToolCallContext& context,
@@ -38,6 +39,7 @@ Result<std::string> click(const AgentDesktop& desktop, const ToolCallContext& co
 Result<std::string> double_click(const AgentDesktop& desktop, const ToolCallContext& context,
                                  const ToolArguments& arguments) {
     const Point place = TRY(point_meant(context, arguments));
+    TRY(check_answer_at(desktop, context, place));
     const auto way = TRY(desktop.control().allow_click(context, place));
     TRY(desktop.mouse.double_click(place));
     return fmt::format("Double-clicked ({}, {}).", place.x, place.y);
@@ -206,7 +208,7 @@ Result<std::string> press_key(const AgentDesktop& desktop, const ToolCallContext
     TRY(desktop.check_text_for(focus.window, context, text_of_keys(combos, desktop.clipboard)));
     if (!has_no_window && !combos.empty() && replaces_selection(combos.front()))
         TRY(spare_users_selection(desktop, context, focus.window));
-    TRY(desktop.check_answer(context, focus.window.id, keys));
+    TRY(desktop.check_answer(context, focus.window.id, [&] { return Result<std::string>(keys); }));
     const WindowId cell = context.desktop.writes_in_cell;
     desktop.window_of(context).has_used(focus.window.id);
     if (std::ranges::none_of(combos, leaves_cell)) context.desktop.writes_in_cell = cell;

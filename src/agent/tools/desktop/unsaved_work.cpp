@@ -22,8 +22,11 @@ bool loses_nothing(std::string_view answer) {
 
 // Three answers and no field: "Save", "Discard" and "Cancel".
 bool asks_whether_to_save(Accessibility& accessibility, WindowId dialog, const std::stop_token& stop) {
-    const Accessibility::Question question{.types = interactive_types, .hidden_too = false, .limit = 1s};
+    constexpr std::size_t too_many = 12; // controls
+    const Accessibility::Question question{
+        .types = interactive_types, .hidden_too = false, .enough = too_many, .limit = 1s};
     auto controls = accessibility.descendants(dialog, question, stop).value_or(std::vector<AccessibleNode>());
+    if (controls.size() >= too_many) return false;
     std::erase_if(controls, [](const AccessibleNode& control) { return !is_in_sight(control); });
     return std::ranges::count(controls, ControlType::button, &AccessibleNode::type) >= 3 &&
            std::ranges::none_of(controls, is_field, &AccessibleNode::type);
@@ -32,16 +35,17 @@ bool asks_whether_to_save(Accessibility& accessibility, WindowId dialog, const s
 } // namespace
 
 Result<> AgentDesktop::check_answer(const ToolCallContext& context, WindowId id,
-                                    std::string_view answer) const {
+                                    const Answer& find_answer) const {
     const DesktopWindow dialog = windows.describe(id);
     const auto& own = context.desktop.own;
     const auto owner = std::ranges::find(own, dialog.owner, &DesktopState::OwnWindow::window);
     const bool is_about_own_work =
         owner != own.end() && owner->opened &&
         context.desktop.history().user_typed_in(dialog.owner) == DesktopState::Time();
-    if (dialog.owner == 0 || is_about_own_work || loses_nothing(answer) ||
-        !asks_whether_to_save(accessibility, id, context.stop))
+    if (dialog.owner == 0 || is_about_own_work || !asks_whether_to_save(accessibility, id, context.stop))
         return {};
+    const std::string answer = TRY(find_answer());
+    if (loses_nothing(answer)) return {};
     const std::string subject =
         fmt::format("\"{}\"\nin \"{}\" ({})", on_one_line(answer), on_one_line(dialog.title), dialog.program);
     const Question question{
