@@ -6,6 +6,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 namespace zizo {
 
 namespace {
@@ -70,6 +72,12 @@ bool has_lost_paragraphs(std::string_view text, std::string_view html) {
 
 std::string_view without_line_ends(std::string_view text) {
     return text.substr(0, text.find_last_not_of("\r\n") + 1);
+}
+
+// With the empty ones in the same places, but for those at the end.
+bool have_same_lines(std::string_view text, std::string_view other) {
+    return std::ranges::equal(split(without_line_ends(text), "\n"), split(without_line_ends(other), "\n"), {},
+                              &std::string_view::empty, &std::string_view::empty);
 }
 
 } // namespace
@@ -143,6 +151,11 @@ Result<TakenText> QuillSelection::take_whole_field(const Place& place, Stop stop
         if (!keys.is_editor && is_formatted(html))
             return fail("Select the text that you want checked - with all of it its links, pictures and "
                         "formatting would be replaced.");
+        if (!taken.text.empty() && part.starts_with(taken.text)) { // the caret was left where the first began
+            taken.text = TRY(copy_all(place, stop));
+            TRY(keyboard_.press_key_combo(keys.to_end));
+            break;
+        }
         taken.text += part;
     }
     return is_blank(taken.text) ? TakenText() : taken;
@@ -153,20 +166,33 @@ Result<> QuillSelection::replace(const DesktopWindow& window, const TakenText& t
     const Place place{window, keyboard_.text_keys_of(window, stop)};
     TRY(can_replace_where_keys_are(place.keys.meaning));
     std::string wanted = with_line_feeds(taken.text);
+    bool by_lines = false;
     const bool selected = TRY(keeping_users_copy(clipboard_, [&]() -> Result<bool> {
-        if (taken.whole_field) return select_whole_field(wanted, place, stop);
-        if (!TRY(select_again(wanted, place, stop))) return false;
-        const std::string_view line = without_line_ends(text);
-        if (line.empty() || !TRY(leaves_out_last_break(wanted, place, stop))) return true;
-        wanted.resize(without_line_ends(wanted).size());
-        text = line;
+        if (!TRY(taken.whole_field ? select_whole_field(wanted, place, stop)
+                                   : select_again(wanted, place, stop)))
+            return false;
+        by_lines = !place.keys.is_editor && !place.keys.is_document && wanted.contains('\n') &&
+                   clipboard_.form("text/html") && have_same_lines(wanted, text);
+        if (!by_lines && !taken.whole_field) TRY(leave_out_last_break(wanted, text, place, stop));
         return true;
     }));
     if (!selected)
         return fail("The original text is no longer selected in your app - select it there and try again.");
-    if (windows_.foreground() != window.id)
-        return fail("Couldn't switch back to your app - click into it and try again.");
+    TRY(has_stayed_in_front(window));
+    if (by_lines)
+        return replace_lines(split(without_line_ends(wanted), "\n"), split(without_line_ends(text), "\n"),
+                             place, stop);
     if (taken.outlasts_paste) TRY(keyboard_.press_key_combo("delete"));
+    return paste_over(wanted, text, place, stop);
+}
+
+Result<> QuillSelection::has_stayed_in_front(const DesktopWindow& window) {
+    if (windows_.foreground() == window.id) return {};
+    return fail("Couldn't switch back to your app - click into it and try again.");
+}
+
+Result<> QuillSelection::paste_over(std::string_view wanted, std::string_view text, const Place& place,
+                                    Stop stop) {
     if (place.keys.is_editor) return keyboard_.paste_text(text, stop);
     // A browser fetches it also for a page that takes none, and such a page copies its selection again. So
     // does GTK 4 for a moment, before it puts in what it has fetched. The text stays on the clipboard
@@ -182,6 +208,45 @@ Result<> QuillSelection::replace(const DesktopWindow& window, const TakenText& t
     });
 }
 
+// Each page makes something else of a pasted line end: a paragraph, an empty one too, a torn one, or new
+// blocks beside the old ones. So what stands between them stays, and each line is replaced by itself.
+Result<> QuillSelection::replace_lines(std::span<const std::string_view> lines,
+                                       std::span<const std::string_view> mended, const Place& place,
+                                       Stop stop) {
+    const auto users_copy = clipboard_.content();
+    if (!users_copy) return clipboard_unavailable(users_copy.error());
+    TRY(keyboard_.press_key_combo("left")); // to where the selection begins
+    std::size_t breaks = 0;                 // since the caret; several may be passed by one key
+    for (std::size_t i = 0; i < lines.size() && !std::ranges::equal(lines.subspan(i), mended.subspan(i));
+         ++i) {
+        if (!lines[i].empty()) {
+            const auto selected = select_next_line(lines[i], breaks, place, stop);
+            (void)clipboard_.set_content(*users_copy); // which the paste gives back later
+            if (!TRY(selected))
+                return fail("Not every paragraph could be replaced in your app, and the rest is as it was - "
+                            "select one paragraph at a time.");
+            TRY(has_stayed_in_front(place.window));
+            if (lines[i] == mended[i])
+                TRY(keyboard_.press_key_combo("right"));
+            else
+                TRY(paste_over(lines[i], mended[i], place, stop));
+            breaks = 0;
+        }
+        ++breaks;
+    }
+    return {};
+}
+
+Result<bool> QuillSelection::select_next_line(std::string_view line, std::size_t breaks, const Place& place,
+                                              Stop stop) {
+    if (breaks == 0) return select_from_caret(line, false, place, stop);
+    for (; breaks > 0; --breaks) {
+        TRY(keyboard_.press_key_combo("right"));
+        if (TRY(select_from_caret(line, false, place, stop))) return true;
+    }
+    return false;
+}
+
 // The user may have clicked meanwhile, and GTK drops its selection as soon as a word is selected in any other
 // program, Quill included.
 Result<bool> QuillSelection::select_again(std::string_view wanted, const Place& place, Stop stop) {
@@ -195,13 +260,27 @@ Result<bool> QuillSelection::select_again(std::string_view wanted, const Place& 
 
 // A triple click in a page selects up to where the next paragraph begins. What is pasted over that runs into
 // the next one there, or lands behind it.
-Result<bool> QuillSelection::leaves_out_last_break(std::string_view wanted, const Place& place, Stop stop) {
-    const std::string_view line = without_line_ends(wanted);
-    if (line.empty() || line == wanted || !clipboard_.form("text/html")) return false;
-    TRY(extend_selection("left", 1, stop));
-    if (with_line_feeds(TRY(copy_selection(place, stop))) == line) return true;
-    TRY(extend_selection("right", 1, stop));
-    return false;
+Result<> QuillSelection::leave_out_last_break(std::string& wanted, std::string_view& text, const Place& place,
+                                              Stop stop) {
+    const std::string_view line = without_line_ends(wanted), mended = without_line_ends(text);
+    if (mended.empty() || line.empty() || !wanted.contains('\n') || !clipboard_.form("text/html")) return {};
+    const auto copy_after = [&](std::string_view arrow) -> Result<std::string> {
+        TRY(extend_selection(arrow, 1, stop));
+        TRY(pause(after_select, stop));
+        return with_line_feeds(TRY(copy_selection(place, stop)));
+    };
+    const std::string shorter = TRY(copy_after("left"));
+    if (shorter == line && shorter != wanted) {
+        wanted.resize(line.size());
+        text = mended;
+        return {};
+    }
+    const bool is_back = TRY(copy_after("right")) == wanted;
+    if (is_back && shorter != wanted) return {};
+    // It begins where the text does, and was made from its end.
+    if (!is_back && shorter == wanted && TRY(copy_after("left")) == wanted) return {};
+    // Marked blocks, which no arrow changes. A paste would come beside them.
+    return fail("Your app can't replace these paragraphs together - select one paragraph at a time.");
 }
 
 Result<bool> QuillSelection::select_whole_field(std::string_view wanted, const Place& place, Stop stop) {
@@ -291,26 +370,34 @@ Result<QuillSelection::Copied> QuillSelection::copy_over(std::string_view marker
     return *text != marker ? Copied{true, *text} : Copied();
 }
 
-// A dropped selection leaves the caret at one of its ends. A key may pass several characters, as of an emoji,
-// so what is selected is read and corrected until it fits.
+// A dropped selection leaves the caret at one of its ends.
 Result<bool> QuillSelection::select_beside_caret(std::string_view wanted, const Place& place, Stop stop) {
-    for (const bool leftwards : {true, false}) {
-        const std::string_view away = leftwards ? "left" : "right", back = leftwards ? "right" : "left";
-        const auto begins_with = [&](std::string_view text, std::string_view part) { // seen from the caret
-            return leftwards ? text.ends_with(part) : text.starts_with(part);
-        };
-        std::string selected;
-        for (int round = 0; round < most_corrections; ++round) {
-            const std::size_t has = count_characters(selected), needs = count_characters(wanted);
-            TRY(has < needs ? extend_selection(away, needs - has, stop)
-                            : extend_selection(back, has - needs, stop));
-            const auto before = std::exchange(selected, with_line_feeds(TRY(copy_selection(place, stop))));
-            if (selected == wanted) return true;
-            if (selected == before || (!begins_with(selected, wanted) && !begins_with(wanted, selected)))
-                break;
+    for (const bool leftwards : {true, false})
+        if (TRY(select_from_caret(wanted, leftwards, place, stop))) return true;
+    return false;
+}
+
+// A key may pass several characters, as of an emoji, so what is selected is read and corrected until it fits.
+Result<bool> QuillSelection::select_from_caret(std::string_view wanted, bool leftwards, const Place& place,
+                                               Stop stop) {
+    const std::string_view away = leftwards ? "left" : "right", back = leftwards ? "right" : "left";
+    const auto begins_with = [&](std::string_view text, std::string_view part) { // seen from the caret
+        return leftwards ? text.ends_with(part) : text.starts_with(part);
+    };
+    std::string selected;
+    for (int round = 0; round < most_corrections; ++round) {
+        const std::size_t has = count_characters(selected), needs = count_characters(wanted);
+        TRY(has < needs ? extend_selection(away, needs - has, stop)
+                        : extend_selection(back, has - needs, stop));
+        const auto before = std::exchange(selected, with_line_feeds(TRY(copy_selection(place, stop))));
+        if (selected != wanted) { // some pages hear a moment later what is selected
+            TRY(pause(after_select, stop));
+            selected = with_line_feeds(TRY(copy_selection(place, stop)));
         }
-        if (!selected.empty()) TRY(keyboard_.press_key_combo(back)); // the caret is where it was
+        if (selected == wanted) return true;
+        if (selected == before || (!begins_with(selected, wanted) && !begins_with(wanted, selected))) break;
     }
+    if (!selected.empty()) TRY(keyboard_.press_key_combo(back)); // the caret is where it was
     return false;
 }
 

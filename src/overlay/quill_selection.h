@@ -3,6 +3,7 @@
 #include "desktop/keyboard.h"
 
 #include <optional>
+#include <span>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -45,10 +46,16 @@ private:
     };
     using Stop = const std::stop_token&;
     Result<TakenText> take_whole_field(const Place& place, Stop stop);
+    Result<> has_stayed_in_front(const DesktopWindow& window);
+    Result<> paste_over(std::string_view wanted, std::string_view text, const Place& place, Stop stop);
+    Result<> replace_lines(std::span<const std::string_view> lines, std::span<const std::string_view> mended,
+                           const Place& place, Stop stop);
+    Result<bool> select_next_line(std::string_view line, std::size_t breaks, const Place& place, Stop stop);
     Result<bool> select_again(std::string_view wanted, const Place& place, Stop stop);
-    Result<bool> leaves_out_last_break(std::string_view wanted, const Place& place, Stop stop);
+    Result<> leave_out_last_break(std::string& wanted, std::string_view& text, const Place& place, Stop stop);
     Result<bool> select_whole_field(std::string_view wanted, const Place& place, Stop stop);
     Result<bool> select_beside_caret(std::string_view wanted, const Place& place, Stop stop);
+    Result<bool> select_from_caret(std::string_view wanted, bool leftwards, const Place& place, Stop stop);
     Result<std::string> copy_all(const Place& place, Stop stop);
     Result<std::string> copy_selection(const Place& place, Stop stop);
     Result<bool> is_marked(std::string_view line, const DesktopWindow& window, Stop stop);

@@ -129,6 +129,34 @@ TEST_F(QuillInAPage, ReplacesTheTextWhereNothingIsSelectedAndThePageCopiesALineA
     EXPECT_FALSE(line->whole_field);
 }
 
+// As TeXworks does.
+TEST_F(QuillInAPage, TakesTheTextOnceWhereAnArrowLeavesTheCaretAtTheBeginning) {
+    ASSERT_TRUE(create_file(folder / "page.html", R"(<title>Loading</title><textarea>Teh one. The other.
+</textarea><script>
+            const field = document.querySelector("textarea");
+            field.onkeydown = (event) => {
+                if (event.key != "ArrowRight" || event.shiftKey || field.selectionStart == field.selectionEnd) return;
+                field.selectionEnd = field.selectionStart;
+                event.preventDefault();
+            };
+            field.oninput = () => (document.title = "Text: " + field.value.trim());
+            field.onfocus = () => {
+                field.setSelectionRange(8, 8);
+                document.title = "Ready";
+            };
+            field.focus();
+        </script>)"));
+    const OpenProgram browser(browser_with(folder, "file://" + (folder / "page.html").string()), "Ready");
+    const DesktopWindow window = hands.windows->describe(browser.window());
+    const auto taken = quill.take(window, {});
+    ASSERT_TRUE(taken) << taken.error().sentence;
+    EXPECT_EQ(taken->text, "Teh one. The other.\n");
+    const auto replaced = quill.replace(window, *taken, "The one. The other.\n", {});
+    EXPECT_TRUE(replaced) << replaced.error().sentence;
+    EXPECT_TRUE(eventually([&] { return browser.title() == "Text: The one. The other."; }))
+        << browser.title();
+}
+
 // As a triple click selects it.
 TEST_F(QuillInAPage, LeavesTheNextParagraphAloneWhenTheSelectionEndsWhereThatBegins) {
     ASSERT_TRUE(create_file(folder / "page.html", R"(<title>Loading</title>
@@ -153,6 +181,34 @@ TEST_F(QuillInAPage, LeavesTheNextParagraphAloneWhenTheSelectionEndsWhereThatBeg
     EXPECT_TRUE(replaced) << replaced.error().sentence;
     EXPECT_TRUE(eventually([&] { return browser.title() == "Text: There are three.|The next one."; }))
         << browser.title();
+}
+
+TEST_F(QuillInAPage, KeepsTheParagraphsAsTheyAre) {
+    ASSERT_TRUE(create_file(folder / "page.html", R"(<title>Loading</title>
+        <div contenteditable><p>Dear Ann, their are three.</p><p>Fine.</p><p><br></p><p>Teh end, Tom</p></div>
+        <script>
+            const field = document.querySelector("div");
+            const tell = () => (document.title = "Text: " + field.innerHTML);
+            field.oninput = tell;
+            field.onfocus = () => {
+                const first = field.firstChild.firstChild, last = field.lastChild.firstChild;
+                getSelection().setBaseAndExtent(first, 10, last, 7);
+                tell();
+            };
+            field.focus();
+        </script>)"));
+    const OpenProgram browser(browser_with(folder, "file://" + (folder / "page.html").string()), "Text: ");
+    ASSERT_TRUE(hands.clipboard->set_text("the user's own"));
+    const DesktopWindow window = hands.windows->describe(browser.window());
+    const auto taken = quill.take(window, {});
+    ASSERT_TRUE(taken) << taken.error().sentence;
+    std::string mended = replace_all(taken->text, "their", "there");
+    mended = replace_all(mended, "Teh", "The");
+    const auto replaced = quill.replace(window, *taken, mended, {});
+    EXPECT_TRUE(replaced) << replaced.error().sentence;
+    const auto text = "Text: <p>Dear Ann, there are three.</p><p>Fine.</p><p><br></p><p>The end, Tom</p>";
+    EXPECT_TRUE(eventually([&] { return browser.title() == text; })) << browser.title();
+    EXPECT_TRUE(eventually([&] { return hands.clipboard->text() == "the user's own"; }));
 }
 
 TEST_F(QuillInAPage, RefusesParagraphsThatThePageCopiesAsOneLine) {
