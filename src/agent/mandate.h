@@ -1,8 +1,8 @@
 #pragma once
 
+#include "agent/begun_in_git.h"
+#include "agent/changed_path.h"
 #include "agent/origins.h"
-#include "agent/state/begun_in_git.h"
-#include "agent/state/changed_path.h"
 #include "base/record.h"
 
 #include <cstddef>

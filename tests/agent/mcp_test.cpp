@@ -279,7 +279,7 @@ TEST_F(ARunWithMcpServers, HoldsTheUsersRulesForRelativePathsToo) {
 }
 
 TEST_F(ARunWithMcpServers, EndsWithAllThatItsServersHaveStartedForIt) {
-    set({unruly()});
+    set({unruly("", agent.home / "log")}); // other tests run servers of the same entry at the same time
     const auto start_child = [&](const std::function<void()>& then) {
         pid_t child = 0;
         model.calls("mcp_search", {{"query", "child pid"}});

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "agent/changed_path.h"
 #include "agent/safety/commands/command_line.h"
-#include "agent/state/changed_path.h"
 #include "agent/tool.h"
 
 #include <optional>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "agent/state/changed_path.h"
+#include "agent/changed_path.h"
 #include "agent/tool.h"
 
 #include <span>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "agent/state/changed_path.h"
+#include "agent/changed_path.h"
 #include "agent/state/file_identity.h"
 #include "agent/state/keeper.h"
 #include "agent/tool.h"

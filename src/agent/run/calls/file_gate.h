@@ -1,7 +1,7 @@
 #pragma once
 
+#include "agent/changed_path.h"
 #include "agent/run/run_services.h"
-#include "agent/state/changed_path.h"
 
 #include <optional>
 #include <string>

@@ -65,7 +65,7 @@ std::optional<Sending> copies_to_host(const PlainCommand& command) {
     auto words = command.arguments;
     for (std::size_t at = 0; at < words.size(); ++at) // whose value may be a key to get in with
         if (is_one_of(words[at], Names{"-i", "-o", "-F", "-e", "-P", "-S", "--rsh"}) && at + 1 < words.size())
-            words[at + 1] = "-";
+            words[at + 1].insert(0, 1, '-');
     std::erase_if(words, [](const std::string& word) { return word.starts_with('-'); });
     if (words.size() < 2 || !is_remote(words.back())) return std::nullopt;
     const std::string host = host_in(words.back());

@@ -128,7 +128,8 @@ Result<CommandRequest> read_command_request(const ToolArguments& arguments, cons
     if (!fs::is_directory(folder, missing))
         return fail(fmt::format("cwd \"{}\" doesn't exist or isn't a folder.", folder.string()));
     CommandRequest request{*command, folder, shell, {{task_variable, mandate.id}}};
-    if (python_has_to_pass_by(*command, folder, mandate.origins)) request.environment["PYTHONSAFEPATH"] = "1";
+    if (python_has_to_pass_by(*command, folder, mandate.origins))
+        request.environment.emplace("PYTHONSAFEPATH", "1");
     return request;
 }
 

@@ -1,4 +1,4 @@
-#include "agent/state/begun_in_git.h"
+#include "agent/begun_in_git.h"
 
 #include <fmt/format.h>
 
