@@ -298,9 +298,11 @@ TEST_F(FilesOfTheUser, AreNotDeletedByWhatIsTypedIntoAJobEither) {
 TEST_F(FilesOfTheUser, ComeBackFromWhateverProgram) {
     put("tool.py", "import subprocess, sys\nsubprocess.run(sys.argv[1:], env={})\n");
     put("short.sh", "for f in *.txt .github/*.yml; do echo short > \"$f\"; done; rm deep/er/*.md\n");
+    put("swap.sh",
+        "for f in *.txt .github/*.yml; do echo short > new; mv new \"$f\"; done; rm deep/er/*.md\n");
     for (const char* line :
-         {"sh short.sh", "busybox sh short.sh", "env -i /bin/sh short.sh", "python3 tool.py /bin/sh short.sh",
-          "python3 tool.py \"$(command -v busybox)\" sh short.sh"}) {
+         {"busybox sh swap.sh", "sh short.sh", "busybox sh short.sh", "env -i /bin/sh short.sh",
+          "python3 tool.py /bin/sh short.sh", "python3 tool.py \"$(command -v busybox)\" sh short.sh"}) {
         put("a.txt", "a");
         put(".github/b.yml", "b");
         put("deep/er/c.md", "c");

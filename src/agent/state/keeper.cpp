@@ -214,10 +214,11 @@ FileChanges read_changes(const fs::path& folder) {
     Notes notes = read_notes(folder);
     notes.lost.merge(uncommitted(notes.replaced_by_git, folder));
     const Notes::Places seen = notes.lost;
+    FileChanges changes;
+    changes.are_complete = notes.suspected.empty();
     notes.lost.merge(notes.suspected);
     take_first_names(notes);
     follow_folders(notes);
-    FileChanges changes;
     std::map<fs::path, fs::path> trees;
     const auto lost = first_lost(notes);
     for (const auto& [path, number] : lost) {
@@ -256,7 +257,6 @@ FileChanges read_changes(const fs::path& folder) {
          {&notes.lost, &notes.replaced_by_git, &notes.created, &notes.moved_from, &notes.moved_to})
         for (const auto& [number, path] : *places)
             changes.places.insert({path, real_path(path)});
-    changes.are_complete = notes.suspected.empty();
     for (const auto* places : {&notes.lost, &notes.created})
         for (const auto& [number, path] : *places)
             if (changes.are_complete && is_written_by_others(path, notes))
