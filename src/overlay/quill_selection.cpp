@@ -20,6 +20,9 @@ constexpr std::size_t most_selected_by_keys = 10'000;
 constexpr int most_corrections = 8, most_copies = 3;
 constexpr std::string_view one_paragraph_each =
     "Your app copies its paragraphs as one line - select one paragraph at a time.";
+constexpr std::string_view other_paragraphs =
+    "Your app might tear a text that has other paragraphs than before - copy the text and paste it where you "
+    "need it.";
 
 std::unexpected<Failure> clipboard_unavailable(const Failure& why) {
     return fail("Clipboard unavailable: " + why.sentence, why.kind);
@@ -74,10 +77,30 @@ std::string_view without_line_ends(std::string_view text) {
     return text.substr(0, text.find_last_not_of("\r\n") + 1);
 }
 
-// With the empty ones in the same places, but for those at the end.
-bool have_same_lines(std::string_view text, std::string_view other) {
-    return std::ranges::equal(split(without_line_ends(text), "\n"), split(without_line_ends(other), "\n"), {},
-                              &std::string_view::empty, &std::string_view::empty);
+// A text and its mended form in parts that take each other's place: lines, and from where only one of them
+// has an empty line or an end, all that is left.
+struct Parts {
+    std::vector<std::string_view> old, mended;
+};
+
+Parts in_parts(std::string_view text, std::string_view mended) {
+    Parts parts{split(without_line_ends(text), "\n"), split(without_line_ends(mended), "\n")};
+    auto& [old_lines, new_lines] = parts;
+    const auto [old_end, new_end] =
+        std::ranges::mismatch(old_lines, new_lines, {}, &std::string_view::empty, &std::string_view::empty);
+    if (old_end == old_lines.end() && new_end == new_lines.end()) return parts;
+    std::size_t last = static_cast<std::size_t>(old_end - old_lines.begin());
+    do
+        last -= last > 0 ? 1 : 0;
+    while (last > 0 && old_lines[last].empty());
+    for (auto* lines : {&old_lines, &new_lines}) {
+        const std::string_view& end = lines->back();
+        const char* const begin = (*lines)[last].data();
+        const std::string_view rest(begin, static_cast<std::size_t>(end.data() + end.size() - begin));
+        lines->resize(last);
+        lines->push_back(rest);
+    }
+    return parts;
 }
 
 } // namespace
@@ -166,22 +189,27 @@ Result<> QuillSelection::replace(const DesktopWindow& window, const TakenText& t
     const Place place{window, keyboard_.text_keys_of(window, stop)};
     TRY(can_replace_where_keys_are(place.keys.meaning));
     std::string wanted = with_line_feeds(taken.text);
-    bool by_lines = false;
+    std::optional<Parts> parts; // of a page's text
     const bool selected = TRY(keeping_users_copy(clipboard_, [&]() -> Result<bool> {
         if (!TRY(taken.whole_field ? select_whole_field(wanted, place, stop)
                                    : select_again(wanted, place, stop)))
             return false;
-        by_lines = !place.keys.is_editor && !place.keys.is_document && wanted.contains('\n') &&
-                   clipboard_.form("text/html") && have_same_lines(wanted, text);
-        if (!by_lines && !taken.whole_field) TRY(leave_out_last_break(wanted, text, place, stop));
+        if (!place.keys.is_editor && !place.keys.is_document && clipboard_.form("text/html"))
+            parts = in_parts(wanted, text);
+        const bool has_more_lines = parts && parts->mended.back().contains('\n');
+        const bool is_together = !parts || has_more_lines || parts->old.back().contains('\n');
+        if (is_together && place.keys.completes)
+            parts.reset(); // an editor for code, or nothing that tells that it takes keys for text
+        else if (has_more_lines && place.keys.line_break.empty())
+            return fail(std::string(other_paragraphs));
+        if (is_together && !taken.whole_field) TRY(leave_out_last_break(wanted, text, place, stop));
         return true;
     }));
     if (!selected)
         return fail("The original text is no longer selected in your app - select it there and try again.");
     TRY(has_stayed_in_front(window));
-    if (by_lines)
-        return replace_lines(split(without_line_ends(wanted), "\n"), split(without_line_ends(text), "\n"),
-                             place, stop);
+    if (parts && (wanted.contains('\n') || text.contains('\n')))
+        return replace_lines(parts->old, parts->mended, place, stop);
     if (taken.outlasts_paste) TRY(keyboard_.press_key_combo("delete"));
     return paste_over(wanted, text, place, stop);
 }
@@ -209,7 +237,8 @@ Result<> QuillSelection::paste_over(std::string_view wanted, std::string_view te
 }
 
 // Each page makes something else of a pasted line end: a paragraph, an empty one too, a torn one, or new
-// blocks beside the old ones. So what stands between them stays, and each line is replaced by itself.
+// blocks beside the old ones. So what stands between them stays, and each line is replaced by itself. Where
+// the mended text has other paragraphs, the rest of it is typed.
 Result<> QuillSelection::replace_lines(std::span<const std::string_view> lines,
                                        std::span<const std::string_view> mended, const Place& place,
                                        Stop stop) {
@@ -229,7 +258,7 @@ Result<> QuillSelection::replace_lines(std::span<const std::string_view> lines,
             if (lines[i] == mended[i])
                 TRY(keyboard_.press_key_combo("right"));
             else
-                TRY(paste_over(lines[i], mended[i], place, stop));
+                TRY(put_in(lines[i], mended[i], place, stop));
             breaks = 0;
         }
         ++breaks;
@@ -245,6 +274,20 @@ Result<bool> QuillSelection::select_next_line(std::string_view line, std::size_t
         if (TRY(select_from_caret(line, false, place, stop))) return true;
     }
     return false;
+}
+
+Result<> QuillSelection::put_in(std::string_view wanted, std::string_view text, const Place& place,
+                                Stop stop) {
+    if (!wanted.contains('\n') && !text.contains('\n')) return paste_over(wanted, text, place, stop);
+    const auto aside = keyboard_.put_input_method_aside();
+    bool is_first = true;
+    for (const std::string_view line : split(text, "\n")) {
+        if (!std::exchange(is_first, false))
+            TRY(keyboard_.press_keys(split_key_combos(place.keys.line_break), stop, {}, place.window.id));
+        // Tab goes to the next control.
+        TRY(keyboard_.type_unicode_text(replace_all(std::string(line), "\t", "    "), stop, place.window.id));
+    }
+    return {};
 }
 
 // The user may have clicked meanwhile, and GTK drops its selection as soon as a word is selected in any other

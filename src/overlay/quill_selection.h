@@ -50,6 +50,7 @@ private:
     Result<> paste_over(std::string_view wanted, std::string_view text, const Place& place, Stop stop);
     Result<> replace_lines(std::span<const std::string_view> lines, std::span<const std::string_view> mended,
                            const Place& place, Stop stop);
+    Result<> put_in(std::string_view wanted, std::string_view text, const Place& place, Stop stop);
     Result<bool> select_next_line(std::string_view line, std::size_t breaks, const Place& place, Stop stop);
     Result<bool> select_again(std::string_view wanted, const Place& place, Stop stop);
     Result<> leave_out_last_break(std::string& wanted, std::string_view& text, const Place& place, Stop stop);

@@ -211,6 +211,43 @@ TEST_F(QuillInAPage, KeepsTheParagraphsAsTheyAre) {
     EXPECT_TRUE(eventually([&] { return hands.clipboard->text() == "the user's own"; }));
 }
 
+TEST_F(QuillInAPage, TearsNothingWhereTheMendedTextHasOtherParagraphs) {
+    struct Case {
+        std::string_view height, mended, text;
+    };
+    constexpr std::string_view as_it_was = "<p>Dear Ann, teh one.</p><p>Teh next.</p><p>Tom</p>";
+    for (const auto& [height, mended, text] :
+         {Case{"200px", "the one.\n\nA new one.\n\nThe",
+               "<p>Dear Ann, the one.</p><p>A new one.<br><br>The next.</p><p>Tom</p>"},
+          Case{"200px", "the one and the", "<p>Dear Ann, the one and the next.</p><p>Tom</p>"},
+          // It may be a chat's, which sends what is there also with Shift.
+          Case{"30px", "the one.\n\nA new one.\n\nThe", as_it_was}}) {
+        ASSERT_TRUE(replace_file(folder / "page.html", fmt::format(R"(<title>Loading</title>
+            <div contenteditable style="height: {}; overflow: auto">{}</div>
+            <script>
+                const field = document.querySelector("div");
+                const tell = () => (document.title = "Text: " + field.innerHTML.replaceAll("&nbsp;", " "));
+                field.oninput = tell;
+                field.onfocus = () => {{
+                    const [first, next] = field.children;
+                    getSelection().setBaseAndExtent(first.firstChild, 10, next.firstChild, 3);
+                    tell();
+                }};
+                field.focus();
+            </script>)",
+                                                                   height, as_it_was)));
+        const OpenProgram browser(browser_with(folder, "file://" + (folder / "page.html").string()),
+                                  "Text: ");
+        const DesktopWindow window = hands.windows->describe(browser.window());
+        const auto taken = quill.take(window, {});
+        ASSERT_TRUE(taken) << taken.error().sentence;
+        ASSERT_EQ(taken->text, "teh one.\n\nTeh");
+        EXPECT_EQ(quill.replace(window, *taken, mended, {}).has_value(), text != as_it_was);
+        EXPECT_TRUE(eventually([&] { return browser.title() == "Text: " + std::string(text); }))
+            << browser.title();
+    }
+}
+
 TEST_F(QuillInAPage, RefusesParagraphsThatThePageCopiesAsOneLine) {
     ASSERT_TRUE(create_file(folder / "page.html", R"(<title>Loading</title>
         <div contenteditable><p>Their are three.</p><p>The next one.</p></div>
