@@ -278,14 +278,21 @@ Result<bool> QuillSelection::select_next_line(std::string_view line, std::size_t
 
 Result<> QuillSelection::put_in(std::string_view wanted, std::string_view text, const Place& place,
                                 Stop stop) {
-    if (!wanted.contains('\n') && !text.contains('\n')) return paste_over(wanted, text, place, stop);
-    const auto aside = keyboard_.put_input_method_aside();
-    bool is_first = true;
-    for (const std::string_view line : split(text, "\n")) {
-        if (!std::exchange(is_first, false))
-            TRY(keyboard_.press_keys(split_key_combos(place.keys.line_break), stop, {}, place.window.id));
+    const auto type = [&](std::string_view line) {
         // Tab goes to the next control.
-        TRY(keyboard_.type_unicode_text(replace_all(std::string(line), "\t", "    "), stop, place.window.id));
+        return keyboard_.type_unicode_text(replace_all(std::string(line), "\t", "    "), stop,
+                                           place.window.id);
+    };
+    const auto lines = split(text, "\n");
+    // Some pages tear several lines when one is pasted over them, others join a line that is typed over to
+    // the one before.
+    if (wanted.contains('\n'))
+        TRY(type(lines.front()));
+    else
+        TRY(paste_over(wanted, lines.front(), place, stop));
+    for (const std::string_view line : std::span(lines).subspan(1)) {
+        TRY(keyboard_.press_keys(split_key_combos(place.keys.line_break), stop, {}, place.window.id));
+        TRY(type(line));
     }
     return {};
 }
