@@ -225,6 +225,8 @@ TEST(Accessibility, knows_where_on_the_screen_a_program_means) {
         {"plain", own, {own, own, framed}, {110, 210}},
         {"with the frame", framed, {own, own, framed}, {109, 190}},
         {"scaled, with its shadow", {50, 100, 400, 300}, {in_shadow, own, own}, {120, 220}},
+        {"scaled by 100 dpi, at the corner", {0, 0, 1001, 640}, {{0, 0, 1043, 666}}, {10, 10}},
+        {"scaled by 100 dpi, and nearly square", {96, 192, 768, 749}, {{100, 200, 800, 780}}, {110, 210}},
         {"scaled from its monitor's corner", {90, 150, 640, 480}, {own, own, framed}, {113, 213}},
         {"from its corner", {0, 0, 760, 560}, {in_shadow, own, own}, {130, 230}},
         {"from its corner, within a border", {0, 0, 790, 590}, {own, own, own}, {115, 215}},

@@ -40,9 +40,9 @@ Placement placement_of_window(Rect told, std::span<const Rect> outlines) {
     };
     constexpr double rounding = 1.5;
     const Rect meant = *std::ranges::min_element(outlines, {}, misfit);
-    // No desktop offers a scale so near to 1. That is a border, which a large window has in proportion.
-    constexpr double smallest_scale = 1.05;
-    const bool has_border = scale_of(meant) < smallest_scale && meant.width - told.width > rounding;
+    // Whoever counts from the window's corner (GTK 4) has whole scales alone: what is missing is a border.
+    const bool counts_from_window = told.x == 0 && told.y == 0 && (meant.x != 0 || meant.y != 0);
+    const bool has_border = counts_from_window && meant.width - told.width > rounding;
     if (misfit(meant) <= rounding && !has_border) return centred_in(meant, scale_of(meant));
 
     // It leaves out a border that it draws itself, or has just changed its size.
