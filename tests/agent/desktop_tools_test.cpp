@@ -314,6 +314,7 @@ TEST_F(DesktopTools, UseControlsByTheirNames) {
     EXPECT_EQ(found["count"], 1);
     EXPECT_EQ(found["process"], "mousepad");
     EXPECT_THAT(call("find_elements", {{"query", "nowhere"}})["note"], HasSubstr("Nothing matched"));
+    EXPECT_THAT(call("find_elements", {{"role", "slider"}})["note"], HasSubstr("Nothing matched"));
 
     EXPECT_EQ(result("click_element", {{"name", "send"}}), "Clicked button \"Send\" at (110, 205).");
     EXPECT_EQ(result("click_element", {{"name", "archive"}}), "Invoked button \"Archive\".");

@@ -24,10 +24,17 @@ ToolOutcome find_elements(const AgentDesktop& desktop, const ToolCallContext& co
     const auto found = desktop.elements(context).find_elements(query, context.stop);
     if (!found) return tool_error("find_elements: " + found.error().sentence);
 
+    // That there is nothing of one role says nothing of the others.
+    const auto exposes_nothing = [&] {
+        if (!query.query.empty()) return false;
+        const auto any = desktop.accessibility.descendants(
+            *searched, {.types = interactive_types, .hidden_too = false, .enough = 1}, context.stop);
+        return !any || any->empty();
+    };
     const char* note =
         !found->empty() ? "Act with click_element (id or name) or set_value (text fields). Ids stay valid "
                           "until the window changes; x/y/w/h are screen pixels."
-        : query.query.empty()
+        : exposes_nothing()
             ? "No controls exposed. The app may not support accessibility (games, some Electron/canvas apps) "
               "- use capture_screen + click, or read_app_content."
             : "Nothing matched. Try a shorter word, drop the role, or find_elements with no query to see "
