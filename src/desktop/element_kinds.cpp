@@ -118,10 +118,11 @@ const std::vector<ControlType> interactive_types{
 const std::vector<ControlType> field_types{ControlType::edit, ControlType::combo_box, ControlType::spinner,
                                            ControlType::slider};
 
-bool lacks_own_name(const AccessibleNode& field) {
-    if (field.type == ControlType::combo_box && (field.value.empty() || field.value == field.name))
-        return true;
-    return field.name.empty() && is_field(field.type);
+bool may_have_label(ControlType type) { return is_field(type) || type == ControlType::check_box; }
+
+bool lacks_own_name(const AccessibleNode& node) {
+    if (node.type == ControlType::combo_box && (node.value.empty() || node.value == node.name)) return true;
+    return node.name.empty() && may_have_label(node.type);
 }
 
 bool takes_value(const AccessibleNode& node) {

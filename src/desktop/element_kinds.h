@@ -21,8 +21,10 @@ inline bool is_row(ControlType type) {
     return type == ControlType::list_item || type == ControlType::tree_item || type == ControlType::data_item;
 }
 bool takes_value(const AccessibleNode& node);
+// Fields, and switches: the text beside them says what they are.
+bool may_have_label(ControlType type);
 // Most programs call a drop-down list by what is chosen in it.
-bool lacks_own_name(const AccessibleNode& field);
+bool lacks_own_name(const AccessibleNode& node);
 inline bool is_in_sight(const AccessibleNode& node) { return !node.offscreen && !node.box.empty(); }
 
 // As people call it: in small letters, without last signs, a shortcut or a count in brackets. "inbox"

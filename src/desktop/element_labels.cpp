@@ -1,4 +1,4 @@
-// What the fields are called that have no name of their own: by the texts around them.
+// What fields and switches are called that have no name of their own: by the texts around them.
 #include "base/text.h"
 #include "desktop/element_kinds.h"
 #include "desktop/elements.h"
@@ -15,11 +15,15 @@ using Nodes = std::vector<AccessibleNode>;
 
 constexpr std::int64_t overlap = 4;
 
-// A button of a tool bar may call itself a check box, but shows no text.
+// Its buttons may call themselves check boxes.
+bool is_in_tool_bar(const AccessibleNode& node) {
+    return std::ranges::count(node.holders, ControlType::tool_bar, &AccessibleHolder::type) > 0;
+}
+
 bool may_be_label(const AccessibleNode& node) {
     if (node.type == ControlType::text) return true;
     return (node.type == ControlType::check_box || node.type == ControlType::radio_button) &&
-           node.box.width > 2 * node.box.height;
+           node.box.width > 2 * node.box.height && !is_in_tool_bar(node);
 }
 
 bool is_in_row_of(const Rect& box, const Rect& field) {
@@ -77,15 +81,62 @@ Unit unit_of(const AccessibleNode& field, const Nodes& around) {
     return is_nearer ? Unit{text, true} : Unit{};
 }
 
+// A text area beside several lines is none of them.
+bool belongs_to_line_before(const AccessibleNode& label, const AccessibleNode& field, const Nodes& around) {
+    const Neighbour next = next_in_row(label, around, true);
+    return next.node && next.node->box.right() <= field.box.x + overlap &&
+           field.box.height > 2 * next.node->box.height;
+}
+
+// A switch stands at the end of its line, the mark of a check box before its text.
+const AccessibleNode* text_beside(const AccessibleNode& mark, const Nodes& around) {
+    const AccessibleNode* nearest = nullptr;
+    std::int64_t shortest = 0;
+    for (const AccessibleNode& text : around) {
+        const std::int64_t distance = std::max(mark.box.x - text.box.right(), text.box.x - mark.box.right());
+        if (text.type != ControlType::text || !is_in_sight(text) || !is_in_row_of(text.box, mark.box) ||
+            distance < -overlap || (nearest && distance >= shortest))
+            continue;
+        nearest = &text;
+        shortest = distance;
+    }
+    return nearest;
+}
+
+// What explains a switch stands below its title, in a part of the row that holds nothing else.
+const AccessibleNode& title_above(const AccessibleNode& text, const Nodes& nodes, const Nodes& around) {
+    const auto lies_beside = [&](const AccessibleNode& node) {
+        return !text.holders.empty() && std::ranges::count(node.holders, text.holders.front().reference,
+                                                           &AccessibleHolder::reference) > 0;
+    };
+    const auto is_among_marks = [&](const auto& holds) {
+        return std::ranges::any_of(nodes, [&](const AccessibleNode& node) {
+            return node.type == ControlType::check_box && holds(node);
+        });
+    };
+    if (is_among_marks(lies_beside)) return text;
+    const auto title = std::ranges::find_if(around, [&](const AccessibleNode& each) {
+        const auto has_it_in_row = [&](const AccessibleNode& mark) {
+            return is_in_row_of(each.box, mark.box);
+        };
+        return each.type == ControlType::text && is_in_sight(each) && lies_beside(each) &&
+               each.box.bottom() <= text.box.y + overlap && !is_among_marks(has_it_in_row);
+    });
+    return title == around.end() ? text : *title;
+}
+
 } // namespace
 
 // The text that was found may be that of a field without a name.
 void Elements::add_labelled_fields(WindowId window, Accessibility::Question question,
                                    std::vector<AccessibleNode>& nodes, const std::stop_token& stop) {
-    const bool only_other_types = !question.types.empty() && !is_field(question.types.front());
+    const bool only_other_types = !question.types.empty() && !may_have_label(question.types.front());
     const bool has_label = std::ranges::any_of(nodes, may_be_label);
     if (only_other_types || (question.types.empty() && !has_label)) return;
-    if (question.types.empty()) question.types = field_types;
+    if (question.types.empty()) {
+        question.types = field_types;
+        question.types.push_back(ControlType::check_box);
+    }
     question.wanted = lacks_own_name;
     question.hidden_too = false;
     auto fields = accessibility_.descendants(window, question, stop);
@@ -118,6 +169,11 @@ void Elements::name_by_labels(WindowId window, std::vector<AccessibleNode>& node
         if (const Unit unit = unit_of(each, *around); unit.is_certain) units.push_back(unit.text);
     for (AccessibleNode& field : nodes) {
         if (!lacks_name(field)) continue;
+        if (!is_field(field.type)) {
+            if (const auto* text = is_in_tool_bar(field) ? nullptr : text_beside(field, *around))
+                field.name = title_above(*text, nodes, *around).name;
+            continue;
+        }
         // What a list in a row of settings shows beside its own name is what is chosen.
         std::vector<std::string_view> shown;
         for (const AccessibleNode& label : *around)
@@ -130,7 +186,8 @@ void Elements::name_by_labels(WindowId window, std::vector<AccessibleNode>& node
         const AccessibleNode* nearest = nullptr;
         for (const AccessibleNode& label : *around) {
             const auto distance = distance_of_label(label.box, field.box);
-            if (label.offscreen || !may_be_label(label) || !distance || std::ranges::count(units, &label) > 0)
+            if (label.offscreen || !may_be_label(label) || !distance ||
+                std::ranges::count(units, &label) > 0 || belongs_to_line_before(label, field, *around))
                 continue;
             if (!nearest || *distance < *distance_of_label(nearest->box, field.box)) nearest = &label;
         }

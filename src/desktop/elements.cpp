@@ -117,7 +117,9 @@ Result<std::vector<FoundElement>> Elements::collect(const ElementQuery& query, s
         if (!wanted.empty()) return has_in_texts(node, wanted);
         return is_field(node.type) || !node.name.empty() || !node.value.empty() || !node.id.empty();
     };
-    question.wanted = fits;
+    question.wanted = [&](const AccessibleNode& node) {
+        return fits(node) || (wanted.empty() && lacks_own_name(node));
+    };
     question.hidden_too = !wanted.empty();
     question.enough = enough;
 

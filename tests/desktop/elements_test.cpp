@@ -125,6 +125,15 @@ TEST_F(ElementsTest, without_names_are_called_by_the_texts_of_their_row) {
               (Names{"After … hours", "hours … mins"}))
         << "so that \"hours\" alone means neither";
 
+    controls_.nodes = {control(ControlType::text, "Start:", {10, 10, 60, 30}),
+                       control(ControlType::spinner, "", {80, 10, 100, 30}),
+                       control(ControlType::text, "End:", {10, 50, 60, 30}),
+                       control(ControlType::spinner, "", {80, 50, 100, 30}),
+                       control(ControlType::edit, "", {190, 10, 300, 70})};
+    for (AccessibleNode& node : controls_.nodes)
+        node.reference.path = std::to_string(node.box.x + node.box.y);
+    EXPECT_EQ(names({}), (Names{"", "Start:", "End:"})) << "the text beside them is neither";
+
     auto unseen = control(ControlType::combo_box, "Find:", {0, 0, 1, 1});
     unseen.offscreen = true;
     controls_.nodes = {unseen, control(ControlType::text, "Find:", {10, 10, 60, 20}),
@@ -322,6 +331,36 @@ TEST(Elements, are_filled_without_shortcuts_and_chosen_by_their_arrows) {
     EXPECT_TRUE(hands.elements.set_value({"Sign"}, "Comma")) << "its field takes no text";
     EXPECT_TRUE(eventually([&] { return read_file(folder / "held") == "database=Bills\nsign=Comma\n"; }))
         << read_file(folder / "held").value_or("");
+}
+
+TEST(Elements, without_names_are_switches_of_their_rows) {
+    AccessibleDesktop desktop;
+    TestFolder folder;
+    Hands hands;
+    const OpenProgram program(
+        {"/usr/bin/python3", TEST_PROGRAMS "/preferences.py", (folder / "held").string()}, "Preferences");
+    ASSERT_TRUE(hands.come_to_find("Sound", "checkbox"));
+    for (const char* name : {"Over-Amplification", "Sound"}) {
+        const auto done = hands.elements.click({name});
+        ASSERT_TRUE(done) << done.error().sentence;
+        EXPECT_EQ(done->changed, true) << name;
+    }
+    EXPECT_EQ(read_file(folder / "held"), "Over-Amplification=True\nSound=True\n");
+}
+
+// Their program doesn't call them showing, and tells their places also when they are closed again.
+TEST(Elements, in_menus_of_gtk_2_are_found_when_these_open) {
+    AccessibleDesktop desktop;
+    Hands hands;
+    const OpenProgram program(
+        {"env", "GTK_MODULES=gail:atk-bridge", "/usr/bin/python3", TEST_PROGRAMS "/menus_of_gtk_2.py"},
+        "Picture");
+    ASSERT_TRUE(hands.come_to_find("Image"));
+    for (const char* name : {"Scale", "Undo", "Crop"}) {
+        const auto done = hands.elements.click({name});
+        ASSERT_TRUE(done) << done.error().sentence;
+        EXPECT_TRUE(eventually([&] { return program.title() == "Picture: " + std::string(name); })) << name;
+    }
 }
 
 // The first click would only close the list.

@@ -1,5 +1,5 @@
-# Preferences as many programs have them, in GTK: fields that have no name but a text beside them, check boxes that
-# switch a field on, a long list, and a menu whose dialog runs before the menu's own call returns. What it holds is
+# Preferences as many programs have them, in GTK: fields and switches that have no name but a text beside them, check
+# boxes that switch a field on, a long list, and a menu whose dialog runs before the menu's own call returns. What it holds is
 # always in the file that it is started with.
 
 import sys
@@ -89,6 +89,20 @@ def add_lists():
     column.add(row)
 
 
+def add_switches():
+    rows = Gtk.ListBox()
+    for title, explanation in [("Sound", ""), ("Over-Amplification", "May be bad for the quality of sound.")]:
+        switch = Gtk.Switch(valign=Gtk.Align.CENTER)
+        switch.connect("notify::active", lambda switch, _, title=title: hold(title, switch.get_active()))
+        texts, row = Gtk.Box(orientation=Gtk.Orientation.VERTICAL), Gtk.Box()
+        for text in filter(None, [title, explanation]):
+            texts.add(Gtk.Label(label=text, xalign=0))
+        row.pack_start(texts, True, True, 0)
+        row.add(switch)
+        rows.add(row)
+    column.add(rows)
+
+
 def add_rows():
     rows = Gtk.ListStore(str)
     for number in range(200):
@@ -109,6 +123,7 @@ column = Gtk.Box(orientation=Gtk.Orientation.VERTICAL)
 add_menu()
 add_fields()
 add_lists()
+add_switches()
 add_rows()
 window.add(column)
 window.show_all()

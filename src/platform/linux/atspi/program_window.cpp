@@ -143,16 +143,19 @@ Result<std::optional<ProgramWindow>> find_program_window(BusConversation& bus, X
         return std::tuple(doubts, is_called_otherwise, distance);
     });
     const bool is_gtk_4 = best.toolkit == "GTK" && best.toolkit_version.starts_with("4.");
+    const bool is_gtk_3 = best.toolkit == "gtk", is_gtk_2 = best.toolkit == "GAIL";
     const bool is_qt = best.toolkit == "Qt";
     ProgramWindow found{.reference = best.reference,
                         .told = best.told,
                         .placement = placement_of_window(best.told, outlines),
                         .screen = screen->outer,
-                        .popups =
-                            is_gtk_4 || is_qt ? popups_of(x, xcb_window_t(window.id)) : std::vector<Rect>(),
+                        .popups = is_gtk_4 || is_gtk_2 || is_qt ? popups_of(x, xcb_window_t(window.id))
+                                                                : std::vector<Rect>(),
                         .tells_all_at_once = best.has_collection,
                         .is_qt = is_qt,
                         .is_gtk_4 = is_gtk_4,
+                        .is_gtk_3 = is_gtk_3,
+                        .is_gtk_2 = is_gtk_2,
                         .is_asked_in_pixels = best.toolkit == "Chromium",
                         .names_lowest_at_point = is_qt || lower_case(best.toolkit) == "gtk"};
     found.has_unlisted_menu = is_qt && !found.popups.empty() && has_context_menu(x, xcb_window_t(window.id));

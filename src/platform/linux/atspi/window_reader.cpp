@@ -276,11 +276,26 @@ private:
         const ElementReference& reference = element.node.reference;
         way_to(reference).ask(reference, accessible, "GetRole", [this, &element](DBusMessage* answer) {
             if (!answer) return;
-            element.role = role_in(answer);
-            element.node.type = control_type_of(element.role, element.around.parent);
-            const auto& types = question_.types;
-            element.of_wanted_type = element.node.reference != window_.reference &&
-                                     (types.empty() || std::ranges::count(types, element.node.type) > 0);
+            take_role(role_in(answer), element);
+            if (window_.is_gtk_3 && element.role == Role::toggle_button) ask_whether_switch(element);
+        });
+    }
+
+    void take_role(Role role, Element& element) const {
+        element.role = role;
+        element.node.type = control_type_of(role, element.around.parent);
+        const auto& types = question_.types;
+        element.of_wanted_type = element.node.reference != window_.reference &&
+                                 (types.empty() || std::ranges::count(types, element.node.type) > 0);
+    }
+
+    // Unlike a button it can't hold a picture.
+    void ask_whether_switch(Element& element) {
+        const ElementReference& reference = element.node.reference;
+        way_to(reference).ask(reference, accessible, "GetInterfaces", [this, &element](DBusMessage* answer) {
+            if (!answer || std::ranges::count(texts_in(answer), "org.a11y.atspi.Image") > 0) return;
+            take_role(Role::switch_button, element);
+            if (element.of_wanted_type) ask_label(element);
         });
     }
 
@@ -489,8 +504,18 @@ private:
     }
 
     bool is_showing(const Element& element) const {
-        return !element.around.closed && !element.around.folded_away &&
-               element.is(window_.is_gtk_4 ? ElementState::visible : ElementState::showing);
+        if (element.around.closed || element.around.folded_away) return false;
+        return element.is(window_.is_gtk_4 ? ElementState::visible : ElementState::showing) ||
+               (window_.is_gtk_2 && element.around.in_menu && fills_popup(element.box()));
+    }
+
+    // What was in a menu keeps its place when that closes, and another one may open over it.
+    bool fills_popup(Rect entry) const {
+        constexpr std::int64_t widest_frame = 8;
+        return std::ranges::any_of(window_.popups, [&](const Rect& popup) {
+            const std::int64_t left = entry.x - popup.x, right = popup.right() - entry.right();
+            return common_part(entry, popup) == entry && left == right && left <= widest_frame;
+        });
     }
 
     bool is_found(const Element& element) const { return reason_to_leave_out(element).empty(); }
