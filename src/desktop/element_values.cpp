@@ -195,6 +195,8 @@ Result<Elements::Entered> Elements::enter(const FoundElement& field, std::string
     // The parts of a date in a page take none.
     if (field.node.type == ControlType::spinner || is_quickly_typed(text)) {
         TRY(keyboard_.type_unicode_text(text, stop));
+        const bool is_taken_when_left = field.node.type == ControlType::spinner && !field.node.in_page;
+        if (is_taken_when_left) TRY(keyboard_.press_key_combo("tab"));
         return Entered{"keystrokes", is_certain};
     }
     const auto entered = TRY(keyboard_.paste_or_type(text, stop));

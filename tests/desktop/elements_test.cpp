@@ -329,7 +329,9 @@ TEST(Elements, are_filled_without_shortcuts_and_chosen_by_their_arrows) {
     for (const char* name : {"Letters", "Bills"})
         EXPECT_TRUE(hands.elements.set_value({"Database Name"}, name));
     EXPECT_TRUE(hands.elements.set_value({"Sign"}, "Comma")) << "its field takes no text";
-    EXPECT_TRUE(eventually([&] { return read_file(folder / "held") == "database=Bills\nsign=Comma\n"; }))
+    EXPECT_TRUE(hands.elements.set_value({"Most connections"}, "+7")) << "which a program reads by itself";
+    const std::string held = "database=Bills\nsign=Comma\nlimit=7\n";
+    EXPECT_TRUE(eventually([&] { return read_file(folder / "held") == held; }))
         << read_file(folder / "held").value_or("");
 }
 
