@@ -307,6 +307,18 @@ TEST_F(DesktopTools, SayWhetherATypedTextArrived) {
     EXPECT_FALSE(call("type_text", {{"text", "Dear Ann"}}).contains("verified"));
 }
 
+TEST_F(DesktopTools, GoBackToTheWindowOfAnId) {
+    show_control(ControlType::button, "Send");
+    run.desktop.has_begun = true;
+    run.desktop.target = {7, "Letter"};
+    const std::string id = call("find_elements")["elements"][0]["id"];
+    windows.windows.insert(windows.windows.begin(), {.id = 8, .title = "Diary", .program = "mousepad"});
+    run.desktop.unclaimed = 8;
+    EXPECT_THAT(result("click_element", {{"name", "Send"}}), HasSubstr("may be the user's"));
+    EXPECT_THAT(result("click_element", {{"id", id}}), HasSubstr("Clicked button"));
+    EXPECT_EQ(windows.foreground(), 7u);
+}
+
 TEST_F(DesktopTools, UseControlsByTheirNames) {
     show_control(ControlType::button, "Send");
     show_control(ControlType::button, "Archive", {});

@@ -59,8 +59,11 @@ Result<ElementTarget> read_target(const Elements& elements, const ToolArguments&
 }
 
 // Before the element is looked for: a user who takes time to answer may change its window meanwhile.
-Result<WindowId> allow_window(const AgentDesktop& desktop, const ToolCallContext& context) {
-    TRY(desktop.window_of(context).window_to_read());
+Result<WindowId> allow_window(const AgentDesktop& desktop, const ToolCallContext& context,
+                              const ElementTarget& target) {
+    const WindowId window = TRY(desktop.window_of(context).window_to_read());
+    // An id says itself that another window, which has come to the front, isn't meant.
+    if (target.seen && target.seen->window == window) context.desktop.unclaimed = 0;
     // In front: a window with the same title, in the same place, would be taken for it.
     return TRY(desktop.control().allow_keys(context, AgentWindow::Aim::control)).window.id;
 }
@@ -100,7 +103,7 @@ ToolOutcome click_element(const AgentDesktop& desktop, const ToolCallContext& co
         return tool_error(fmt::format(
             "unknown action \"{}\" (click | invoke | toggle | check | uncheck | select | expand | focus)",
             word));
-    const auto allowed = allow_window(desktop, context);
+    const auto allowed = allow_window(desktop, context, *target);
     if (!allowed) return tool_error(allowed.error());
 
     const auto called_now = [&]() -> Result<std::string> {
@@ -129,7 +132,7 @@ ToolOutcome set_value(const AgentDesktop& desktop, const ToolCallContext& contex
     Elements elements = desktop.elements(context);
     const auto target = read_target(elements, arguments);
     if (!target) return tool_error(target.error());
-    const auto allowed = allow_window(desktop, context);
+    const auto allowed = allow_window(desktop, context, *target);
     if (!allowed) return tool_error(allowed.error());
     const DesktopWindow window = desktop.windows.describe(*allowed);
     const std::string text = formatted_for(window, arguments).value_or(arguments.text("text"));
