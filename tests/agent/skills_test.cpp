@@ -164,6 +164,24 @@ TEST_F(AWordDocument, OfARunIsOpenedByLibreOfficeAndByOurReader) {
     EXPECT_THAT(office->output.text(), HasSubstr("# code"));
 }
 
+TEST_F(AWordDocument, BeginsAtTheRightWhereItsLanguageDoes) {
+    create(
+        "~/new/letter",
+        "# تقرير\n\nنسخة Windows 11 **جديدة**:\n\nDear Sir.\n\n2026/05/12\n\n|السعر|kWh|\n|---|---|\n|5|6|");
+    const auto run = [](std::string_view looks, std::string_view text) {
+        return fmt::format(R"(<w:r>{}<w:t xml:space="preserve">{}</w:t></w:r>)", looks, text);
+    };
+    const std::string rtl = "<w:rPr><w:rtl/></w:rPr>",
+                      title = R"(<w:rPr><w:bCs/><w:szCs w:val="48"/><w:rtl/></w:rPr>)",
+                      bold = "<w:rPr><w:b/><w:bCs/><w:rtl/></w:rPr>";
+    EXPECT_THAT(part("word/document.xml"),
+                AllOf(HasSubstr(R"(<w:pStyle w:val="Title"/><w:bidi/></w:pPr>)" + run(title, "تقرير")),
+                      HasSubstr("<w:bidi/></w:pPr>" + run(rtl, "نسخة ") + run("", "Windows 11") +
+                                run(rtl, " ") + run(bold, "جديدة") + run(rtl, ":")),
+                      HasSubstr("<w:p>" + run("", "Dear Sir.")),
+                      HasSubstr("<w:bidi/></w:pPr>" + run(rtl, "2026/05/12")), HasSubstr("<w:bidiVisual/>")));
+}
+
 TEST_F(AWordDocument, LosesNoCharacterThatIsNoMark) {
     const std::pair<std::string, std::string> lines[] = {
         {"Place, date: ____________ Signature: ____", "Place, date: ____________ Signature: ____"},

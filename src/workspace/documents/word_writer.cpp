@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "base/zip_archive.h"
 #include "workspace/documents/inline_markdown.h"
+#include "workspace/documents/writing_direction.h"
 
 #include <fmt/format.h>
 
@@ -44,24 +45,25 @@ std::string relationship_part(std::string_view type, std::string_view target) {
         xml_declaration, type, target);
 }
 
+struct Style {
+    std::string_view id, name, paragraph, run;
+};
+constexpr Style styles[] = {
+    {"Title", "Title", R"(<w:spacing w:after="240"/>)",
+     R"(<w:b/><w:color w:val="1F2A44"/><w:sz w:val="48"/>)"},
+    {"Heading1", "heading 1",
+     R"(<w:keepNext/><w:spacing w:before="280" w:after="100"/><w:outlineLvl w:val="0"/>)",
+     R"(<w:b/><w:color w:val="2F4A8A"/><w:sz w:val="32"/>)"},
+    {"Heading2", "heading 2",
+     R"(<w:keepNext/><w:spacing w:before="200" w:after="80"/><w:outlineLvl w:val="1"/>)",
+     R"(<w:b/><w:color w:val="2F4A8A"/><w:sz w:val="26"/>)"},
+    {"Heading3", "heading 3", R"(<w:keepNext/><w:outlineLvl w:val="2"/>)", R"(<w:b/><w:sz w:val="23"/>)"},
+    {"Quote", "Quote", R"(<w:ind w:left="567"/>)", R"(<w:i/><w:color w:val="555555"/>)"},
+    {"Code", "Code", R"(<w:spacing w:after="0"/>)",
+     R"(<w:rFonts w:ascii="Consolas" w:hAnsi="Consolas"/><w:sz w:val="19"/>)"},
+};
+
 std::string styles_part() {
-    struct Style {
-        std::string_view id, name, paragraph, run;
-    };
-    static constexpr Style styles[] = {
-        {"Title", "Title", R"(<w:spacing w:after="240"/>)",
-         R"(<w:b/><w:color w:val="1F2A44"/><w:sz w:val="48"/>)"},
-        {"Heading1", "heading 1",
-         R"(<w:keepNext/><w:spacing w:before="280" w:after="100"/><w:outlineLvl w:val="0"/>)",
-         R"(<w:b/><w:color w:val="2F4A8A"/><w:sz w:val="32"/>)"},
-        {"Heading2", "heading 2",
-         R"(<w:keepNext/><w:spacing w:before="200" w:after="80"/><w:outlineLvl w:val="1"/>)",
-         R"(<w:b/><w:color w:val="2F4A8A"/><w:sz w:val="26"/>)"},
-        {"Heading3", "heading 3", R"(<w:keepNext/><w:outlineLvl w:val="2"/>)", R"(<w:b/><w:sz w:val="23"/>)"},
-        {"Quote", "Quote", R"(<w:ind w:left="567"/>)", R"(<w:i/><w:color w:val="555555"/>)"},
-        {"Code", "Code", R"(<w:spacing w:after="0"/>)",
-         R"(<w:rFonts w:ascii="Consolas" w:hAnsi="Consolas"/><w:sz w:val="19"/>)"},
-    };
     std::string part = fmt::format("{}\n<w:styles {}>\n", xml_declaration, word_namespace);
     part +=
         R"(<w:docDefaults><w:rPrDefault><w:rPr>)"
@@ -99,48 +101,84 @@ std::string xml_escape(std::u32string_view text) {
     return escaped;
 }
 
-std::string docx_run_xml(std::u32string_view text, Emphasis emphasis = {}) {
-    std::string looks;
-    if (emphasis.bold) looks += "<w:b/>";
-    if (emphasis.italic) looks += "<w:i/>";
-    if (emphasis.code)
-        looks += R"(<w:rFonts w:ascii="Consolas" w:hAnsi="Consolas"/>)"
-                 R"(<w:shd w:val="clear" w:color="auto" w:fill="F2F2F2"/>)";
-    if (!looks.empty()) looks = "<w:rPr>" + looks + "</w:rPr>";
-    return fmt::format(R"(<w:r>{}<w:t xml:space="preserve">{}</w:t></w:r>)", looks, xml_escape(text));
+struct Line {
+    std::string_view style{};
+    bool from_the_right = false;
+};
+
+bool has_complex_letters(std::u32string_view text) {
+    return std::ranges::any_of(text, [](char32_t letter) { // from Hebrew to Tibetan, and Khmer
+        return (letter >= 0x590 && letter < 0x10A0) || (letter >= 0x1780 && letter < 0x1800);
+    });
 }
 
-std::string markdown_inline_runs(std::string_view markdown, Emphasis around = {}) {
+// They have a size and a weight of their own. What a style says of them stands here since the part with the
+// styles is always the same.
+std::string looks_of_complex_letters(Emphasis emphasis, std::string_view style_id) {
+    const auto style = std::ranges::find(styles, style_id, &Style::id);
+    const std::string_view looks = style == std::end(styles) ? "" : style->run;
+    std::string complex;
+    if (emphasis.bold || looks.contains("<w:b/>")) complex += "<w:bCs/>";
+    if (emphasis.italic || looks.contains("<w:i/>")) complex += "<w:iCs/>";
+    if (const std::size_t size = looks.find("<w:sz "); size != looks.npos)
+        complex += "<w:szCs " + std::string(looks.substr(size + 6));
+    return complex;
+}
+
+std::string docx_run_xml(std::u32string_view text, Emphasis emphasis = {}, Line line = {}) {
+    std::string runs;
+    for (const auto& [piece, from_the_right] : part_by_direction(text, line.from_the_right)) {
+        std::string looks;
+        if (emphasis.bold) looks += "<w:b/>";
+        if (emphasis.italic) looks += "<w:i/>";
+        if (from_the_right || has_complex_letters(piece))
+            looks += looks_of_complex_letters(emphasis, line.style);
+        if (emphasis.code)
+            looks += R"(<w:rFonts w:ascii="Consolas" w:hAnsi="Consolas"/>)"
+                     R"(<w:shd w:val="clear" w:color="auto" w:fill="F2F2F2"/>)";
+        if (from_the_right) looks += "<w:rtl/>";
+        if (!looks.empty()) looks = "<w:rPr>" + looks + "</w:rPr>";
+        runs += fmt::format(R"(<w:r>{}<w:t xml:space="preserve">{}</w:t></w:r>)", looks, xml_escape(piece));
+    }
+    return runs;
+}
+
+std::string markdown_inline_runs(std::string_view markdown, Line line, Emphasis around = {}) {
     std::string runs;
     for (const auto& [text, emphasis] : read_inline_markdown(to_characters(markdown), around))
-        runs += docx_run_xml(text, emphasis);
+        runs += docx_run_xml(text, emphasis, line);
     return runs;
 }
 
 // ---- Lines
 
-std::string docx_paragraph_xml(std::string_view style, std::string_view runs,
-                               std::optional<std::size_t> indent = {}) {
+std::string docx_paragraph_xml(Line line, std::string_view runs, std::optional<std::size_t> indent = {}) {
     std::string looks;
-    if (!style.empty()) looks += fmt::format(R"(<w:pStyle w:val="{}"/>)", style);
+    if (!line.style.empty()) looks += fmt::format(R"(<w:pStyle w:val="{}"/>)", line.style);
+    if (line.from_the_right) looks += "<w:bidi/>";
     if (indent) looks += fmt::format(R"(<w:ind w:left="{}" w:hanging="300"/>)", *indent);
     if (!looks.empty()) looks = "<w:pPr>" + looks + "</w:pPr>";
     return fmt::format("<w:p>{}{}</w:p>", looks, runs);
 }
 
-std::string paragraph_of(std::string_view line) {
+std::string paragraph_of(std::string_view line, bool from_the_right) {
     static constexpr std::string_view headings[] = {"Title", "Heading1", "Heading2", "Heading3"};
     const std::string_view text = trim(line);
+    const auto paragraph = [&](std::string_view style, std::string_view markdown) {
+        const Line looks{style, from_the_right};
+        return docx_paragraph_xml(looks, markdown_inline_runs(markdown, looks));
+    };
     const auto list_item = [&](std::string_view mark, std::size_t begin) {
         const std::size_t depth = (line.size() - trim_start(line).size()) / 2;
-        return docx_paragraph_xml(
-            "", docx_run_xml(to_characters(mark) + U"\t") + markdown_inline_runs(text.substr(begin)),
-            420 + 360 * depth);
+        const Line looks{.from_the_right = from_the_right};
+        return docx_paragraph_xml(looks,
+                                  docx_run_xml(to_characters(mark) + U"\t", {}, looks) +
+                                      markdown_inline_runs(text.substr(begin), looks),
+                                  420 + 360 * depth);
     };
     const std::size_t hashes = text.find_first_not_of('#'), digits = text.find_first_not_of("0123456789");
     if (hashes > 0 && hashes < text.size() && text[hashes] == ' ')
-        return docx_paragraph_xml(headings[std::min(hashes, std::size(headings)) - 1],
-                                  markdown_inline_runs(trim(text.substr(hashes))));
+        return paragraph(headings[std::min(hashes, std::size(headings)) - 1], trim(text.substr(hashes)));
     if (text == "---" || text == "***")
         return R"(<w:p><w:pPr><w:pBdr><w:bottom w:val="single" w:sz="6" w:color="BFBFBF"/>)"
                "</w:pBdr></w:pPr></w:p>";
@@ -148,8 +186,8 @@ std::string paragraph_of(std::string_view line) {
         if (text.starts_with(bullet)) return list_item("•", bullet.size());
     if (digits <= 3 && text.substr(digits).starts_with(". "))
         return list_item(text.substr(0, digits + 1), digits + 2);
-    if (text.starts_with("> ")) return docx_paragraph_xml("Quote", markdown_inline_runs(text.substr(2)));
-    return docx_paragraph_xml("", markdown_inline_runs(text));
+    if (text.starts_with("> ")) return paragraph("Quote", text.substr(2));
+    return paragraph("", text);
 }
 
 bool is_table_row(std::string_view line) { return trim_start(line).starts_with('|'); }
@@ -167,9 +205,10 @@ bool is_separator(std::string_view cell) {
     return !is_blank(cell) && cell.find_first_not_of(" -:") == cell.npos;
 }
 
-std::string table_of(std::span<const std::string_view> lines) {
+std::string table_of(std::span<const std::string_view> lines, bool from_the_right) {
     constexpr std::string_view shaded =
         R"(<w:tcPr><w:shd w:val="clear" w:color="auto" w:fill="EAF0FB"/></w:tcPr>)";
+    const Line looks{.from_the_right = from_the_right};
     std::string rows;
     std::size_t columns = 0;
     bool has_separator = false;
@@ -183,8 +222,9 @@ std::string table_of(std::span<const std::string_view> lines) {
         columns = std::max(columns, cells.size());
         rows += "<w:tr>";
         for (const std::string_view cell : cells)
-            rows += fmt::format("<w:tc>{}<w:p>{}</w:p></w:tc>", is_header ? shaded : "",
-                                markdown_inline_runs(trim(cell), {.bold = is_header}));
+            rows += fmt::format(
+                "<w:tc>{}{}</w:tc>", is_header ? shaded : "",
+                docx_paragraph_xml(looks, markdown_inline_runs(trim(cell), looks, {.bold = is_header})));
         rows += "</w:tr>";
     }
     if (rows.empty()) return {};
@@ -194,9 +234,9 @@ std::string table_of(std::span<const std::string_view> lines) {
     std::string grid;
     for (std::size_t column = 0; column < columns; ++column)
         grid += fmt::format(R"(<w:gridCol w:w="{}"/>)", text_width / columns);
-    return fmt::format(R"(<w:tbl><w:tblPr><w:tblW w:w="5000" w:type="pct"/><w:tblBorders>{}</w:tblBorders>)"
+    return fmt::format(R"(<w:tbl><w:tblPr>{}<w:tblW w:w="5000" w:type="pct"/><w:tblBorders>{}</w:tblBorders>)"
                        "</w:tblPr><w:tblGrid>{}</w:tblGrid>{}</w:tbl><w:p/>",
-                       borders, grid, rows);
+                       from_the_right ? "<w:bidiVisual/>" : "", borders, grid, rows);
 }
 
 // "```text```" is code within a line.
@@ -207,19 +247,21 @@ bool is_fence(std::string_view line) {
 
 std::string body_of(std::string_view markdown) {
     const auto lines = split_lines(markdown);
+    const auto from_the_right = lines_from_the_right(lines);
     std::string body;
     bool in_code = false;
     for (auto line = lines.begin(); line != lines.end(); ++line) {
+        const bool direction = from_the_right[line - lines.begin()];
         if (is_fence(*line)) {
             in_code = !in_code;
         } else if (in_code) {
-            body += docx_paragraph_xml("Code", docx_run_xml(to_characters(trim_end(*line))));
+            body += docx_paragraph_xml({"Code"}, docx_run_xml(to_characters(trim_end(*line))));
         } else if (is_table_row(*line)) {
             const auto end = std::find_if_not(line, lines.end(), is_table_row);
-            body += table_of({line, end});
+            body += table_of({line, end}, direction);
             line = end - 1;
         } else if (!is_blank(*line)) {
-            body += paragraph_of(*line);
+            body += paragraph_of(*line, direction);
         }
     }
     return body;
