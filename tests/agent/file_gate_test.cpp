@@ -272,6 +272,8 @@ TEST_F(FilesOfTheUser, AreNotDeletedByTheDozenWithoutAQuestion) {
         EXPECT_TRUE(asks(line)) << line;
         mandate = std::make_shared<Mandate>(); // one that has heard no such no
     }
+    EXPECT_EQ(questions().front().risk, "deleting a whole folder tree by path");
+    EXPECT_EQ(questions().at(2).risk, "deleting several files at once");
     EXPECT_EQ(content("Invoices/1.pdf"), "text");
     for (const char* line : {"rm a.docx", "rm *.txt", "rm -rf node_modules", "mkdir new && touch new/a",
                              "rm -rf new", "rm -rf none", "mkdir empty && rm -r empty"})

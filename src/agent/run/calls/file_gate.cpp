@@ -135,7 +135,8 @@ std::optional<std::pair<fs::path, std::string>> FileGate::file_open_elsewhere() 
 
 Result<std::string> FileGate::objection() const {
     if (richer_document() || unseen_file() || file_open_elsewhere()) return fail("");
-    if (is_command_ && deletes_much()) return std::string("deleting a whole folder tree by path");
+    if (const std::string much = is_command_ ? what_much_is_deleted() : ""; !much.empty())
+        return "deleting " + much;
     if (call_.name == "create_skill" && !paths_.empty())
         return std::string("replacing a skill of the user's");
     if (std::string reason = reason_to_ask_about_places(call_, paths_); !reason.empty()) return reason;
@@ -172,7 +173,7 @@ ToolOutcome FileGate::show_unseen(const fs::path& file) const {
 }
 
 // A folder, or many files at once: nobody has named each of them.
-bool FileGate::deletes_much() const {
+std::string FileGate::what_much_is_deleted() const {
     std::vector<fs::path> folders, files;
     for (const ChangedPath& changed : paths_) {
         if (changed.how != How::deleted || is_made_anew(changed.path) || is_own(changed.path)) continue;
@@ -181,8 +182,9 @@ bool FileGate::deletes_much() const {
         else if (!changed.is_named && !is_folder(changed.path))
             files.push_back(changed.path);
     }
+    const std::string_view what = folders.empty() ? "several files at once" : "a whole folder tree by path";
     if (files.size() > 1) folders.insert(folders.end(), files.begin(), files.end());
-    return !folders.empty() && !is_build_output(folders);
+    return std::string(folders.empty() || is_build_output(folders) ? "" : what);
 }
 
 bool FileGate::is_own(const fs::path& path) const { return services_.known_files.has_made(task_, path); }

@@ -30,7 +30,7 @@ private:
     std::optional<fs::path> richer_document() const;
     std::optional<std::pair<fs::path, std::string>> file_open_elsewhere() const; // and what shows it
     ToolOutcome show_unseen(const fs::path& file) const;
-    bool deletes_much() const;
+    std::string what_much_is_deleted() const;
     bool is_own(const fs::path& path) const; // this task has made it
     std::vector<ChangedPath> worth_a_copy() const;
     void learn_from(const ToolOutcome& outcome) const;
