@@ -73,11 +73,11 @@ Result<TextRead> read_text(const fs::path& path, std::stop_token stop) {
     if (bytes->starts_with("%PDF-"))
         return fail(
             fmt::format("{} is a PDF, and can be read under a name that ends in .pdf.", path.string()));
-    if (std::string_view(*bytes).substr(0, 100).contains("mimetypeapplication/vnd.oasis.opendocument"))
-        return fail(fmt::format("{} is an OpenDocument file. Its text: run_command {}", path.string(),
-                                printing(path)));
-    if (!holds_text(*bytes))
-        return fail(fmt::format("{} is a binary file (no text to read).", path.string()));
+    if (!holds_text(*bytes)) {
+        const std::string other_way = how_to_read(path, *bytes);
+        return fail(path.string() + (other_way.empty() ? " is a binary file (no text to read)."
+                                                       : " is a document. Its text: " + other_way));
+    }
     return TextRead{text_in_file(*bytes), *bytes};
 }
 
@@ -130,6 +130,8 @@ ToolOutcome read_file_tool(const fs::path& path, const ToolArguments& arguments,
         data["note"] = how_to_read_on(content, offset);
     else if (!lines.empty() && offset >= lines.size())
         data["note"] = fmt::format("Nothing stands there: the last line has offset={}.", lines.size() - 1);
+    if (const std::string words = how_to_read(path, read->bytes.value_or("")); !words.empty())
+        data["note"] = "Its words without the codes: " + words;
     if (const std::string older = older_character_set(read->bytes.value_or("")); !older.empty())
         data["encoding_note"] = fmt::format(
             "The file is not UTF-8 but, by its letters, {}. write_file and edit_file keep that; else {}",
@@ -248,13 +250,17 @@ ToolOutcome write_file_tool(const fs::path& path, const ToolArguments& arguments
 
 // ---- edit_file
 
+std::string is_packed(const fs::path& document) {
+    return "It is a document, whose text lies packed among pictures and styles. " +
+           how_to_change_words(document);
+}
+
 // With its bytes if they are in an older encoding, in which it then goes on.
 Result<TextRead> read_edited(const fs::path& path) {
-    if (!is_made_of_text(path) && is_there(path))
-        return fail("It is a document, whose text lies packed among pictures and styles. " +
-                    how_to_change_words(path));
+    if (!is_made_of_text(path) && is_there(path)) return fail(is_packed(path));
     if (size_of(path) > largest_edited) return fail(system_error_text(EFBIG));
     std::string bytes = TRY(read_file(path, largest_edited));
+    if (!holds_text(bytes) && !how_to_read(path, bytes).empty()) return fail(is_packed(path));
     if (is_valid_utf8(bytes) && encoding_of(bytes).kind == FileEncoding::Kind::utf8)
         return TextRead{std::move(bytes)};
     std::string text = text_in_file(bytes);

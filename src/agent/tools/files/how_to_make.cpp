@@ -9,6 +9,7 @@
 namespace zizo {
 
 namespace fs = std::filesystem;
+using namespace std::string_view_literals;
 
 namespace {
 
@@ -23,8 +24,20 @@ constexpr std::string_view office = "soffice -env:UserInstallation=file:///tmp/z
 
 } // namespace
 
-std::string printing(const fs::path& document) {
-    return fmt::format("{} --cat {}", office, as_shell_word(document));
+std::string how_to_read(const fs::path& document, std::string_view bytes) {
+    const std::string_view begin = bytes.substr(0, 100);
+    const bool is_open = begin.contains("mimetypeapplication/vnd.oasis.opendocument");
+    const auto has = [&](std::string_view part) { // as Office named them before 2007, in UTF-16
+        return bytes.starts_with("\xD0\xCF\x11\xE0") && bytes.contains(part);
+    };
+    if (bytes.starts_with("{\\rtf") || has("W\0o\0r\0d\0D\0o\0c"sv) ||
+        (is_open && begin.contains("opendocument.text")))
+        return fmt::format("run_command {} --cat {}", office, as_shell_word(document));
+    const bool is_sheet =
+        has("W\0o\0r\0k\0b\0o\0o\0k"sv) || (is_open && begin.contains("opendocument.spreadsheet"));
+    if (!is_open && !is_sheet && !has("P\0o\0w\0e\0r\0P\0o\0i\0n\0t"sv)) return "";
+    const fs::path copy = agent_scratch_dir() / (document.stem().string() + (is_sheet ? ".xlsx" : ".pdf"));
+    return fmt::format("run_command {}, then read_file {}", conversion(document, copy), copy.string());
 }
 
 std::string conversion(const fs::path& from, const fs::path& to, std::string_view options) {
