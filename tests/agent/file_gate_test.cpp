@@ -548,14 +548,17 @@ TEST_F(FilesOfTheUser, AreFilledInWhereATemplateHasABlank) {
     const std::string make = "import sys, zipfile; zipfile.ZipFile(sys.argv[1], 'w').writestr('content.xml', "
                              "'<text:p><draw:frame><text:p>Logo</text:p></draw:frame><text:placeholder "
                              "type=\"text\">&lt;Name&gt;</text:placeholder>, <text:placeholder>&lt;Town&gt;"
-                             "</text:placeholder></text:p>')";
+                             "</text:placeholder><text:user-field-get text:name=\"n\">&lt;Name&gt;"
+                             "</text:user-field-get></text:p>')";
     ASSERT_TRUE(run_process({{"python3", "-c", make, letter}}).value().succeeded());
     std::string command = how_to_change_words(letter);
     command.erase(0, command.find("python3"));
     command = replace_all(replace_all(command, "OLD WORDS", "<Name>"), "NEW WORDS", "Ann & Co");
-    EXPECT_EQ(run(command).data.value("stdout", ""), "1 changed\n");
+    EXPECT_EQ(run(command).data.value("stdout", ""), "2 changed\n");
     EXPECT_THAT(run("unzip -p letter.odt content.xml").data.value("stdout", ""),
-                HasSubstr("</draw:frame>Ann &amp; Co, <text:placeholder>&lt;Town&gt;</text:placeholder>"));
+                HasSubstr("</draw:frame>Ann &amp; Co, <text:placeholder>&lt;Town&gt;</text:placeholder>"
+                          "Ann &amp; Co</text:p>"))
+        << "a field would show its old value again";
 }
 
 // A workbook keeps a text once, however many cells show it.
@@ -571,12 +574,11 @@ TEST_F(FilesOfTheUser, ChangeInTheCellThatIsMeant) {
     std::string command = how_to_change_words(table);
     command.erase(0, command.find("python3"));
     command = replace_all(replace_all(command, "OLD WORDS", "yes"), "NEW WORDS", "no");
-    EXPECT_THAT(run(command).data.value("stderr", ""), HasSubstr("sheet1!B1, sheet1!B2"));
+    EXPECT_THAT(run(command).data.value("stderr", ""), HasSubstr("sheet1!B1 (Ann), sheet1!B2"));
     EXPECT_EQ(run(command + " 'sheet1!B2'").data.value("stdout", ""), "1 changed\n");
-    EXPECT_THAT(
-        run("unzip -p guests.xlsx").data.value("stdout", ""),
-        testing::AllOf(HasSubstr("<t>yes</t>"), HasSubstr(R"(r="B1" t="s"><v>1</v>)"),
-                       HasSubstr(R"(r="B2" s="3" t="inlineStr"><is><t xml:space="preserve">no</t>)")));
+    EXPECT_THAT(run("unzip -p guests.xlsx").data.value("stdout", ""),
+                testing::AllOf(HasSubstr("<t>yes</t>"), HasSubstr(R"(r="B1" t="s"><v>1</v>)"),
+                               HasSubstr(R"(r="B2" s="3" t="inlineStr"><is><t>no</t>)")));
 }
 
 // Programs that add a row count the columns there.
