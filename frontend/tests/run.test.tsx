@@ -191,6 +191,16 @@ test.each(["stop", "Stop! STOP!!", "Stopp."])("%s, typed alone, stops the run", 
     expect(program.called("agent_cancel")).toEqual([{ source: "main:1" }]);
 });
 
+test("a stop with a reason stops the run as well, and the reason is in the field again", async () => {
+    await say("Rename the pictures");
+    await say("Stop! Wrong date, it was in May");
+    expect(program.called("agent_steer")).toEqual([]);
+    expect(program.called("agent_cancel")).toEqual([{ source: "main:1" }]);
+    tell("main:1", line.ends("stopped"));
+    await finish("main:1", "Stopped");
+    expect(screen.getByRole<HTMLTextAreaElement>("textbox").value).toBe("Stop! Wrong date, it was in May");
+});
+
 test("a run that had to stop tells why, and goes on in the same tab", async () => {
     await say("Write letters");
     tell("main:1", line.calls("read_file", "Reading names.txt"));

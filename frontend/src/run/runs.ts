@@ -112,12 +112,19 @@ export async function answer({ id }: Question, approved: boolean) {
     }
 }
 
-// Alone it is no news for the next step: a command that is under way may do harm for minutes before that.
-const asksForTheEnd = /^\P{L}*((stopp?|halt|basta|alto|arr[êe]te|стоп)\P{L}*)+$/iu;
+// This is no news for the next step: a command that is under way may do harm for minutes before that.
+const stopWord = "(stopp?|halt|basta|alto|arr[êe]te|стоп)";
+const asksForTheEnd = new RegExp(`^\\P{L}*${stopWord}(\\s*[!.,:;–—]|\\P{L}*$)`, "iu");
+const saysNothingElse = new RegExp(`^\\P{L}*(${stopWord}\\P{L}*)+$`, "iu");
 
 // Tells a run something while it works.
 export async function steer(run: Store<Run>, text: string) {
-    if (asksForTheEnd.test(text)) return stop(run);
+    if (asksForTheEnd.test(text)) {
+        // What is wrong can be sent as the next task: it will be in the field again.
+        if (!saysNothingElse.test(text))
+            run.set({ ...run.get(), told: [...run.get().told, { text, state: "later" }] });
+        return stop(run);
+    }
     const told: Told = { text, state: "sent" };
     const become = (now: Told) =>
         run.set({ ...run.get(), told: run.get().told.map((each) => (each === told ? now : each)) });
