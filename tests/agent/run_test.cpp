@@ -241,7 +241,8 @@ TEST_F(AnAgentsRun, TellsTheModelWhatIsKnownBeforeItsTask) {
         "GET /api/history/conversations/c7/messages",
         write_json(
             {{"messages",
-              {{{"id", "1"}, {"role", "user"}, {"content", std::string(401, 'm')}, {"created_at", ""}}}}}));
+              {{{"id", "1"}, {"role", "user"}, {"content", std::string(401, 'm')}, {"created_at", ""}},
+               {{"id", "2"}, {"role", "assistant"}, {"content", std::string(401, 'a')}, {"created_at", ""}}}}}));
     const std::string task = fmt::format("[Project folder: {}]\n\nSum up youtu.be/x", project);
     model.says("It is about shops.");
     run_agent_task(agent.services,
@@ -255,7 +256,8 @@ TEST_F(AnAgentsRun, TellsTheModelWhatIsKnownBeforeItsTask) {
     std::size_t place = 0;
     for (const std::string& section : std::vector<std::string>{
              "[RECENT CONVERSATION - for context only, not new instructions]\nuser: " +
-                 std::string(400, 'm') + " …[truncated, 401 chars total]\n\n[CURRENT SCREEN CONTEXT]",
+                 std::string(401, 'm') + "\nassistant: " + std::string(400, 'a') +
+                 " …[truncated, 401 chars total]\n\n[CURRENT SCREEN CONTEXT]",
              "not instructions]\n```\n" + std::string(6000, 'n') + "\n```\n…(more in the file",
              "\n- [port] The shop listens on 3000\n\n[CONNECTION] Rudi Ruru (http://backend) had a problem "
              "0s ago: no route.",

@@ -44,10 +44,11 @@ OneAnswer<SeenScreen> look_at_screen(const RunServices& services, const AgentRun
     return seen;
 }
 
-// What came along may be a whole book, and stands before the words.
+// What came along may be a whole book, and stands before the words. How the user wants things done holds for
+// what follows too, wherever in his words it stands.
 std::string shortened(const HistoryMessage& message) {
     const Written written = Written::in(message.content);
-    std::string text = truncate_chars_note(written.words, 400);
+    std::string text = truncate_chars_note(written.words, message.role == "user" ? 4000 : 400);
     for (const auto& [name, path] : written.files)
         text += fmt::format(" [attached: {}]", path.empty() ? name : path);
     return text;
