@@ -159,6 +159,8 @@ test.each([
     "for i in items:\n    recieve(i)\nif (late ? a : b) return;",
     "if ! test_have_prereq PERL\nnocase ?\n    options.dot ?\n    : options.late ? first\nk,keep-going",
     "See [the plan](#whats-the-plan).",
+    "since\nfor\nfor\nfrom\nfrom\nat",
+    "When the reader is done with\nwith it, we should\nof course begin.",
 ])('"Fix" leaves %j alone', async (text) => {
     expect(await fixedUnseen(text)).toBe(text);
 });

@@ -35,7 +35,9 @@ function issuesOf(rule: Rule, text: string, options: CheckOptions): Issue[] {
         if (rule.category === "spelling" && options.dictionary?.includes(match.text.toLowerCase())) continue;
         const finding = findingOf(rule, match, options);
         if (finding)
-            issues.push(issueOf(rule, finding.removesSpace ? withRemoval(finding, match) : finding, match));
+            issues.push(
+                issueOf(rule, finding.removesSpace ? withRemoval(finding, match) : finding, match, text),
+            );
     }
     return issues;
 }
@@ -53,8 +55,11 @@ function issueOf(
     rule: Rule,
     { message, shortMessage, replacements = [], span, sure = rule.autocorrect }: Finding,
     match: Span,
+    text: string,
 ): Issue {
     const { offset, length } = span ?? match;
+    // The lines may be a list, or have to stay as long as they are.
+    const isInOneLine = !text.slice(offset, offset + length).includes("\n");
     return {
         id: rule.id,
         message,
@@ -65,7 +70,7 @@ function issueOf(
         category: rule.category,
         severity: rule.severity,
         picky: rule.picky ?? false,
-        autocorrect: Boolean(sure && replacements.length === 1 && replacements[0]),
+        autocorrect: Boolean(sure && isInOneLine && replacements.length === 1 && replacements[0]),
         source: "rules",
     };
 }
