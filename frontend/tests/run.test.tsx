@@ -4,7 +4,7 @@ import userEvent from "@testing-library/user-event";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import * as line from "../dev/progress";
-import type { AgentProgress, ChatReply } from "../src/native/records";
+import type { AgentProgress, ChatReply, JobSummary } from "../src/native/records";
 import { whatCame } from "../src/run/action-text";
 import { wording } from "../src/run/wording";
 import { after, type Entry, newRun } from "../src/run/run";
@@ -591,6 +591,22 @@ test("what a stop has left running can be stopped beside it", async () => {
     await user.click(screen.getByRole("button", { name: "Stop dev server" }));
     expect(program.called("agent_job_stop")).toEqual([{ jobId: "j1" }]);
     expect(screen.getByLabelText("Still running").textContent).toBe("dev servernpm startStopped");
+});
+
+test("a job that outlasts its run tells how it has ended", async () => {
+    let job = { job_id: "j1", name: "backup", running: true, exit_code: null as number | null };
+    program.answers.agent_jobs_list = () => [job as JobSummary];
+    await say("Start the backup");
+    tell("main:1", line.runs("./backup.sh"));
+    tell("main:1", {
+        ...line.ends("done"),
+        still_running: [{ job_id: "j1", name: "backup", command: "./backup.sh" }],
+    });
+    await finish("main:1", "It runs.");
+    expect(await screen.findByRole("button", { name: "Stop backup" })).toBeTruthy();
+    job = { ...job, running: false, exit_code: 28 };
+    expect(await screen.findByText("Failed with exit code 28", {}, { timeout: 10_000 })).toBeTruthy();
+    expect(screen.queryByRole("button", { name: "Stop backup" })).toBeNull();
 });
 
 test("a failure is told once, and the way on is still there after a restart", async () => {

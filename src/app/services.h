@@ -128,8 +128,9 @@ struct Services {
                                  },
                                  .still_waits =
                                      [this](const std::string& page) {
-                                         if (windows->describe(windows->foreground()).ours)
-                                             show_sign_in_page(page);
+                                         const bool is_here = windows->describe(windows->foreground()).ours;
+                                         if (is_here) show_sign_in_page(page);
+                                         return is_here;
                                      },
                                  .browser_done = [this] { shell.close_web_page(); }}};
     UsageEvents usage_events{backend, preferences, workers, ZIZO_VERSION, app_data_dir()};
@@ -151,7 +152,8 @@ struct Services {
     Confirmations confirmations{shell};
     FileHistory file_history{app_data_dir().value_or(temporary_folder() / "vedid-av") / "undo"};
     BackgroundJobs jobs{system_clock(),
-                        [this] { file_history.take_over_from(FileHistory::Jobs::that_have_ended); }};
+                        [this] { file_history.take_over_from(FileHistory::Jobs::that_have_ended); },
+                        [this] { return backend.present_user().user_id(); }};
     Guard guard{guard_settings, confirmations, shell,
                 [this](std::string_view job) { return jobs.folder_of(job); }};
     PastTasks past_tasks{app_data_dir().value_or(temporary_folder() / "vedid-av") / "tasks"};

@@ -161,7 +161,8 @@ Result<std::string> GoogleSignIn::access_token_from_browser(std::stop_token stop
     if (const auto opened = options_.open_in_browser(address); !opened)
         return fail("Couldn't open your browser for sign-in: " + opened.error().sentence);
     const std::jthread reminder([&](std::stop_token over) {
-        if (system_clock().sleep(options_.patience, std::move(over))) options_.still_waits(address);
+        while (system_clock().sleep(options_.patience, over))
+            if (options_.still_waits(address)) return;
     });
 
     auto answer = token.wait(240s, stop);

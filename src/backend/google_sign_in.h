@@ -19,9 +19,9 @@ public:
         std::string sign_in_page; // an OAuth 2.0 authorization endpoint
         std::string client_id;    // PELKO_AI_GOOGLE_CLIENT_ID in the environment names another one
         std::function<Result<>(const std::string& url)> open_in_browser;
-        // Told once, after so long without an answer: a browser that could not start has said nothing about
-        // it.
-        std::function<void(const std::string& url)> still_waits = [](const std::string&) {};
+        // Told after so long without an answer, again and again until it has done something about it: a
+        // browser that could not start has said nothing.
+        std::function<bool(const std::string& url)> still_waits = [](const std::string&) { return true; };
         Milliseconds patience = 12s;
         std::function<void()> browser_done = [] {}; // the page is not needed any more, whatever came of it
         std::uint16_t port = 8917;                  // known to the sign-in service

@@ -22,7 +22,8 @@ struct Jobs : testing::Test {
     TestHome home;
     TestClock clock;
     GuardSettings settings{home / "settings"};
-    BackgroundJobs jobs{clock};
+    std::string user = "ann";
+    BackgroundJobs jobs{clock, {}, [this] { return user; }};
     ToolCalls agent;
 
     Jobs() {
@@ -72,6 +73,18 @@ TEST_F(Jobs, AreFollowedTypedIntoAndStopped) {
     EXPECT_EQ(call("job_stop", id)["note"], "It had already ended.");
     EXPECT_THAT(call("job_write", {{"job_id", job["job_id"]}, {"input", "x"}})["error"].get<std::string>(),
                 HasSubstr("has already ended"));
+}
+
+TEST_F(Jobs, AreSeenOnlyByTheUserWhoseTheyAre) {
+    const Json job = start("echo letters to the doctor; cat");
+    for (const auto& [who, jobs_seen] : {std::pair("bob", 0u), std::pair("", 0u), std::pair("ann", 1u)}) {
+        user = who;
+        EXPECT_EQ(call("job_list")["jobs"].size(), jobs_seen) << who;
+        for (const char* tool : {"job_read", "job_stop"})
+            EXPECT_EQ(call(tool, {{"job_id", job["job_id"]}}).contains("error"), jobs_seen == 0)
+                << who << tool;
+        EXPECT_EQ(jobs.agent_job_output(job["job_id"]).has_value(), jobs_seen == 1) << who;
+    }
 }
 
 TEST_F(Jobs, TellTheirLastWordsHoweverShortTheyAre) {

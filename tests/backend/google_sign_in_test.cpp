@@ -142,6 +142,7 @@ TEST_F(SigningIn, TellsThatNoAnswerHasComeYet) {
     GoogleSignIn* google = nullptr;
     GoogleSignIn::Options options;
     std::string opened, waits_for;
+    int times = 0; // he is in another window at first
     options.port = port;
     options.open_in_browser = [&](const std::string& url) {
         opened = url;
@@ -149,8 +150,10 @@ TEST_F(SigningIn, TellsThatNoAnswerHasComeYet) {
     };
     options.patience = 1ms;
     options.still_waits = [&](const std::string& url) {
+        if (++times < 3) return false;
         waits_for = url;
         google->cancel_google_signin();
+        return true;
     };
     GoogleSignIn signing_in(session, options);
     google = &signing_in;

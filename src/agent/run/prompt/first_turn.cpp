@@ -77,9 +77,10 @@ std::string left_by_earlier_tasks(const RunServices& services, const std::string
     constexpr std::size_t most_files = 10;
     std::vector<std::string> lines;
     for (const JobSummary& job : services.jobs())
-        if (job.running)
-            lines.push_back(on_one_line(
-                fmt::format("- running job {}: {} ({}, in {})", job.job_id, job.name, job.command, job.cwd)));
+        if (job.running || job.has_failed_unread)
+            lines.push_back(
+                on_one_line(fmt::format("- {} job {}: {} ({}, in {})", job.running ? "running" : "failed",
+                                        job.job_id, job.name, job.command, job.cwd)));
     auto files = services.file_history.changed_files(services.past_tasks.in_conversation_of(task));
     const std::size_t more = files.size() - std::min(files.size(), most_files);
     files.resize(files.size() - more);

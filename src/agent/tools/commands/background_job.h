@@ -46,6 +46,7 @@ public:
         std::string id, name, source; // the source is the run that starts it
         std::string mandate;          // for which it does so
         CommandRequest request;
+        std::string user{};                // whose it is
         std::function<void()> has_ended{}; // is told so, in a thread of the job's
     };
 

@@ -30,6 +30,11 @@ bool end_tree(std::string_view mark) {
     return end_process_tree(0, mark);
 }
 
+// Before anybody has signed in, nobody knows whose it is.
+bool belongs_to(std::string_view user, const BackgroundJob& job) {
+    return job.description.user.empty() || job.description.user == user;
+}
+
 JobSummary summary_of(const RunningTree& tree, std::string id) {
     const auto words = split_words(tree.command);
     const std::string program = words.empty() ? "" : fs::path(words.front()).filename().string();
@@ -92,6 +97,7 @@ std::string BackgroundJobs::free_id() const {
 Result<BackgroundJobs::Job> BackgroundJobs::start(std::string name, std::string run_id, std::string mandate,
                                                   CommandRequest request) {
     all(); // forgets what ended long ago
+    std::string user = present_user_();
     const std::lock_guard held(lock_);
     const std::size_t running = std::ranges::count_if(jobs_, &BackgroundJob::is_running);
     if (finished_) return fail("The program is about to end.");
@@ -101,16 +107,17 @@ Result<BackgroundJobs::Job> BackgroundJobs::start(std::string name, std::string 
     ChildProcess process = TRY(start_process(request));
     return jobs_.emplace_back(std::make_shared<BackgroundJob>(
         BackgroundJob::Description{free_id(), std::move(name), std::move(run_id), std::move(mandate),
-                                   std::move(request), one_has_ended_},
+                                   std::move(request), std::move(user), one_has_ended_},
         std::move(process), clock_));
 }
 
 Result<BackgroundJobs::Job> BackgroundJobs::find(std::string_view written) const {
     const std::string_view id = trim(written);
     if (id.empty()) return fail("job_id is required (job_start returned it; job_list shows all).");
+    const std::string user = present_user_();
     const std::lock_guard held(lock_);
-    const auto found =
-        std::ranges::find(jobs_, id, [](const Job& job) -> std::string_view { return job->description.id; });
+    const auto found = std::ranges::find_if(
+        jobs_, [&](const Job& job) { return job->description.id == id && belongs_to(user, *job); });
     if (found != jobs_.end()) return *found;
     return fail(fmt::format("No job named {}. job_list shows the jobs that exist.", id));
 }
@@ -164,8 +171,8 @@ BackgroundJobs::Left BackgroundJobs::end_of_task(std::string_view mandate,
 
 std::vector<JobSummary> BackgroundJobs::agent_jobs_list() {
     std::vector<JobSummary> summaries;
-    for (const Job& job : all())
-        summaries.push_back(job->summary());
+    for (const std::string user = present_user_(); const Job& job : all())
+        if (belongs_to(user, *job)) summaries.push_back(job->summary());
     return summaries;
 }
 

@@ -20,13 +20,16 @@ class BackgroundJobs {
 public:
     using Job = std::shared_ptr<BackgroundJob>;
 
-    explicit BackgroundJobs(const Clock& clock = system_clock(), std::function<void()> one_has_ended = {})
-        : clock_(clock), one_has_ended_(std::move(one_has_ended)) {}
+    using WhoIsThere = std::function<std::string()>; // the present user's id
+    explicit BackgroundJobs(
+        const Clock& clock = system_clock(), std::function<void()> one_has_ended = {},
+        WhoIsThere present_user = [] { return std::string(); })
+        : clock_(clock), one_has_ended_(std::move(one_has_ended)), present_user_(std::move(present_user)) {}
     ~BackgroundJobs() { stop_all(); }
 
     Result<Job> start(std::string name, std::string run_id, std::string mandate, CommandRequest request);
-    Result<Job> find(std::string_view id) const;
-    std::vector<Job> all(); // the oldest first; what ended long ago is forgotten
+    Result<Job> find(std::string_view id) const; // among the present user's
+    std::vector<Job> all(); // everybody's, the oldest first; what ended long ago is forgotten
     std::size_t running_job_count();
     std::optional<std::string> folder_of(std::string_view id) const; // where its command leads it
     void stop_all();                                                 // no other starts any more
@@ -39,7 +42,7 @@ public:
     };
     Left end_of_task(std::string_view mandate, const std::set<pid_t>& processes_with_windows = {});
 
-    // For the pages.
+    // For the pages, and for the present user alone: jobs go on when he leaves.
     std::vector<JobSummary> agent_jobs_list();
     Result<std::string> agent_job_output(const std::string& job_id) const;
     Result<> agent_job_stop(const std::string& job_id) const; // also one that was left running
@@ -52,6 +55,7 @@ private:
 
     const Clock& clock_;
     const std::function<void()> one_has_ended_;
+    const WhoIsThere present_user_;
     mutable std::mutex lock_;
     std::vector<Job> jobs_;                           // in the order of their start
     std::map<std::string, std::string> left_running_; // by such an id, the mark of its processes

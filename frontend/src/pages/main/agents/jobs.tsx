@@ -5,6 +5,7 @@ import { useLayoutEffect, useRef, useState } from "react";
 import type { JobSummary } from "../../../native/records";
 import { invoke } from "../../../native/shell";
 import { usePolled } from "../../../native/use-polled";
+import { JobEnd } from "../../../run/job-end";
 import { Button } from "../../../ui/button";
 import { Badge, Lamp } from "../../../ui/marks";
 import { tellFailure } from "../../../ui/notices";
@@ -18,9 +19,7 @@ function duration(seconds: number): string {
 
 function State({ running, exit_code, seconds }: JobSummary) {
     if (running) return <Badge mark={<Lamp state="works" label="" />}>Running for {duration(seconds)}</Badge>;
-    if (exit_code === 0) return <span className="job-end">Ended</span>;
-    if (exit_code === -1) return <span className="job-end">Stopped</span>;
-    return <Badge mark={<Lamp state="failed" label="" />}>Failed with exit code {exit_code}</Badge>;
+    return <JobEnd exitCode={exit_code} />;
 }
 
 // Stays at its end, unless the user has scrolled up to read.

@@ -29,7 +29,8 @@ export function Rows({ count, height, row, head, inSight = -1, className, ...res
         // What it opens may take the room in which it stood.
         let room = list.current!.clientHeight;
         const observer = new ResizeObserver(() => {
-            const { scrollTop, clientHeight } = list.current!;
+            if (!list.current) return; // it has just gone
+            const { scrollTop, clientHeight } = list.current;
             const wasInSight = inSight * height >= scrollTop && inSight * height < scrollTop + room;
             room = clientHeight;
             if (wasInSight) bringIntoSight();
