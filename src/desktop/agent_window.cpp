@@ -246,7 +246,7 @@ void AgentWindow::begin_to_act() {
     run_.acted_until = DesktopState::Time::max();
 }
 
-void AgentWindow::look_around() {
+void AgentWindow::look_around(Shown shown) {
     if (!run_.has_begun) return begin_in(0);
     const auto open = windows_.list();
     const DesktopHistory history = run_.history();
@@ -265,6 +265,7 @@ void AgentWindow::look_around() {
     auto windows = windows_in_sight();
     for (SeenWindow& window : windows) {
         const SeenWindow* before = find(run_.windows, window.id);
+        if (before && shown == Shown::nothing) window.seen_at = before->seen_at;
         if (!before || before->document == window.document) continue;
         if (!before->turned_by_user && history.user_pressed_in(window.id) <= before->seen_at) continue;
         window.document = before->document;
@@ -379,6 +380,8 @@ Result<std::optional<std::string>> AgentWindow::come_to_front(std::stop_token st
                     "go where the caret is now, so nothing was done. Look where that is, click the right "
                     "place if it is another one, then send this step again.");
     if (is_there) return std::nullopt;
+    // He may have turned to one of his own just now, and be about to write there.
+    if (user_has_turned_to(run_.history()) != 0) TRY(run_.without_input([] { return Result<>(); }));
 
     const bool is_known = front.id == run_.users; // it was given back to him
     if (windows_.activate(run_.target->window)) {
@@ -428,19 +431,41 @@ std::optional<bool> AgentWindow::is_same_page(WindowId window) {
     return now.empty() ? std::nullopt : std::optional(now == *before);
 }
 
-void AgentWindow::give_keyboard_back() {
+// Another of his own than the one that he was in when the run began to act. 0: he has turned to none.
+WindowId AgentWindow::user_has_turned_to(const DesktopHistory& history) {
+    WindowId last = 0;
+    auto at = std::max(run_.acted_from, history.user_pressed_in(run_.users));
+    for (const auto& [id, past] : history.windows) {
+        const DesktopWindow window = windows_.describe(id);
+        const auto pressed = history.user_pressed_in(id);
+        if (pressed <= at || window.id == 0 || window.part_of_desktop || is_own(window)) continue;
+        last = id;
+        at = pressed;
+    }
+    return last;
+}
+
+AgentWindow::Menu AgentWindow::give_keyboard_back() {
     run_.keeps_keyboard.reset();
     const DesktopHistory history = run_.history();
+    if (const WindowId turned_to = user_has_turned_to(history)) run_.users = turned_to;
     const DesktopWindow front = windows_.describe(windows_.foreground());
-    if (front.id == run_.users) return;
+    if (front.id == run_.users) return Menu::as_it_was;
     const auto known = history.windows.find(run_.users);
     const auto turned_to =
         known == history.windows.end() ? DesktopHistory::Time() : known->second.came_forward.at;
     const bool is_wanted =
         run_.users != 0 && is_own(front) && is_open(run_.users) && !windows_.describe(run_.users).minimized &&
         std::max(turned_to, history.user_pressed_in(run_.users)) >= history.user_clicked_in(front.id);
-    if (!is_wanted) return void(run_.users = 0);
-    const bool is_unfinished = run_.writes_in_cell == front.id || windows_.has_open_menu(front.id);
+    if (!is_wanted) {
+        run_.users = 0;
+        return Menu::as_it_was;
+    }
+    // A menu takes each letter for a command. Who has just written writes on.
+    constexpr auto a_pause = 5min;
+    const bool has_menu = windows_.has_open_menu(front.id),
+               is_writing = history.user_typed_in(run_.users) > system_clock().steady_now() - a_pause,
+               is_unfinished = run_.writes_in_cell == front.id || (has_menu && !is_writing);
     const auto give_back = [&windows = windows_, users = run_.users,
                             escape = run_.press_escape](WindowId from) {
         if (windows.foreground() != from) return false;
@@ -450,8 +475,11 @@ void AgentWindow::give_keyboard_back() {
     if (is_unfinished && history.user_typed_in(front.id) <= run_.acted_from)
         run_.keeps_keyboard =
             std::make_shared<FirstKey>(run_.history, std::vector{front.id}, run_.acted_from, give_back);
-    else if (give_back(front.id))
+    else if (give_back(front.id)) {
         run_.in_front = run_.users;
+        return has_menu ? Menu::closed : Menu::as_it_was;
+    }
+    return Menu::as_it_was;
 }
 
 std::unique_ptr<FirstKey> AgentWindow::hear_first_key(std::function<void()> heard) const {

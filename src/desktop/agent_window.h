@@ -33,6 +33,7 @@ public:
     // What is selected there was selected by the user, and not by the run or for it.
     bool is_selection_users(WindowId window) const;
     bool is_own(const DesktopWindow& window) const;
+    WindowId user_has_turned_to(const DesktopHistory& history);
     // Its own only since the task was given there or it was looked at: whoever writes in it is the user.
     bool is_untouched(WindowId window) const;
     bool has_started(const DesktopWindow& window); // its program
@@ -40,7 +41,9 @@ public:
     // It has mouse and keyboard now. What has come since it last had them is sorted out first.
     void begin_to_act();
     // The run has acted, or was told or shown what is there. It goes on where its own doing has led.
-    void look_around();
+    // Nobody counts as having looked at what the model wasn't shown.
+    enum class Shown { all, nothing };
+    void look_around(Shown shown = Shown::all);
     std::vector<SeenWindow> windows_in_sight();
 
     // For the model, when another window than its own has come to the front without the user.
@@ -59,7 +62,8 @@ public:
     Result<std::optional<std::string>> come_to_front(std::stop_token stop = {}, Aim aim = Aim::focus);
     // The window in which the user was writing gets it again: at once, or at his first key where something
     // is open that would be lost without the keyboard.
-    void give_keyboard_back();
+    enum class Menu { as_it_was, closed };
+    Menu give_keyboard_back();
     // Since the run began to act, or was told of the last ones: he had not seen yet that it has the keyboard.
     bool got_users_keys();
     std::optional<std::string> note_on_users_keys();

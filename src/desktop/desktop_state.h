@@ -13,6 +13,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -107,6 +108,7 @@ struct DesktopState {
     Page page{};
 
     std::string told_selection{}; // of the user's: the next text may replace it
+    std::string told_line{};      // that he has begun in a terminal: likewise go behind it
 
     LastScreenshotRect screenshot{};
     std::shared_ptr<const Picture> picture{}; // that it was given last
@@ -114,6 +116,7 @@ struct DesktopState {
     std::vector<FoundElement> found{}; // by its searches, which gave them their ids
     std::size_t ids_given = 0;
     std::map<ElementReference, std::string> told_values{}; // of the fields that it was told of
+    std::set<std::string> clicked_texts{};                 // of what it has clicked last, and of its row
 
     // Around a question to the user in the middle of an action: while he thinks, other runs have mouse and
     // keyboard. Fails like the question, or when they don't come back in time.

@@ -118,10 +118,13 @@ Result<Elements::Done> Elements::click(const ElementTarget& target, std::stop_to
     Done done{shown->record, "clicked", {}, place_to_click(*shown)};
     const bool shows_a_mark =
         shown->node.type == ControlType::check_box || shown->node.type == ControlType::radio_button;
-    if (shows_a_mark)
-        done.changed = wait_until(*shown, time_to_show, stop, [&](const AccessibleNode& node) {
-                           return node.checked != shown->node.checked;
-                       }).has_value();
+    if (!shows_a_mark) return done;
+    done.changed = wait_until(*shown, time_to_show, stop, [&](const AccessibleNode& node) {
+                       return node.checked != shown->node.checked;
+                   }).has_value();
+    if (!*done.changed && !is_in_menu_of_button(shown->node))
+        done.message =
+            fmt::format("it is still {} after a click on", shown->node.checked ? "checked" : "unchecked");
     return done;
 }
 
@@ -272,6 +275,8 @@ Result<> Elements::move_from_tips(const FoundElement& element, const std::stop_t
 Result<> Elements::click_at(const FoundElement& element) {
     const Point place = place_to_click(element);
     const auto way = TRY(AgentWindow(windows_, run_).way_to(place, element.window));
+    run_.clicked_texts = {element.row.begin(), element.row.end()};
+    run_.clicked_texts.insert({element.node.name, element.node.value});
     return mouse_.click_at(place);
 }
 

@@ -79,6 +79,10 @@ Result<> Elements::check_told_value(const FoundElement& field) {
     if (std::ranges::count(written, field.node.type) == 0 || told == run_.told_values.end() ||
         told->second == field.node.value || is_blank(field.node.value))
         return {};
+    // Beside many lists a field follows the row that is chosen.
+    if (run_.clicked_texts.contains(field.node.value) &&
+        !AgentWindow(windows_, run_).has_user_worked_unseen(field.window))
+        return {};
     told->second = field.node.value;
     return fail(
         fmt::format("set value failed: the field has changed since you were told of it, so nothing was "

@@ -49,6 +49,8 @@ public:
     // What the user has selected there, where typing would replace it. Empty: nothing, or its program doesn't
     // tell.
     std::string users_selection(const DesktopWindow& window, Clipboard& clipboard, std::stop_token stop = {});
+    // What he has begun behind the prompt of a terminal; likewise.
+    std::string users_unsent_line(const DesktopWindow& window, std::stop_token stop = {});
 
     struct Done {
         ElementRecord element;

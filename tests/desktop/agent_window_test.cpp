@@ -242,6 +242,35 @@ TEST_F(TheWindowOfARun, KeepsTheKeyboardForWhatIsOpenUntilHisFirstKey) {
     }
 }
 
+TEST_F(TheWindowOfARun, LeavesNoMenuOpenToHimWhoWrites) {
+    user_clicks_in(film, 1s);
+    past.windows[film.id].typed_in = acted + 2s;
+    run.press_escape = [&] { windows.shows_menu = false; };
+    window.begin_to_act();
+    EXPECT_EQ(title_in_front(), "Letter");
+    windows.shows_menu = true;
+    EXPECT_EQ(window.give_keyboard_back(), AgentWindow::Menu::closed);
+    EXPECT_EQ(windows.foreground(), film.id);
+    EXPECT_FALSE(windows.shows_menu);
+}
+
+// As after "Allow", when the run is just about to take the keyboard.
+TEST_F(TheWindowOfARun, WaitsForHimWhoTurnsToAnotherOfHisOwn) {
+    windows.windows = {ours, letter, film};
+    past.windows[ours.id].clicked_in = acted;
+    window.begin_to_act();
+    past.windows[film.id].clicked_in = std::chrono::steady_clock::now();
+    int waits = 0;
+    run.without_input = [&](const DesktopState::Ask& ask) {
+        ++waits;
+        return ask();
+    };
+    EXPECT_EQ(title_in_front(), "Letter");
+    EXPECT_EQ(waits, 1);
+    window.give_keyboard_back();
+    EXPECT_EQ(windows.foreground(), film.id);
+}
+
 // He has typed his task there, before anybody noted where he types.
 TEST_F(TheWindowOfARun, GivesTheKeyboardBackToOurOwn) {
     windows.windows = {ours, letter, film};

@@ -179,6 +179,41 @@ TEST_F(ElementsTest, act_on_no_selection_that_only_the_user_has_seen) {
     }
 }
 
+// As a run fills them that goes through a list, row by row.
+TEST_F(ElementsTest, show_in_a_field_the_row_that_was_clicked) {
+    controls_.nodes = {control(ControlType::list_item, "Hello", {10, 10, 60, 20}),
+                       control(ControlType::edit, "Text", {10, 90, 60, 20})};
+    AccessibleNode& field = controls_.nodes[1];
+    field.value = "Bye";
+    field.has_focus = true;
+    DesktopHistory past;
+    run_.history = [&] { return past; };
+    run_.pictured_windows = {{.id = 7, .seen_at = std::chrono::steady_clock::now()}};
+    ASSERT_TRUE(elements_.find_elements({}));
+    for (const bool user_has_clicked : {false, true}) {
+        ASSERT_TRUE(elements_.click({"Hello", "", {}}));
+        field.value = "Hello";
+        if (user_has_clicked) past.windows[7].clicked_in = std::chrono::steady_clock::now();
+        input_.pressed = [&] { field.value = "Good day"; };
+        EXPECT_EQ(elements_.set_value({"Text", "", {}}, "Good day").has_value(), !user_has_clicked);
+    }
+    field.value = "his own";
+    EXPECT_FALSE(elements_.set_value({"Text", "", {}}, "Good day"));
+}
+
+TEST_F(ElementsTest, tell_what_the_user_has_begun_in_a_terminal) {
+    controls_.nodes = {control(ControlType::document, "Terminal")};
+    controls_.nodes[0].has_focus = true;
+    for (const auto& [line, begun] :
+         {std::pair("ann@home:~$ rm -r ~/old ", "rm -r ~/old"), std::pair("ann@home:~$ ", ""),
+          std::pair("[root@home /etc]# cat a > b", "cat a > b"), std::pair("Password:", ""),
+          std::pair("", "")}) {
+        controls_.before_caret = line;
+        EXPECT_EQ(elements_.users_unsent_line({.id = 7, .program = "gnome-terminal"}), begun) << line;
+        EXPECT_EQ(elements_.users_unsent_line({.id = 7, .program = "gedit"}), "") << line;
+    }
+}
+
 // Each row of a long list has its own "Delete": the id means one of them.
 TEST_F(ElementsTest, of_one_name_are_told_apart_by_their_ids) {
     for (int row = 0; row < 100; ++row)

@@ -88,7 +88,7 @@ public:
             else
                 carry_out(calls_[i], brings_picture(calls_[i]) && more_pictures);
             if (uses_screen(calls_[i]) && (run_.is_stopped() || later.empty() || !uses_screen(later.front())))
-                AgentWindow(services_.windows, run_.desktop).give_keyboard_back();
+                give_keyboard_back();
         }
         if (run_.is_stopped()) return stopped_by_user(run_);
         finish_turn();
@@ -158,6 +158,7 @@ private:
         const auto look_beforehand = [&]() -> Result<> {
             if (auto screenshot = services_.capture.capture_screen())
                 before_ = std::move(screenshot->picture);
+            title_before_ = title_of_own_window();
             const bool is_as_seen =
                 !has_acted_ || !points_at_something_else(call, run_.desktop.picture, before_);
             has_acted_ = true;
@@ -198,6 +199,8 @@ private:
         outcome.image = look(Milliseconds(*settle), run_.desktop.screenshot,
                              effect_of(outcome, call.name == "type_text"));
         if (!outcome.image) return;
+        // A save takes away the star, and our own window may lie over that.
+        if (!outcome.changed && before_ && title_of_own_window() != title_before_) outcome.changed = true;
         const bool shows_nothing =
             before_ && !outcome.changed && !shows_something_else(before_->pixels, outcome.image->pixels);
         if (shows_nothing)
@@ -206,6 +209,11 @@ private:
             outcome.changed = true;
         if (shows_nothing && outcome.data.is_object())
             outcome.data["verification"] = notes::unchanged_screenshot;
+    }
+
+    std::string title_of_own_window() const {
+        const auto& own = run_.desktop.target;
+        return own ? services_.windows.describe(own->window).title : "";
     }
 
     // That the picture after a call shows it. A button lights up long before the window that it opens is
@@ -312,6 +320,12 @@ private:
         answers_.push_back({{"functionResponse", {{"name", call.name}, {"response", std::move(response)}}}});
     }
 
+    void give_keyboard_back() {
+        using enum AgentWindow::Menu;
+        if (AgentWindow(services_.windows, run_.desktop).give_keyboard_back() == closed)
+            answers_[last_answer_]["functionResponse"]["response"]["menu"] = notes::menu_closed;
+    }
+
     // ---- The turn as a whole
 
     void finish_turn() {
@@ -354,6 +368,7 @@ private:
                              .needs_a_yes = &run_.needs_a_yes};
 
     std::shared_ptr<const Picture> before_; // the present call
+    std::string title_before_;
     std::vector<Json> answers_;
     std::size_t last_answer_ = 0;
     const std::size_t refused_before_ = run_.ledger.refused.size();

@@ -62,8 +62,10 @@ ToolOutcome execute_on_desktop(const RunServices& services, const ToolCallContex
     std::optional<std::string> users_keys;
     const auto looked_at = [&](ToolOutcome outcome) {
         if (how.look_afterwards) how.look_afterwards(outcome);
+        // Between the actions of one reply the model sees nothing, and the user goes on.
+        const bool is_told = outcome.image || tool.record.effect != Effect::desktop;
         if (outcome.image || tool.record.needs_windows || tool.record.effect == Effect::desktop)
-            window.look_around();
+            window.look_around(is_told ? AgentWindow::Shown::all : AgentWindow::Shown::nothing);
         if (outcome.image) desktop.pictured_windows = desktop.windows;
         if (outcome.image) read_page_address(services, desktop);
         if (const auto note = window.note_on_front(); note && outcome.data.is_object())

@@ -1,5 +1,7 @@
 #include "agent/tools/desktop/app_control.h"
 
+#include <fmt/format.h>
+
 namespace zizo {
 
 Result<AgentWindow::Way> AppControl::allow_point(const ToolCallContext& context, Point place) {
@@ -40,9 +42,16 @@ Result<> AppControl::allow_further_keys(const ToolCallContext& context) {
 // when it is the one that is then reached.
 Result<DesktopWindow> AppControl::allowed(const ToolCallContext& context, WindowId meant,
                                           const std::function<Result<WindowId>()>& reach_window) {
-    const auto ask_about = [&](const DesktopWindow& window) {
-        return context.desktop.without_input(
-            [&] { return confirmations_.ensure_app_control_consent(context, window.program, window.title); });
+    const auto ask_about = [&](const DesktopWindow& window) -> Result<> {
+        // Some programs call their dialogs otherwise than their first window, or have others show them.
+        const auto name_of = [](std::uint32_t process) { return fmt::format("process {}", process); };
+        for (const std::uint32_t process : {window.process, windows_.describe(window.owner).process})
+            if (process != 0 && context.mandate->may_control(name_of(process))) return {};
+        TRY(context.desktop.without_input([&] {
+            return confirmations_.ensure_app_control_consent(context, window.program, window.title);
+        }));
+        context.mandate->let_control(name_of(window.process));
+        return {};
     };
     if (const DesktopWindow window = windows_.describe(meant); window.id != 0) TRY(ask_about(window));
     while (true) {

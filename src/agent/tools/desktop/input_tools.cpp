@@ -124,6 +124,17 @@ Result<> spare_users_selection(const AgentDesktop& desktop, const ToolCallContex
                             count_characters(selected), truncate_ellipsis(on_one_line(selected), 120)));
 }
 
+Result<> spare_users_line(const AgentDesktop& desktop, const ToolCallContext& context,
+                          const DesktopWindow& window) {
+    const std::string line = desktop.elements(context).users_unsent_line(window, context.stop);
+    if (line.empty() || std::exchange(context.desktop.told_line, line) == line) return {};
+    return fail(
+        fmt::format("at the prompt stands \"{}\", which the user has not sent yet, and this would be run "
+                    "together with it, so nothing was done. run_command runs a command elsewhere, and "
+                    "press_key ctrl+c gives a new prompt; the same call again types behind his words.",
+                    truncate_ellipsis(on_one_line(line), 200)));
+}
+
 ToolOutcome type_text(const AgentDesktop& desktop, const ToolCallContext& context,
                       const ToolArguments& arguments) {
     std::string text = arguments.text("text");
@@ -140,6 +151,8 @@ ToolOutcome type_text(const AgentDesktop& desktop, const ToolCallContext& contex
         return tool_error(allowed.error());
 
     if (const auto spared = spare_users_selection(desktop, context, focus->window); !spared)
+        return tool_error(spared.error());
+    if (const auto spared = spare_users_line(desktop, context, focus->window); !spared)
         return tool_error(spared.error());
     desktop.window_of(context).has_used(focus->window.id);
 

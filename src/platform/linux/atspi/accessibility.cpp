@@ -122,6 +122,14 @@ public:
         return zizo::has_selected_text(bus, field);
     }
 
+    std::optional<std::string> line_before_caret(const ElementReference& field, Milliseconds limit,
+                                                 std::stop_token stop) override {
+        const auto connection = bus_.connect(stop);
+        if (!connection) return std::nullopt;
+        BusConversation bus(connection.get(), limit, stop);
+        return zizo::line_before_caret(bus, field);
+    }
+
     Result<std::string> set_value(const ElementReference& element, std::string_view text, Milliseconds limit,
                                   std::stop_token stop) override {
         const auto connection = bus_.connect(stop);

@@ -1,7 +1,9 @@
-// What is selected, through AT-SPI's Text interface.
+// What is selected, and where one writes, through AT-SPI's Text interface.
 #include "platform/linux/atspi/selected_text.h"
 
 #include "platform/linux/atspi/accessible_answers.h"
+
+#include <algorithm>
 
 namespace zizo {
 
@@ -40,6 +42,25 @@ std::optional<bool> has_selected_text(BusConversation& bus, const ElementReferen
     });
     bus.finish();
     return selected;
+}
+
+std::optional<std::string> line_before_caret(BusConversation& bus, const ElementReference& field) {
+    constexpr std::int64_t longest = 2000;
+    std::optional<std::string> line;
+    bus.ask_property(field, text, "CaretOffset", [&](DBusMessage* answer) {
+        if (!answer) return;
+        const std::int64_t caret = BusAnswer(answer).inside().number();
+        bus.ask(
+            field, text, "GetText",
+            [&line](DBusMessage* answer) {
+                if (!answer) return;
+                const std::string before = readable(BusAnswer(answer).text());
+                line = before.substr(before.find_last_of('\n') + 1);
+            },
+            std::int32_t(std::max<std::int64_t>(caret - longest, 0)), std::int32_t(caret));
+    });
+    bus.finish();
+    return line;
 }
 
 } // namespace zizo

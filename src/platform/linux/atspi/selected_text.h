@@ -8,5 +8,6 @@ namespace zizo {
 
 // In a field, or in the paragraphs of a document. None: its program doesn't tell.
 std::optional<bool> has_selected_text(BusConversation& bus, const ElementReference& field);
+std::optional<std::string> line_before_caret(BusConversation& bus, const ElementReference& field);
 
 } // namespace zizo
