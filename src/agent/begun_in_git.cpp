@@ -1,5 +1,7 @@
 #include "agent/begun_in_git.h"
 
+#include "base/text.h"
+
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -43,6 +45,8 @@ std::vector<BegunInGit::Begun> BegunInGit::begun_since(const fs::path& repositor
     if (now->branch.empty() && !before.branch.empty()) begun.push_back({repository, "switch", before.branch});
     for (const std::string& commit : now->stashed)
         if (!before.stashed.contains(commit)) begun.push_back({repository, "stash", commit});
+    if (now->under_way.empty() && !std::ranges::includes(before.torn, now->torn))
+        begun.push_back({repository, "conflict", ""});
     return begun;
 }
 
@@ -50,11 +54,20 @@ bool BegunInGit::is_open(const Begun& begun) {
     const auto now = state_of_repository(begun.repository);
     if (!now) return false;
     if (begun.command == "switch") return now->branch.empty();
+    if (begun.command == "conflict") return now->under_way.empty() && !now->torn.empty();
     return begun.command == "stash" ? now->stashed.contains(begun.what) : now->under_way == begun.command;
 }
 
 LeftInGit BegunInGit::told(const Begun& begun) {
     const std::string folder = begun.repository.string();
+    const auto torn = state_of_repository(begun.repository).value_or(RepositoryState()).torn;
+    if (begun.command == "conflict")
+        return {fmt::format("In {} these files hold both sides of a conflict, between <<<<<<< and >>>>>>>, "
+                            "and can't be used until somebody has chosen: {}.",
+                            folder, shorten_middle(join(std::vector(torn.begin(), torn.end()), ", "), 500)),
+                true};
+    if (begun.command == "stash" && !torn.empty())
+        return {fmt::format("What was stashed in {} is still in git's stash, too.", folder), false};
     if (begun.command == "stash")
         return {fmt::format("Uncommitted changes lie in git's stash: `git stash pop` in {} brings them back.",
                             folder),

@@ -29,7 +29,7 @@ public:
 private:
     struct Begun {
         std::filesystem::path repository;
-        std::string command; // "rebase", "stash"; "switch" goes back to the branch
+        std::string command; // "rebase", "stash"; "switch" goes back to the branch; "conflict" for any other
         std::string what;    // the commit in the stash, the branch
         bool operator==(const Begun&) const = default;
     };

@@ -29,12 +29,14 @@ protected:
         const auto ran = run_process({.arguments = {"bash", "-ec", line}, .folder = shop}, {.limit = 20s});
         ASSERT_TRUE(ran && ran->succeeded()) << line;
     }
-    // On the branch "feature", which can't be joined with "main" without a conflict.
-    void make_repository() const {
+    // On the branch "feature", which can't be joined with "main" without a conflict. Each has other changes:
+    // what is stashed in the same second would be the same commit.
+    void make_repository() {
         in_shop("rm -rf .git *; git init -qb main; git config user.name ann; git config user.email ann@home; "
                 "echo a > a; echo notes > notes; git add .; git commit -qm 1; git switch -qc feature; "
                 "echo b > a; git commit -qam 2; git switch -q main; echo c > a; git commit -qam 3; "
-                "git switch -q feature; echo mine >> notes");
+                "git switch -q feature; echo mine " +
+                std::to_string(++repositories_made) + " >> notes");
     }
     Json command(std::string_view line) const {
         return ScriptedModel::call("run_command", {{"command", line}, {"cwd", shop.string()}});
@@ -47,6 +49,7 @@ protected:
     AgentAtWork agent{clock};
     ScriptedModel& model = agent.model;
     const fs::path shop = agent.home / "shop";
+    int repositories_made = 0;
 };
 
 TEST_F(WhatATaskLeaves, InTheMiddleOfSomethingInGitIsToldHoweverItEnds) {
@@ -63,6 +66,10 @@ TEST_F(WhatATaskLeaves, InTheMiddleOfSomethingInGitIsToldHoweverItEnds) {
         {"", "git stash", "touch b", "`git stash pop`", Ending::done},
         {"", "git stash", "git stash pop", "", Ending::done},
         {"git stash -q; git merge -q main || true", "touch b", "ls", "", Ending::done},
+        {"echo d > a; git stash -q; echo e > a; git commit -qam 4", "git stash pop; git status", "ls",
+         "both sides of a conflict", Ending::fell_short},
+        {"echo d > a; git stash -q; echo e > a; git commit -qam 4",
+         "git stash pop; sed -i '/[=]/d' a; git add a", "ls", "", Ending::done},
     };
     for (const auto& [users_own, first, then, told, expected] : cases) {
         for (const bool is_stopped : {false, true}) {
@@ -78,7 +85,8 @@ TEST_F(WhatATaskLeaves, InTheMiddleOfSomethingInGitIsToldHoweverItEnds) {
                 for (int times = *told ? 2 : 1; times > 0; --times)
                     model.says("Done.");
             const std::string answer = agent.run("Bring the branch up to date").text;
-            EXPECT_EQ(answer.contains("`git "), *told != '\0') << first << "\n" << answer;
+            EXPECT_EQ(answer.contains("`git ") || answer.contains("conflict"), *told != '\0') << first << "\n"
+                                                                                              << answer;
             EXPECT_THAT(answer, HasSubstr(told)) << first;
             EXPECT_EQ(ending(), is_stopped ? Ending::stopped : expected) << first;
             const std::string last_word = write_json(model.requests().back()["contents"].back());

@@ -2,6 +2,7 @@
 
 #include "base/files.h"
 #include "base/text.h"
+#include "workspace/git/git.h"
 
 #include <algorithm>
 
@@ -49,11 +50,22 @@ std::string branch_of(const fs::path& git) {
 }
 
 std::set<std::string> stashed(const fs::path& git) {
-    const std::string shared = text_in(git / "commondir");
+    const std::string shared = text_in(git / "commondir"), log = text_in(git / shared / "logs/refs/stash");
     std::set<std::string> commits;
-    for (const std::string_view line : split_lines(text_in(git / shared / "logs/refs/stash")))
+    for (const std::string_view line : split_lines(log))
         if (const auto words = split_words(line); words.size() > 1) commits.emplace(words[1]);
     return commits;
+}
+
+// A stash that meets a conflict leaves no other sign.
+std::set<std::string> torn_files(const fs::path& repository) {
+    const auto unmerged = run_git(repository, {"ls-files", "--unmerged", "-z"}, 5s, {});
+    std::set<std::string> files;
+    if (unmerged && unmerged->succeeded())
+        for (const std::string_view entry : split(unmerged->output.head, std::string_view("\0", 1)))
+            if (const std::size_t name = entry.find('\t'); name != entry.npos)
+                files.emplace(entry.substr(name + 1));
+    return files;
 }
 
 } // namespace
@@ -61,7 +73,7 @@ std::set<std::string> stashed(const fs::path& git) {
 std::optional<RepositoryState> state_of_repository(const fs::path& folder) {
     const fs::path git = folder_of_git(folder);
     if (!is_there(git / "HEAD")) return std::nullopt;
-    return RepositoryState{branch_of(git), under_way(git), stashed(git)};
+    return RepositoryState{branch_of(git), under_way(git), stashed(git), torn_files(folder)};
 }
 
 } // namespace zizo
