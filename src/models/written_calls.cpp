@@ -71,4 +71,13 @@ std::optional<WrittenCalls> calls_at_the_end(std::string_view text, std::span<co
     return unmarked_calls(text, offered);
 }
 
+bool is_call_in_fence(std::string_view text, std::span<const std::string> offered) {
+    constexpr std::string_view fence = "```";
+    text = trim(text);
+    const std::size_t begin = text.find('\n'), end = text.rfind(fence);
+    if (!text.starts_with(fence) || !text.ends_with(fence) || begin >= end) return false;
+    const auto calls = calls_at_the_end(text.substr(begin, end - begin), offered);
+    return calls && is_blank(calls->text);
+}
+
 } // namespace zizo

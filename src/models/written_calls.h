@@ -26,5 +26,7 @@ struct WrittenCalls {
 // None: the text ends in no calls.
 std::optional<WrittenCalls> calls_at_the_end(std::string_view text,
                                              std::span<const std::string> offered = {});
+// Whether a code fence with calls is all that is said. Small models mean them, others show how one looks.
+bool is_call_in_fence(std::string_view text, std::span<const std::string> offered);
 
 } // namespace zizo

@@ -295,6 +295,18 @@ TEST_F(Commands, FailWithWhatFailedBeforeAPipe) {
     EXPECT_EQ(run("sh -c 'exit 2' | cat; echo ${PIPESTATUS[0]} $?").data["stdout"], "2 0\n");
 }
 
+TEST_F(Commands, FailWithWhatFailedBeforeTheLastLook) {
+    const std::pair<const char*, int> cases[] = {
+        {"sh -c 'exit 2'; ls / && pwd", 2},      {"cp /gone . 2>/dev/null\nls /; pwd", 1},
+        {"echo $?; sh -c 'exit 3'; echo $?", 3}, {"sh -c 'exit 2'; sh -c 'exit 0'; ls /", 0},
+        {"sh -c 'exit 2' || true; ls /", 0}, // which was foreseen
+        {"grep x /dev/null; ls /", 0},           {"mkdir -p x; cd x; pwd", 0},
+    };
+    for (const auto& [line, exit_code] : cases)
+        EXPECT_EQ(run(line).data["exit_code"], exit_code) << line;
+    EXPECT_EQ(run("echo $?; sh -c 'exit 3'; echo $?").data["stdout"], "0\n3\n");
+}
+
 TEST_F(Commands, WaitForNoEditorAndColourNothing) {
     const Json committed =
         run("git init -q . && git -c user.name=a -c user.email=a commit --allow-empty").data;

@@ -56,6 +56,19 @@ TEST(WrittenCalls, AreKnownInEachForm) {
     }
 }
 
+TEST(WrittenCalls, MayBeAllThatStandsInAFence) {
+    const std::vector<std::string> offered = {"f"};
+    const std::string form = R"({"name": "f", "arguments": {"a": 1}})";
+    for (const auto& [text, is_all] :
+         {std::pair("```json\n" + form + "\n```\n", true),
+          std::pair("```\n<tool_call>" + form + "\n```", true),
+          std::pair("So:\n```\n" + form + "\n```", false),
+          std::pair("```\n" + form + "\n```\nThat is one.", false),
+          std::pair("```\nmake\n```\n```\n" + form + "\n```", false),
+          std::pair(std::string("```\nmake\n```"), false), std::pair(std::string("```"), false)})
+        EXPECT_EQ(is_call_in_fence(text, offered), is_all) << text;
+}
+
 TEST(WrittenCalls, AreNotWhatOnlyLooksLikeThem) {
     const std::vector<std::string> offered = {"f"};
     for (const char* answer :

@@ -80,8 +80,12 @@ std::vector<std::string> concerns(const Run& run, std::string_view answer) {
     return found;
 }
 
-bool may_have_meant_a_call(const Run& run, const std::string& answer) {
-    return !run.asked_for_a_call && run.watch.has_steps_left() && calls_at_the_end(answer, run.offered.names);
+// None: it has meant no call, or has been asked.
+const char* note_on_written_call(const Run& run, const std::string& answer) {
+    if (run.asked_for_a_call || !run.watch.has_steps_left()) return nullptr;
+    if (calls_at_the_end(answer, run.offered.names))
+        return run.is_cut_off ? notes::cut_off_in_a_call : notes::written_call;
+    return is_call_in_fence(answer, run.offered.names) ? notes::call_in_fence : nullptr;
 }
 
 // Not when the model had nothing to add to the last check.
@@ -115,12 +119,14 @@ void hold_completion_check(Run& run, const std::string& answer, const std::vecto
 }
 
 // After a check models mostly say that all is done, and what they had found out stands in the answer before.
-// Where they have looked again, they may have corrected themselves.
+// Where nothing was done they may take that back, as they may when they have looked again.
 std::string whole_answer(const Run& run, const std::string& answer) {
     if (!run.checked_answer || run.ledger.effects > run.checked_answer->effects) return answer;
     const auto& [before, tool_calls, effects] = *run.checked_answer;
-    if (run.ledger.tool_calls == tool_calls) return answer.size() > before.size() ? answer : before;
-    return answer.size() >= before.size() ? answer : before + "\n\n" + answer;
+    const bool only_confirms =
+        run.ledger.tool_calls == tool_calls && (run.ledger.effects > 0 || run.standing.has_failed());
+    if (only_confirms) return answer.size() > before.size() ? answer : before;
+    return answer.size() > before.size() ? answer : before + "\n\n" + answer;
 }
 
 std::string stopped_early_answer(const RunLedger& ledger, std::string_view reason) {
@@ -214,9 +220,9 @@ std::string stopped_answer(const Run& run, LaterSteps later_steps, const Backgro
 } // namespace
 
 std::optional<RunEnd> consider_answer(Run& run, const std::string& answer) {
-    if (may_have_meant_a_call(run, answer)) {
+    if (const char* note = note_on_written_call(run, answer)) {
         run.asked_for_a_call = true;
-        run.history.add_note(run.is_cut_off ? notes::cut_off_in_a_call : notes::written_call);
+        run.history.add_note(note);
         return std::nullopt;
     }
     if (may_be_checked(run)) {

@@ -62,6 +62,8 @@ std::vector<LeftBehind> left_behind(const Run& run) {
     for (const UndoneCall& call : run.standing.left_out())
         all.push_back(undone(run, call));
     if (const auto& call = run.standing.undone()) all.push_back(undone(run, *call));
+    if (!run.standing.still_changed().empty())
+        all.push_back({.kind = Kind::remark, .for_model = run.standing.still_changed(), .for_user = ""});
     if (is_helper(run.id)) return all;
     if (const auto files = run.scratch_files.left(); !files.empty()) all.push_back(in_scratch(run, files));
     for (const JobSummary& job : run.services.jobs())

@@ -6,7 +6,22 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 namespace zizo {
+
+namespace {
+
+// Small models invent tools, and go on as if there were such a one.
+bool would_have_been_work(const ToolCall& call) {
+    static constexpr std::string_view looks[] = {"read", "list", "get",  "search", "find",
+                                                 "view", "show", "look", "check",  "fetch"};
+    const bool exists = !call.tool->declaration.name.empty();
+    return !exists &&
+           std::ranges::none_of(looks, [&](std::string_view word) { return call.name.contains(word); });
+}
+
+} // namespace
 
 std::string sentence_about(const UndoneCall& call) {
     return fmt::format("{}: `{}`", call.was_forbidden ? "Not allowed" : "This failed",
@@ -17,10 +32,12 @@ Standing::Standing(std::optional<UndoneCall> undone)
     : undone_(std::move(undone)), failed_at_work_(undone_.has_value()) {}
 
 void Standing::call_ended(const ToolCall& call, const ToolOutcome& outcome) {
+    if (call.name == "undo_edit") still_changed_ = text_member(outcome.data, "note").value_or("");
     // That there is nothing to undo is an answer.
     if (outcome.failed() && outcome.changed == false && call.tool->effect == Effect::files) return;
     // "ok" tells how a command or a job has ended, and a job does so while the run only looks at it.
-    const bool is_work = call.tool->does_work ? changes_anything(call) : outcome.data.contains("ok");
+    const bool is_work = call.tool->does_work ? changes_anything(call)
+                                              : outcome.data.contains("ok") || would_have_been_work(call);
     if (is_a_no(outcome)) {
         undone_ = {call.label(), true};
         was_forbidden_ = true;

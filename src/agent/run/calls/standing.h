@@ -38,6 +38,8 @@ public:
     const std::optional<std::string>& unseen() const { return unseen_; }
     // Those before it whose work was left out, while the same went well elsewhere: of three files the second.
     std::vector<UndoneCall> left_out() const;
+    // What the last undo has left as the same task had changed it, in a sentence. Empty: nothing.
+    const std::string& still_changed() const { return still_changed_; }
     // A failure that the last call may have made up for, in another way. Nobody but the model can tell.
     std::optional<UndoneCall> take_doubt() { return std::exchange(doubt_, std::nullopt); }
 
@@ -51,6 +53,7 @@ private:
     WorkSubject subject_; // of the undone call
     std::vector<std::pair<UndoneCall, WorkSubject>> left_out_;
     std::optional<std::string> unseen_;
+    std::string still_changed_;
     bool has_succeeded_ = false, failed_at_work_ = false, look_counts_ = false, was_forbidden_ = false;
     bool failed_in_reply_ = false; // what came with it was sent before the model knew
     bool told_unseen_ = false;

@@ -85,6 +85,37 @@ const Pipe* last_work(const std::vector<ShellCommand>& commands, const std::vect
     return !later.empty() && others_only_look && stands_out ? &*works : nullptr;
 }
 
+// `img2pdf a.jpg -o a.pdf; ls`: the last one that works, where all behind it only look. None: it is the last
+// of all, or bash can't tell its end from that of others.
+const ShellCommand* work_before_looks(std::string_view line, const std::vector<ShellCommand>& commands) {
+    const auto newest_first = commands | std::views::reverse;
+    const auto works = std::ranges::find_if_not(newest_first, only_looks);
+    if (works == newest_first.begin() || works == newest_first.end()) return nullptr;
+    const ShellCommand &work = *works, &next = *std::prev(works);
+    const bool is_plain = !work.words.empty() && !next.words.empty() && work.settings.empty() &&
+                          !work.fed_by && !work.fed_by_others && !work.group && work.subshells.empty() &&
+                          !work.runs_apart && !work.in_test && !work.in_loop;
+    if (!is_plain || next.words.front().begin <= work.words.back().end) return nullptr;
+    const std::string_view between =
+        line.substr(work.words.back().end, next.words.front().begin - work.words.back().end);
+    constexpr std::string_view plain = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_-+./";
+    const bool is_separate =
+        between.find_first_of(";\n") != between.npos && !between.contains("||") && !between.contains("&&");
+    return is_separate && work.words.front().text.find_first_not_of(plain) == std::string::npos ? &work
+                                                                                                : nullptr;
+}
+
+PipeJudge judge_of(const ShellCommand& work) {
+    const std::string& program = work.words.front().text;
+    return {
+        .at_exit = fmt::format("[[ ${{zizo_end:-0}} =~ ^({})$ ]] || {{ echo \"Exit code $zizo_end is that of "
+                               "{}, before the last commands.\" >&2; exit \"$zizo_end\"; }}",
+                               good_ends(work), program),
+        .before_each_command = fmt::format("zizo_code=$?; [[ $zizo_last != '{}'* ]] || zizo_end=$zizo_code; "
+                                           "zizo_last=$BASH_COMMAND",
+                                           program)};
+}
+
 } // namespace
 
 PipeJudge judge_of_pipes(std::string_view line) {
@@ -103,7 +134,10 @@ PipeJudge judge_of_pipes(std::string_view line) {
     for (const auto& [length, ends] : by_length)
         if (std::ranges::any_of(ends, may_fail))
             cases += fmt::format("{}) good=('{}');; ", length, join(ends, "' '"));
-    if (cases.empty()) return {};
+    if (cases.empty()) {
+        const ShellCommand* work = work_before_looks(line, commands);
+        return work ? judge_of(*work) : PipeJudge();
+    }
     PipeJudge judge{.at_exit =
                         "good=(); case ${#ends[@]} in " + cases +
                         "esac; for at in \"${!good[@]}\"; do [[ ${ends[at]} =~ ^(${good[at]})$ ]] || { "

@@ -16,8 +16,9 @@ inline bool answers_no_with_1(std::string_view program) {
     return is_one_of(program, programs);
 }
 
-// Bash tells only how the last command of a pipe has ended: `make | tail -3` succeeds whatever make says.
-// What bash has to run, so that a line fails when something before a pipe did that does more than look.
+// Bash tells only how the last command of a line or a pipe has ended: `make | tail -3` and `make; ls` succeed
+// whatever make says. What bash has to run, so that a line fails when the last one did that does more than
+// look.
 struct PipeJudge {
     std::string at_exit;             // empty: it has no such pipe
     std::string before_each_command; // empty: none is followed by others
