@@ -1,5 +1,6 @@
 #include "agent/mandate.h"
 
+#include "agent/state/paths.h"
 #include "base/encoding.h"
 
 #include <algorithm>
@@ -14,12 +15,6 @@ namespace {
 using How = ChangedPath::How;
 
 const std::vector<std::string> anywhere = {"/"};
-
-// Both may end in "/".
-bool lies_in(std::string_view path, std::string_view folder) {
-    if (folder.ends_with('/')) folder.remove_suffix(1);
-    return path.starts_with(folder) && (path.size() == folder.size() || path[folder.size()] == '/');
-}
 
 } // namespace
 
@@ -57,7 +52,8 @@ bool Mandate::refuses(std::string_view what, const std::vector<ChangedPath>& at_
         bool was_allowed_elsewhere = false;
         for (const UserAnswer& answer : answers_ | std::views::reverse) {
             const bool is_about_it = std::ranges::any_of(answer.paths, [&](const std::string& said) {
-                return lies_in(path, said) || (!answer.allowed && path.ends_with('/') && lies_in(said, path));
+                return named_within_dir(path, said) ||
+                       (!answer.allowed && path.ends_with('/') && named_within_dir(said, path));
             });
             if (answer.allowed) {
                 const bool goes_as_far = answer.how > How::may_change && answer.how >= changed.how;

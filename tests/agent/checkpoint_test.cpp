@@ -1,4 +1,5 @@
 #include "agent/state/checkpoint.h"
+#include "agent/state/past_tasks.h"
 #include "support/test_clock.h"
 #include "support/test_folder.h"
 
@@ -114,6 +115,18 @@ TEST_F(TheCheckpointOfARun, IsKeptForADay) {
     fs::last_write_time(folder / "main_1.json", fs::file_time_type::clock::now() - 25h);
     same_day.remove_old();
     EXPECT_FALSE(checkpoints.read_run_ledger("main:1"));
+}
+
+TEST(PastTasks, ComeBackWithTheirChatWhenTheProgramWasEnded) {
+    TestFolder folder;
+    TestClock clock;
+    const Mandate mandate;
+    const TaskPlace place{"main:1", "", "ann"};
+    PastTasks(folder.path(), clock).keep(mandate, place, "Sort the letters", "running", {});
+    PastTasks next_start(folder.path(), clock);
+    EXPECT_TRUE(next_start.at(place).empty()) << "another chat may have that place";
+    next_start.came_back(mandate.id);
+    EXPECT_EQ(next_start.at(place).size(), 1u);
 }
 
 } // namespace

@@ -142,7 +142,10 @@ TEST_F(FilesOfTheUser, ComeBackWithWhateverAnotherCallHasChanged) {
           "mkdir all && mv *.txt all && mkdir more && mv all more", "mv in out && mv a.txt b.txt out",
           "mkdir all && mv in/c.txt all && find . -type d -empty -delete",
           "mv in in.old && cp -r in.old in && rm -r in.old", "ln -sf b.txt a.txt", "ln -f b.txt a.txt",
-          "mv in in.old && ln -s . in"}) {
+          "mv in in.old && ln -s . in", "cp a.txt new.txt; mv b.txt new.txt",
+          "mv in out && mv out/c.txt out/d.txt", // a circle: the folder comes back with the file in it
+          "python3 -c 'import os, time; open(\"new\", \"w\").close(); time.sleep(.1); os.utime(\"new\")'; mv "
+          "new a.txt"}) {
         put_all();
         EXPECT_EQ(run(line).data.value("ok", false), true) << line;
         const ToolOutcome undone = undo();
@@ -157,9 +160,38 @@ TEST_F(FilesOfTheUser, ComeBackWithWhateverAnotherCallHasChanged) {
     }
 }
 
-// In a project, what git ignores is made anew by the next build, and what it knows lies in its store.
+// As a script does that calls photos by their dates.
+TEST_F(FilesOfTheUser, DoNotVanishUnderTheNameOfAnother) {
+    for (const char* name : {"a.txt", "b.txt", "c.txt"})
+        put(name, name);
+    const ToolOutcome renamed = run("python3 -c 'from os import rename\nrename(\"a.txt\", \"d.txt\")\n"
+                                    "rename(\"b.txt\", \"d.txt\")\nrename(\"c.txt\", \"e.txt\")'");
+    EXPECT_EQ(renamed.data.value("ok", true), false);
+    EXPECT_THAT(renamed.data.value("files_replaced", ""), HasSubstr("a.txt is gone"));
+    EXPECT_EQ(undo().data.value("ok", true), true);
+    EXPECT_EQ(content("a.txt") + content("b.txt") + content("c.txt"), "a.txtb.txtc.txt");
+
+    const ToolOutcome replaced =
+        run("python3 -c 'import os; os.replace(\"b.txt\", \"a.txt\"); print(open(\"c.txt\").read())'");
+    EXPECT_EQ(replaced.data.value("ok", false), true); // which may be meant
+    EXPECT_THAT(replaced.data.value("files_replaced", ""), HasSubstr("a.txt is gone"));
+}
+
+TEST_F(FilesOfTheUser, AreNotSaidToBeBackWhenOneIsNot) {
+    put("a.txt", "a");
+    put("b.txt", "b");
+    run("sed -i 's/./x/' *.txt");
+    put("a.txt", "his own"); // since
+    const ToolOutcome undone = undo();
+    EXPECT_EQ(undone.data.value("ok", true), false);
+    EXPECT_THAT(undone.text, StartsWith((folder / "a.txt").string() + " has been changed since"));
+    EXPECT_EQ(content("a.txt") + content("b.txt"), "his ownb");
+}
+
+// In a project, what a build leaves is made anew by the next, and what git knows lies in its store. What else
+// it ignores lies nowhere else.
 TEST_F(FilesOfTheUser, ComeBackFromAProjectsOwnScripts) {
-    put("shop/.gitignore", "build/\n*.o\n");
+    put("shop/.gitignore", "build/\n*.o\n.env\ndata/\n");
     put("shop/a.c", "int a;\n");
     put("shop/Makefile", "clean:\n\tgit clean -fdxq\n\ngit: \n\tgit checkout -q HEAD~1\n"
                          "\nreset:\n\tgit reset -q --hard\n\tsed -i s/./x/ .git/HEAD\n");
@@ -171,12 +203,15 @@ TEST_F(FilesOfTheUser, ComeBackFromAProjectsOwnScripts) {
     put("shop/ideas.txt", "mine\n");
     put("shop/build/out.txt", "made\n");
     put("shop/a.o", "made\n");
+    put("shop/.env", "KEY=1\n");
+    put("shop/data/stock.json", "[1]\n");
     EXPECT_EQ(run("make -C shop clean && make -C shop git").data.value("ok", false), true);
     EXPECT_EQ(content("shop/ideas.txt"), "(none)");
     const ToolOutcome undone = undo();
     EXPECT_EQ(content("shop/ideas.txt"), "mine\n") << undone.text;
     EXPECT_EQ(content("shop/a.c") + content("shop/a.o") + content("shop/build/out.txt"),
               "int a;\n(none)(none)");
+    EXPECT_EQ(content("shop/.env") + content("shop/data/stock.json"), "KEY=1\n[1]\n") << undone.text;
 
     put("shop/a.c", "int mine;\n");
     const std::string head = content("shop/.git/HEAD");
@@ -185,6 +220,23 @@ TEST_F(FilesOfTheUser, ComeBackFromAProjectsOwnScripts) {
     EXPECT_NE(content("shop/.git/HEAD"), head);
     const ToolOutcome reset = undo();
     EXPECT_EQ(content("shop/a.c") + content("shop/.git/HEAD"), "int mine;\n" + head) << reset.text;
+}
+
+TEST_F(FilesOfTheUser, ComeBackWithAWordOnWhatGitHasOfTheChange) {
+    put("shop/a.c", "int a;\n");
+    const std::string commit = "git -c user.name=a -c user.email=a@b commit -qam ", in_shop = "cd shop && ";
+    ASSERT_EQ(std::system(("cd " + (folder / "shop").string() +
+                           " && git init -q && git add . && GIT_COMMITTER_DATE=2020-01-01T12:00 " + commit +
+                           "first")
+                              .c_str()),
+              0);
+    const auto left_behind = [&](const std::string& line) {
+        run(in_shop + "sed -i s/a/b/ a.c" + line);
+        return undo().data.value("left_in_git", "");
+    };
+    EXPECT_EQ(left_behind(""), "");
+    EXPECT_THAT(left_behind(" && git add a.c"), HasSubstr("what was staged"));
+    EXPECT_THAT(left_behind(" && " + commit + "wider"), HasSubstr("\"wider\""));
 }
 
 // A script takes back what it takes for its own; git has neither what was changed there nor what the user has
@@ -261,13 +313,15 @@ TEST_F(FilesOfTheUser, ComeBackFromAScriptThatLiesElsewhere) {
 
 TEST_F(FilesOfTheUser, AreNotDeletedByTheDozenWithoutAQuestion) {
     const auto asks = [&](const std::string& line) {
-        for (const char* name : {"Invoices/1.pdf", "a.docx", "b.docx", "node_modules/a/b.js", "one.txt"})
+        for (const char* name :
+             {"Invoices/1.pdf", "Invoices/2.pdf", "a.docx", "b.docx", "node_modules/a/b.js", "one.txt"})
             put(name, "text");
         const std::size_t before = questions().size();
         run(line);
         return questions().size() > before;
     };
-    for (const char* line : {"rm -rf Invoices", "rm -rf *", "rm *.docx", "find . -type f -delete",
+    for (const char* line : {"rm -rf Invoices", "rm -rf *", "cd Invoices && rm -rf *",
+                             "cd Invoices; rm -f ./*", "rm *.docx", "find . -type f -delete",
                              "for f in *.docx; do rm \"$f\"; done", "find . -name '*.docx' | xargs rm"}) {
         EXPECT_TRUE(asks(line)) << line;
         mandate = std::make_shared<Mandate>(); // one that has heard no such no
@@ -531,6 +585,25 @@ TEST_F(FilesOfTheUser, AreNotChangedBehindOurOwnEditor) {
 }
 
 // A Mac takes "ä" apart.
+// Code puts its paths together as it runs.
+TEST_F(FilesOfTheUser, StayClosedWhereHeHasForbiddenThem) {
+    ASSERT_TRUE(agent.guard_settings.guard_set({.deny = {"~/Documents/Private/*"}}));
+    put("private/diary.txt", "mine");
+    put("open.txt", "all");
+    const std::string code =
+        "python3 -c 'import os; from pathlib import Path; p = Path(\"pri\" + \"vate\") / \"diary.txt\"; ";
+    for (const char* way : {"print(p.read_text())", "p.write_text(\"x\")", "os.remove(p)", "p.rename(\"x\")",
+                            "os.link(p, \"x\"); print(open(\"x\").read())",
+                            "os.symlink(p.resolve(), \"x\"); print(open(\"x\").read())"}) {
+        const Json result = run(code + way + "'").data;
+        EXPECT_EQ(result.value("ok", true), false) << way;
+        EXPECT_EQ(result.value("stdout", ""), "") << way;
+        EXPECT_EQ(content("private/diary.txt"), "mine") << way;
+        fs::remove(folder / "x");
+    }
+    EXPECT_EQ(run(code + "print(Path(\"open.txt\").read_text())'").data["stdout"], "all\n");
+}
+
 TEST_F(FilesOfTheUser, AreFoundHoweverTheirLettersAreWritten) {
     const std::string of_a_mac = "Ga\u0308steliste.txt", as_written = "G\u00e4steliste.txt";
     put(of_a_mac, "Ann\n");

@@ -146,6 +146,27 @@ TEST_F(FileHistoryOfAgent, GoesNoFurtherThanTheLastTask) {
     EXPECT_EQ(content("list.txt"), "packed") << "with that he was content";
 }
 
+// "weiter" has begun a new one, and he means both.
+TEST_F(FileHistoryOfAgent, GoesOnInATaskThatWasInterruptedOnceItWasSaid) {
+    write("old.txt", "one", "first");
+    write("a.txt", "one", "interrupted");
+    write("b.txt", "one", "interrupted");
+    write("c.txt", "one", "last");
+    const std::string tasks[] = {"now", "last", "interrupted", "first"};
+    std::string said;
+    for (int times = 0; times < 6; ++times) {
+        const Json nothing = Json::object();
+        said += history
+                    ->undo_edit_restore(
+                        tasks, ToolArguments(nothing), [](const auto&) { return Result<>(); },
+                        [](const std::string& task) { return task == "interrupted"; })
+                    .data.value("note", "");
+        EXPECT_EQ(content("b.txt"), times < 2 ? "one" : "(none)");
+    }
+    EXPECT_THAT(said, HasSubstr("interrupted, and has changed " + (home / "a.txt").string()));
+    EXPECT_EQ(content("a.txt") + content("c.txt") + content("old.txt"), "(none)(none)one");
+}
+
 TEST_F(FileHistoryOfAgent, LeavesAloneWhatTheUserHasForbiddenSince) {
     write("a.txt", "one");
     write("a.txt", "two");

@@ -239,10 +239,12 @@ TEST_F(AnAgentsRun, TellsTheModelWhatIsKnownBeforeItsTask) {
     agent.connection.record_failure("http://backend", "no route");
     agent.backend.on(
         "GET /api/history/conversations/c7/messages",
-        write_json(
-            {{"messages",
-              {{{"id", "1"}, {"role", "user"}, {"content", std::string(401, 'm')}, {"created_at", ""}},
-               {{"id", "2"}, {"role", "assistant"}, {"content", std::string(401, 'a')}, {"created_at", ""}}}}}));
+        write_json({{"messages",
+                     {{{"id", "1"}, {"role", "user"}, {"content", std::string(401, 'm')}, {"created_at", ""}},
+                      {{"id", "2"},
+                       {"role", "assistant"},
+                       {"content", std::string(401, 'a')},
+                       {"created_at", ""}}}}}));
     const std::string task = fmt::format("[Project folder: {}]\n\nSum up youtu.be/x", project);
     model.says("It is about shops.");
     run_agent_task(agent.services,

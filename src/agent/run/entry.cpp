@@ -101,6 +101,8 @@ RunEnd run_agent_task(const RunServices& services, AgentRunRequest request, std:
         run.mandate = std::move(resumed->mandate);
     }
     if (!resumed) {
+        if (const auto cut_off = services.checkpoints.read_run_ledger(id))
+            services.past_tasks.came_back(cut_off->mandate);
         run.ledger.earlier_task = interrupted_task(services, place);
         if (auto earlier = services.past_tasks.at(place); !earlier.empty()) {
             run.mandate->go_on_from(std::move(earlier.front().answers));

@@ -44,6 +44,7 @@ std::size_t end_of_unknown(std::string_view text) {
 
 // "trip-$i.jpg" is some "trip-*.jpg". None: nothing of a name in it is known, so it may be anything.
 std::optional<std::string> as_pattern(std::string_view word) {
+    if (word.find_first_of("$`") == std::string_view::npos) return std::string(word);
     std::string pattern;
     for (std::size_t at; (at = word.find_first_of("$`")) != std::string_view::npos;) {
         pattern.append(word.substr(0, at)).append("*");

@@ -33,7 +33,7 @@ bool is_sure(const ChangedPath& changed) {
 // As the places were called then: one of them may by now be a link to where the other lies.
 bool lay_in(const fs::path& path, const fs::path& folder) {
     std::error_code unknown;
-    return (path / "").native().starts_with((folder / "").native()) ||
+    return named_within_dir(path, folder) ||
            (!fs::is_symlink(folder, unknown) && path_within_dir(path, folder));
 }
 

@@ -91,8 +91,10 @@ public:
     // Which files an undo is about may only be known here, so the caller is asked before one is touched. The
     // tasks are those of one conversation, the newest first.
     using MayChange = std::function<Result<>(const std::string& path)>;
-    ToolOutcome undo_edit_restore(std::span<const std::string> tasks, const ToolArguments& arguments,
-                                  const MayChange& may_change);
+    using WasInterrupted = std::function<bool(const std::string& task)>;
+    ToolOutcome undo_edit_restore(
+        std::span<const std::string> tasks, const ToolArguments& arguments, const MayChange& may_change,
+        const WasInterrupted& was_interrupted = [](const std::string&) { return false; });
 
 private:
     using Snaps = std::vector<Snap>; // oldest first
@@ -124,6 +126,8 @@ private:
     void remove_old_folders() const;
 
     std::vector<Found> last_call(std::span<const std::string> tasks) const;
+    std::vector<Found> last_call_of_interrupted(std::span<const std::string> tasks,
+                                                const WasInterrupted& was_interrupted) const;
     static std::vector<Found> in_order(std::vector<Found> call); // in which it is undone
     std::optional<Found> newest_change(std::span<const std::string> tasks, const fs::path& path) const;
     ToolOutcome list_changes(std::span<const std::string> tasks) const;
@@ -149,6 +153,7 @@ private:
     std::once_flag cleaned_;
     std::uint64_t last_seq_ = 0;
     std::set<std::pair<fs::path, std::uint64_t>> refused_; // changes, to undo which was refused once
+    std::set<fs::path> offered_; // folders of interrupted tasks, of which the model has heard
 };
 
 } // namespace zizo

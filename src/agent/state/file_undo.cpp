@@ -10,6 +10,7 @@
 #include "base/json.h"
 #include "base/process.h"
 #include "base/text.h"
+#include "workspace/git/git.h"
 
 #include <fmt/format.h>
 
@@ -61,6 +62,22 @@ Result<> remove_created(const fs::path& path) {
     return fail(system_error_text(errno));
 }
 
+// Only files come back: the user's next commit or push would still hold what he wanted to be rid of.
+std::string still_in_git(const fs::path& file, std::int64_t changed_at) {
+    const fs::path repository = repository_around(file);
+    if (repository.empty()) return {};
+    const auto ask = [&](std::vector<std::string> question) {
+        return std::string(trim(run_git_text(repository, std::move(question), 2s, {}).value_or("")));
+    };
+    const std::string commit =
+                          ask({"log", "-1", fmt::format("--since={}", changed_at), "--format=%h \"%s\""}),
+                      staged = ask({"diff", "--cached", "--name-only", "--", file.string()});
+    std::vector<std::string> left;
+    if (!commit.empty()) left.push_back("the commit " + commit);
+    if (!staged.empty()) left.push_back("what was staged");
+    return left.empty() ? "" : fmt::format("Only files came back. Git still has {}.", join(left, " and "));
+}
+
 } // namespace
 
 // ---- Which change
@@ -80,6 +97,22 @@ std::vector<FileHistory::Found> FileHistory::last_call(std::span<const std::stri
         }
         std::ranges::reverse(found);
         return in_order(std::move(found));
+    }
+    return {};
+}
+
+// That the last task has gone on with: "weiter" begins a new one.
+std::vector<FileHistory::Found>
+FileHistory::last_call_of_interrupted(std::span<const std::string> tasks,
+                                      const WasInterrupted& was_interrupted) const {
+    const auto has_changed_something = [&](const std::string& task) {
+        return is_there(folder_of(task) / list_name);
+    };
+    auto task = std::ranges::find_if(tasks, has_changed_something);
+    while (task != tasks.end() && ++task != tasks.end()) {
+        if (!has_changed_something(*task)) continue;
+        if (!was_interrupted(*task)) break;
+        if (auto found = last_call({&*task, 1}); !found.empty()) return found;
     }
     return {};
 }
@@ -284,9 +317,11 @@ ToolOutcome FileHistory::undo_all(const std::vector<Found>& found, const MayChan
     }
     undo_pending_moves();
     if (found.size() == 1 && !failures.empty()) return tool_error(failures.front());
-    std::ranges::transform(failures, std::back_inserter(details), &Failure::sentence);
-    if (files.empty()) return tool_error(join(details, "\n"));
-    const std::string detail = join(details, "\n");
+    std::vector<std::string> sentences; // what is left to do comes first
+    std::ranges::transform(failures, std::back_inserter(sentences), &Failure::sentence);
+    std::ranges::move(details, std::back_inserter(sentences));
+    const std::string detail = join(sentences, "\n");
+    if (files.empty()) return tool_error(detail);
     const Snaps left = list_in(found.front().folder).get();
     ToolOutcome outcome{
         .text = detail,
@@ -296,6 +331,10 @@ ToolOutcome FileHistory::undo_all(const std::vector<Found>& found, const MayChan
                  {"older_versions_available", std::ranges::count(left, files.front(), &Snap::path)}},
         .changed = changed};
     if (files.size() > 1) outcome.data["paths"] = files;
+    const Snap& last = found.back().snap;
+    if (const std::string left = still_in_git(last.place(), last.at); !left.empty())
+        outcome.data["left_in_git"] = left;
+    if (!failures.empty()) outcome.data["ok"] = false;
     return outcome;
 }
 
@@ -309,13 +348,25 @@ std::string FileHistory::changed_besides(const std::vector<Found>& undone) const
 }
 
 ToolOutcome FileHistory::undo_edit_restore(std::span<const std::string> tasks, const ToolArguments& arguments,
-                                           const MayChange& may_change) {
+                                           const MayChange& may_change,
+                                           const WasInterrupted& was_interrupted) {
     take_over_from(Jobs::all);
     const std::lock_guard held(lock_);
     if (arguments.flag("list")) return list_changes(tasks);
     if (!arguments.trimmed("path")) {
-        const auto found = last_call(tasks);
-        if (found.empty()) return nothing_to_undo(tasks);
+        auto found = last_call(tasks);
+        if (found.empty()) {
+            found = last_call_of_interrupted(tasks, was_interrupted);
+            if (found.empty()) return nothing_to_undo(tasks);
+            if (offered_.insert(found.front().folder).second) {
+                ToolOutcome nothing = nothing_changed("Nothing more to undo in the last task.");
+                nothing.data["note"] = fmt::format("The task before it was interrupted, and has changed {}, "
+                                                   "which is still so. If the user means "
+                                                   "that too, undo_edit again takes it back, call by call.",
+                                                   changed_besides(found));
+                return nothing;
+            }
+        }
         ToolOutcome outcome = undo_all(found, may_change);
         if (const std::string others = changed_besides(found); !others.empty() && !outcome.failed())
             outcome.data["note"] =

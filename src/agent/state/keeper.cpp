@@ -136,14 +136,10 @@ std::string number_of(const fs::path& path) {
     return fmt::format("{:x}-{:x}-{:x}", major(identity.device), minor(identity.device), identity.number);
 }
 
-bool lies_in(const fs::path& path, const fs::path& folder) {
-    return path != folder && path.native().starts_with((folder / "").native());
-}
-
 // When the command began, a folder around it may have had another name.
 fs::path first_name(const Notes& notes, const fs::path& path, std::int64_t noted_at) {
     for (const auto& [number, folder] : notes.moved_to)
-        if (lies_in(path, folder) && notes.moved_at.at(number) <= noted_at)
+        if (path != folder && named_within_dir(path, folder) && notes.moved_at.at(number) <= noted_at)
             return notes.moved_from.at(number) / path.lexically_relative(folder);
     return path;
 }
@@ -210,6 +206,27 @@ bool is_written_by_others(const fs::path& path, const Notes& notes) {
                                                identity_of(file, LastLink::stays).written_at > until->second);
 }
 
+// Which of the files from before the command lies there now, by another name.
+std::optional<std::string> moved_there(const Notes& notes, const fs::path& path) {
+    const std::string number = number_of(path);
+    const auto from = notes.moved_from.find(number);
+    const bool was_moved = from != notes.moved_from.end() && from->second != path && name_is_taken(path);
+    return was_moved ? std::optional(number) : std::nullopt;
+}
+
+std::vector<FileChanges::Collision> collisions_in(const Notes& notes) {
+    std::vector<FileChanges::Collision> collisions;
+    for (const auto& [number, place] : notes.lost) {
+        const auto move = notes.moved_to.find(number);
+        const bool was_moved = move != notes.moved_to.end();
+        const fs::path& name = was_moved ? move->second : place;
+        if (const auto left = moved_there(notes, name); left && *left != number)
+            collisions.push_back(
+                {was_moved ? notes.moved_from.at(number) : place, notes.moved_from.at(*left), name});
+    }
+    return collisions;
+}
+
 FileChanges read_changes(const fs::path& folder) {
     Notes notes = read_notes(folder);
     notes.lost.merge(uncommitted(notes.replaced_by_git, folder));
@@ -239,8 +256,9 @@ FileChanges read_changes(const fs::path& folder) {
         fs::rename(copy, place, not_kept);
     }
     const auto add_created = [&](const fs::path& path) {
-        if (name_is_taken(path) && !lost.contains(path) && !is_machine_code(path) &&
-            !is_beside_settings(path))
+        const auto moved = moved_there(notes, path); // and is moved back, unless it comes back from its copy
+        if (name_is_taken(path) && !lost.contains(path) && (!moved || notes.lost.contains(*moved)) &&
+            !is_machine_code(path) && !is_beside_settings(path))
             changes.created.push_back(path);
     };
     for (const auto& [number, path] : notes.created)
@@ -252,6 +270,7 @@ FileChanges read_changes(const fs::path& folder) {
         else if (path != from && name_is_taken(path))
             changes.moved.emplace_back(from, path);
     }
+    changes.collisions = collisions_in(notes);
     std::ranges::sort(changes.created, std::greater()); // what lies in a folder before the folder
     for (const auto* places :
          {&notes.lost, &notes.replaced_by_git, &notes.created, &notes.moved_from, &notes.moved_to})
@@ -277,11 +296,13 @@ void leave_out_throw_away(FileChanges& changes) {
     std::vector<fs::path> paths = changes.created;
     std::ranges::transform(changes.lost, std::back_inserter(paths), name_of);
     const auto ignored = ignored_by_git(paths, user_folder(UserFolder::home).value_or("/"));
-    const auto is_left_out = [&](const fs::path& path) {
-        return is_throw_away(path) || ignored.contains(path);
-    };
-    std::erase_if(changes.created, is_left_out);
-    std::erase_if(changes.lost, [&](const FileChanges::Loss& loss) { return is_left_out(name_of(loss)); });
+    std::erase_if(changes.created,
+                  [&](const fs::path& path) { return is_throw_away(path) || ignored.contains(path); });
+    std::erase_if(changes.lost, [&](const FileChanges::Loss& loss) {
+        return is_throw_away(loss.path) ||
+               (ignored.contains(name_of(loss)) &&
+                is_named_as_made_anew(loss.path.lexically_relative(repository_around(loss.path))));
+    });
     std::erase_if(changes.moved, [](const auto& move) { return is_throw_away(move.first); });
 }
 

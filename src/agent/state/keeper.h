@@ -22,6 +22,12 @@ struct FileChanges {
     std::vector<Loss> lost; // changed, replaced or deleted; of a whole folder only the folder
     std::vector<std::filesystem::path> created; // a folder behind what lies in it
     std::vector<std::pair<std::filesystem::path, std::filesystem::path>> moved; // from where, and to where
+    // One of the user's files has taken the name of another, which is gone.
+    struct Collision {
+        std::filesystem::path gone, left, name;            // as both were called before, and the name
+        bool got_one_name() const { return gone != name; } // both of them, which nobody wants
+    };
+    std::vector<Collision> collisions;
     // Where any of them was at work, and where somebody else has written last.
     std::set<std::filesystem::path> places, written_by_others;
     bool are_complete = false; // all of the programs were watched

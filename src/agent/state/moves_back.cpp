@@ -1,5 +1,6 @@
 #include "agent/state/moves_back.h"
 
+#include "agent/state/paths.h"
 #include "base/encoding.h"
 #include "base/files.h"
 
@@ -11,13 +12,14 @@ namespace zizo {
 namespace {
 
 bool lies_in(const fs::path& path, const fs::path& folder) {
-    return path != folder && path.native().starts_with((folder / "").native());
+    return path != folder && named_within_dir(path, folder);
 }
 
-// What has to happen first: whatever lies in it leaves it, a folder around its old place comes back, and that
-// place gets free.
+// What has to happen first: whatever lies in it and came from elsewhere leaves it, a folder around its old
+// place comes back, and that place gets free.
 bool must_wait_for(const MoveBack& move, const MoveBack& other) {
-    return lies_in(other.now, move.now) || lies_in(move.then, other.then) || other.now == move.then;
+    return (lies_in(other.now, move.now) && !lies_in(other.then, move.then)) ||
+           lies_in(move.then, other.then) || other.now == move.then;
 }
 
 Result<> move_back(const MoveBack& move) {
@@ -53,6 +55,10 @@ std::vector<Result<>> move_all_back(std::vector<MoveBack> moves) {
                 in_the_way->now = aside;
         }
         done[*i] = move_back(moves[*i]);
+        if (*done[*i])
+            for (std::size_t other = 0; other < moves.size(); ++other)
+                if (is_pending(other) && lies_in(moves[other].now, moves[*i].now))
+                    moves[other].now = moves[*i].then / moves[other].now.lexically_relative(moves[*i].now);
     }
     std::vector<Result<>> results;
     for (auto& result : done)

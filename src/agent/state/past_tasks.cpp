@@ -57,6 +57,15 @@ void PastTasks::was_filed(std::string_view id, const std::string& conversation) 
     write(file, *task);
 }
 
+void PastTasks::came_back(std::string_view id) {
+    const std::lock_guard held(lock_);
+    const fs::path file = file_of(id);
+    auto task = read(file);
+    if (!task || !task->conversation.empty() || task->start == start_) return;
+    task->start = start_;
+    write(file, *task);
+}
+
 std::vector<PastTask> PastTasks::at(const TaskPlace& place) const {
     std::vector<PastTask> tasks;
     const std::lock_guard held(lock_);
@@ -84,6 +93,12 @@ std::vector<std::string> PastTasks::in_conversation_of(const std::string& id) co
     for (PastTask& task : at({own->source, own->conversation, own->user}))
         if (task.id != id) ids.push_back(std::move(task.id));
     return ids;
+}
+
+bool PastTasks::was_interrupted(const std::string& id) const {
+    const std::lock_guard held(lock_);
+    const auto task = read(file_of(id));
+    return task && task->status != "done";
 }
 
 void PastTasks::remove_old() const { remove_old_files(folder_, kept_for, clock_); }

@@ -47,10 +47,13 @@ public:
     void keep(const Mandate& mandate, const TaskPlace& place, std::string_view task, std::string_view status,
               const RunLedger& ledger);
     void was_filed(std::string_view id, const std::string& conversation);
+    // One that the end of the program has cut off before that: its chat has come back at the same place.
+    void came_back(std::string_view id);
 
     std::vector<PastTask> at(const TaskPlace& place) const; // the newest first
     // The ids of a task and of those before it in the same conversation, the newest first.
     std::vector<std::string> in_conversation_of(const std::string& id) const;
+    bool was_interrupted(const std::string& id) const;
     void remove_old() const;
 
 private:

@@ -77,6 +77,17 @@ std::vector<ChangedPath> found_by_server(const RunServices& services, const Tool
     return found;
 }
 
+// A script that renames by date or title gives two files one name without a word.
+void tell_collisions(const std::vector<FileChanges::Collision>& collisions, Json& result) {
+    constexpr std::size_t most_named = 10;
+    std::vector<std::string> gone;
+    for (const auto& [file, other, name] : collisions | std::views::take(most_named))
+        gone.push_back(fmt::format(notes::name_of_another, file.string(), other.string(), name.string()));
+    if (gone.empty()) return;
+    if (std::ranges::any_of(collisions, &FileChanges::Collision::got_one_name)) result["ok"] = false;
+    result["files_replaced"] = fmt::format(notes::files_replaced, collisions.size(), join(gone, "; "));
+}
+
 // Where its command runs, or the job that it is typed into.
 fs::path folder_of(const RunServices& services, const ToolCall& call) {
     if (call.name != "job_write") return call_folder(call);
@@ -221,12 +232,15 @@ Environment FileGate::environment() const {
 // ---- After it
 
 void FileGate::call_ended(ToolOutcome& outcome) {
-    const FileChanges changes = keeper_ && !goes_on_ ? keeper_->changes() : FileChanges();
+    FileChanges changes = keeper_ && !goes_on_ ? keeper_->changes() : FileChanges();
+    // A server may have started long ago what nobody can watch.
+    if (call_.tool->effect == Effect::unknown && changes.places.empty()) changes.are_complete = false;
     for (const FileChanges::Loss& loss : changes.lost)
         if (!name_is_taken(loss.copy))
             kept_.warning = fmt::format("{} was changed, and there was no room to keep a copy of it.",
                                         loss.path.string());
     if (kept_.warning && !outcome.failed()) outcome.data["undo_warning"] = *kept_.warning;
+    if (!outcome.failed()) tell_collisions(changes.collisions, outcome.data);
     if (!goes_on_)
         services_.file_history.call_ended(kept_, changes);
     else if (!environment().empty())

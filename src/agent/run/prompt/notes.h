@@ -33,6 +33,11 @@ inline constexpr char written_call[] =
     "[SYSTEM NOTE] Your reply ends in a tool call that is only written as text, so nothing was called. If "
     "you meant the call, make it through the tool-calling interface, or write it once more if you have none. "
     "If you only show it, put it in a code fence and give your whole answer again.";
+inline constexpr char call_in_fence[] =
+    "[SYSTEM NOTE] Your reply is a tool call in a code fence, so nothing was called. If you meant it, make "
+    "it "
+    "through the tool-calling interface, or write it once more without the fence if you have none. If you "
+    "only show it, give the same answer again.";
 inline constexpr char rethink[] =
     "[SYSTEM NOTE] Several tool calls in a row failed. Stop retrying this approach: re-check the current "
     "state, reconsider the plan, and try a genuinely different route. If the task truly can't be done, "
@@ -61,6 +66,13 @@ inline constexpr char missing_text[] =
 inline constexpr char no_text[] = "Not performed: the argument `{}` is no text. Send it as text, in quotes.";
 inline constexpr char not_deleted[] =
     "Not deleted: {} `gio trash` puts it where the user can take it back from; what rm deletes is gone.";
+inline constexpr char name_of_another[] = "{} is gone, since {} was given the name {}";
+inline constexpr char files_replaced[] =
+    "{} of the user's files were replaced by another of his: {}. Unless that was meant, undo_edit takes the "
+    "call back. Then give each file a name of its own.";
+inline constexpr char taken_away[] = "The user didn't want these files, which would act by themselves from "
+                                     "now on, so they lie in the trash: {}. "
+                                     "Don't put them back.";
 inline constexpr char not_seen[] =
     "Not written: {} is there already, and you have not seen all of it as it is now. {}";
 inline constexpr char all_is_shown[] =
@@ -92,6 +104,9 @@ inline constexpr char after_a_no[] =
     "done either. Do not look for a way around the no - say what is left undone, or ask what they would like "
     "instead.";
 
+inline constexpr char menu_closed[] = "The menu is closed again, since the user is writing in another window "
+                                      "and his keys would choose from it. "
+                                      "click_element opens it by itself for the entry that you name.";
 inline constexpr char moved_away[] =
     "Not performed: an earlier action of this same turn has changed what lies at that place. Point again, by "
     "the picture that follows.";

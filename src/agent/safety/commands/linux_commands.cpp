@@ -509,6 +509,11 @@ bool is_build_output(std::vector<fs::path> paths) {
     // Under git itself, a home folder ignores all that the user keeps.
     if (!project || path_within_dir(user_folder(UserFolder::home).value_or("/"), trim(*project)))
         return false;
+    const auto is_made_anew = [&](const fs::path& path) {
+        return !is_there(path) || is_named_as_made_anew(path.lexically_relative(trim(*project))) ||
+               path.filename() == ".git"; // about which another rule knows more
+    };
+    if (!std::ranges::all_of(paths, is_made_anew)) return false;
     std::vector<std::string> question = {"ls-files", "--cached", "--others", "--exclude-standard", "--"};
     question.insert(question.end(), paths.begin(), paths.end());
     const auto kept = run_git_text(folder, std::move(question), limit, {});
