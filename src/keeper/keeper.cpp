@@ -11,6 +11,7 @@
 
 #include <netinet/in.h>
 #include <sys/socket.h>
+#include <sys/time.h>
 #include <sys/un.h>
 
 #include <cstdarg>
@@ -19,6 +20,7 @@
 #include <spawn.h>
 #include <type_traits>
 #include <utility>
+#include <utime.h>
 
 namespace {
 
@@ -26,14 +28,34 @@ using keeper::File;
 using enum File::Loss;
 using enum File::Links;
 
-void before_loss(int folder, const char* path, File::Loss loss) {
+template<class Remove>
+int remove_watched(int folder, const char* path, const Remove& remove) {
+    if (keeper::is_forbidden(folder, path)) return -1;
     const int error = errno;
-    File(folder, path, loss == of_name ? stay : are_followed).keep(loss);
+    const File file(folder, path, stay);
+    file.keep(of_name);
     errno = error;
+    const int failed = remove();
+    const int outcome = errno;
+    if (failed == 0) file.is_gone();
+    errno = outcome;
+    return failed;
+}
+
+template<class Truncate>
+int truncate_watched(const char* path, const Truncate& truncate) {
+    if (keeper::is_forbidden(AT_FDCWD, path)) return -1;
+    const int error = errno;
+    File(AT_FDCWD, path, are_followed).keep(of_content);
+    errno = error;
+    return truncate();
 }
 
 bool is_open(int file) { return file >= 0; }
 bool is_open(const FILE* file) { return file != nullptr; }
+
+int nothing(int) { return -1; }
+FILE* nothing(FILE*) { return nullptr; }
 
 // By their numbers in this program. Some close theirs past us, so a number may come back for another file.
 bool is_being_written[1024];
@@ -52,8 +74,18 @@ void note_end_of_writing(int file) {
     errno = error;
 }
 
+// The time that a program gives a file isn't that of its last writing.
+int set_time_watched(int failed, int folder, const char* path) {
+    if (failed != 0) return failed;
+    const int error = errno;
+    File(folder, path, are_followed).is_written();
+    errno = error;
+    return 0;
+}
+
 template<class Open>
 auto open_watched(int folder, const char* path, bool writes, const Open& open) {
+    if (keeper::is_forbidden(folder, path)) return nothing(decltype(open())());
     if (!writes) {
         const auto opened = open();
         is_opened(opened, false);
@@ -73,13 +105,17 @@ auto open_watched(int folder, const char* path, bool writes, const Open& open) {
 
 template<class Rename>
 int rename_watched(int folder, const char* from, int new_folder, const char* to, const Rename& rename) {
+    if (keeper::is_forbidden(folder, from) || keeper::is_forbidden(new_folder, to)) return -1;
     const int error = errno;
     const File file(folder, from, stay), place(new_folder, to, stay);
     place.keep(of_name);
     errno = error;
     const int failed = rename();
     const int outcome = errno;
-    if (failed == 0) file.is_called(place);
+    if (failed == 0) {
+        place.is_gone();
+        file.is_called(place);
+    }
     errno = outcome;
     return failed;
 }
@@ -139,24 +175,20 @@ bool writes(const char* mode) { return mode && (mode[0] != 'r' || std::strchr(mo
 extern "C" {
 
 int unlink(const char* path) noexcept {
-    before_loss(AT_FDCWD, path, of_name);
-    return NEXT(unlink)(path);
+    return remove_watched(AT_FDCWD, path, [&] { return NEXT(unlink)(path); });
 }
 int unlinkat(int folder, const char* path, int flags) noexcept {
-    if (!(flags & AT_REMOVEDIR)) before_loss(folder, path, of_name);
-    return NEXT(unlinkat)(folder, path, flags);
+    if (flags & AT_REMOVEDIR) return NEXT(unlinkat)(folder, path, flags);
+    return remove_watched(folder, path, [&] { return NEXT(unlinkat)(folder, path, flags); });
 }
 int remove(const char* path) noexcept {
-    before_loss(AT_FDCWD, path, of_name);
-    return NEXT(remove)(path);
+    return remove_watched(AT_FDCWD, path, [&] { return NEXT(remove)(path); });
 }
 int truncate(const char* path, off_t length) noexcept {
-    before_loss(AT_FDCWD, path, of_content);
-    return NEXT(truncate)(path, length);
+    return truncate_watched(path, [&] { return NEXT(truncate)(path, length); });
 }
 int truncate64(const char* path, off64_t length) noexcept {
-    before_loss(AT_FDCWD, path, of_content);
-    return NEXT(truncate64)(path, length);
+    return truncate_watched(path, [&] { return NEXT(truncate64)(path, length); });
 }
 
 int rename(const char* from, const char* to) noexcept {
@@ -185,9 +217,11 @@ int symlinkat(const char* target, int folder, const char* path) noexcept {
     return make_watched(folder, path, [&] { return NEXT(symlinkat)(target, folder, path); });
 }
 int link(const char* file, const char* path) noexcept {
+    if (keeper::is_forbidden(AT_FDCWD, file)) return -1;
     return make_watched(AT_FDCWD, path, [&] { return NEXT(link)(file, path); });
 }
 int linkat(int from, const char* file, int folder, const char* path, int flags) noexcept {
+    if (keeper::is_forbidden(from, file)) return -1;
     return make_watched(folder, path, [&] { return NEXT(linkat)(from, file, folder, path, flags); });
 }
 
@@ -256,6 +290,21 @@ int mkostemps64(char* path, int ending, int flags) {
 }
 char* mkdtemp(char* path) noexcept {
     return make_by_pattern(path, [&] { return NEXT(mkdtemp)(path); });
+}
+
+int utimensat(int folder, const char* path, const timespec* times, int flags) noexcept {
+    return set_time_watched(NEXT(utimensat)(folder, path, times, flags), folder, path);
+}
+int utimes(const char* path, const timeval* times) noexcept {
+    return set_time_watched(NEXT(utimes)(path, times), AT_FDCWD, path);
+}
+int utime(const char* path, const utimbuf* times) noexcept {
+    return set_time_watched(NEXT(utime)(path, times), AT_FDCWD, path);
+}
+int futimens(int file, const timespec* times) noexcept {
+    const int failed = NEXT(futimens)(file, times);
+    if (failed == 0) note_end_of_writing(file);
+    return failed;
 }
 
 int close(int file) {

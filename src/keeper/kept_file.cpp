@@ -93,9 +93,12 @@ Keeper::Keeper() {
     is_for_user_ = whom_ && std::strcmp(whom_, "user") == 0;
     int count = 0;
     for (const char* name :
-         {"LD_PRELOAD", "ZIZO_KEPT_IN", "ZIZO_KEPT_BYTES", "ZIZO_KEPT_FOR", "ASAN_OPTIONS"})
-        if (const char* value = std::getenv(name))
-            std::snprintf(variables_[count++], longest_path, "%s=%s", name, value);
+         {"LD_PRELOAD", "ZIZO_KEPT_IN", "ZIZO_KEPT_BYTES", "ZIZO_KEPT_FOR", "ASAN_OPTIONS", "ZIZO_FORBIDDEN"})
+        if (const char* value = std::getenv(name)) {
+            std::snprintf(variables_[count], longest_path, "%s=%s", name, value);
+            if (std::strcmp(name, "ZIZO_FORBIDDEN") == 0) forbidden_ = variables_[count] + 15;
+            ++count;
+        }
 }
 
 bool Keeper::is_wanted() {
@@ -115,6 +118,63 @@ void Keeper::works_for_user() {
     std::memcpy(whom_, "user", 4); // in place of "task", for those that it starts
     for (char* variable : variables_)
         if (std::strncmp(variable, "ZIZO_KEPT_FOR=", 14) == 0) std::strcpy(variable + 14, "user");
+}
+
+namespace {
+
+bool is_same_letter(char one, char other) {
+    return std::tolower((unsigned char)one) == std::tolower((unsigned char)other);
+}
+
+// "*" stands for anything, and a pattern without one for any path that holds it.
+bool matches(const char* pattern, std::size_t length, const char* path) {
+    const bool is_part = !std::memchr(pattern, '*', length);
+    const char *end = pattern + length, *star = is_part ? pattern : nullptr, *behind = path;
+    const char* at = pattern;
+    while (*path) {
+        if (at == end && is_part) return true;
+        if (at < end && *at == '*') {
+            star = ++at;
+            behind = path;
+        } else if (at < end && is_same_letter(*at, *path)) {
+            ++at;
+            ++path;
+        } else if (star) {
+            at = star;
+            path = ++behind;
+        } else {
+            return false;
+        }
+    }
+    while (at < end && *at == '*')
+        ++at;
+    return at == end;
+}
+
+bool is_covered(const char* path) {
+    for (const char* pattern = keeper().forbidden(); *pattern;) {
+        const std::size_t length = std::strcspn(pattern, "\n");
+        if (length > 0 && matches(pattern, length, path)) return true;
+        pattern += length + (pattern[length] == '\n' ? 1 : 0);
+    }
+    return false;
+}
+
+} // namespace
+
+bool is_forbidden(int folder, const char* path) {
+    if (!keeper().forbidden() || !path) return false;
+    const int error = errno;
+    char real[longest_path] = "", link[64];
+    const int file = int(syscall(SYS_openat, folder, path, O_PATH | O_CLOEXEC, 0));
+    if (file >= 0) {
+        std::snprintf(link, sizeof link, "/proc/self/fd/%d", file);
+        if (readlink(link, real, sizeof real - 1) <= 0) real[0] = 0;
+        close_ours(file);
+    }
+    const bool is_it = is_covered(real) || is_covered(path);
+    errno = is_it ? EACCES : error;
+    return is_it;
 }
 
 File::File(int folder, const char* path, Links links) {
@@ -139,13 +199,7 @@ bool File::keep(Loss loss) const {
         return false;
     if (loss == Loss::of_content) forget(".done");
     if (size() > largest_by_hand && hidden_part(path_)) return false;
-    if (is_new()) {
-        // Its number may be the next file's, which the user saves meanwhile.
-        if (loss == Loss::of_name && status_.stx_nlink == 1)
-            for (const char* ending : {".new", ".more"})
-                forget(ending);
-        return false;
-    }
+    if (is_new()) return false;
     char kept[longest_folder + 64];
     name_in(kept, "");
     const bool is_sure = loss != Loss::suspected && !keeper().is_for_user();
@@ -163,6 +217,12 @@ bool File::keep(Loss loss) const {
     if (is_kept) keeper().bytes_left -= size();
     note(ending, path_, false);
     return is_kept;
+}
+
+void File::is_gone() const {
+    if (!is_there_ || status_.stx_nlink != 1) return;
+    for (const char* ending : {".new", ".more"})
+        forget(ending);
 }
 
 void File::is_made() {

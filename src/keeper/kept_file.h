@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 #include <sys/syscall.h>
 
+#include <cctype>
 #include <cerrno>
 #include <cstdint>
 #include <cstdio>
@@ -42,8 +43,10 @@ struct Keeper {
 
     // Of our own environment, as "NAME=value", or "" for what isn't set: a program may give others another
     // one.
-    using Variables = char[5][longest_path];
+    using Variables = char[6][longest_path];
     const Variables& variables() const { return variables_; }
+    // The patterns of paths that the user has forbidden, one a line; null: none.
+    const char* forbidden() const { return forbidden_; }
 
 private:
     char* whom_ = nullptr; // it works for
@@ -51,10 +54,14 @@ private:
     std::int64_t most_bytes_ = 0;
     std::uint64_t folder_number_ = 0;
     char folder_[longest_folder + 1];
+    const char* forbidden_ = nullptr;
     Variables variables_ = {};
 };
 
 Keeper& keeper();
+
+// By whatever way a program has come to the file: code puts paths together as it runs.
+bool is_forbidden(int folder, const char* path);
 
 // As a folder's name.
 bool is_made_anew(const char* name);
@@ -76,6 +83,7 @@ public:
     bool keep(Loss loss) const; // true: there is one more copy
 
     void is_made();
+    void is_gone() const;    // its number may be the next file's, which the user saves meanwhile
     void is_written() const; // for now: whoever writes it from here on is somebody else
     void is_called(const File& place) const;
 

@@ -99,6 +99,21 @@ bool is_path_denied(const GuardConfig& config, std::string_view tool, const fs::
     });
 }
 
+std::string forbidden_paths(const GuardConfig& config, std::string_view tool) {
+    constexpr std::size_t longest = 900;
+    const std::string home = user_folder(UserFolder::home).value_or("/").string();
+    std::string patterns;
+    for (const std::string& written : config.deny)
+        for (const std::string& rule : {written, with_real_folder(written)}) {
+            std::string pattern(guard_rule_pattern(rule, tool).value_or(""));
+            if (pattern.starts_with("~/")) pattern.replace(0, 1, home);
+            if (pattern.starts_with('/') && patterns.size() + pattern.size() < longest &&
+                !patterns.contains(pattern + "\n"))
+                patterns += pattern + "\n";
+        }
+    return patterns;
+}
+
 Failure denied_by_a_rule(const fs::path& path) {
     return {"A deny rule of the user's covers " + path.string() +
                 ", so it stays as it is. Do not try to get around it - tell the user what you wanted to do.",

@@ -30,6 +30,8 @@ bool guard_rule_matches_somewhere(std::string_view rule, std::string_view tool, 
 // Whether something in the folder may be covered, as far as the rule names a whole path.
 bool guard_rule_reaches_into(std::string_view rule, std::string_view tool,
                              const std::filesystem::path& folder);
+// The paths that rules forbid to a tool, one pattern a line, for those who can't ask here.
+std::string forbidden_paths(const GuardConfig& config, std::string_view tool);
 // For tools that come upon files by themselves. Links are followed.
 bool is_path_denied(const GuardConfig& config, std::string_view tool, const std::filesystem::path& path);
 

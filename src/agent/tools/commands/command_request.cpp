@@ -3,6 +3,7 @@
 #include "agent/safety/changed_paths.h"
 #include "agent/safety/commands/command_line.h"
 #include "agent/safety/commands/command_safety.h"
+#include "agent/safety/guard_rules.h"
 #include "agent/safety/python_modules.h"
 #include "agent/state/paths.h"
 #include "agent/tools/commands/exit_codes.h"
@@ -130,6 +131,9 @@ Result<CommandRequest> read_command_request(const ToolArguments& arguments, cons
     CommandRequest request{*command, folder, shell, {{task_variable, mandate.id}}};
     if (python_has_to_pass_by(*command, folder, mandate.origins))
         request.environment.emplace("PYTHONSAFEPATH", "1");
+    // For src/keeper/: the line doesn't tell which paths its code will put together.
+    if (std::string forbidden = forbidden_paths(config, "run_command"); !forbidden.empty())
+        request.environment.emplace("ZIZO_FORBIDDEN", std::move(forbidden));
     return request;
 }
 

@@ -58,6 +58,11 @@ ToolOutcome run_to_its_end(const CommandRequest& request, std::chrono::seconds l
                         "part. Pass a longer timeout_seconds (up to 300) for a slow-but-finite "
                         "command; start a server, watcher or anything longer with job_start.",
                         limit.count());
+    if (request.environment.contains("ZIZO_FORBIDDEN") && !finished->succeeded() &&
+        lower_case(error).contains("permission denied"))
+        data["rule_note"] =
+            "A deny rule of the user's covers paths that no command may open. If it was one of these, "
+            "do not try to get around it - tell the user what you wanted to do.";
     if (truncated)
         data["truncation_note"] =
             "The middle of the output was dropped (256 KiB per stream kept). Narrow the command (head, tail, "
