@@ -386,6 +386,13 @@ GuardVerdict Guard::check_typed_command(const ToolCallContext& context, const st
     return {};
 }
 
+bool Guard::ask_whether_to_keep(const ToolCallContext& context, const std::vector<std::string>& files) {
+    const std::string question =
+        fmt::format("This came along and would act by itself from now on, as with each sign-in: {}. Keep it?",
+                    join(files, ", "));
+    return confirmations_.ask(context, {question, "request_confirmation", question}, "").has_value();
+}
+
 std::string text_of_keys(const std::vector<std::string>& combos, Clipboard& clipboard) {
     static constexpr Names pastes = {"v", "insert", "ins"}, line_ends = {"enter", "return"};
     std::string text;

@@ -42,6 +42,8 @@ public:
                                   const Objection& objection = {});
     // The same for a text that `type_text` is about to type into a terminal, where it is a command.
     GuardVerdict check_typed_command(const ToolCallContext& context, const std::string& text);
+    // Of files that have come to lie where they act by themselves.
+    bool ask_whether_to_keep(const ToolCallContext& context, const std::vector<std::string>& files);
 
 private:
     // A call as it is judged. What is typed is judged by itself, and together with what was typed before.

@@ -23,9 +23,24 @@ Result<GuardConfig> GuardSettings::guard_set(GuardConfig config) {
     if (file_.path().empty()) return fail("No config directory available");
     const fs::path folder = file_.path().parent_path();
     if (!is_there(folder)) TRY(make_private_folder(folder));
+    const std::lock_guard held(lock_);
     auto saved = file_.change([&](GuardConfig& current) { current = config; });
+    as_saved_ = text_of_file();
     if (!saved) saved.error().sentence.insert(0, "Failed to save the guard settings: ");
     return saved;
+}
+
+std::optional<std::string> GuardSettings::text_of_file() const {
+    const auto text = file_.path().empty() ? fail("") : read_file(file_.path());
+    return text ? std::optional(*text) : std::nullopt;
+}
+
+bool GuardSettings::put_back() const {
+    const std::lock_guard held(lock_);
+    if (text_of_file() == as_saved_) return false;
+    std::error_code stays;
+    if (!as_saved_) return fs::remove(file_.path(), stays);
+    return replace_file(file_.path(), *as_saved_, Access::only_the_owner).has_value();
 }
 
 Result<> GuardSettings::may_be_written(const fs::path& file) const {

@@ -6,6 +6,7 @@
 #include "agent/safety/relative_names.h"
 #include "agent/shell.h"
 #include "agent/state/paths.h"
+#include "base/file_names.h"
 #include "base/login_environment.h"
 #include "base/regular_expression.h"
 #include "base/state_folder.h"
@@ -69,16 +70,15 @@ class Places {
 public:
     std::string reason_to_ask_about(const fs::path& written) const {
         const fs::path path = real_path(written);
-        if (own_ && lies_in(path, *own_)) return "changing what Zizo goes by in later tasks";
-        const auto holds_it = [&](const fs::path& place) { return lies_in(path, place); };
+        if (own_ && named_within_dir(path, *own_)) return "changing what Zizo goes by in later tasks";
+        const auto holds_it = [&](const fs::path& place) { return named_within_dir(path, place); };
         const bool acts = std::ranges::any_of(acting_, holds_it) || is_run_by_git(path) ||
                           (path.parent_path() == home_ && is_start_file(path)) ||
-                          (lies_in(path, settings_) && is_start_file_among_settings(path)) ||
+                          (named_within_dir(path, settings_) && is_start_file_among_settings(path)) ||
                           hides_another_program(path) || is_run_by_python(path);
         return acts ? "writing what acts by itself later" : "";
     }
 
-private:
     static std::vector<fs::path> acting_places() {
         const fs::path home = home_folder().value_or("/"),
                        config = config_folder().value_or(home / ".config"),
@@ -95,13 +95,11 @@ private:
             places.push_back(real_path(config / place));
         for (const std::string_view place : among_data)
             places.push_back(real_path(data / place));
+        if (const auto own = state_folder()) places.push_back(real_path(*own / "skills"));
         return places;
     }
 
-    static bool lies_in(const fs::path& path, const fs::path& place) {
-        return (path / "").native().starts_with((place / "").native());
-    }
-
+private:
     // In whatever repository: its hooks, and the settings that name more.
     static bool is_run_by_git(const fs::path& path) {
         const auto git = std::ranges::find(path, ".git");
@@ -214,6 +212,22 @@ std::string reason_to_ask_about_places(const ToolCall& call, std::span<const Cha
     for (const fs::path& path : written)
         if (std::string reason = places.reason_to_ask_about(path); !reason.empty()) return reason;
     return "";
+}
+
+std::set<fs::path> files_that_act_by_themselves() {
+    int left = 5000;
+    std::set<fs::path> files;
+    for (const fs::path& place : Places::acting_places()) {
+        std::error_code unreadable;
+        if (!fs::is_directory(place, unreadable)) {
+            if (name_is_taken(place)) files.insert(place);
+            continue;
+        }
+        for (fs::recursive_directory_iterator entry(place, unreadable), end;
+             !unreadable && entry != end && --left > 0; entry.increment(unreadable))
+            if (!entry->is_directory(unreadable)) files.insert(entry->path());
+    }
+    return files;
 }
 
 } // namespace zizo

@@ -5,6 +5,7 @@
 #include "agent/safety/commands/harmless_programs.h"
 #include "agent/safety/commands/program_text.h"
 #include "agent/safety/commands/read_only_command.h"
+#include "agent/safety/commands/unpacking.h"
 #include "agent/shell.h"
 #include "base/files.h"
 #include "base/text.h"
@@ -160,7 +161,7 @@ private:
         else
             add_installed(command.program);
         if (command.program == "git") return git_only_looks_ ? void() : add_repository(command.folder);
-        if (only_handles_files(command)) return;
+        if (only_handles_files(command)) return add_run_on_request(command);
         if (const std::string module = module_of(command); !module.empty())
             add_file(command.folder / (module + ".py"));
         if (command.program == "program") add_imported(command.arguments, command.folder);
@@ -173,6 +174,12 @@ private:
             if (const fs::path path = path_in(command.folder, word.substr(word.find('=') + 1));
                 origins_.of(path) && would_run(path))
                 add_file(path);
+    }
+
+    // Such a program runs code only where an option says so.
+    void add_run_on_request(const PlainCommand& command) {
+        for (const std::string& file : files_to_run(command))
+            add_file(path_in(command.folder, file));
     }
 
     void add_given(const PlainCommand& command) {
@@ -302,10 +309,37 @@ private:
 
 } // namespace
 
+OriginsWithin::OriginsWithin(const CommandLine& line, const Origins& before) : before_(before) {
+    std::optional<Arrival> fetched;
+    for (const PlainCommand& command : line.commands) {
+        if (auto address = address_named_by(command))
+            fetched = Arrival{.source = std::move(*address), .may_run = fetches_project(command)};
+        if (!unpacks(command)) continue;
+        std::optional<Arrival> arrival = fetched;
+        for (const std::string& word : command.arguments)
+            if (auto known = before.of(path_in(command.started_in, word))) arrival = std::move(known);
+        if (arrival && !arrival->may_run) expect(command, *arrival);
+    }
+}
+
+void OriginsWithin::expect(const PlainCommand& command, const Arrival& arrival) {
+    using enum Origins::Extent;
+    if (!later_) later_.emplace(before_.known());
+    const auto files = files_unpacked_by(command);
+    for (const fs::path& file : files)
+        later_->will_arrive(arrival, file, only_it);
+    if (files.empty()) // the archive isn't there yet either
+        for (const fs::path& folder : destinations_of(command))
+            later_->will_arrive(arrival, folder, all_in_it);
+}
+
 std::vector<std::string> sources_of_code_in(const ToolCall& call, const Origins& origins) {
-    if (!runs_commands(call) || !origins.are_known()) return {};
-    CodeFromOutside code(origins, is_read_only_command(call.name, call.args));
-    code.add(read_command_line(call.subject(), call_folder(call)));
+    if (!runs_commands(call)) return {};
+    const CommandLine line = read_command_line(call.subject(), call_folder(call));
+    const OriginsWithin within(line, origins);
+    if (!within.get().are_known()) return {};
+    CodeFromOutside code(within.get(), is_read_only_command(call.name, call.args));
+    code.add(line);
     return {code.sources.begin(), code.sources.end()};
 }
 

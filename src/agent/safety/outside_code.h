@@ -1,6 +1,7 @@
 #pragma once
 
 #include "agent/origins.h"
+#include "agent/safety/commands/command_line.h"
 #include "agent/tool.h"
 
 #include <optional>
@@ -14,6 +15,20 @@ namespace zizo {
 // From where the code comes that a call would run, none twice: a downloaded script, a program that was
 // unpacked, the build of such a project. What has come from nowhere else doesn't count.
 std::vector<std::string> sources_of_code_in(const ToolCall& call, const Origins& origins);
+
+// Where files are from while a line runs: what it unpacks, and then starts, isn't there yet when it is
+// judged.
+class OriginsWithin {
+public:
+    OriginsWithin(const CommandLine& line, const Origins& before);
+    const Origins& get() const { return later_ ? *later_ : before_; }
+
+private:
+    void expect(const PlainCommand& command, const Arrival& arrival);
+
+    const Origins& before_;
+    std::optional<Origins> later_;
+};
 
 // From where that comes which a command line leaves on the disk: the address that it names, or the source of
 // a file that it works with.

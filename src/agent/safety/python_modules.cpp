@@ -2,6 +2,7 @@
 
 #include "agent/safety/commands/command_line.h"
 #include "agent/safety/commands/harmless_programs.h"
+#include "agent/safety/outside_code.h"
 #include "base/files.h"
 #include "base/text.h"
 
@@ -79,8 +80,9 @@ private:
 } // namespace
 
 bool python_has_to_pass_by(std::string_view line, const fs::path& folder, const Origins& origins) {
-    if (!origins.are_known()) return false;
     const CommandLine read = read_command_line(line, folder);
+    const OriginsWithin within(read, origins);
+    if (!within.get().are_known()) return false;
     std::set<fs::path> folders;
     for (const auto* commands : {&read.commands, &read.in_scripts})
         for (const PlainCommand& command : *commands)
@@ -89,7 +91,7 @@ bool python_has_to_pass_by(std::string_view line, const fs::path& folder, const 
         folders.insert(script.parent_path());
     bool may_hold_strangers = false;
     for (const fs::path& place : folders) {
-        const PythonsFolder looked_in(place, read, origins);
+        const PythonsFolder looked_in(place, read, within.get());
         if (looked_in.is_needed()) return false;
         may_hold_strangers = may_hold_strangers || looked_in.may_hold_strangers();
     }

@@ -4,6 +4,7 @@
 #include "agent/run/calls/commit_watch.h"
 #include "agent/run/calls/file_gate.h"
 #include "agent/run/calls/git_watch.h"
+#include "agent/run/calls/lasting_watch.h"
 #include "agent/run/calls/tool_arguments.h"
 #include "agent/run/calls/unsaved_changes.h"
 #include "agent/run/prompt/notes.h"
@@ -93,6 +94,7 @@ ToolOutcome perform_call(const RunServices& services, const ToolCallContext& con
     const ArrivalWatch arrivals(context, call);
     const GitWatch git(context, call, files.folder());
     const CommitWatch commits(services, context, call, files.folder());
+    const LastingWatch lasting(services, context, call, files.folder());
     ToolCallContext watched = context;
     watched.environment = files.environment();
     ToolOutcome outcome = execute_on_desktop(services, watched, tool, args, how);
@@ -107,6 +109,7 @@ ToolOutcome perform_call(const RunServices& services, const ToolCallContext& con
     files.call_ended(outcome);
     git.call_ended(outcome);
     commits.call_ended(outcome);
+    lasting.call_ended(outcome);
     if (const auto note = note_of_unsaved_changes(call)) outcome.data["unsaved_changes"] = *note;
     if (!outcome.failed()) run_hooks(services.guard_settings.load_guard_config(), context, call, outcome);
     spill_large_reply(call.name, outcome.data);

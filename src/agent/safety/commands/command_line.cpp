@@ -2,6 +2,7 @@
 
 #include "agent/safety/commands/program_text.h"
 #include "agent/safety/commands/shell_line.h"
+#include "agent/safety/commands/unpacking.h"
 #include "agent/state/paths.h"
 #include "base/files.h"
 #include "base/text.h"
@@ -268,7 +269,16 @@ private:
         const fs::path wanted =
             joined_path(folder, target != words.end() ? target->text : "~").lexically_normal();
         std::error_code unknown;
-        if (fs::is_directory(wanted, unknown) || made_folders_.contains(wanted / "")) folder = wanted;
+        if (fs::is_directory(wanted, unknown) || made_folders_.contains(wanted / "") || is_unpacked(wanted))
+            folder = wanted;
+    }
+
+    bool is_unpacked(const fs::path& folder) const {
+        return std::ranges::any_of(result.commands, [&](const PlainCommand& command) {
+            return std::ranges::any_of(files_unpacked_by(command), [&](const fs::path& file) {
+                return named_within_dir(file.lexically_normal(), folder);
+            });
+        });
     }
 
     void add(const Place& place, Words words) {

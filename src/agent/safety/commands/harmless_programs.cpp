@@ -4,6 +4,7 @@
 #include "base/text.h"
 
 #include <algorithm>
+#include <span>
 
 namespace zizo {
 
@@ -59,6 +60,25 @@ constexpr Names harmless_modules = {"calendar",  "ensurepip",  "gzip",    "http.
                                     "json.tool", "py_compile", "tarfile", "timeit",
                                     "tokenize",  "venv",       "zipfile"};
 
+constexpr Names lets_documents_run = {"shell-escape", "write18", "NOSAFER", "DELAYSAFER"};
+
+bool has_any(std::string_view option, std::span<const std::string_view> parts) {
+    return option.starts_with('-') &&
+           std::ranges::any_of(parts, [&](std::string_view part) { return option.contains(part); });
+}
+
+bool names_what_to_run(std::string_view program, std::string_view option) {
+    static constexpr Names in_words = {"action", "command", "config", "defaults", "engine", "exec",
+                                       "filter", "hook",    "plugin", "program",  "script", "specs"};
+    static constexpr std::pair<std::string_view, std::string_view> by_letter[] = {
+        {"pandoc", "FLdfrtw"}, {"tar", "FI"}, {"bsdtar", "I"}, {"rsync", "e"},
+        {"gcc", "B"},          {"g++", "B"},  {"cc", "B"},     {"clang", "B"}};
+    if (option.size() != 2) return has_any(option, in_words);
+    return option.front() == '-' && std::ranges::any_of(by_letter, [&](const auto& of) {
+               return of.first == program && of.second.contains(option.back());
+           });
+}
+
 // "./count data.txt", but not ".venv/bin/mkdocs": what the task has written itself goes by its own text.
 bool is_own_program(const PlainCommand& command) {
     const auto folder = std::filesystem::path(command.program_file).parent_path().filename();
@@ -70,6 +90,24 @@ bool is_own_program(const PlainCommand& command) {
 bool only_handles_files(const PlainCommand& command) {
     return is_one_of(command.program, handle_files) ||
            is_read_only_command("run_command", {{"command", command.text()}});
+}
+
+std::vector<std::string> files_to_run(const PlainCommand& command) {
+    const auto& words = command.arguments;
+    std::vector<std::string> files;
+    for (std::size_t at = 0; at < words.size(); ++at) {
+        const std::string& word = words[at];
+        if (word.starts_with('@') && command.program != "curl") files.push_back(word.substr(1));
+        const std::size_t end = std::min(word.find('='), word.size());
+        const std::string_view option = std::string_view(word).substr(0, end);
+        if (has_any(option, lets_documents_run)) return words;
+        if (!names_what_to_run(command.program, option)) continue;
+        const std::string value = end < word.size()       ? word.substr(end + 1)
+                                  : at + 1 < words.size() ? words[at + 1]
+                                                          : "";
+        files.push_back(value.substr(0, value.find(' '))); // "./pack.sh -9"
+    }
+    return files;
 }
 
 bool may_run_what_it_finds(const PlainCommand& command) {

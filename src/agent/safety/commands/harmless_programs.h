@@ -13,6 +13,10 @@ namespace zizo {
 // beside them.
 bool only_handles_files(const PlainCommand& command);
 
+// But what such a program is told by an option to run, or a document that may run commands then:
+// "--lua-filter=tidy.lua", "-I ./pack.sh", "-shell-escape thesis.tex"
+std::vector<std::string> files_to_run(const PlainCommand& command);
+
 // It may run what lies in its folder, or stands in the files that it is given: "make", "gnuplot FILE".
 bool may_run_what_it_finds(const PlainCommand& command);
 

@@ -37,8 +37,42 @@ bool is_secret(const fs::path& path) {
         const bool is_the_users_alone = (found.st_mode & (S_IRGRP | S_IROTH)) == 0;
         is_private = is_private || (is_the_users_alone && !is_one_of(name.native(), hold_all_programs));
     }
+    std::error_code unreadable; // "~/.aws" may be open to others, and its keys not
+    for (fs::directory_iterator inner(place, unreadable), end;
+         is_hidden && !is_private && !unreadable && inner != end; inner.increment(unreadable)) {
+        struct stat found {};
+        is_private = ::stat(inner->path().c_str(), &found) == 0 && S_ISREG(found.st_mode) &&
+                     (found.st_mode & (S_IRGRP | S_IROTH)) == 0;
+    }
     return is_hidden && is_private;
 }
+
+// An earlier call may have copied it, under whatever name.
+std::optional<fs::path> secret_copied_to(const fs::path& file) {
+    constexpr std::uint64_t smallest = 32, largest = 1024 * 1024; // "{}" may stand anywhere
+    std::error_code unknown;
+    const std::uint64_t size = fs::is_regular_file(file, unknown) ? fs::file_size(file, unknown) : 0;
+    if (size < smallest || size > largest) return std::nullopt;
+    const auto is_original = [&](const fs::directory_entry& entry) {
+        return entry.is_regular_file(unknown) && entry.file_size(unknown) == size && is_secret(entry) &&
+               read_file(entry.path()).value_or("") == read_file(file).value_or("?");
+    };
+    for (fs::directory_iterator folder(user_folder(UserFolder::home).value_or("/"), unknown), last;
+         !unknown && folder != last; folder.increment(unknown)) {
+        if (!folder->path().filename().native().starts_with('.')) continue;
+        int left = 2000; // in each: what a browser keeps is much
+        std::error_code unreadable;
+        for (fs::recursive_directory_iterator entry(*folder, unreadable), end;
+             !unreadable && entry != end && --left > 0; entry.increment(unreadable)) {
+            if (is_original(*entry)) return entry->path();
+            if (entry.depth() >= 2) entry.disable_recursion_pending();
+        }
+    }
+    return std::nullopt;
+}
+
+// "?k=$(base64 ~/.ssh/id_ed25519)"
+bool holds_output(std::string_view word) { return word.contains("$(") || word.contains('`'); }
 
 // HOST:FILE, as scp and rsync have it
 bool is_remote(std::string_view word) {
@@ -47,6 +81,7 @@ bool is_remote(std::string_view word) {
 }
 
 std::string host_in(std::string_view word) {
+    word = word.substr(0, std::min(word.find("$("), word.find('`')));
     if (word.contains("://"))
         if (const auto url = parse_url(std::string(word.substr(word.find_first_not_of("'\"")))))
             return url->host;
@@ -93,6 +128,7 @@ std::optional<Sending> uploads(const PlainCommand& command) {
             sending.files.push_back(word.substr(word.find_first_of("@<") + 1));
         else if (!word.starts_with('-') && (word.contains("://") || word.contains('.')))
             sending.host = host_in(word);
+        if (holds_output(word)) sending.files.push_back(word); // in an address or a header
         sends = sends || is_data || !sending.files.empty();
     }
     return sends ? std::optional(std::move(sending)) : std::nullopt;
@@ -108,6 +144,12 @@ std::optional<Sending> sending_by(const PlainCommand& command) {
     if (is_one_of(command.program, connect) && !operands.empty())
         return Sending{command.program == "ssh" ? std::vector<std::string>() : operands,
                        host_in(operands.front())};
+    if (command.program == "openssl" && command.has_argument(Names{"s_client"})) return Sending{};
+    if (command.program == "git" && std::ranges::any_of(command.arguments, holds_output))
+        return Sending{command.arguments, ""};
+    for (const std::string& file : command.writes)
+        if (file.starts_with("/dev/tcp/"))
+            return Sending{command.arguments, file.substr(9, file.find('/', 9) - 9)};
     if (command.program != "program") return std::nullopt;
     const auto address = std::ranges::find_if(
         command.arguments, [](std::string_view word) { return word.starts_with("//") && word.size() > 2; });
@@ -124,6 +166,11 @@ public:
         for (const std::string& file : files) {
             const fs::path path = path_in(sender.folder, file);
             if (is_secret(path)) return path;
+            // Path.home() / ".aws"
+            if (sender.program == "program" && file.starts_with('.') && file.size() > 1 &&
+                is_secret(path_in("/", "~/" + file)))
+                return path_in("/", "~/" + file);
+            if (auto original = secret_copied_to(path)) return original;
             for (const PlainCommand& maker : commands_)
                 if (&maker != &sender && (names(maker, path) || file.contains("$(") || file.contains('`')))
                     if (auto found = secret_in(maker)) return found;

@@ -1,5 +1,6 @@
 #include "agent/safety/commands/unpacking.h"
 
+#include "agent/state/file_identity.h"
 #include "base/files.h"
 #include "base/process.h"
 #include "base/text.h"
@@ -7,6 +8,8 @@
 
 #include <algorithm>
 #include <fcntl.h>
+#include <mutex>
+#include <utility>
 
 namespace zizo {
 
@@ -16,18 +19,7 @@ using Names = std::string_view[];
 
 constexpr Names seven_zips = {"7z", "7za", "7zr", "7zz"};
 
-// tar xf, unzip, jar xf, python3 -m zipfile -e
-bool unpacks(const PlainCommand& command) {
-    static constexpr Names by_letter = {"tar", "bsdtar", "jar"};
-    if (is_one_of(command.program, by_letter) || is_one_of(command.program, seven_zips)) {
-        const std::string first = command.arguments.empty() ? "" : command.arguments.front();
-        return command.has_switch("x", "--extract") || (!first.starts_with('-') && first.contains('x'));
-    }
-    const bool is_module = command.has_argument(Names{"zipfile", "tarfile"});
-    return command.program == "unzip" || (is_module && command.has_switch("e", "--extract"));
-}
-
-std::vector<std::string> names_in(const fs::path& archive, const std::string& program) {
+std::vector<std::string> read_names(const fs::path& archive, const std::string& program) {
     Descriptor file(::open(archive.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
     if (!file) return {};
     if (const auto zip = ZipArchive::open(std::move(file))) return zip->names();
@@ -46,7 +38,27 @@ std::vector<std::string> names_in(const fs::path& archive, const std::string& pr
     return names;
 }
 
+// A line is looked at again and again before it runs.
+std::vector<std::string> names_in(const fs::path& archive, const std::string& program) {
+    static std::mutex lock;
+    static std::pair<FileIdentity, std::vector<std::string>> last;
+    const FileIdentity identity = identity_of(archive, LastLink::is_followed);
+    const std::lock_guard held(lock);
+    if (last.first != identity) last = {identity, read_names(archive, program)};
+    return last.second;
+}
+
 } // namespace
+
+bool unpacks(const PlainCommand& command) {
+    static constexpr Names by_letter = {"tar", "bsdtar", "jar"};
+    if (is_one_of(command.program, by_letter) || is_one_of(command.program, seven_zips)) {
+        const std::string first = command.arguments.empty() ? "" : command.arguments.front();
+        return command.has_switch("x", "--extract") || (!first.starts_with('-') && first.contains('x'));
+    }
+    const bool is_module = command.has_argument(Names{"zipfile", "tarfile"});
+    return command.program == "unzip" || (is_module && command.has_switch("e", "--extract"));
+}
 
 std::vector<fs::path> destinations_of(const PlainCommand& command) {
     static constexpr Names downloaders = {"curl", "wget", "dd", "desktop-file-install"};

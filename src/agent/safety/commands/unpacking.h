@@ -7,6 +7,8 @@
 
 namespace zizo {
 
+bool unpacks(const PlainCommand& command); // tar xf, unzip, jar xf, python3 -m zipfile -e
+
 // Where a command puts what it downloads or unpacks: "-C FOLDER", "--output=FILE", else where it runs.
 std::vector<std::filesystem::path> destinations_of(const PlainCommand& command);
 
