@@ -68,9 +68,11 @@ struct Unit {
 // [3]" looks the same, but for its end.
 Unit unit_of(const AccessibleNode& field, const Nodes& around) {
     constexpr std::int64_t farthest = 20;
+    constexpr std::size_t longest = 20;
     if (field.type != ControlType::spinner) return {};
     const auto [text, before] = next_in_row(field, around, false);
-    if (!text || text->type != ControlType::text || before > farthest || trim(text->name).ends_with(':'))
+    if (!text || text->type != ControlType::text || before > farthest || trim(text->name).ends_with(':') ||
+        count_characters(text->name) > longest)
         return {};
     const auto [next, after] = next_in_row(*text, around, true);
     const Neighbour label = next_in_row(*text, around, false);
@@ -88,13 +90,18 @@ bool belongs_to_line_before(const AccessibleNode& label, const AccessibleNode& f
            field.box.height > 2 * next.node->box.height;
 }
 
-// A switch stands at the end of its line, the mark of a check box before its text.
-const AccessibleNode* text_beside(const AccessibleNode& mark, const Nodes& around) {
+// A square may as well be a button with a picture.
+bool is_switch(const AccessibleNode& node) {
+    return node.type == ControlType::check_box && 2 * node.box.width > 3 * node.box.height;
+}
+
+const AccessibleNode* text_beside(const AccessibleNode& control, const Nodes& around) {
     const AccessibleNode* nearest = nullptr;
     std::int64_t shortest = 0;
     for (const AccessibleNode& text : around) {
-        const std::int64_t distance = std::max(mark.box.x - text.box.right(), text.box.x - mark.box.right());
-        if (text.type != ControlType::text || !is_in_sight(text) || !is_in_row_of(text.box, mark.box) ||
+        const std::int64_t distance =
+            std::max(control.box.x - text.box.right(), text.box.x - control.box.right());
+        if (text.type != ControlType::text || !is_in_sight(text) || !is_in_row_of(text.box, control.box) ||
             distance < -overlap || (nearest && distance >= shortest))
             continue;
         nearest = &text;
@@ -109,18 +116,17 @@ const AccessibleNode& title_above(const AccessibleNode& text, const Nodes& nodes
         return !text.holders.empty() && std::ranges::count(node.holders, text.holders.front().reference,
                                                            &AccessibleHolder::reference) > 0;
     };
-    const auto is_among_marks = [&](const auto& holds) {
-        return std::ranges::any_of(nodes, [&](const AccessibleNode& node) {
-            return node.type == ControlType::check_box && holds(node);
-        });
+    const auto is_true_of_switch = [&](const auto& holds) {
+        return std::ranges::any_of(
+            nodes, [&](const AccessibleNode& node) { return is_switch(node) && holds(node); });
     };
-    if (is_among_marks(lies_beside)) return text;
+    if (is_true_of_switch(lies_beside)) return text;
     const auto title = std::ranges::find_if(around, [&](const AccessibleNode& each) {
-        const auto has_it_in_row = [&](const AccessibleNode& mark) {
-            return is_in_row_of(each.box, mark.box);
+        const auto has_it_in_row = [&](const AccessibleNode& node) {
+            return is_in_row_of(each.box, node.box);
         };
         return each.type == ControlType::text && is_in_sight(each) && lies_beside(each) &&
-               each.box.bottom() <= text.box.y + overlap && !is_among_marks(has_it_in_row);
+               each.box.bottom() <= text.box.y + overlap && !is_true_of_switch(has_it_in_row);
     });
     return title == around.end() ? text : *title;
 }
@@ -170,7 +176,7 @@ void Elements::name_by_labels(WindowId window, std::vector<AccessibleNode>& node
     for (AccessibleNode& field : nodes) {
         if (!lacks_name(field)) continue;
         if (!is_field(field.type)) {
-            if (const auto* text = is_in_tool_bar(field) ? nullptr : text_beside(field, *around))
+            if (const auto* text = is_switch(field) ? text_beside(field, *around) : nullptr)
                 field.name = title_above(*text, nodes, *around).name;
             continue;
         }

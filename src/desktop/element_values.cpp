@@ -96,12 +96,15 @@ Result<Elements::Done> Elements::replace_value(const FoundElement& field, std::s
     const bool is_typed = field.node.type == ControlType::edit && field.record.clickable();
     if (field.node.has_value && !is_typed) {
         const auto now = accessibility_.set_value(field.node.reference, text, time_to_act, stop);
-        const bool was_ignored = now && *now == field.node.value && !is_same_value(*now, text);
+        const auto after =
+            now && field.node.type == ControlType::spinner ? look_again(field, stop) : std::nullopt;
+        const std::string shown = after ? after->node.value : now.value_or("");
+        const bool was_ignored = now && shown == field.node.value && !is_same_value(*now, text);
         const bool takes_keys = field.node.type == ControlType::spinner && field.record.clickable();
-        if (was_ignored && !takes_keys) return still_holds(*now);
+        if (was_ignored && !takes_keys) return still_holds(shown);
         if (now && !was_ignored)
-            return Done{field.record, fmt::format("value set (now \"{}\")", truncate_ellipsis_n(*now, 80)),
-                        *now != field.node.value};
+            return Done{field.record, fmt::format("value set (now \"{}\")", truncate_ellipsis_n(shown, 80)),
+                        shown != field.node.value};
         if (!now && now.error().kind != FailureKind::other)
             return fail("set value failed: " + now.error().sentence, now.error().kind);
     }

@@ -134,6 +134,10 @@ TEST_F(ElementsTest, without_names_are_called_by_the_texts_of_their_row) {
         node.reference.path = std::to_string(node.box.x + node.box.y);
     EXPECT_EQ(names({}), (Names{"", "Start:", "End:"})) << "the text beside them is neither";
 
+    controls_.nodes = {control(ControlType::text, "15 letters", {10, 10, 60, 20}),
+                       control(ControlType::check_box, "", {80, 10, 22, 20})};
+    EXPECT_EQ(names({}), Names()) << "it may be a button with a picture";
+
     auto unseen = control(ControlType::combo_box, "Find:", {0, 0, 1, 1});
     unseen.offscreen = true;
     controls_.nodes = {unseen, control(ControlType::text, "Find:", {10, 10, 60, 20}),
@@ -368,6 +372,22 @@ TEST(Elements, are_filled_without_shortcuts_and_chosen_by_their_arrows) {
     const std::string held = "database=Bills\nsign=Comma\nlimit=7\n";
     EXPECT_TRUE(eventually([&] { return read_file(folder / "held") == held; }))
         << read_file(folder / "held").value_or("");
+}
+
+TEST(Elements, tell_and_take_a_number_with_its_unit) {
+    AccessibleDesktop desktop;
+    TestFolder folder;
+    Hands hands;
+    const OpenProgram program({TEST_PREFERENCES, (folder / "held").string()}, "Preferences");
+    ASSERT_TRUE(hands.come_to_find("Pause", "spinner"));
+    EXPECT_EQ(hands.elements.locate_element({"Pause"})->value, "0 minutes");
+    for (const bool changes : {true, false}) {
+        const auto done = hands.elements.set_value({"Pause"}, "7 minutes");
+        ASSERT_TRUE(done) << done.error().sentence;
+        EXPECT_EQ(done->message, "value set (now \"7 minutes\")");
+        EXPECT_EQ(done->changed, changes);
+    }
+    EXPECT_EQ(read_file(folder / "held"), "pause=7\n");
 }
 
 TEST(Elements, without_names_are_switches_of_their_rows) {

@@ -64,12 +64,17 @@ private:
         connect(name, &QLineEdit::textEdited, [this](const QString& text) { hold("database", text); });
         connect(limited, &QCheckBox::toggled, [this](bool is) { hold("limited", is ? "True" : "False"); });
         connect(limit, &QSpinBox::valueChanged, [this](int is) { hold("limit", QString::number(is)); });
+        auto* pause = new QSpinBox;
+        pause->setSuffix(" minutes");
+        connect(pause, &QSpinBox::valueChanged, [this](int is) { hold("pause", QString::number(is)); });
         auto* group = new QGroupBox("Account");
         auto* fields = new QGridLayout(group);
         fields->addWidget(new QLabel("Database Name:"), 0, 0);
         fields->addWidget(name, 0, 1);
         fields->addWidget(limited, 1, 0);
         fields->addWidget(limit, 1, 1);
+        fields->addWidget(new QLabel("Pause"), 2, 0);
+        fields->addWidget(pause, 2, 1);
         column_->addWidget(group);
     }
 

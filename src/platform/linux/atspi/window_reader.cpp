@@ -438,6 +438,12 @@ private:
             });
         else if (holds_text(element))
             ask_text(way_to(reference), reference, take);
+        else if (element.node.type == ControlType::spinner && !element.around.in_page)
+            // It may show a time, or a unit, which its number doesn't tell.
+            ask_text(way_to(reference), reference, [=, this](std::string shown) {
+                if (shown.empty()) return ask_number(way_to(reference), reference, take);
+                take(std::move(shown));
+            });
         else if (has_number(element.node.type))
             ask_number(way_to(reference), reference, take);
         else if (element.node.type == ControlType::combo_box && element.node.value.empty())
