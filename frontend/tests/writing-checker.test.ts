@@ -114,6 +114,8 @@ test("spelling passes over names, terms and the user's words, and keeps the case
 test.each([
     ["adressed", "addressed"],
     ["restarant", "restaurant"],
+    ["shoping", "shopping"],
+    ["chese", "cheese"],
     ["inkonveniance", "inconvenience"],
 ])("%s becomes %s: a near word is preferred, and a far one is found", async (wrong, right) => {
     expect(applyAll(wrong, await check(wrong, {}, dictionary))).toBe(right);
@@ -144,7 +146,7 @@ test.each([
     "Ludovic Courtes\nAndreas Henriksson\nWrold Tours",
     "Unmute it, organise the colours, and send it wirelessly to a selectable uploader.",
     "The systemd unit reads procfs, passwd(5) and postfix-policyd-spf. Procfs, the procfs, a procfs, our procfs.",
-    "He was workin' at a chamfer.",
+    "He was workin' at a chamfer, and all encodings are known.",
     "It is 300 euros incl. the deposit, cont. on page 4, assoc. with the Univ. of Vienna.",
     "What he did did not help, and what it was was a mistake. Then run passwd.",
     "Thanks! Hier ist alles gut, wir haben nicht viel Zeit im Moment, oder?",

@@ -44,7 +44,8 @@ const suffix = /(?:ability|able|ers?|ed|ings?|ly|less|ness|i[sz](?:e[sd]?|ing|at
 // "unmute", "uploader", "keyfile": not in the dictionary, but made of what is.
 function isMadeOfWords(word: string, dictionary: Dictionary): boolean {
     const isWord = (part: string) => part.length >= 4 && dictionary.knows(part);
-    if ([prefix, suffix].some((affix) => affix.test(word) && isWord(word.replace(affix, "")))) return true;
+    if ([prefix, suffix, /s$/].some((affix) => affix.test(word) && isWord(word.replace(affix, ""))))
+        return true;
     for (let end = 3; end <= word.length - 3; ++end)
         if (commonWords.has(word.slice(0, end)) && commonWords.has(word.slice(end))) return true;
     return false;

@@ -77,7 +77,9 @@ export function spellingIssue(
 
 function suggestionsFor(word: string, next: string, dictionary: Dictionary): string[] {
     const lower = word.toLowerCase();
-    const offered = [...new Set([...dictionary.suggest(word), ...dictionary.suggest(lower)])].slice(0, 12);
+    const offered = [...new Set([...dictionary.suggest(word), ...dictionary.suggest(lower)])]
+        .filter((each) => !/ [^ai]$/i.test(each)) // "encoding s"
+        .slice(0, 12);
     if (offered.length === 0) return correctPrefix(lower, dictionary);
     return offered
         .map((suggestion, place) => ({
@@ -103,9 +105,14 @@ const verbs =
 const articles = setOf("the, a, an");
 const pronouns = setOf("this, that, these, those, it, he, she, we, they, i, you, who");
 
+const withSingleLetters = (word: string) => word.replace(/(.)\1/g, "$1");
+
 // The lower, the likelier.
 function score(suggestion: string, word: string, next: string): number {
-    let sum = (frequencyRanks.get(suggestion) ?? 4000) + 120 * Math.abs(suggestion.length - word.length);
+    let sum = frequencyRanks.get(suggestion) ?? 4000;
+    if (withSingleLetters(suggestion) === withSingleLetters(word))
+        sum -= 2000; // the commonest slip of all
+    else sum += 120 * Math.abs(suggestion.length - word.length);
     if (suggestion[0] !== word[0]) sum += 2500;
     if (word.endsWith("s") && !suggestion.endsWith("s")) sum += 900;
     if (/[ -]/.test(suggestion)) sum += 300;
