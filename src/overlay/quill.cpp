@@ -138,7 +138,7 @@ Result<WindowId> Quill::destination(const std::optional<Origin>& from) {
                                        : meaning_by_name(desktop_.windows.describe(window))));
     if (from && from->taken.has_more)
         return fail(
-            "The original text also holds a link, a picture or a table, which would be replaced - copy "
+            "The original text also holds a link, a picture, a mention or the like, which would be lost - copy "
             "the text and paste it where you need it.");
     return window;
 }

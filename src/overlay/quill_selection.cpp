@@ -1,8 +1,8 @@
 #include "overlay/quill_selection.h"
 
-#include "base/regular_expression.h"
 #include "base/text.h"
 #include "desktop/text_keys.h"
+#include "overlay/copied_text.h"
 
 #include <fmt/format.h>
 
@@ -54,24 +54,6 @@ auto keeping_users_copy(Clipboard& clipboard, Work work) -> decltype(work()) {
 }
 
 std::string selecting(std::string_view way) { return "shift+" + std::string(way); }
-
-// Whether the copied text would lose more than its letters when a plain text takes its place.
-bool has_things(std::string_view html) {
-    static const RegularExpression things(
-        "(?i)<(a|img|table|svg|video|audio|iframe|object|canvas|input|button)[ >]");
-    return things.found_in(html);
-}
-bool is_formatted(std::string_view html) {
-    static const RegularExpression formatting(
-        "(?i)<(?!html|head|meta|title|style|body|div|p|br|span|font|pre)[a-z][a-z0-9]*[ />]");
-    return formatting.found_in(html);
-}
-
-// Some pages copy several paragraphs as one line of text, and only their HTML tells where each ends.
-bool has_lost_paragraphs(std::string_view text, std::string_view html) {
-    static const RegularExpression next_paragraph("(?i)</p>\\s*<p(?: [^>]*)?>(?:\\s|<(?!/p)[^>]*>)*[^\\s<]");
-    return !text.contains('\n') && next_paragraph.found_in(html);
-}
 
 std::string_view without_line_ends(std::string_view text) {
     return text.substr(0, text.find_last_not_of("\r\n") + 1);
@@ -142,10 +124,10 @@ Result<TakenText> QuillSelection::take(const DesktopWindow& window, std::stop_to
                 "Select the text that you want checked - with the whole document its pictures, tables "
                 "and styles would be replaced.");
         if (selected.empty()) return take_whole_field(place, stop);
-        const std::string html = clipboard_.form("text/html").value_or("");
-        if (has_lost_paragraphs(selected, html)) return fail(std::string(one_paragraph_each));
+        const CopiedText copied = described(clipboard_.content().value_or(ClipboardContent()));
+        if (copied.has_lost_paragraphs) return fail(std::string(one_paragraph_each));
         TakenText taken{std::move(selected)};
-        taken.has_more = !keys.is_editor && has_things(html);
+        taken.has_more = !keys.is_editor && copied.has_things;
         taken.outlasts_paste = clipboard_.form("TK_APPLICATION").has_value();
         return taken;
     });
@@ -169,9 +151,9 @@ Result<TakenText> QuillSelection::take_whole_field(const Place& place, Stop stop
             break;
         }
         TRY(keyboard_.press_key_combo(back_to_caret));
-        const std::string html = clipboard_.form("text/html").value_or("");
-        if (has_lost_paragraphs(part, html)) return fail(std::string(one_paragraph_each));
-        if (!keys.is_editor && is_formatted(html))
+        const CopiedText copied = described(clipboard_.content().value_or(ClipboardContent()));
+        if (copied.has_lost_paragraphs) return fail(std::string(one_paragraph_each));
+        if (!keys.is_editor && copied.is_formatted)
             return fail("Select the text that you want checked - with all of it its links, pictures and "
                         "formatting would be replaced.");
         if (!taken.text.empty() && part.starts_with(taken.text)) { // the caret was left where the first began
