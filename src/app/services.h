@@ -179,7 +179,10 @@ struct Services {
               workers};
 
     ApplicationWindow application_window{*windows};
-    Quill quill{{shell, *windows, *screen, *input, keyboard, *clipboard}, application_window, shell, workers};
+    Quill quill{{shell, *windows, *screen, *input, keyboard, *clipboard, *activity},
+                application_window,
+                shell,
+                workers};
     PilotBar pilot_bar{{shell, *screen, *global_shortcuts}, shell, glass, application_window};
     PilotInsertion pilot_insertion{application_window, *windows, *screen, keyboard};
     MeetingProfileFile meeting_profile{app_data_dir(), shell};

@@ -26,7 +26,7 @@ std::int32_t kept_inside(std::int64_t wanted, std::int64_t begin, std::int64_t e
 
 Quill::Quill(Desktop desktop, ApplicationWindow& application, Events& events, Workers& workers)
     : desktop_(desktop), application_(application), events_(events), workers_(workers),
-      selection_(desktop.windows, desktop.input, desktop.keyboard, desktop.clipboard) {}
+      selection_(desktop.windows, desktop.input, desktop.keyboard, desktop.clipboard, desktop.activity) {}
 
 void Quill::quill_shortcut_pressed() {
     // Taking the text out of Quill itself would forget where it belongs.
@@ -118,6 +118,8 @@ Result<> Quill::quill_apply(std::string text, std::optional<bool> own, std::stop
     auto given = give_back(window, from, std::move(text), stop);
     if (given)
         set_origin(std::nullopt);
+    else if (given.error().kind == FailureKind::stopped) // he is writing, and would go on in Quill
+        desktop_.own_windows.show(quill, OwnWindows::Activate::no);
     else
         desktop_.own_windows.bring_up(quill);
     busy_ = false;
@@ -137,9 +139,9 @@ Result<WindowId> Quill::destination(const std::optional<Origin>& from) {
                                        ? TextKeys::Meaning::shell_commands
                                        : meaning_by_name(desktop_.windows.describe(window))));
     if (from && from->taken.has_more)
-        return fail(
-            "The original text also holds a link, a picture, a mention or the like, which would be lost - copy "
-            "the text and paste it where you need it.");
+        return fail("The original text also holds a link, a picture, a mention or the like, which would be "
+                    "lost - copy "
+                    "the text and paste it where you need it.");
     return window;
 }
 

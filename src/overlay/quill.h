@@ -36,6 +36,7 @@ public:
         Input& input;
         Keyboard& keyboard;
         Clipboard& clipboard;
+        UserActivity& activity;
     };
     Quill(Desktop desktop, ApplicationWindow& application, Events& events, Workers& workers);
 

@@ -14,6 +14,7 @@ namespace {
 
 constexpr Milliseconds before_copy = 40ms, between_looks = 25ms, after_select = 80ms;
 constexpr Milliseconds time_for_copy = 450ms, time_to_mark = 300ms, slowest_program = 5s;
+constexpr Milliseconds time_to_hear = 160ms; // of a page that hears a moment later what is selected
 constexpr Milliseconds answer_when_idle = 50ms;
 // Selecting takes a key for each character, and a program some seconds for as many as these.
 constexpr std::size_t most_selected_by_keys = 10'000;
@@ -57,6 +58,9 @@ std::string selecting(std::string_view way) { return "shift+" + std::string(way)
 
 std::string_view without_line_ends(std::string_view text) {
     return text.substr(0, text.find_last_not_of("\r\n") + 1);
+}
+std::string_view without_indent(std::string_view line) {
+    return line.substr(std::min(line.find_first_not_of(' '), line.size()));
 }
 
 // A text and its mended form in parts that take each other's place: lines, and from where only one of them
@@ -211,7 +215,8 @@ Result<> QuillSelection::paste_over(std::string_view wanted, std::string_view te
         for (int copies = 0; copies < most_copies; ++copies) {
             const Copied copied = TRY(copy_over(text, stop));
             if (copied.anything) (void)clipboard_.set_passing_text(std::string(text));
-            if (with_line_feeds(copied.text.value_or("")) != wanted) return {};
+            const std::string selected = with_line_feeds(copied.text.value_or(""));
+            if (without_line_ends(selected) != without_line_ends(wanted)) return {};
             TRY(pause(after_select, stop));
         }
         return Keyboard::not_taken();
@@ -226,36 +231,86 @@ Result<> QuillSelection::replace_lines(std::span<const std::string_view> lines,
                                        Stop stop) {
     const auto users_copy = clipboard_.content();
     if (!users_copy) return clipboard_unavailable(users_copy.error());
+    const auto history = activity_.keep_history();
+    Walk walk{place, system_clock().steady_now()};
     TRY(keyboard_.press_key_combo("left")); // to where the selection begins
-    std::size_t breaks = 0;                 // since the caret; several may be passed by one key
     for (std::size_t i = 0; i < lines.size() && !std::ranges::equal(lines.subspan(i), mended.subspan(i));
          ++i) {
         if (!lines[i].empty()) {
-            const auto selected = select_next_line(lines[i], breaks, place, stop);
+            const auto found = find_next_line(lines[i], walk, stop);
             (void)clipboard_.set_content(*users_copy); // which the paste gives back later
-            if (!TRY(selected))
+            TRY(has_gone_undisturbed(walk));
+            const auto [line, keys] = TRY(found);
+            if (keys == 0)
                 return fail("Not every paragraph could be replaced in your app, and the rest is as it was - "
                             "select one paragraph at a time.");
             TRY(has_stayed_in_front(place.window));
-            if (lines[i] == mended[i])
-                TRY(keyboard_.press_key_combo("right"));
-            else
-                TRY(put_in(lines[i], mended[i], place, stop));
-            breaks = 0;
+            const std::string_view text = line == lines[i] ? mended[i] : without_indent(mended[i]);
+            if (line == text) {
+                TRY(extend_selection("right", keys, stop, {{*key_named("right")}}));
+            } else {
+                // From here on a key of the user's replaces the line, so the mended one comes in any case.
+                TRY(extend_selection("right", keys, stop));
+                TRY(pause(*walk.to_hear, stop));
+                TRY(put_in(line, text, place, stop));
+            }
+            walk.breaks = 0;
         }
-        ++breaks;
+        ++walk.breaks;
     }
     return {};
 }
 
-Result<bool> QuillSelection::select_next_line(std::string_view line, std::size_t breaks, const Place& place,
-                                              Stop stop) {
-    if (breaks == 0) return select_from_caret(line, false, place, stop);
-    for (; breaks > 0; --breaks) {
-        TRY(keyboard_.press_key_combo("right"));
-        if (TRY(select_from_caret(line, false, place, stop))) return true;
+Result<> QuillSelection::has_gone_undisturbed(const Walk& walk) {
+    if (activity_.history().user_pressed_in(walk.place.window.id) <= walk.begun) return {};
+    return fail(
+        "You went on writing in your app, so not every paragraph was replaced - select the others and "
+        "check them again.",
+        FailureKind::stopped);
+}
+
+Result<QuillSelection::Line> QuillSelection::find_next_line(std::string_view line, Walk& walk, Stop stop) {
+    if (walk.breaks == 0) return line_at_caret(line, walk, stop);
+    for (; walk.breaks > 0; --walk.breaks) {
+        TRY(has_gone_undisturbed(walk));
+        TRY(extend_selection("right", 0, stop, {{*key_named("right")}})); // alone: not with a Shift of his
+        if (const Line found = TRY(line_at_caret(line, walk, stop)); found.keys > 0) return found;
     }
-    return false;
+    return Line();
+}
+
+Result<QuillSelection::Line> QuillSelection::line_at_caret(std::string_view line, Walk& walk, Stop stop) {
+    for (const Milliseconds to_hear : {0ms, time_to_hear}) {
+        if (walk.to_hear.value_or(to_hear) != to_hear) continue;
+        // Firefox indents what it copies of lists and quotations.
+        for (const std::string_view text : {line, without_indent(line)}) {
+            TRY(has_gone_undisturbed(walk));
+            const std::size_t keys = TRY(keys_over(text, to_hear, stop));
+            if (keys > 0) walk.to_hear = to_hear;
+            if (keys > 0) return Line{text, keys};
+            if (text == without_indent(line)) break;
+        }
+    }
+    return Line();
+}
+
+// A key may pass several characters, as of an emoji, so what is copied is corrected until it fits.
+Result<std::size_t> QuillSelection::keys_over(std::string_view line, Milliseconds to_hear, Stop stop) {
+    std::size_t keys = count_characters(line), fitting = 0;
+    for (int round = 0; round < most_corrections && keys > 0; ++round) {
+        const std::string copied = with_line_feeds(TRY(copy_from_caret(keys, to_hear, stop)));
+        if (copied == line) return keys;
+        const std::string_view text = without_line_ends(copied);
+        if (text == line) { // and where the next one begins, or this page ends each copy so
+            fitting = keys--;
+            continue;
+        }
+        const std::size_t has = count_characters(text), needs = count_characters(line);
+        if (fitting > 0 || has == 0 || has == needs || has >= needs + keys) break;
+        if (!text.starts_with(line) && !line.starts_with(text)) break;
+        keys += needs - has;
+    }
+    return fitting;
 }
 
 Result<> QuillSelection::put_in(std::string_view wanted, std::string_view text, const Place& place,
@@ -364,12 +419,32 @@ Result<bool> QuillSelection::can_be_extended(std::string_view line, const Deskto
     return is_marked(line, window, stop);
 }
 
-Result<std::string> QuillSelection::copy_selection_via_clipboard(const DesktopWindow& window, Stop stop) {
+// The user's next key would replace what is selected, so that lasts only until the program has copied it.
+Result<std::string> QuillSelection::copy_from_caret(std::size_t keys, Milliseconds to_hear, Stop stop) {
+    const std::string marker = TRY(mark_clipboard(stop));
+    if (to_hear == 0ms) {
+        TRY(extend_selection("right", keys, stop,
+                             {{*key_named("ctrl"), *key_named("c")}, {*key_named("left")}}));
+        return TRY(wait_for_copy(marker, stop)).text.value_or("");
+    }
+    TRY(extend_selection("right", keys, stop));
+    TRY(pause(to_hear, stop));
+    const Copied copied = TRY(copy_over(marker, stop));
+    TRY(keyboard_.press_key_combo("left"));
+    return copied.text.value_or("");
+}
+
+Result<std::string> QuillSelection::mark_clipboard(Stop stop) {
     const std::chrono::nanoseconds now = system_clock().now().time_since_epoch();
-    const std::string marker = fmt::format("\u200Bzizo-quill-{}", now.count());
+    std::string marker = fmt::format("\u200Bzizo-quill-{}", now.count());
     if (const auto marked = clipboard_.set_passing_text(marker); !marked)
         return clipboard_unavailable(marked.error());
     TRY(pause(before_copy, stop));
+    return marker;
+}
+
+Result<std::string> QuillSelection::copy_selection_via_clipboard(const DesktopWindow& window, Stop stop) {
+    const std::string marker = TRY(mark_clipboard(stop));
     // A busy LibreOffice drops the shortcut, or hears of our marker only after its own copy and then throws
     // that away. Only there does PRIMARY tell: browsers keep it without a selection.
     const auto is_dropped = [&](const Copied& copied) {
@@ -385,6 +460,10 @@ Result<std::string> QuillSelection::copy_selection_via_clipboard(const DesktopWi
 
 Result<QuillSelection::Copied> QuillSelection::copy_over(std::string_view marker, Stop stop) {
     TRY(keyboard_.press_key_combo("ctrl+c"));
+    return wait_for_copy(marker, stop);
+}
+
+Result<QuillSelection::Copied> QuillSelection::wait_for_copy(std::string_view marker, Stop stop) {
     if (auto copied = TRY(wait_for_other_text(clipboard_, marker, time_for_copy, stop)))
         return Copied{true, std::move(copied)};
     // A busy program has a selection all the same, and its late copy would pass for the answer to a later
@@ -433,9 +512,9 @@ Result<bool> QuillSelection::select_from_caret(std::string_view wanted, bool lef
     return false;
 }
 
-Result<> QuillSelection::extend_selection(std::string_view arrow, std::size_t steps,
-                                          const std::stop_token& stop) {
-    return input_.press_repeatedly(*key_named("shift"), *key_named(arrow), steps, stop);
+Result<> QuillSelection::extend_selection(std::string_view arrow, std::size_t steps, Stop stop,
+                                          const std::vector<std::vector<Key>>& then) {
+    return input_.press_repeatedly(*key_named("shift"), *key_named(arrow), steps, stop, then);
 }
 
 } // namespace zizo

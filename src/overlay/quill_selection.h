@@ -1,12 +1,14 @@
 #pragma once
 
 #include "desktop/keyboard.h"
+#include "platform/user_activity.h"
 
 #include <optional>
 #include <span>
 #include <stop_token>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace zizo {
 
@@ -25,13 +27,15 @@ Result<> can_replace_where_keys_are(TextKeys::Meaning meaning);
 // What the user had copied is back when a call returns.
 class QuillSelection {
 public:
-    QuillSelection(DesktopWindows& windows, Input& input, Keyboard& keyboard, Clipboard& clipboard)
-        : windows_(windows), input_(input), keyboard_(keyboard), clipboard_(clipboard) {}
+    QuillSelection(DesktopWindows& windows, Input& input, Keyboard& keyboard, Clipboard& clipboard,
+                   UserActivity& activity)
+        : windows_(windows), input_(input), keyboard_(keyboard), clipboard_(clipboard), activity_(activity) {}
 
     // The selection, else the whole field. Empty when there is neither. The caret stays where it was.
     Result<TakenText> take(const DesktopWindow& window, std::stop_token stop);
 
-    // Exactly what was taken, and nothing when that isn't there any more.
+    // Exactly what was taken, and nothing when that isn't there any more. Fails as stopped when the user goes
+    // on writing there meanwhile.
     Result<> replace(const DesktopWindow& window, const TakenText& taken, std::string_view text,
                      std::stop_token stop);
 
@@ -44,6 +48,17 @@ private:
         bool anything = false; // an empty text too
         std::optional<std::string> text{};
     };
+    // Through the lines of a page, with the caret.
+    struct Walk {
+        const Place& place;
+        DesktopHistory::Time begun;
+        std::size_t breaks = 0;                // since the last line; several may be passed by one key
+        std::optional<Milliseconds> to_hear{}; // what is selected, as soon as it is known of the page
+    };
+    struct Line {
+        std::string_view text; // as it is there
+        std::size_t keys = 0;  // that select it; 0: it isn't there
+    };
     using Stop = const std::stop_token&;
     Result<TakenText> take_whole_field(const Place& place, Stop stop);
     Result<> has_stayed_in_front(const DesktopWindow& window);
@@ -51,7 +66,10 @@ private:
     Result<> replace_lines(std::span<const std::string_view> lines, std::span<const std::string_view> mended,
                            const Place& place, Stop stop);
     Result<> put_in(std::string_view wanted, std::string_view text, const Place& place, Stop stop);
-    Result<bool> select_next_line(std::string_view line, std::size_t breaks, const Place& place, Stop stop);
+    Result<Line> find_next_line(std::string_view line, Walk& walk, Stop stop);
+    Result<Line> line_at_caret(std::string_view line, Walk& walk, Stop stop);
+    Result<std::size_t> keys_over(std::string_view line, Milliseconds to_hear, Stop stop);
+    Result<> has_gone_undisturbed(const Walk& walk);
     Result<bool> select_again(std::string_view wanted, const Place& place, Stop stop);
     Result<> leave_out_last_break(std::string& wanted, std::string_view& text, const Place& place, Stop stop);
     Result<bool> select_whole_field(std::string_view wanted, const Place& place, Stop stop);
@@ -61,14 +79,19 @@ private:
     Result<std::string> copy_selection(const Place& place, Stop stop);
     Result<bool> is_marked(std::string_view line, const DesktopWindow& window, Stop stop);
     Result<bool> can_be_extended(std::string_view line, const DesktopWindow& window, Stop stop);
+    Result<std::string> copy_from_caret(std::size_t keys, Milliseconds to_hear, Stop stop);
     Result<std::string> copy_selection_via_clipboard(const DesktopWindow& window, Stop stop);
+    Result<std::string> mark_clipboard(Stop stop);
     Result<Copied> copy_over(std::string_view marker, Stop stop);
-    Result<> extend_selection(std::string_view arrow, std::size_t steps, Stop stop);
+    Result<Copied> wait_for_copy(std::string_view marker, Stop stop);
+    Result<> extend_selection(std::string_view arrow, std::size_t steps, Stop stop,
+                              const std::vector<std::vector<Key>>& then = {}); // at once
 
     DesktopWindows& windows_;
     Input& input_;
     Keyboard& keyboard_;
     Clipboard& clipboard_;
+    UserActivity& activity_;
 };
 
 } // namespace zizo

@@ -1,6 +1,7 @@
 #include "overlay/quill_selection.h"
 #include "support/chinese_input.h"
 #include "support/hands.h"
+#include "support/test_keyboard.h"
 
 namespace zizo {
 namespace {
@@ -28,7 +29,7 @@ TEST_P(QuillInAnEditor, CorrectsTheTextWhileTheUserWritesChinese) {
     const OpenProgram program(editor, "letter.txt");
 
     Hands hands;
-    QuillSelection quill(*hands.windows, *hands.input, hands.keyboard, *hands.clipboard);
+    QuillSelection quill(*hands.windows, *hands.input, hands.keyboard, *hands.clipboard, *hands.activity);
     const DesktopWindow window = hands.windows->describe(program.window());
     const auto taken = quill.take(window, {});
     ASSERT_TRUE(taken) << taken.error().sentence;
@@ -52,7 +53,7 @@ protected:
     AccessibleDesktop desktop;
     TestFolder folder;
     Hands hands;
-    QuillSelection quill{*hands.windows, *hands.input, hands.keyboard, *hands.clipboard};
+    QuillSelection quill{*hands.windows, *hands.input, hands.keyboard, *hands.clipboard, *hands.activity};
 };
 using QuillBesideATerminal = QuillInAProgram;
 using QuillInAForm = QuillInAProgram;
@@ -268,6 +269,85 @@ TEST_F(QuillInAPage, RefusesParagraphsThatThePageCopiesAsOneLine) {
     const auto taken = quill.take(hands.windows->describe(browser.window()), {});
     ASSERT_FALSE(taken) << taken->text;
     EXPECT_TRUE(taken.error().sentence.contains("one paragraph at a time")) << taken.error().sentence;
+}
+
+TEST_F(QuillInAPage, LosesNoParagraphToAUserWhoWritesOn) {
+    ASSERT_TRUE(create_file(folder / "page.html", R"(<title>Loading</title>
+        <div contenteditable><p>Teh 1st.</p><p>Teh 2nd.</p><p>Teh 3rd.</p><p>Teh 4th.</p><p>Teh 5th.</p></div>
+        <script>
+            const field = document.querySelector("div");
+            const tell = () => (document.title = "Text: " + field.innerText.trim().replace(/\n+/g, "|"));
+            field.oninput = tell;
+            field.onfocus = () => {
+                getSelection().selectAllChildren(field);
+                tell();
+            };
+            field.focus();
+        </script>)"));
+    const OpenProgram browser(browser_with(folder, "file://" + (folder / "page.html").string()), "Text: ");
+    const DesktopWindow window = hands.windows->describe(browser.window());
+    const auto taken = quill.take(window, {});
+    ASSERT_TRUE(taken) << taken.error().sentence;
+    const std::jthread user([&](const std::stop_token& stop) {
+        TestKeyboard keys;
+        while (!browser.title().contains("The 1st.") && system_clock().sleep(10ms, stop)) {
+        }
+        while (system_clock().sleep(70ms, stop))
+            keys.press({XKB_KEY_x});
+    });
+    const auto replaced = quill.replace(window, *taken, replace_all(taken->text, "Teh", "The"), {});
+    ASSERT_FALSE(replaced);
+    EXPECT_EQ(replaced.error().kind, FailureKind::stopped) << replaced.error().sentence;
+    const auto text = [&] { return replace_all(replace_all(browser.title(), "x", ""), "Teh", "The"); };
+    EXPECT_TRUE(eventually([&] { return text() == "Tet: The 1st.|The 2nd.|The 3rd.|The 4th.|The 5th."; }))
+        << browser.title();
+}
+
+// As those do that keep a selection of their own.
+TEST_F(QuillInAPage, WaitsForAPageThatHearsLateWhatIsSelected) {
+    ASSERT_TRUE(create_file(folder / "page.html", R"(<title>Loading</title>
+        <div contenteditable><p>Teh one.</p><p>Teh next.</p></div>
+        <script>
+            const field = document.querySelector("div");
+            const tell = () => (document.title = "Text: " + field.innerHTML);
+            let known = null;
+            const hear = () => (known = getSelection().getRangeAt(0).cloneRange());
+            document.onselectionchange = () => setTimeout(hear, 100);
+            const useKnown = () => {
+                getSelection().removeAllRanges();
+                getSelection().addRange(known);
+            };
+            field.oncopy = (event) => {
+                const now = getSelection().getRangeAt(0).cloneRange();
+                useKnown();
+                const text = getSelection().toString();
+                getSelection().removeAllRanges();
+                getSelection().addRange(now);
+                event.preventDefault();
+                if (text === "") return;
+                event.clipboardData.setData("text/plain", text);
+                event.clipboardData.setData("text/html", text.replace(/(.+)\n*/g, "<p>$1</p>"));
+            };
+            field.onpaste = (event) => {
+                useKnown();
+                event.preventDefault();
+                document.execCommand("insertText", false, event.clipboardData.getData("text/plain"));
+                tell();
+            };
+            field.onfocus = () => {
+                getSelection().selectAllChildren(field);
+                setTimeout(tell, 200);
+            };
+            field.focus();
+        </script>)"));
+    const OpenProgram browser(browser_with(folder, "file://" + (folder / "page.html").string()), "Text: ");
+    const DesktopWindow window = hands.windows->describe(browser.window());
+    const auto taken = quill.take(window, {});
+    ASSERT_TRUE(taken) << taken.error().sentence;
+    const auto replaced = quill.replace(window, *taken, replace_all(taken->text, "Teh", "The"), {});
+    EXPECT_TRUE(replaced) << replaced.error().sentence;
+    EXPECT_TRUE(eventually([&] { return browser.title() == "Text: <p>The one.</p><p>The next.</p>"; }))
+        << browser.title();
 }
 
 // Firefox copies an empty text when the caret stands behind the last line end.

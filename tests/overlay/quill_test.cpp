@@ -3,6 +3,7 @@
 #include "support/pretended_desktop.h"
 #include "support/pretended_focus.h"
 #include "support/pretended_screen.h"
+#include "support/pretended_user.h"
 #include "support/recorded_shell.h"
 
 #include <gmock/gmock.h>
@@ -36,13 +37,15 @@ protected:
     PretendedClipboard clipboard;
     PretendedFocus focus;
     NotedInput input;
+    PretendedUser user;
     RecordedWindows own_windows;
     RecordedEvents events;
     std::vector<std::string> on_clipboard; // at each key
     Workers workers;
     Keyboard keyboard{input, clipboard, windows, focus, workers};
     ApplicationWindow application{windows};
-    Quill quill{{own_windows, windows, screen, input, keyboard, clipboard}, application, events, workers};
+    Quill quill{
+        {own_windows, windows, screen, input, keyboard, clipboard, user}, application, events, workers};
 };
 
 TEST_F(QuillOverAnEditor, ShowsEachCaptureOnceAndInsideTheCursorsMonitor) {

@@ -85,7 +85,7 @@ constexpr NamedKey named_keys[] = {
 };
 
 // Programs read their events in pieces; these pauses keep a long text from piling up in front of a slow one.
-constexpr std::size_t characters_in_a_row = 32, repeats_in_a_row = 256, many_characters = 100;
+constexpr std::size_t characters_in_a_row = 32, repeats_in_a_row = 2048, many_characters = 100;
 constexpr Milliseconds pause_after_row = 3ms, pause_after_line = 12ms;
 constexpr Milliseconds key_held = 20ms;
 // As long as a program may take to come to a key whose character the layout lacks.
@@ -175,27 +175,40 @@ public:
         return pressed;
     }
 
-    Result<> press_repeatedly(Key held, Key key, std::size_t times, std::stop_token stop) override {
+    Result<> press_repeatedly(Key held, Key key, std::size_t times, std::stop_token stop,
+                              std::span<const std::vector<Key>> then) override {
         std::lock_guard lock(acting_);
         const auto aside = have_input_method_aside();
         TRY(take_keyboard(stop));
         const auto codes = TRY(codes_of(std::array{held, key}));
+        std::vector<std::vector<xcb_keycode_t>> codes_then;
+        for (const std::vector<Key>& keys : then)
+            codes_then.push_back(TRY(codes_of(keys)));
         KeyWatch watch;
-        for (std::size_t done = 0; done < times;) {
+        std::size_t done = 0;
+        do {
             if (watch.user_has_pressed() || watch.keyboard_has_moved())
                 return fail("The keyboard was needed elsewhere meanwhile - try again.");
-            watch.note_own_press();
-            key_event(codes[0], true);
+            const auto move_key = [&](xcb_keycode_t code, bool down) {
+                if (down) watch.note_own_press();
+                key_event(code, down);
+            };
+            if (done < times) move_key(codes[0], true);
             for (const auto row_end = std::min(times, done + repeats_in_a_row); done < row_end; ++done) {
-                watch.note_own_press();
-                key_event(codes[1], true);
-                key_event(codes[1], false);
+                move_key(codes[1], true);
+                move_key(codes[1], false);
             }
-            key_event(codes[0], false);
+            if (times > 0) move_key(codes[0], false);
+            for (const auto& keys : done == times ? codes_then : decltype(codes_then)()) {
+                for (const xcb_keycode_t code : keys)
+                    move_key(code, true);
+                for (const xcb_keycode_t code : keys | std::views::reverse)
+                    move_key(code, false);
+            }
             TRY(carry_out());
             if (!watch.wait_until_keys_are_read(0ms, slowest_program, stop))
                 return stop.stop_requested() ? stopped() : fail("The program stopped answering.");
-        }
+        } while (done < times);
         return {};
     }
 
