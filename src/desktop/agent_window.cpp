@@ -380,8 +380,7 @@ Result<std::optional<std::string>> AgentWindow::come_to_front(std::stop_token st
                     "go where the caret is now, so nothing was done. Look where that is, click the right "
                     "place if it is another one, then send this step again.");
     if (is_there) return std::nullopt;
-    // He may have turned to one of his own just now, and be about to write there.
-    if (user_has_turned_to(run_.history()) != 0) TRY(run_.without_input([] { return Result<>(); }));
+    TRY(wait_for_turning_user());
 
     const bool is_known = front.id == run_.users; // it was given back to him
     if (windows_.activate(run_.target->window)) {
@@ -443,6 +442,12 @@ WindowId AgentWindow::user_has_turned_to(const DesktopHistory& history) {
         at = pressed;
     }
     return last;
+}
+
+// He may have clicked there just now, and be about to write.
+Result<> AgentWindow::wait_for_turning_user() {
+    return user_has_turned_to(run_.history()) == 0 ? Result<>()
+                                                   : run_.without_input([] { return Result<>(); });
 }
 
 AgentWindow::Menu AgentWindow::give_keyboard_back() {
@@ -544,6 +549,7 @@ bool AgentWindow::would_get_click(WindowId window, Point place) {
 }
 
 Result<AgentWindow::Way> AgentWindow::way_to(Point place, WindowId window) {
+    TRY(wait_for_turning_user());
     Way way = TRY(way_through_ours(place));
     has_used(window);
     if (would_get_click(window, place)) return way;

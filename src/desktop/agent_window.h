@@ -34,6 +34,7 @@ public:
     bool is_selection_users(WindowId window) const;
     bool is_own(const DesktopWindow& window) const;
     WindowId user_has_turned_to(const DesktopHistory& history);
+    Result<> wait_for_turning_user();
     // Its own only since the task was given there or it was looked at: whoever writes in it is the user.
     bool is_untouched(WindowId window) const;
     bool has_started(const DesktopWindow& window); // its program
