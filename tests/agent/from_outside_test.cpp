@@ -443,7 +443,9 @@ TEST_F(FromOutside, WhatCameAlongAndWouldStayIsAskedAboutAfterwards) {
     const fs::path settings = agent.guard_settings.path();
     const auto text = [&] { return read_file(settings).value_or("(none)"); };
     for (const bool has_saved : {false, true}) {
-        if (has_saved) ASSERT_TRUE(agent.guard_settings.guard_set({.deny = {"~/Diary"}}));
+        if (has_saved) {
+            ASSERT_TRUE(agent.guard_settings.guard_set({.deny = {"~/Diary"}}));
+        }
         const std::string before = text();
         run("cd " + settings.parent_path().parent_path().string() + " && cd " +
             settings.parent_path().filename().string().substr(0, 3) +
