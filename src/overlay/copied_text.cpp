@@ -21,10 +21,11 @@ struct Lines {
 Lines lines_in(const std::string& html) {
     static const RegularExpression no_text(
         R"((?is)<!--.*?-->|<[!?][^>]*>|<(style|title|script)[ >].*?</\1>)"),
-        tag(R"re(<(/?)([A-Za-z][^\s/>]*)((?:[^>"']|"[^"]*"|'[^']*')*)>)re"),
+        tag(R"re(<(/?)([A-Za-z][^\s/>]*)((?:[^>"']++|"[^"]*+"|'[^']*+')*+)>)re"),
         line_end(R"((?i)html|head|meta|title|style|body|div|p|br|hr|li|ul|ol|d[ltd]|h[1-6]|pre|blockquote|)"
                  R"(section|article|table|tr)"),
-        value(R"re("[^"]*"|'[^']*')re"), own_data(R"((?i)\s(?:data-|item|contenteditable)[^\s=/]*)"),
+        value(R"re("[^"]*"|'[^']*')re"),
+        own_data(R"((?i)\s(?:data-(?!pm-slice|slate-fragment)|item|contenteditable)[^\s=/]*)"),
         letter(R"([^\s\p{Z}\p{C}])");
     const std::string text = replace_all(no_text.replace_all(html, ""), "&nbsp;", " ") + "<br>";
     struct Element {
@@ -55,7 +56,8 @@ Lines lines_in(const std::string& html) {
             if (begun != open.rend()) open.erase(std::prev(begun.base()), open.end());
         } else {
             std::string data;
-            for (const auto& found : own_data.find_all(value.replace_all(*each.groups[3], "")))
+            const std::string attributes = value.replace_all(*each.groups[3], "");
+            for (const auto& found : own_data.find_all(attributes))
                 data += *found.groups[0];
             open.push_back({name, data});
         }

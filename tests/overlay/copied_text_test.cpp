@@ -25,7 +25,7 @@ TEST(ACopiedText, HasThingsWhereAPartOfALineMeansMoreThanItsLetters) {
              false},
             {page(
                  "Teh end\nIt",
-                 R"(<div data-block="true"><span data-text="true">Teh </span><strong data-text="true">end)"
+                 R"(<div data-block="true"><span data-text-of-editor="true">Teh </span><strong data-text-of-editor="true">end)"
                  R"(</strong><span data-zero="1">&nbsp;</span></div><div data-block="true"><span>It</span></div>)"),
              false},
             {{"Press", {{"application/x-units", with_object}}}, true},
