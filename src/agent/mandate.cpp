@@ -1,7 +1,7 @@
 #include "agent/mandate.h"
 
-#include "agent/state/paths.h"
 #include "base/encoding.h"
+#include "base/file_names.h"
 
 #include <algorithm>
 #include <map>

@@ -34,6 +34,10 @@ bool name_is_taken(const fs::path& path) {
     return fs::exists(fs::symlink_status(path, unknown));
 }
 
+bool named_within_dir(const fs::path& path, const fs::path& folder) {
+    return (path / "").native().starts_with((folder / "").native());
+}
+
 std::string composed_name(std::string_view name) {
     std::string composed, valid = to_valid_utf8(name);
     if (is_ascii(valid)) return valid;

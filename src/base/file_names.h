@@ -6,6 +6,9 @@ namespace zizo {
 
 bool name_is_taken(const fs::path& path); // also by a link that leads nowhere
 
+// Whether the path leads into the folder (or to it) as both are written, whatever lies there by now.
+bool named_within_dir(const fs::path& path, const fs::path& folder);
+
 // With "ä" as one character. A Mac takes names apart.
 std::string composed_name(std::string_view name);
 

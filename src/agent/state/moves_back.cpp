@@ -1,7 +1,7 @@
 #include "agent/state/moves_back.h"
 
-#include "agent/state/paths.h"
 #include "base/encoding.h"
+#include "base/file_names.h"
 #include "base/files.h"
 
 #include <algorithm>

@@ -241,10 +241,6 @@ bool path_within_dir(const fs::path& path, const fs::path& folder) {
     return !way.empty() && *way.begin() != "..";
 }
 
-bool named_within_dir(const fs::path& path, const fs::path& folder) {
-    return (path / "").native().starts_with((folder / "").native());
-}
-
 std::string file_name_of_run(std::string_view run_id) {
     std::string name;
     for (const char32_t character : to_characters(run_id)) {

@@ -28,8 +28,6 @@ std::filesystem::path real_path(const std::filesystem::path& path);
 
 // Whether the path leads into the folder (or to it), with ".." and links followed.
 bool path_within_dir(const std::filesystem::path& path, const std::filesystem::path& folder);
-// The same as both are written, whatever lies there by now.
-bool named_within_dir(const std::filesystem::path& path, const std::filesystem::path& folder);
 
 // What the files are called that belong to a run ("sub:main:1" becomes "sub_main_1").
 std::string file_name_of_run(std::string_view run_id);

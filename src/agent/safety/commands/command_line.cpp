@@ -4,6 +4,7 @@
 #include "agent/safety/commands/shell_line.h"
 #include "agent/safety/commands/unpacking.h"
 #include "agent/state/paths.h"
+#include "base/file_names.h"
 #include "base/files.h"
 #include "base/text.h"
 #include "platform/folders.h"
