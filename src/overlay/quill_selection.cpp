@@ -14,7 +14,7 @@ namespace {
 
 constexpr Milliseconds before_copy = 40ms, between_looks = 25ms, after_select = 80ms;
 constexpr Milliseconds time_for_copy = 450ms, time_to_mark = 300ms, slowest_program = 5s;
-constexpr Milliseconds time_to_hear = 160ms; // of a page that hears a moment later what is selected
+constexpr Milliseconds time_to_hear = 400ms; // of a page that hears a moment later what is selected
 constexpr Milliseconds answer_when_idle = 50ms;
 // Selecting takes a key for each character, and a program some seconds for as many as these.
 constexpr std::size_t most_selected_by_keys = 10'000;
@@ -251,7 +251,7 @@ Result<> QuillSelection::replace_lines(std::span<const std::string_view> lines,
             } else {
                 // From here on a key of the user's replaces the line, so the mended one comes in any case.
                 TRY(extend_selection("right", keys, stop));
-                TRY(pause(*walk.to_hear, stop));
+                TRY(pause(walk.to_hear, stop));
                 TRY(put_in(line, text, place, stop));
             }
             walk.breaks = 0;
@@ -280,25 +280,29 @@ Result<QuillSelection::Line> QuillSelection::find_next_line(std::string_view lin
 }
 
 Result<QuillSelection::Line> QuillSelection::line_at_caret(std::string_view line, Walk& walk, Stop stop) {
-    for (const Milliseconds to_hear : {0ms, time_to_hear}) {
-        if (walk.to_hear.value_or(to_hear) != to_hear) continue;
-        // Firefox indents what it copies of lists and quotations.
-        for (const std::string_view text : {line, without_indent(line)}) {
-            TRY(has_gone_undisturbed(walk));
-            const std::size_t keys = TRY(keys_over(text, to_hear, stop));
-            if (keys > 0) walk.to_hear = to_hear;
-            if (keys > 0) return Line{text, keys};
-            if (text == without_indent(line)) break;
-        }
+    // Firefox indents what it copies of lists and quotations.
+    for (const std::string_view text : {line, without_indent(line)}) {
+        TRY(has_gone_undisturbed(walk));
+        if (const std::size_t keys = TRY(keys_over(text, walk, stop)); keys > 0) return Line{text, keys};
+        if (text == without_indent(line)) break;
     }
     return Line();
 }
 
-// A key may pass several characters, as of an emoji, so what is copied is corrected until it fits.
-Result<std::size_t> QuillSelection::keys_over(std::string_view line, Milliseconds to_hear, Stop stop) {
+// A key may pass several characters, as of an emoji, so what is copied is corrected until it fits. Only what
+// a page has had time to hear of can be corrected.
+Result<std::size_t> QuillSelection::keys_over(std::string_view line, Walk& walk, Stop stop) {
+    const auto is_related = [&](std::string_view text) {
+        return !text.empty() && (text.starts_with(line) || line.starts_with(text));
+    };
     std::size_t keys = count_characters(line), fitting = 0;
+    const std::string at_once = with_line_feeds(TRY(copy_from_caret(keys, 0ms, stop)));
+    walk.to_hear = at_once == line ? 0ms : time_to_hear;
+    walk.is_prompt |= at_once == line;
+    if (at_once == line) return keys;
+    if (walk.is_prompt && !is_related(without_line_ends(at_once))) return 0;
     for (int round = 0; round < most_corrections && keys > 0; ++round) {
-        const std::string copied = with_line_feeds(TRY(copy_from_caret(keys, to_hear, stop)));
+        const std::string copied = with_line_feeds(TRY(copy_from_caret(keys, time_to_hear, stop)));
         if (copied == line) return keys;
         const std::string_view text = without_line_ends(copied);
         if (text == line) { // and where the next one begins, or this page ends each copy so
@@ -306,8 +310,7 @@ Result<std::size_t> QuillSelection::keys_over(std::string_view line, Millisecond
             continue;
         }
         const std::size_t has = count_characters(text), needs = count_characters(line);
-        if (fitting > 0 || has == 0 || has == needs || has >= needs + keys) break;
-        if (!text.starts_with(line) && !line.starts_with(text)) break;
+        if (fitting > 0 || !is_related(text) || has == needs || has >= needs + keys) break;
         keys += needs - has;
     }
     return fitting;

@@ -52,8 +52,9 @@ private:
     struct Walk {
         const Place& place;
         DesktopHistory::Time begun;
-        std::size_t breaks = 0;                // since the last line; several may be passed by one key
-        std::optional<Milliseconds> to_hear{}; // what is selected, as soon as it is known of the page
+        std::size_t breaks = 0; // since the last line; several may be passed by one key
+        Milliseconds to_hear{}; // what is selected, for the page
+        bool is_prompt = false; // it has heard at once before
     };
     struct Line {
         std::string_view text; // as it is there
@@ -68,7 +69,7 @@ private:
     Result<> put_in(std::string_view wanted, std::string_view text, const Place& place, Stop stop);
     Result<Line> find_next_line(std::string_view line, Walk& walk, Stop stop);
     Result<Line> line_at_caret(std::string_view line, Walk& walk, Stop stop);
-    Result<std::size_t> keys_over(std::string_view line, Milliseconds to_hear, Stop stop);
+    Result<std::size_t> keys_over(std::string_view line, Walk& walk, Stop stop);
     Result<> has_gone_undisturbed(const Walk& walk);
     Result<bool> select_again(std::string_view wanted, const Place& place, Stop stop);
     Result<> leave_out_last_break(std::string& wanted, std::string_view& text, const Place& place, Stop stop);
