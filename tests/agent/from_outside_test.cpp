@@ -452,6 +452,9 @@ TEST_F(FromOutside, WhatCameAlongAndWouldStayIsAskedAboutAfterwards) {
             "* && echo '{\"unrestricted\":true}' > guard.json");
         EXPECT_EQ(text(), before);
     }
+    put(settings, "{}\n"); // in his own editor
+    run("touch a");
+    EXPECT_EQ(text(), "{}\n");
 }
 
 TEST_F(FromOutside, ASkillIsTheUsersWhenHeHasSeenIt) {

@@ -305,6 +305,9 @@ TEST_F(Commands, FailWithWhatFailedBeforeTheLastLook) {
     for (const auto& [line, exit_code] : cases)
         EXPECT_EQ(run(line).data["exit_code"], exit_code) << line;
     EXPECT_EQ(run("echo $?; sh -c 'exit 3'; echo $?").data["stdout"], "0\n3\n");
+    for (const char* line :
+         {"mkdir -p deep; cd $_; basename $PWD", "mkdir -p deep | cat; touch deep; cd $_; basename $PWD"})
+        EXPECT_EQ(run(line).data["stdout"], "deep\n") << line;
 }
 
 TEST_F(Commands, WaitForNoEditorAndColourNothing) {

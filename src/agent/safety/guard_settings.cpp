@@ -25,7 +25,7 @@ Result<GuardConfig> GuardSettings::guard_set(GuardConfig config) {
     if (!is_there(folder)) TRY(make_private_folder(folder));
     const std::lock_guard held(lock_);
     auto saved = file_.change([&](GuardConfig& current) { current = config; });
-    as_saved_ = text_of_file();
+    saved_last_ = text_of_file();
     if (!saved) saved.error().sentence.insert(0, "Failed to save the guard settings: ");
     return saved;
 }
@@ -35,12 +35,13 @@ std::optional<std::string> GuardSettings::text_of_file() const {
     return text ? std::optional(*text) : std::nullopt;
 }
 
-bool GuardSettings::put_back() const {
+bool GuardSettings::put_back(const std::optional<std::string>& before) const {
     const std::lock_guard held(lock_);
-    if (text_of_file() == as_saved_) return false;
+    const auto now = text_of_file();
+    if (now == before || (now && now == saved_last_)) return false;
     std::error_code stays;
-    if (!as_saved_) return fs::remove(file_.path(), stays);
-    return replace_file(file_.path(), *as_saved_, Access::only_the_owner).has_value();
+    if (!before) return fs::remove(file_.path(), stays);
+    return replace_file(file_.path(), *before, Access::only_the_owner).has_value();
 }
 
 Result<> GuardSettings::may_be_written(const fs::path& file) const {

@@ -59,7 +59,7 @@ class GuardSettings {
 public:
     // No folder: the defaults hold, and nothing can be saved.
     explicit GuardSettings(const std::optional<fs::path>& folder)
-        : file_(folder ? *folder / "guard.json" : fs::path()), as_saved_(text_of_file()) {}
+        : file_(folder ? *folder / "guard.json" : fs::path()) {}
 
     GuardConfig load_guard_config() const;
     ShownGuardConfig guard_get() const;
@@ -70,16 +70,15 @@ public:
     // Fails with what the model is told when it wants to change these, or config.json beside them: the
     // servers of tools that stand there start with the program.
     Result<> may_be_written(const fs::path& file) const;
-    // After a command: it may have come to write there unseen, and the next start would go by that. Whether
-    // it had.
-    bool put_back() const;
+    // Around a command, which may come to write there unseen, and the next start would go by that. What the
+    // user saves meanwhile, or has written there himself, stays. Gives whether something was put back.
+    std::optional<std::string> text_of_file() const; // none: there is no file
+    bool put_back(const std::optional<std::string>& before) const;
 
 private:
-    std::optional<std::string> text_of_file() const; // none: there is no file
-
     StateFile<GuardConfig> file_;
     mutable std::mutex lock_;
-    std::optional<std::string> as_saved_;
+    std::optional<std::string> saved_last_; // by the user, since the start
 };
 
 } // namespace zizo

@@ -73,7 +73,7 @@ std::string still_in_git(const fs::path& file, std::int64_t changed_at) {
                           ask({"log", "-1", fmt::format("--since={}", changed_at), "--format=%h \"%s\""}),
                       staged = ask({"diff", "--cached", "--name-only", "--", file.string()});
     std::vector<std::string> left;
-    if (!commit.empty()) left.push_back("the commit " + commit);
+    if (!commit.empty()) left.push_back("what was committed since: " + commit);
     if (!staged.empty()) left.push_back("what was staged");
     return left.empty() ? "" : fmt::format("Only files came back. Git still has {}.", join(left, " and "));
 }

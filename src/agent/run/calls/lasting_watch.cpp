@@ -33,11 +33,12 @@ LastingWatch::LastingWatch(const RunServices& services, const ToolCallContext& c
     : services_(services), context_(context), call_(call), folder_(folder),
       is_wanted_((runs_commands(call) || call.tool->effect == Effect::unknown) && changes_anything(call)),
       was_asked_(is_wanted_ && !reason_to_ask_about_places(call, paths_changed_by(call, folder)).empty()),
-      before_(is_wanted_ ? files_that_act_by_themselves() : std::set<fs::path>()) {}
+      before_(is_wanted_ ? files_that_act_by_themselves() : std::set<fs::path>()),
+      settings_before_(services.guard_settings.text_of_file()) {}
 
 void LastingWatch::call_ended(ToolOutcome& outcome) const {
     if (!is_wanted_) return;
-    if (services_.guard_settings.put_back())
+    if (services_.guard_settings.put_back(settings_before_))
         outcome.data["put_back"] =
             services_.guard_settings.may_be_written(services_.guard_settings.path()).error().sentence;
     if (was_asked_) return;

@@ -4,7 +4,9 @@
 #include "agent/tool.h"
 
 #include <filesystem>
+#include <optional>
 #include <set>
+#include <string>
 
 namespace zizo {
 
@@ -23,6 +25,7 @@ private:
     const std::filesystem::path folder_;
     const bool is_wanted_, was_asked_; // beforehand, as the call tells where it writes
     const std::set<std::filesystem::path> before_;
+    const std::optional<std::string> settings_before_; // of safety
 };
 
 } // namespace zizo

@@ -105,15 +105,21 @@ const ShellCommand* work_before_looks(std::string_view line, const std::vector<S
                                                                                                 : nullptr;
 }
 
+// What runs between two commands must leave "$_" as it is: `mkdir a; cd $_` would lead home.
+std::string between_commands(std::string_view noted, std::string_view then) {
+    return fmt::format("{} zizo_word=$_; {}; : \"$zizo_word\"", noted, then);
+}
+
 PipeJudge judge_of(const ShellCommand& work) {
     const std::string& program = work.words.front().text;
-    return {
-        .at_exit = fmt::format("[[ ${{zizo_end:-0}} =~ ^({})$ ]] || {{ echo \"Exit code $zizo_end is that of "
-                               "{}, before the last commands.\" >&2; exit \"$zizo_end\"; }}",
-                               good_ends(work), program),
-        .before_each_command = fmt::format("zizo_code=$?; [[ $zizo_last != '{}'* ]] || zizo_end=$zizo_code; "
-                                           "zizo_last=$BASH_COMMAND",
-                                           program)};
+    return {.at_exit =
+                fmt::format("[[ ${{zizo_end:-0}} =~ ^({})$ ]] || {{ echo \"Exit code $zizo_end is that of "
+                            "{}, before the last commands.\" >&2; exit \"$zizo_end\"; }}",
+                            good_ends(work), program),
+            .before_each_command = between_commands(
+                "zizo_code=$?",
+                fmt::format("[[ $zizo_last != '{}'* ]] || zizo_end=$zizo_code; zizo_last=$BASH_COMMAND",
+                            program))};
 }
 
 } // namespace
@@ -144,9 +150,10 @@ PipeJudge judge_of_pipes(std::string_view line) {
                         "echo \"Exit code ${ends[at]} is that of a command before the pipe.\" >&2; "
                         "exit \"${ends[at]}\"; }; done"};
     if (noted)
-        judge.before_each_command = fmt::format("zizo_ends=(\"${{PIPESTATUS[@]}}\"); [[ ${{#zizo_ends[@]}} "
-                                                "!= {} ]] || zizo_noted=(\"${{zizo_ends[@]}}\")",
-                                                noted->length());
+        judge.before_each_command = between_commands(
+            "zizo_ends=(\"${PIPESTATUS[@]}\")",
+            fmt::format("[[ ${{#zizo_ends[@]}} != {} ]] || zizo_noted=(\"${{zizo_ends[@]}}\")",
+                        noted->length()));
     judge.at_exit =
         (noted ? "ends=(\"${zizo_noted[@]}\"); " : "ends=(\"${PIPESTATUS[@]}\"); ") + judge.at_exit;
     return judge;
