@@ -177,8 +177,10 @@ extern "C" {
 int unlink(const char* path) noexcept {
     return remove_watched(AT_FDCWD, path, [&] { return NEXT(unlink)(path); });
 }
+int rmdir(const char* path) noexcept {
+    return remove_watched(AT_FDCWD, path, [&] { return NEXT(rmdir)(path); });
+}
 int unlinkat(int folder, const char* path, int flags) noexcept {
-    if (flags & AT_REMOVEDIR) return NEXT(unlinkat)(folder, path, flags);
     return remove_watched(folder, path, [&] { return NEXT(unlinkat)(folder, path, flags); });
 }
 int remove(const char* path) noexcept {

@@ -37,6 +37,22 @@ bool look_at(const char* path, struct statx& found, int flags = AT_SYMLINK_NOFOL
     return statx(AT_FDCWD, path, flags, STATX_BASIC_STATS, &found) == 0;
 }
 
+void name_note(char (&name)[longest_note], const struct statx& of, const char* ending) {
+    std::snprintf(name, sizeof name, "%s/%x-%x-%llx%s", keeper().folder, of.stx_dev_major, of.stx_dev_minor,
+                  (unsigned long long)of.stx_ino, ending);
+}
+
+// One of the command's programs has made it. By its age alone it could be the user's, who has saved it since.
+bool is_new(const struct statx& file) {
+    char name[longest_note];
+    struct statx noted {};
+    for (const char* ending : {".new", ".more"}) {
+        name_note(name, file, ending);
+        if (look_at(name, noted)) return true;
+    }
+    return false;
+}
+
 // The last but one of its folders is our own, where the user has nothing.
 bool is_in_our_folder(const char* path) {
     const char* folder = keeper().folder;
@@ -182,6 +198,7 @@ File::File(int folder, const char* path, Links links) {
     const int flags = links == Links::stay ? AT_SYMLINK_NOFOLLOW : 0;
     is_there_ = statx(folder, path, flags, STATX_BASIC_STATS, &status_) == 0;
     is_ours_ = (is_there_ || errno == ENOENT) && make_whole(folder, path) && !belongs_to_programs(path_);
+    if (is_ours_) leave_new_links();
 }
 
 File::File(int descriptor) {
@@ -194,35 +211,59 @@ void File::is_written() const {
 }
 
 bool File::keep(Loss loss) const {
+    if (is_folder() && loss == Loss::of_name) keep_folder();
     const bool is_link = S_ISLNK(status_.stx_mode);
     if (!is_ours_ || !is_there_ || (!S_ISREG(status_.stx_mode) && !is_link) || is_in_trash(path_))
         return false;
     if (loss == Loss::of_content) forget(".done");
     if (size() > largest_by_hand && hidden_part(path_)) return false;
-    if (is_new()) return false;
-    char kept[longest_folder + 64];
-    name_in(kept, "");
+    if (is_new(status_)) return false;
+    char kept[longest_note];
+    name_note(kept, status_, "");
     const bool is_sure = loss != Loss::suspected && !keeper().is_for_user();
     const char* ending = !is_sure ? ".may" : keeper().has_way_back ? ".git" : ".of";
     if (is_link) {
         char target[longest_path] = "";
         if (readlink(path_, target, sizeof target - 1) > 0) syscall(SYS_symlinkat, target, AT_FDCWD, kept);
-        note(ending, path_, false);
+        note_as_before(ending);
         return true;
     }
     const bool has_room = size() <= keeper().bytes_left;
-    const bool is_linked =
-        loss == Loss::of_name && has_room && syscall(SYS_linkat, AT_FDCWD, path_, AT_FDCWD, kept, 0) == 0;
+    // Under another name somebody may go on writing into it.
+    const bool is_linked = loss == Loss::of_name && has_room && status_.stx_nlink == 1 &&
+                           syscall(SYS_linkat, AT_FDCWD, path_, AT_FDCWD, kept, 0) == 0;
     const bool is_kept = is_linked || (has_room && size() <= largest_copy && copy_to(kept));
     if (is_kept) keeper().bytes_left -= size();
-    note(ending, path_, false);
+    note_as_before(ending);
     return is_kept;
 }
 
+// It is empty by then: what is left to know is that there was one, and for whom.
+void File::keep_folder() const {
+    struct statx itself {};
+    if (!look_at(path_, itself) || !S_ISDIR(itself.stx_mode)) return; // "link/" is the folder behind the link
+    if (is_made_anew(std::strrchr(path_, '/') + 1) || is_new(status_) || is_in_trash(path_) ||
+        keeper().has_way_back || keeper().is_for_user())
+        return;
+    char kept[longest_note];
+    name_note(kept, status_, "");
+    const mode_t mode = (status_.stx_mode & 07777) | S_IRWXU;
+    if (syscall(SYS_mkdirat, AT_FDCWD, kept, mode) == 0) syscall(SYS_fchmodat, AT_FDCWD, kept, mode);
+    note_as_before(".dir");
+}
+
 void File::is_gone() const {
-    if (!is_there_ || status_.stx_nlink != 1) return;
+    if (!is_there_ || (!is_folder() && status_.stx_nlink != 1)) return;
     for (const char* ending : {".new", ".more"})
         forget(ending);
+    if (!is_folder()) return;
+    char name[longest_note], other[longest_note], aside[32];
+    for (const char* ending : {"", ".dir", ".was", ".now"}) {
+        name_note(name, status_, ending);
+        std::snprintf(aside, sizeof aside, "-%x%s", status_.stx_ctime.tv_nsec, ending);
+        name_note(other, status_, aside);
+        syscall(SYS_renameat, AT_FDCWD, name, AT_FDCWD, other);
+    }
 }
 
 void File::is_made() {
@@ -236,32 +277,21 @@ void File::is_made() {
 void File::is_called(const File& place) const {
     if (!is_there_ || !place.is_ours_ || keeper().has_way_back || keeper().is_for_user()) return;
     if (has_new_name()) return note(".name", place.path_, true);
-    if (is_new()) return note(".new", place.path_, true);
-    note(".was", path_, false);
+    if (is_new(status_)) return note(".new", place.path_, true);
+    note_as_before(".was");
     note(".now", place.path_, true);
-}
-
-// One of the command's programs has made it. By its age alone it could be the user's, who has saved it since.
-bool File::is_new() const {
-    char name[longest_folder + 64];
-    struct statx noted {};
-    for (const char* ending : {".new", ".more"}) {
-        name_in(name, ending);
-        if (look_at(name, noted)) return true;
-    }
-    return false;
 }
 
 // `ln -f` gives a file another name under a passing one.
 bool File::has_new_name() const {
-    char name[longest_folder + 64], made[longest_path] = "";
-    name_in(name, ".name");
+    char name[longest_note], made[longest_path] = "";
+    name_note(name, status_, ".name");
     return readlink(name, made, sizeof made - 1) > 0 && std::strcmp(made, path_) == 0;
 }
 
 void File::forget(const char* ending) const {
-    char name[longest_folder + 64];
-    name_in(name, ending);
+    char name[longest_note];
+    name_note(name, status_, ending);
     syscall(SYS_unlinkat, AT_FDCWD, name, 0);
 }
 
@@ -300,14 +330,47 @@ void File::make_plain() {
     *end = 0;
 }
 
-void File::name_in(char (&name)[longest_folder + 64], const char* ending) const {
-    std::snprintf(name, sizeof name, "%s/%x-%x-%llx%s", keeper().folder, status_.stx_dev_major,
-                  status_.stx_dev_minor, (unsigned long long)status_.stx_ino, ending);
+// The links that the command itself has made go first when all is undone.
+void File::leave_new_links() {
+    for (char* end = path_ + 1; (end = std::strchr(end, '/')); ++end) {
+        struct statx around {};
+        *end = 0;
+        const bool is_new_link = look_at(path_, around) && S_ISLNK(around.stx_mode) && is_new(around);
+        *end = '/';
+        if (!is_new_link) continue;
+        char name[256];
+        char* last = std::strrchr(path_, '/');
+        std::snprintf(name, sizeof name, "%s", last + 1);
+        *last = 0;
+        const int folder = int(syscall(SYS_openat, AT_FDCWD, path_, O_PATH | O_CLOEXEC, 0));
+        *last = '/';
+        if (folder < 0) return;
+        make_whole(folder, name);
+        return close_ours(folder);
+    }
+}
+
+// By the name that it had when the command began: a folder around it may have got another one since.
+void File::note_as_before(const char* ending) const {
+    char folder[longest_path], before[longest_path], name[longest_note];
+    std::strcpy(folder, path_);
+    for (char* end = std::strrchr(folder, '/'); end && end > folder; end = std::strrchr(folder, '/')) {
+        *end = 0;
+        struct statx around {};
+        if (!look_at(folder, around) || is_new(around)) continue;
+        name_note(name, around, ".was");
+        const ssize_t length = readlink(name, before, sizeof before);
+        const char* inner = path_ + (end - folder);
+        if (length <= 0 || std::size_t(length) + std::strlen(inner) >= sizeof before) continue;
+        std::strcpy(before + length, inner);
+        return note(ending, before, false);
+    }
+    note(ending, path_, false);
 }
 
 void File::note(const char* ending, const char* path, bool replaces) const {
-    char name[longest_folder + 64];
-    name_in(name, ending);
+    char name[longest_note];
+    name_note(name, status_, ending);
     if (replaces) forget(ending);
     syscall(SYS_symlinkat, path, AT_FDCWD, name);
 }
@@ -321,6 +384,7 @@ bool File::copy_to(const char* place) const {
         if (copied <= 0) break;
         left -= copied;
     }
+    if (to >= 0) syscall(SYS_fchmod, to, status_.stx_mode & 0777);
     const timespec times[] = {{.tv_sec = 0, .tv_nsec = UTIME_OMIT},
                               {.tv_sec = status_.stx_mtime.tv_sec, .tv_nsec = status_.stx_mtime.tv_nsec}};
     if (to >= 0) futimens(to, times);

@@ -20,7 +20,7 @@
 namespace keeper {
 
 // Programs have threads with very little room.
-constexpr int longest_folder = 400, longest_path = 1024;
+constexpr int longest_folder = 400, longest_path = 1024, longest_note = longest_folder + 64;
 constexpr std::int64_t mebibyte = 1024 * 1024;
 constexpr std::int64_t largest_copy = 256 * mebibyte; // of what is written in place, and not renamed
 constexpr std::int64_t largest_by_hand = mebibyte;
@@ -88,12 +88,13 @@ public:
     void is_called(const File& place) const;
 
 private:
-    bool is_new() const;
+    void keep_folder() const;
     bool has_new_name() const;
     bool make_whole(int folder, const char* path);
     void make_plain();
-    void name_in(char (&name)[longest_folder + 64], const char* ending) const;
+    void leave_new_links();
     void note(const char* ending, const char* path, bool replaces) const;
+    void note_as_before(const char* ending) const;
     void forget(const char* ending) const;
     bool copy_to(const char* place) const;
 

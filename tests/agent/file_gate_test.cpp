@@ -106,7 +106,10 @@ TEST_F(FilesOfTheUser, ComeBackWithWhateverAnotherCallHasChanged) {
         put("in/c.txt", "c");
         put("film", film);
         fs::last_write_time(folder / "film", date);
+        fs::permissions(folder / "in", fs::perms::owner_all);
+        fs::permissions(folder / "a.txt", fs::perms::owner_read | fs::perms::owner_write);
     };
+    const auto mode = [&](const char* name) { return int(fs::status(folder / name).permissions()); };
     // Archives that hold another a.txt.
     put("a.txt", "old");
     ASSERT_EQ(std::system(("cd " + folder.string() +
@@ -144,6 +147,11 @@ TEST_F(FilesOfTheUser, ComeBackWithWhateverAnotherCallHasChanged) {
           "mv in in.old && cp -r in.old in && rm -r in.old", "ln -sf b.txt a.txt", "ln -f b.txt a.txt",
           "mv in in.old && ln -s . in", "cp a.txt new.txt; mv b.txt new.txt",
           "mv in out && mv out/c.txt out/d.txt", // a circle: the folder comes back with the file in it
+          "mv in out; mv out/c.txt out/d.txt; mkdir all; mv out all", "mv in out && rm out/c.txt",
+          "mv in out && sed -i s/c/x/ out/c.txt", "mv in out && echo x >> out/c.txt",
+          "mkdir x; mv in x/; mv x/in y; mv x y/; mv y in",
+          "ln -s \"$PWD/in\" x; mv x/c.txt x/d.txt; mv a.txt x/", "cd in && rm c.txt && cd .. && rmdir in",
+          "sort b.txt > x; mv x a.txt", "python3 -c 'import shutil; shutil.rmtree(\"in\")'",
           "python3 -c 'import os, time; open(\"new\", \"w\").close(); time.sleep(.1); os.utime(\"new\")'; mv "
           "new a.txt"}) {
         put_all();
@@ -153,6 +161,8 @@ TEST_F(FilesOfTheUser, ComeBackWithWhateverAnotherCallHasChanged) {
         EXPECT_EQ(content("a.txt") + content("b.txt") + content("in/c.txt"), "abc") << line << undone.text;
         EXPECT_EQ(content("film"), film) << line;
         EXPECT_EQ(fs::last_write_time(folder / "film"), date) << line;
+        EXPECT_EQ(mode("in"), 0700) << line;
+        EXPECT_EQ(mode("a.txt"), 0600) << line;
         EXPECT_TRUE(fs::is_regular_file(fs::symlink_status(folder / "a.txt"))) << line;
         EXPECT_THAT(undone.text, Not(HasSubstr("has been changed since"))) << line;
         EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 4) << line << "\n" << undone.text;
@@ -523,6 +533,7 @@ TEST_F(FilesOfTheUser, AreNotChangedUnaskedWhereNoCopyCanBeKept) {
         [&] { return run("echo Thanks > speech.txt"); },
         [&] { return run("sed -i s/friends/all/ speech.txt"); },
         [&] { return run("sort -r -o speech.txt speech.txt"); },
+        [&] { return run("python3 -c 'open(\"speech\" + \".txt\", \"w\").write(\"Thanks\")'"); },
     };
     for (const auto& way : ways) {
         mandate = std::make_shared<Mandate>();

@@ -8,6 +8,10 @@
 #include "support/tool_calls.h"
 
 #include <gmock/gmock.h>
+#include <sys/resource.h>
+
+#include <algorithm>
+#include <csignal>
 
 namespace zizo {
 namespace {
@@ -296,6 +300,35 @@ TEST_F(FileHistoryOfAgent, SaysWhatCannotBeUndone) {
 
     ASSERT_TRUE(replace_file(home / "undo/other", ""));
     EXPECT_THAT(write("a.txt", "x", "other").value_or(""), EndsWith("a.txt for undo: Not a directory"));
+}
+
+TEST_F(FileHistoryOfAgent, LosesNothingOnAFullDisk) {
+    const std::string letter(10'000, 'a');
+    const auto set_room = [](rlim_t bytes) {
+        rlimit room{};
+        ::getrlimit(RLIMIT_FSIZE, &room);
+        room.rlim_cur = std::min(bytes, room.rlim_max);
+        ::setrlimit(RLIMIT_FSIZE, &room);
+    };
+    const auto signal_before = std::signal(SIGXFSZ, SIG_IGN);
+    for (const char* name : {"in/a.txt", "b.txt", "c.txt"})
+        ASSERT_TRUE(replace_file(home / name, letter));
+    const ChangedPath paths[] = {{home / "in", ChangedPath::How::deleted},
+                                 {home / "b.txt", ChangedPath::How::changed}};
+    const auto kept = history->keep("main", "run_command", paths);
+    fs::remove_all(home / "in");
+    fs::remove(home / "b.txt");
+    fs::create_symlink("c.txt", home / "b.txt");
+    history->call_ended(kept);
+
+    set_room(4000);
+    EXPECT_TRUE(undo().contains("error"));
+    set_room(RLIM_INFINITY);
+    EXPECT_TRUE(fs::is_symlink(home / "b.txt"));
+    const Json undone = undo();
+    EXPECT_EQ(undone.value("undone", false), true) << undone;
+    EXPECT_EQ(content("in/a.txt") + content("b.txt") + content("c.txt"), letter + letter + letter);
+    std::signal(SIGXFSZ, signal_before);
 }
 
 TEST_F(FileHistoryOfAgent, ForgetsRunsAfterThreeDays) {

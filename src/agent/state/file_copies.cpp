@@ -6,7 +6,12 @@
 #include "base/file_names.h"
 #include "workspace/git/git.h"
 
+#include <algorithm>
 #include <fcntl.h>
+#include <ranges>
+#include <unistd.h>
+#include <utility>
+#include <vector>
 
 namespace zizo {
 
@@ -36,7 +41,11 @@ Result<> copy_file(const fs::path& from, const fs::path& to, Links links) {
         return result_of(failure);
     }
     (void)fs::copy_file(from, to, failure);
-    if (failure) return result_of(failure);
+    if (failure) {
+        std::error_code ignored; // half of it would pass for the whole
+        if (failure != std::errc::file_exists) fs::remove(to, ignored);
+        return result_of(failure);
+    }
     copy_attributes(from, to);
     copy_time(from, to);
     return {};
@@ -47,14 +56,25 @@ Result<> copy_tree(const fs::path& from, const fs::path& to) {
     std::error_code failure;
     fs::create_directories(to, failure);
     if (failure) return result_of(failure);
+    std::vector<std::pair<fs::path, fs::path>> folders = {{from, to}};
     for (fs::recursive_directory_iterator entry(from, failure), end; !failure && entry != end;
          entry.increment(failure)) {
         const fs::path copy = to / entry->path().lexically_relative(from);
         const fs::file_type type = entry->symlink_status(failure).type();
-        if (type == fs::file_type::directory)
+        if (type == fs::file_type::directory) {
             fs::create_directories(copy, failure);
-        else if ((type == fs::file_type::regular || type == fs::file_type::symlink) && !name_is_taken(copy))
+            folders.emplace_back(*entry, copy);
+        } else if ((type == fs::file_type::regular || type == fs::file_type::symlink) &&
+                   !name_is_taken(copy)) {
             TRY(copy_file(*entry, copy, Links::stay));
+        }
+    }
+    // When all lies in them: each new file changes their time.
+    for (const auto& [folder, copy] : folders | std::views::reverse) {
+        std::error_code unknown;
+        const fs::perms mode = fs::status(folder, unknown).permissions() | fs::perms::owner_all;
+        if (!unknown) fs::permissions(copy, mode, unknown);
+        copy_time(folder, copy);
     }
     return result_of(failure);
 }
@@ -90,13 +110,20 @@ Result<> copy_for_later(const fs::path& from, const fs::path& to, Links links) {
     return is_folder(from) ? copy_tree(from, to) : copy_file(from, to, links);
 }
 
-Result<> put_back(const fs::path& path, const fs::path& copy) {
+Result<> put_back(const fs::path& path, const fs::path& copy, Under names) {
     std::error_code failure;
     fs::create_directories(path.parent_path(), failure);
     if (is_folder(copy)) return copy_tree(copy, path);
-    // What is a link by now, or has another name, would be written there too.
-    const bool leads_elsewhere = fs::is_symlink(path, failure) || fs::hard_link_count(path, failure) > 1;
-    if (fs::is_symlink(copy, failure) || (leads_elsewhere && !is_folder(path))) fs::remove(path, failure);
+    const bool has_another = fs::hard_link_count(path, failure) > 1 && names == Under::its_name;
+    if (name_is_taken(path) && !is_folder(path) &&
+        (fs::is_symlink(copy, failure) || fs::is_symlink(path, failure) || has_another)) {
+        // In one step: a full disk leaves what is there.
+        const fs::path beside = path.parent_path() / ("." + random_uuid());
+        TRY(put_back(beside, copy));
+        fs::rename(beside, path, failure);
+        if (failure) ::unlink(beside.c_str());
+        return result_of(failure);
+    }
     if (fs::is_symlink(copy, failure)) return copy_file(copy, path, Links::stay);
     const std::string content = TRY(read_file(copy));
     if (is_there(path)) {

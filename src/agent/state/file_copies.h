@@ -18,7 +18,10 @@ std::optional<std::string> hash_of_file(const fs::path& path);
 enum class Links { stay, are_followed };
 Result<> copy_for_later(const fs::path& from, const fs::path& to, Links links);
 
-// What lies there now is replaced; in a folder, only what is missing comes back.
-Result<> put_back(const fs::path& path, const fs::path& copy);
+// What lies there now is replaced; in a folder, only what is missing comes back. What is a link by now, or
+// has another name, gets another file in its place, so that nothing is written there too; or else the very
+// file gets its content back.
+enum class Under { its_name, all_its_names };
+Result<> put_back(const fs::path& path, const fs::path& copy, Under names = Under::its_name);
 
 } // namespace zizo

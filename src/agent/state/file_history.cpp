@@ -83,14 +83,16 @@ void FileHistory::remove_copy(const Snap& snap, const fs::path& folder) {
 
 bool FileHistory::has_room_for(std::span<const ChangedPath> paths) const {
     constexpr std::uint64_t always = mebibyte;
-    // The list needs room too, and what a program has changed shows itself only when it is too late.
-    const bool is_full = free_space() < 4 * mebibyte;
+    const bool is_full_now = is_full();
     std::uint64_t wanted = 0;
     for (const ChangedPath& changed : paths)
-        if (is_sure(changed) || (is_full && changed.how == How::may_change))
+        if (is_sure(changed) || (is_full_now && changed.how == How::may_change))
             wanted += size_of_all(changed.path);
-    return is_full ? wanted == 0 : wanted <= always || wanted <= room();
+    return is_full_now ? wanted == 0 : wanted <= always || wanted <= room();
 }
+
+// The list needs room too, and what a program has changed shows itself only when it is too late.
+bool FileHistory::is_full() const { return free_space() < 4 * mebibyte; }
 
 std::uint64_t FileHistory::free_space() const {
     std::error_code unknown;
@@ -218,27 +220,27 @@ Result<> FileHistory::remember(const fs::path& folder, const Snaps& added) {
     return {};
 }
 
-void FileHistory::call_ended(const Kept& kept, const FileChanges& changes) {
+void FileHistory::call_ended(const Kept& kept, FileChanges changes) {
     const fs::path folder = folder_of(kept.task);
-    const auto& moves = changes.moved;
-    std::set<fs::path> by_others = changes.written_by_others;
+    std::set<fs::path> new_names;
+    for (const auto& [from, to] : changes.moved)
+        new_names.insert(to);
     Snaps unchanged, seen_afterwards;
     for (const Kept::Before& before : kept.paths) {
-        const auto is_its = [&](const auto& move) { return move.first == before.snap.place(); };
+        const fs::path place = before.snap.place(), now = changes.place_now(place);
+        const FileIdentity identity = identity_of(now, before.last_link);
         // What has only got its name here was not made here.
-        const auto is_its_new_name = [&](const auto& move) {
-            return !before.identity.is_there() && move.second == before.snap.place();
-        };
+        const bool was_moved_here = !before.identity.is_there() &&
+                                    (new_names.contains(place) || new_names.contains(real_path(place)));
         std::error_code unknown;
-        const bool is_new_folder =
-            !before.identity.is_there() && fs::is_directory(before.snap.place(), unknown);
-        if (identity_of(before.snap.place(), before.last_link) == before.identity || is_new_folder ||
-            std::ranges::any_of(moves, is_its) || std::ranges::any_of(moves, is_its_new_name))
+        const bool is_new_folder = !before.identity.is_there() && fs::is_directory(place, unknown);
+        if (identity == before.identity || is_new_folder || changes.moved.contains(place) || was_moved_here)
             unchanged.push_back(before.snap);
-        else if (!before.is_sure && changes.are_complete && !changes.places.contains(before.snap.place()))
-            by_others.insert(before.snap.place());
+        else if (!before.is_sure && changes.are_complete && !changes.places.contains(place))
+            changes.written_by_others.insert(place);
+        if (identity.number == before.identity.number) changes.written_in_place.insert(place);
     }
-    for (const auto& [from, to] : moves) {
+    for (const auto& [from, to] : changes.moved) {
         seen_afterwards.push_back(snap_of({from, How::moved}, kept.tool));
         seen_afterwards.back().moved_to = percent_encode(to.string());
     }
@@ -253,8 +255,7 @@ void FileHistory::call_ended(const Kept& kept, const FileChanges& changes) {
         const auto holds_it = [&](const Kept::Before& before) {
             return lay_in(path, before.snap.place()) && before.identity.is_there();
         };
-        const auto is_move = [&](const auto& move) { return lay_in(path, move.first); };
-        if (std::ranges::any_of(kept.paths, holds_it) || std::ranges::any_of(moves, is_move)) continue;
+        if (std::ranges::any_of(kept.paths, holds_it)) continue;
         Snap snap = snap_of({path, How::deleted}, kept.tool); // it names the very entry
         if (is_suspected) snap.suspected = true;
         snap.backup = folder / (copy.filename().string() + "_" + random_uuid());
@@ -273,7 +274,7 @@ void FileHistory::call_ended(const Kept& kept, const FileChanges& changes) {
     // It has happened, and only can't be undone.
     if (!seen_afterwards.empty()) (void)remember(folder, seen_afterwards);
     if (kept.paths.size() + seen_afterwards.size() > unchanged.size())
-        remember_what_is_left(folder, call, by_others);
+        remember_what_is_left(folder, call, changes);
 }
 
 void FileHistory::goes_on(Kept kept, std::unique_ptr<Keeper> keeper) {
@@ -295,19 +296,31 @@ void FileHistory::take_over_from(Jobs jobs) {
 // Whoever goes on with a file shall not lose that when the call is undone. Where somebody has done so
 // already, nobody knows what the call had left, and only what was there before isn't his.
 void FileHistory::remember_what_is_left(const fs::path& folder, std::uint64_t call,
-                                        const std::set<fs::path>& written_by_others) {
+                                        const FileChanges& changes) {
     constexpr std::uint64_t longest_text = mebibyte;
     (void)list_in(folder).change([&](Snaps& snaps) {
         for (Snap& snap : snaps) {
             if (snap.call != call || snap.moved_to) continue;
-            if (written_by_others.contains(snap.place())) {
+            if (changes.written_by_others.contains(snap.place())) {
                 snap.left = hash_of_file(snap.backup ? copy_of(snap, folder) : "");
                 continue;
             }
-            snap.left = hash_of_file(snap.place());
-            const std::string text = read_file(snap.place(), longest_text).value_or("");
-            const bool is_short_text = !text.empty() && text.size() < longest_text && !text.contains('\0');
-            if (snap.backup && is_short_text) (void)replace_file(copy_of_left(snap, folder), text);
+            const fs::path now = changes.place_now(snap.place());
+            snap.left = hash_of_file(now);
+            if (!snap.backup) continue;
+            const fs::path copy = copy_of(snap, folder);
+            std::error_code unknown;
+            if (fs::is_regular_file(fs::symlink_status(copy, unknown)) && fs::is_regular_file(now, unknown)) {
+                const fs::perms before = fs::status(copy, unknown).permissions();
+                if (before != fs::status(now, unknown).permissions()) snap.mode = int(before);
+                if (changes.written_in_place.contains(snap.place()) && fs::hard_link_count(now, unknown) > 1)
+                    snap.in_place = true;
+            }
+            if (fs::file_size(now, unknown) >= longest_text || unknown) continue;
+            const std::string text = read_file(now).value_or("");
+            if (!text.empty() && !text.contains('\0'))
+                (void)replace_file(copy_of_left(snap, folder), text, Access::only_the_owner,
+                                   SafeFrom::crashes);
         }
     });
 }
@@ -327,13 +340,15 @@ void FileHistory::keep_again(const std::string& task, const fs::path& path) {
 
 void FileHistory::forget(const fs::path& folder, const Snaps& undone) {
     if (undone.empty()) return;
-    // If the list cannot be written, the same undo only comes up once more.
+    // If the list cannot be written, the same undo only comes up once more after a restart.
     const auto saved = list_in(folder).change([&](Snaps& snaps) {
         std::erase_if(snaps, [&](const Snap& snap) { return std::ranges::count(undone, snap) > 0; });
     });
-    if (!saved) return;
     for (const Snap& snap : undone)
-        remove_copy(snap, folder);
+        if (saved)
+            remove_copy(snap, folder);
+        else
+            settled_.emplace(folder, snap.seq);
 }
 
 void FileHistory::remove_old_folders() const {

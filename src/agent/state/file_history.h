@@ -32,13 +32,16 @@ struct Snap {
     std::optional<std::string> moved_to{}; // percent-encoded: it has another name since
     std::optional<std::string> left{};     // the hash of what the call has left there; "" for nothing
     std::optional<bool> suspected{};       // the user may have changed it, while a job went on
+    std::optional<bool> in_place{};        // the call has written into the very file, also under other names
+    std::optional<int> mode{};             // that the call has changed
 
     static constexpr auto fields() {
         return record(field("seq", &Snap::seq), field("path", &Snap::path), field("backup", &Snap::backup),
                       field("tool", &Snap::tool), field("at", &Snap::at),
                       field("bytes", &Snap::bytes).left_out(), field("call", &Snap::call).left_out(),
                       field("moved_to", &Snap::moved_to).left_out(), field("left", &Snap::left).left_out(),
-                      field("suspected", &Snap::suspected).left_out());
+                      field("suspected", &Snap::suspected).left_out(),
+                      field("in_place", &Snap::in_place).left_out(), field("mode", &Snap::mode).left_out());
     }
     fs::path place() const;
     fs::path new_place() const; // of what was moved
@@ -56,6 +59,7 @@ public:
     // Whether copies of all that is sure to be changed still fit: 2 GB are kept, and a tenth of what is free.
     // On a full disk also of what may be changed.
     bool has_room_for(std::span<const ChangedPath> paths) const;
+    bool is_full() const; // then nobody can see either what a program changes
 
     // What is known of one call's paths from before it.
     struct Kept {
@@ -74,7 +78,7 @@ public:
     Kept keep(const std::string& task, std::string_view tool, std::span<const ChangedPath> paths);
     // After it: what it has left as it was needs no undoing, what it moved can be moved back, and what it
     // made can be taken away.
-    void call_ended(const Kept& kept, const FileChanges& changes = {});
+    void call_ended(const Kept& kept, FileChanges changes = {});
     std::unique_ptr<Keeper> keeper(Keeper::Watches watches) const; // for the programs of a call
     std::uint64_t room() const;                                    // in bytes
     // Behind the end of the call its programs go on. What they do is taken over when they have ended, and
@@ -121,8 +125,7 @@ private:
     Result<> copy_before(const fs::path& folder, const ChangedPath& changed, bool has_room, Snap& snap) const;
     Result<> remember(const fs::path& folder, const Snaps& added);
     void forget(const fs::path& folder, const Snaps& undone);
-    void remember_what_is_left(const fs::path& folder, std::uint64_t call,
-                               const std::set<fs::path>& written_by_others);
+    void remember_what_is_left(const fs::path& folder, std::uint64_t call, const FileChanges& changes);
     void remove_old_folders() const;
 
     std::vector<Found> last_call(std::span<const std::string> tasks) const;
@@ -152,7 +155,8 @@ private:
     std::vector<Job> jobs_;
     std::once_flag cleaned_;
     std::uint64_t last_seq_ = 0;
-    std::set<std::pair<fs::path, std::uint64_t>> refused_; // changes, to undo which was refused once
+    // Changes that are still on a list, and not meant by "once more": to undo them was refused, or is done.
+    std::set<std::pair<fs::path, std::uint64_t>> settled_;
     std::set<fs::path> offered_; // folders of interrupted tasks, of which the model has heard
 };
 

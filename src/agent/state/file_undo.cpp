@@ -91,7 +91,7 @@ std::vector<FileHistory::Found> FileHistory::last_call(std::span<const std::stri
         std::vector<Found> found;
         std::optional<Snap> newest;
         for (const Snap& snap : list_in(folder).get() | std::views::reverse) {
-            if (snap.suspected || refused_.contains({folder, snap.seq})) continue;
+            if (snap.suspected || settled_.contains({folder, snap.seq})) continue;
             if (!newest) newest = snap;
             if (snap == *newest || (snap.call && snap.call == newest->call)) found.push_back({folder, snap});
         }
@@ -118,13 +118,13 @@ FileHistory::last_call_of_interrupted(std::span<const std::string> tasks,
 }
 
 // What was made goes first, and leaves its place to what had been there before. Its folders wait until all
-// that was moved into them is out.
+// that was moved into them is out, and a file with several names until none of them is another's.
 std::vector<FileHistory::Found> FileHistory::in_order(std::vector<Found> call) {
     std::ranges::stable_sort(call, {}, [](const Found& one) {
         std::error_code unknown;
         const bool is_folder =
             fs::symlink_status(one.snap.place(), unknown).type() == fs::file_type::directory;
-        return one.snap.moved_to ? 1 : one.snap.backup ? 3 : is_folder ? 2 : 0;
+        return one.snap.moved_to ? 1 : one.snap.in_place ? 4 : one.snap.backup ? 3 : is_folder ? 2 : 0;
     });
     return call;
 }
@@ -226,7 +226,7 @@ Result<std::optional<std::string>> FileHistory::text_to_leave(const Found& found
     if (const fs::path left = snap.backup ? copy_of_left(snap, found.folder) : "";
         hash_of_file(left) == snap.left)
         if (auto text = text_without_change(old, left, snap.place())) return text;
-    if (!refused_.emplace(found.folder, snap.seq).second) return std::nullopt;
+    if (!settled_.emplace(found.folder, snap.seq).second) return std::nullopt;
     return fail(fmt::format(
         "{} has been changed since the {}, by the user or by another task. That would be lost with it, so "
         "the file was left alone. Change back only your own part, or ask the user: undo_edit with this "
@@ -252,10 +252,13 @@ Result<FileHistory::Undone> FileHistory::undo(const Found& found) {
     const auto kept =
         keep_present(snap, old, folder_ / taken_back / name_of_copy(snap, clock_.unix_milliseconds()));
     if (!kept) return could_not(kept.error());
+    const auto names = snap.in_place ? Under::all_its_names : Under::its_name;
     const auto done = merged        ? replace_file(path, *merged)
-                      : snap.backup ? put_back(path, old)
+                      : snap.backup ? put_back(path, old, names)
                                     : remove_created(path);
     if (!done) return could_not(done.error());
+    std::error_code not_ours;
+    if (snap.mode) fs::permissions(path, fs::perms(*snap.mode), not_ours);
     forget(found.folder, {snap});
     if (!snap.backup && was_there && name_is_taken(path))
         return Undone{fmt::format("{} stays: it holds what others have put there.", snap.path), false};
@@ -267,7 +270,7 @@ Result<FileHistory::Undone> FileHistory::undo(const Found& found) {
         : snap.backup ? fmt::format("Restored {} to how it was before the {}.", snap.path, snap.tool)
                       : fmt::format("Removed {} - it did not exist before the agent created it.", snap.path);
     if (*kept) detail += fmt::format(" What was in it until now is kept in {}.", kept->value().string());
-    return Undone{std::move(detail), *kept || was_there != snap.backup.has_value()};
+    return Undone{std::move(detail), *kept || snap.mode || was_there != snap.backup.has_value()};
 }
 
 std::vector<Result<FileHistory::Undone>> FileHistory::undo_moves(std::span<const Found> moved) {
@@ -342,7 +345,7 @@ ToolOutcome FileHistory::undo_all(const std::vector<Found>& found, const MayChan
 std::string FileHistory::changed_besides(const std::vector<Found>& undone) const {
     std::set<std::string> others;
     for (const Snap& snap : list_in(undone.front().folder).get())
-        if (!snap.suspected && !refused_.contains({undone.front().folder, snap.seq}))
+        if (!snap.suspected && !settled_.contains({undone.front().folder, snap.seq}))
             others.insert(snap.path);
     return shorten_middle(join(std::vector(others.begin(), others.end()), ", "), 1000);
 }

@@ -51,19 +51,24 @@ bool have_same_content(const fs::path& file, const fs::path& other) {
     return content && same && *content == *same;
 }
 
+bool is_folder(const fs::path& path) {
+    std::error_code unknown;
+    return fs::symlink_status(path, unknown).type() == fs::file_type::directory;
+}
+
 // Of the folders in which it lay. None: its own is still there.
-fs::path topmost_gone(const fs::path& path) {
+fs::path topmost_gone(const fs::path& path, const FileChanges& changes) {
     fs::path gone;
-    for (fs::path folder = path.parent_path(); !is_there(folder); folder = folder.parent_path())
+    for (fs::path folder = path.parent_path(); !is_there(changes.place_now(folder));
+         folder = folder.parent_path())
         gone = folder;
     return gone;
 }
 
 struct Notes {
     using Places = std::map<std::string, fs::path>; // by the number of what lay there
-    Places lost, replaced_by_git, suspected, created, moved_from, moved_to;
-    std::map<std::string, std::int64_t> lost_at, left_at, moved_at; // its first place, and its last move
-    std::map<std::string, std::int64_t> written_until;
+    Places lost, lost_folders, replaced_by_git, suspected, created, moved_from, moved_to;
+    std::map<std::string, std::int64_t> lost_at, written_until;
     std::set<std::string> numbers; // of all that any program was at
 };
 
@@ -78,10 +83,10 @@ Notes read_notes(const fs::path& folder) {
         if (kind.empty() || kind == ".more" || kind == ".done") continue;
         std::error_code unknown;
         const fs::path place = fs::read_symlink(*entry, unknown).lexically_normal();
-        auto& noted_at = kind == ".was" ? notes.left_at : kind == ".now" ? notes.moved_at : notes.lost_at;
-        if (kind != ".new" && kind != ".name")
-            noted_at[number] = identity_of(*entry, LastLink::stays).changed_at;
+        if (kind == ".of" || kind == ".dir" || kind == ".git" || kind == ".may")
+            notes.lost_at[number] = identity_of(*entry, LastLink::stays).changed_at;
         auto& places = kind == ".of"                       ? notes.lost
+                       : kind == ".dir"                    ? notes.lost_folders
                        : kind == ".git"                    ? notes.replaced_by_git
                        : kind == ".may"                    ? notes.suspected
                        : kind == ".new" || kind == ".name" ? notes.created
@@ -136,22 +141,6 @@ std::string number_of(const fs::path& path) {
     return fmt::format("{:x}-{:x}-{:x}", major(identity.device), minor(identity.device), identity.number);
 }
 
-// When the command began, a folder around it may have had another name.
-fs::path first_name(const Notes& notes, const fs::path& path, std::int64_t noted_at) {
-    for (const auto& [number, folder] : notes.moved_to)
-        if (path != folder && named_within_dir(path, folder) && notes.moved_at.at(number) <= noted_at)
-            return notes.moved_from.at(number) / path.lexically_relative(folder);
-    return path;
-}
-
-void take_first_names(Notes& notes) {
-    const Notes as_noted = notes;
-    for (auto& [number, path] : notes.lost)
-        path = first_name(as_noted, path, notes.lost_at.at(number));
-    for (auto& [number, path] : notes.moved_from)
-        path = first_name(as_noted, path, notes.left_at.at(number));
-}
-
 // Behind each of them a folder around it may have been moved.
 void follow_folders(Notes& notes) {
     int names_left = 20'000;
@@ -176,9 +165,9 @@ void follow_folders(Notes& notes) {
 }
 
 // What lay at each place when the command began.
-std::map<fs::path, std::string> first_lost(const Notes& notes) {
+std::map<fs::path, std::string> first_lost(const Notes& notes, const Notes::Places& lost) {
     std::map<fs::path, std::string> firsts;
-    for (const auto& [number, path] : notes.lost) {
+    for (const auto& [number, path] : lost) {
         const auto moved = notes.moved_from.find(number);
         const auto [first, is_new] =
             firsts.emplace(moved == notes.moved_from.end() ? path : moved->second, number);
@@ -234,42 +223,54 @@ FileChanges read_changes(const fs::path& folder) {
     FileChanges changes;
     changes.are_complete = notes.suspected.empty();
     notes.lost.merge(notes.suspected);
-    take_first_names(notes);
     follow_folders(notes);
+    // What was changed besides comes back from its copy.
+    std::map<fs::path, fs::path> moved;
+    for (const auto& [number, path] : notes.moved_to)
+        if (!notes.lost.contains(number) && name_is_taken(path))
+            moved.emplace(notes.moved_from.at(number), path);
+    for (const auto& [from, to] : moved)
+        if (to != changes.place_now(from)) changes.moved.emplace(from, to);
     std::map<fs::path, fs::path> trees;
-    const auto lost = first_lost(notes);
-    for (const auto& [path, number] : lost) {
-        const fs::path copy = folder / number, gone = topmost_gone(path);
-        if (is_machine_code(copy) || have_same_content(path, copy)) continue;
-        if (gone.empty()) {
-            const bool was_written_through_link =
-                number_of(path) != number && number_of(real_path(path)) == number;
-            changes.lost.push_back(
-                {was_written_through_link ? real_path(path) : path, copy, !seen.contains(number)});
-            continue;
-        }
+    const auto put_into_tree = [&](const fs::path& gone, const fs::path& path, const std::string& number) {
         const auto [tree, is_new] = trees.try_emplace(gone, folder / fmt::format("tree-{}", trees.size()));
-        if (is_new) changes.lost.push_back({gone, tree->second, !seen.contains(number)});
-        const fs::path place = tree->second / path.lexically_relative(gone);
+        const bool is_sure = seen.contains(number) || notes.lost_folders.contains(number);
+        if (is_new) changes.lost.push_back({gone, tree->second, !is_sure});
+        const fs::path place = path == gone ? tree->second : tree->second / path.lexically_relative(gone);
         std::error_code not_kept;
         fs::create_directories(place.parent_path(), not_kept);
-        fs::rename(copy, place, not_kept);
+        fs::rename(folder / number, place, not_kept);
+    };
+    for (const auto& [path, number] : first_lost(notes, notes.lost_folders))
+        if (!is_folder(changes.place_now(path))) {
+            const fs::path gone = topmost_gone(path / "", changes);
+            put_into_tree(gone.empty() ? path : gone, path, number);
+        }
+    std::set<fs::path> replaced;
+    for (const auto& [path, number] : first_lost(notes, notes.lost)) {
+        const fs::path copy = folder / number, gone = topmost_gone(path, changes),
+                       now = changes.place_now(path);
+        replaced.insert(now);
+        if (is_machine_code(copy) || have_same_content(now, copy)) continue;
+        if (gone.empty()) {
+            const bool is_in_place = number_of(real_path(now)) == number;
+            const fs::path place = is_in_place && number_of(now) != number ? real_path(path) : path;
+            changes.lost.push_back({place, copy, !seen.contains(number)});
+            if (is_in_place) changes.written_in_place.insert(place);
+            continue;
+        }
+        put_into_tree(gone, path, number);
     }
     const auto add_created = [&](const fs::path& path) {
         const auto moved = moved_there(notes, path); // and is moved back, unless it comes back from its copy
-        if (name_is_taken(path) && !lost.contains(path) && (!moved || notes.lost.contains(*moved)) &&
+        if (name_is_taken(path) && !replaced.contains(path) && (!moved || notes.lost.contains(*moved)) &&
             !is_machine_code(path) && !is_beside_settings(path))
             changes.created.push_back(path);
     };
     for (const auto& [number, path] : notes.created)
         add_created(path);
-    for (const auto& [number, path] : notes.moved_to) {
-        const fs::path from = notes.moved_from.at(number);
-        if (notes.lost.contains(number))
-            add_created(path); // it was changed besides, and comes back from its copy
-        else if (path != from && name_is_taken(path))
-            changes.moved.emplace_back(from, path);
-    }
+    for (const auto& [number, path] : notes.moved_to)
+        if (notes.lost.contains(number)) add_created(path);
     changes.collisions = collisions_in(notes);
     std::ranges::sort(changes.created, std::greater()); // what lies in a folder before the folder
     for (const auto* places :
@@ -278,14 +279,9 @@ FileChanges read_changes(const fs::path& folder) {
             changes.places.insert({path, real_path(path)});
     for (const auto* places : {&notes.lost, &notes.created})
         for (const auto& [number, path] : *places)
-            if (changes.are_complete && is_written_by_others(path, notes))
+            if (changes.are_complete && is_written_by_others(changes.place_now(path), notes))
                 changes.written_by_others.insert({path, real_path(path)});
     return changes;
-}
-
-bool is_folder(const fs::path& path) {
-    std::error_code unknown;
-    return fs::symlink_status(path, unknown).type() == fs::file_type::directory;
 }
 
 // Not what lies where nobody keeps anything, or what a build makes anew.
@@ -307,6 +303,13 @@ void leave_out_throw_away(FileChanges& changes) {
 }
 
 } // namespace
+
+fs::path FileChanges::place_now(const fs::path& place) const {
+    for (fs::path at = place; at.has_relative_path(); at = at.parent_path())
+        if (const auto move = moved.find(at); move != moved.end())
+            return at == place ? move->second : move->second / place.lexically_relative(at);
+    return place;
+}
 
 Environment environment_to_keep_in(const fs::path& folder, std::uint64_t most_bytes) {
     const std::string file = library();
@@ -351,7 +354,7 @@ FileChanges Keeper::changes(Then then) {
     if (watches_ == Watches::a_call)
         for (FileChanges::Loss& loss : changes.lost)
             loss.is_suspected = false;
-    if (environment(0).empty()) changes.are_complete = false;
+    if (environment(0).empty() || !is_there(taken_)) changes.are_complete = false;
     return changes;
 }
 

@@ -4,8 +4,8 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <map>
 #include <set>
-#include <utility>
 #include <vector>
 
 namespace zizo {
@@ -20,8 +20,10 @@ struct FileChanges {
         bool is_suspected = false;
     };
     std::vector<Loss> lost; // changed, replaced or deleted; of a whole folder only the folder
-    std::vector<std::filesystem::path> created; // a folder behind what lies in it
-    std::vector<std::pair<std::filesystem::path, std::filesystem::path>> moved; // from where, and to where
+    std::vector<std::filesystem::path> created;                   // a folder behind what lies in it
+    std::map<std::filesystem::path, std::filesystem::path> moved; // from where, and to where
+    std::filesystem::path
+    place_now(const std::filesystem::path& place) const; // by moves, also of its folders
     // One of the user's files has taken the name of another, which is gone.
     struct Collision {
         std::filesystem::path gone, left, name;            // as both were called before, and the name
@@ -30,7 +32,8 @@ struct FileChanges {
     std::vector<Collision> collisions;
     // Where any of them was at work, and where somebody else has written last.
     std::set<std::filesystem::path> places, written_by_others;
-    bool are_complete = false; // all of the programs were watched
+    std::set<std::filesystem::path> written_in_place; // the very files: they may have other names
+    bool are_complete = false;                        // all of the programs were watched
 };
 
 // What loads the library, which notes what happens as long as that folder is there. Empty: it can't be

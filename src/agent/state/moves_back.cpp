@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <ranges>
 
 namespace zizo {
 
@@ -47,18 +48,32 @@ std::vector<Result<>> move_all_back(std::vector<MoveBack> moves) {
         }
         return first_pending;
     };
+    // With all that lies in it.
+    const auto is_now_called = [&](const fs::path& before, const fs::path& name) {
+        for (std::size_t i = 0; i < moves.size(); ++i)
+            if (is_pending(i) && named_within_dir(moves[i].now, before))
+                moves[i].now = moves[i].now == before ? name : name / moves[i].now.lexically_relative(before);
+    };
+    const auto is_in_the_way = [&](std::size_t one) {
+        for (std::size_t other = 0; other < moves.size(); ++other)
+            if (other != one && is_pending(other) && moves[other].then == moves[one].now)
+                return is_pending(one);
+        return false;
+    };
     while (const auto i = next()) {
-        if (waits(*i)) { // for each other: one of them steps aside
-            const auto in_the_way = std::ranges::find(moves, moves[*i].then, &MoveBack::now);
-            const fs::path aside = moves[*i].then.native() + "." + random_uuid();
-            if (in_the_way != moves.end() && rename_without_replacing(in_the_way->now, aside))
-                in_the_way->now = aside;
+        if (waits(*i)) { // all for each other: one of them steps aside
+            const auto all = std::views::iota(std::size_t(0), moves.size());
+            const auto one = std::ranges::find_if(all, is_in_the_way);
+            const fs::path now = one == all.end() ? fs::path() : moves[*one].now,
+                           aside = now.parent_path() / ("." + random_uuid());
+            if (one != all.end() && rename_without_replacing(now, aside)) {
+                is_now_called(now, aside);
+                continue;
+            }
         }
+        const fs::path now = moves[*i].now;
         done[*i] = move_back(moves[*i]);
-        if (*done[*i])
-            for (std::size_t other = 0; other < moves.size(); ++other)
-                if (is_pending(other) && lies_in(moves[other].now, moves[*i].now))
-                    moves[other].now = moves[*i].then / moves[other].now.lexically_relative(moves[*i].now);
+        if (*done[*i]) is_now_called(now, moves[*i].then);
     }
     std::vector<Result<>> results;
     for (auto& result : done)

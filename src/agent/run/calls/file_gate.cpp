@@ -153,7 +153,9 @@ Result<std::string> FileGate::objection() const {
     if (std::string reason = reason_to_ask_about_places(call_, paths_); !reason.empty()) return reason;
     auto kept = worth_a_copy();
     std::erase_if(kept, [&](const ChangedPath& changed) { return is_own(changed.path); });
-    if (call_.name != "delete_file" && !services_.file_history.has_room_for(kept))
+    const bool is_unforeseen = is_command_ && paths_.empty() && changes_anything(call_);
+    if (call_.name != "delete_file" &&
+        (!services_.file_history.has_room_for(kept) || (is_unforeseen && services_.file_history.is_full())))
         return std::string("changing what there is no room to keep a copy of");
     return std::string();
 }
