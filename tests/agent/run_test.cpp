@@ -1075,15 +1075,19 @@ TEST_F(AnAgentsRun, TypesNothingForAProgramThatShowsNoWindowYet) {
 }
 
 TEST_F(AnAgentsRun, WaitsLongerForAUserWhoWritesElsewhere) {
-    agent.windows.windows = {{.id = 7, .title = "Form"}, {.id = 8, .title = "His letter"}};
+    const WindowId form = 7, letter = 8, ours = 9;
+    agent.windows.windows = {{.id = form, .title = "Form"},
+                             {.id = letter, .title = "His letter"},
+                             {.id = ours, .title = "Zizo", .ours = true}};
     agent.tools.add("type_text", [&](const ToolCallContext& context, const ToolArguments&) {
-        AgentWindow(agent.windows, context.desktop).has_used(7);
+        AgentWindow(agent.windows, context.desktop).has_used(form);
         return tool_ok("typed");
     });
     std::vector<Milliseconds> pauses;
-    const auto type_after_key_in = [&](WindowId window) {
-        model.does([&, window] {
-            agent.notice.past.windows = {{window, {.typed_in = std::chrono::steady_clock::now()}}};
+    const auto type_after = [&](DesktopHistory::Time DesktopHistory::Window::*pressed, WindowId window) {
+        model.does([&, pressed, window] {
+            agent.notice.past.windows = {{window, {}}};
+            agent.notice.past.windows[window].*pressed = std::chrono::steady_clock::now();
             agent.notice.longest_pause = 0ms;
             return ScriptedModel::reply({ScriptedModel::call("type_text", {{"text", "a"}})});
         });
@@ -1092,12 +1096,16 @@ TEST_F(AnAgentsRun, WaitsLongerForAUserWhoWritesElsewhere) {
             return ScriptedModel::reply({ScriptedModel::call("list_windows", Json::object())});
         });
     };
-    type_after_key_in(7);
-    type_after_key_in(7);
-    type_after_key_in(8);
+    const auto key = &DesktopHistory::Window::typed_in, click = &DesktopHistory::Window::clicked_in;
+    type_after(key, form);
+    type_after(key, form);
+    type_after(key, letter);
+    type_after(click, letter); // where he may be about to write
+    type_after(click, ours);   // as on "Allow"
     model.says("It stands there.");
     agent.run("Fill in the form");
-    EXPECT_EQ(pauses, (std::vector<Milliseconds>{3s, 600ms, 3s})) << "the form is his until the run uses it";
+    EXPECT_EQ(pauses, (std::vector<Milliseconds>{3s, 600ms, 3s, 1500ms, 600ms}))
+        << "the form is his until the run uses it";
 }
 
 TEST_F(AnAgentsRun, TypesNothingOnALockedScreen) {

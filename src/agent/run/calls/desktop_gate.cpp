@@ -11,8 +11,8 @@ namespace zizo {
 
 namespace {
 
-constexpr Milliseconds quiet = 600ms, quiet_after_writing = 3s, patience_with_runs = 90s,
-                       between_looks = 120ms, between_looks_at_lock = 250ms;
+constexpr Milliseconds quiet = 600ms, quiet_after_click = 1500ms, quiet_after_writing = 3s,
+                       patience_with_runs = 90s, between_looks = 120ms, between_looks_at_lock = 250ms;
 
 Result<InputLease::Hold> wait_for_other_runs(const RunServices& services, std::string_view run_id,
                                              const std::stop_token& stop) {
@@ -50,14 +50,19 @@ Result<> wait_for_unlocked_screen(const RunServices& services, const ToolCallCon
     return {};
 }
 
-// In a window of his own.
-bool is_user_writing(const RunServices& services, DesktopState& desktop) {
+// Of his work in a window of his own. Where he has just clicked he may be about to write.
+Milliseconds pause_that_ends_it(const RunServices& services, DesktopState& desktop) {
     const AgentWindow window(services.windows, desktop);
     const DesktopHistory history = services.notice.history();
-    return std::ranges::any_of(history.windows, [&](const auto& known) {
-        return system_clock().steady_now() - known.second.typed_in < quiet_after_writing &&
-               (!window.is_own(services.windows.describe(known.first)) || window.is_untouched(known.first));
-    });
+    const auto now = system_clock().steady_now();
+    Milliseconds pause = quiet;
+    for (const auto& [id, past] : history.windows) {
+        const DesktopWindow where = services.windows.describe(id);
+        if (window.is_own(where) && !window.is_untouched(id)) continue;
+        if (now - past.typed_in < quiet_after_writing) return quiet_after_writing;
+        if (now - past.clicked_in < quiet_after_click && !where.ours) pause = quiet_after_click;
+    }
+    return pause;
 }
 
 } // namespace
@@ -75,9 +80,11 @@ Result<InputLease::Hold> wait_for_input(const RunServices& services, const ToolC
         return services.notice.wait_for_user_idle(context.run_id, pause, std::max(left, 0ms), takes_his_keys,
                                                   context.stop);
     };
-    if (!takes_his_keys() && has_paused(quiet) &&
-        (!is_user_writing(services, context.desktop) || has_paused(quiet_after_writing)))
-        return hold;
+    for (Milliseconds pause = quiet; !takes_his_keys() && has_paused(pause);) {
+        const Milliseconds needed = pause_that_ends_it(services, context.desktop);
+        if (needed <= pause) return hold;
+        pause = needed;
+    }
     if (context.stop.stop_requested()) return fail("Stopped.", FailureKind::stopped);
     if (takes_his_keys())
         return fail("The user has gone on typing, so this GUI action was NOT performed. His own window has "
