@@ -3,6 +3,7 @@
 #include "base/clock.h"
 #include "base/regular_expression.h"
 #include "base/text.h"
+#include "desktop/way_back.h"
 
 #include <fmt/format.h>
 
@@ -23,21 +24,6 @@ const SeenWindow* find(const std::vector<SeenWindow>& windows, WindowId id) {
 // So the caret may be elsewhere, and what the picture shows has moved: a page scrolls to where he writes.
 bool has_user_been_in(const SeenWindow& seen, const DesktopState& run) {
     return seen.turned_by_user || run.history().user_pressed_in(seen.id) > seen.seen_at;
-}
-
-// One that is open may hold all keys, whatever window is in front.
-void close_menus(DesktopWindows& windows, WindowId window, const std::function<void()>& press_escape) {
-    constexpr int deepest = 4;
-    constexpr Milliseconds time_to_close = 300ms, between_looks = 20ms;
-    for (int level = 0; level < deepest && windows.has_open_menu(window); ++level) {
-        const auto open = windows.popups_of(window);
-        press_escape();
-        for (auto waited = 0ms; windows.has_open_menu(window) && windows.popups_of(window) == open;
-             waited += between_looks) {
-            if (waited >= time_to_close) return; // it takes no Escape, and the next would go to the window
-            system_clock().sleep(between_looks);
-        }
-    }
 }
 
 constexpr std::string_view ours_has_keyboard =
@@ -471,12 +457,7 @@ AgentWindow::Menu AgentWindow::give_keyboard_back() {
     const bool has_menu = windows_.has_open_menu(front.id),
                is_writing = history.user_typed_in(run_.users) > system_clock().steady_now() - a_pause,
                is_unfinished = run_.writes_in_cell == front.id || (has_menu && !is_writing);
-    const auto give_back = [&windows = windows_, users = run_.users,
-                            escape = run_.press_escape](WindowId from) {
-        if (windows.foreground() != from) return false;
-        close_menus(windows, from, escape);
-        return windows.activate(users).has_value();
-    };
+    const auto give_back = way_back(windows_, run_);
     if (is_unfinished && history.user_typed_in(front.id) <= run_.acted_from)
         run_.keeps_keyboard =
             std::make_shared<FirstKey>(run_.history, std::vector{front.id}, run_.acted_from, give_back);
@@ -507,8 +488,16 @@ bool AgentWindow::got_users_keys() {
     return is_own(front); // else he has turned to it himself
 }
 
+// After they have come his own window may have the keyboard again.
 std::optional<std::string> AgentWindow::note_on_users_keys() {
-    if (!got_users_keys()) return std::nullopt;
+    const DesktopHistory history = run_.history();
+    const auto has_them = [&](const DesktopState::OwnWindow& own) {
+        return own.window != run_.users && history.user_clicked_in(own.window) < run_.acted_from &&
+               history.user_typed_in(own.window) > std::max(run_.acted_from, run_.told_of_keys);
+    };
+    const bool were_given_back = run_.users != 0 && windows_.foreground() == run_.users;
+    if (!got_users_keys() && !(were_given_back && std::ranges::any_of(run_.own, has_them)))
+        return std::nullopt;
     run_.told_of_keys = system_clock().steady_now();
     return "The user has gone on typing while you had the keyboard, and what he typed has gone into your "
            "window: look what it has changed there, and put that right.";

@@ -13,6 +13,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <semaphore>
 #include <thread>
 
 namespace zizo {
@@ -982,6 +983,44 @@ TEST_F(AnAgentsRun, BreaksOffAtTheFirstKeyOfAUserWhoWritesOn) {
                    {});
     EXPECT_THAT(write_json(model.results_in(1)), AllOf(HasSubstr("a part of it may be done"),
                                                        HasSubstr("what he typed has gone into your window")));
+}
+
+TEST_F(AnAgentsRun, GivesTheKeyboardBackWhileItLooksWhatItHasDone) {
+    const DesktopWindow letter{.id = 7, .title = "His letter"}, form{.id = 8, .title = "Form"};
+    agent.windows.windows = {letter, form};
+    std::binary_semaphore menu_closed(0);
+    agent.services.press_escape = [&] {
+        agent.windows.shows_menu = false;
+        menu_closed.release();
+    };
+    agent.tools.add("click", [&](const ToolCallContext&, const ToolArguments&) {
+        EXPECT_TRUE(agent.windows.activate(form.id));
+        agent.windows.shows_menu = true;
+        return tool_ok("clicked");
+    });
+    agent.tools.add("wait", [&](const ToolCallContext& context, const ToolArguments&) {
+        agent.notice.user_types_in(form.id);
+        EXPECT_TRUE(menu_closed.try_acquire_for(10s));
+        context.desktop.keeps_keyboard.reset();
+        EXPECT_EQ(agent.windows.foreground(), letter.id);
+        return tool_ok("waited");
+    });
+    model.does([&] {
+        agent.notice.user_types_in(letter.id);
+        return ScriptedModel::reply({ScriptedModel::call("click", {{"x", 1}, {"y", 1}}),
+                                     ScriptedModel::call("wait", {{"seconds", 1}}),
+                                     ScriptedModel::call("click", {{"x", 1}, {"y", 1}})});
+    });
+    model.says("He is writing.");
+    run_agent_task(agent.services,
+                   {.source = "main:1",
+                    .user = agent.backend.user(),
+                    .task = "Fill in the form",
+                    .target_window = form.id},
+                   {});
+    const auto results = model.results_in(1);
+    EXPECT_THAT(write_json(results[1]), HasSubstr("what he typed has gone into your window"));
+    EXPECT_THAT(write_json(results[2]), HasSubstr("Not performed"));
 }
 
 TEST_F(AnAgentsRun, LeavesTheDesktopToOthersWhileItsUserIsAsked) {

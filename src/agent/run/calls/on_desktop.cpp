@@ -3,6 +3,7 @@
 #include "agent/run/calls/desktop_gate.h"
 #include "desktop/agent_window.h"
 #include "desktop/app_text.h"
+#include "desktop/way_back.h"
 
 #include <algorithm>
 #include <atomic>
@@ -125,6 +126,12 @@ ToolOutcome execute_on_desktop(const RunServices& services, const ToolCallContex
         if (outcome.failure_kind == FailureKind::stopped)
             outcome =
                 tool_error("The user has gone on typing, so this was broken off: a part of it may be done.");
+    } else {
+        // It may take seconds until all is seen that has come of it.
+        desktop.keeps_keyboard = window.hear_first_key(
+            [&windows = services.windows, give_back = way_back(services.windows, desktop)] {
+                give_back(windows.foreground());
+            });
     }
     return looked_at(std::move(outcome));
 }

@@ -1,0 +1,34 @@
+#include "desktop/way_back.h"
+
+#include "base/clock.h"
+
+namespace zizo {
+
+namespace {
+
+// One that is open may hold all keys, whatever window is in front.
+void close_menus(DesktopWindows& windows, WindowId window, const std::function<void()>& press_escape) {
+    constexpr int deepest = 4;
+    constexpr Milliseconds time_to_close = 300ms, between_looks = 20ms;
+    for (int level = 0; level < deepest && windows.has_open_menu(window); ++level) {
+        const auto open = windows.popups_of(window);
+        press_escape();
+        for (auto waited = 0ms; windows.has_open_menu(window) && windows.popups_of(window) == open;
+             waited += between_looks) {
+            if (waited >= time_to_close) return; // it takes no Escape, and the next would go to the window
+            system_clock().sleep(between_looks);
+        }
+    }
+}
+
+} // namespace
+
+std::function<bool(WindowId)> way_back(DesktopWindows& windows, const DesktopState& run) {
+    return [&windows, users = run.users, escape = run.press_escape](WindowId from) {
+        if (windows.foreground() != from) return false;
+        close_menus(windows, from, escape);
+        return windows.activate(users).has_value();
+    };
+}
+
+} // namespace zizo
