@@ -20,6 +20,22 @@ bool loses_nothing(std::string_view answer) {
     return is_one_of(std::string_view(plain).substr(0, plain.find(' ')), words);
 }
 
+// Answers to a question do, in a row or one below the other, while a form has buttons everywhere. What closes
+// the window may stand apart, in its title.
+bool stand_together(const std::vector<AccessibleNode>& buttons) {
+    const auto fewest = std::max<std::ptrdiff_t>(3, std::ssize(buttons) - 1);
+    return std::ranges::any_of(buttons, [&](const AccessibleNode& first) {
+        const auto is_beside = [&](const AccessibleNode& each) {
+            return first.box.contains({first.box.x, each.box.y + each.box.height / 2});
+        };
+        const auto is_below = [&](const AccessibleNode& each) {
+            return first.box.contains({each.box.x + each.box.width / 2, first.box.y});
+        };
+        return std::ranges::count_if(buttons, is_beside) >= fewest ||
+               std::ranges::count_if(buttons, is_below) >= fewest;
+    });
+}
+
 // Three answers and no field: "Save", "Discard" and "Cancel".
 bool asks_whether_to_save(Accessibility& accessibility, WindowId dialog, const std::stop_token& stop) {
     constexpr std::size_t too_many = 12; // controls
@@ -28,8 +44,10 @@ bool asks_whether_to_save(Accessibility& accessibility, WindowId dialog, const s
     auto controls = accessibility.descendants(dialog, question, stop).value_or(std::vector<AccessibleNode>());
     if (controls.size() >= too_many) return false;
     std::erase_if(controls, [](const AccessibleNode& control) { return !is_in_sight(control); });
-    return std::ranges::count(controls, ControlType::button, &AccessibleNode::type) >= 3 &&
-           std::ranges::none_of(controls, is_field, &AccessibleNode::type);
+    if (std::ranges::any_of(controls, is_field, &AccessibleNode::type)) return false;
+    std::erase_if(controls,
+                  [](const AccessibleNode& control) { return control.type != ControlType::button; });
+    return stand_together(controls);
 }
 
 } // namespace
