@@ -260,15 +260,21 @@ Result<Elements::Done> Elements::choose(const FoundElement& list, std::string_vi
     if (lower_case(trim(list.node.value)) == lower_case(trim(text)))
         return Done{list.record, fmt::format("\"{}\" is chosen already", text), false};
     // Some programs tell only the texts in their lists, and the same text may stand elsewhere.
-    const Accessibility::Question entries{
-        .types = {ControlType::list_item, ControlType::menu_item, ControlType::text}, .hidden_too = false};
+    const Accessibility::Question entries{.types = {ControlType::list_item, ControlType::menu_item,
+                                                    ControlType::tree_item, ControlType::data_item,
+                                                    ControlType::text},
+                                          .hidden_too = false};
+    const auto is_in_table_beside = [](const AccessibleNode& node) {
+        return !node.in_popup && (node.type == ControlType::tree_item || node.type == ControlType::data_item);
+    };
     const FoundElement shown = TRY(uncover(part_that_opens(TRY(bring_into_sight(list, stop)), stop), stop));
     std::set<std::string> seen;
     const auto come_into_sight = [&] {
         auto nodes =
             accessibility_.descendants(list.window, entries, stop).value_or(std::vector<AccessibleNode>());
         std::erase_if(nodes, [&](const AccessibleNode& node) {
-            return !is_in_sight(node) || seen.contains(node.reference.program + node.reference.path);
+            return !is_in_sight(node) || is_in_table_beside(node) ||
+                   seen.contains(node.reference.program + node.reference.path);
         });
         return nodes;
     };

@@ -369,7 +369,8 @@ TEST(Elements, are_filled_without_shortcuts_and_chosen_by_their_arrows) {
         EXPECT_TRUE(hands.elements.set_value({"Database Name"}, name));
     EXPECT_TRUE(hands.elements.set_value({"Sign"}, "Comma")) << "its field takes no text";
     EXPECT_TRUE(hands.elements.set_value({"Most connections"}, "+7")) << "which a program reads by itself";
-    const std::string held = "database=Bills\nsign=Comma\nlimit=7\n";
+    EXPECT_TRUE(hands.elements.set_value({"Unit"}, "Mile")) << "from a list in a window of its own";
+    const std::string held = "database=Bills\nsign=Comma\nlimit=7\nunit=Mile\n";
     EXPECT_TRUE(eventually([&] { return read_file(folder / "held") == held; }))
         << read_file(folder / "held").value_or("");
 }

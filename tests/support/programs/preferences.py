@@ -7,7 +7,7 @@ import sys
 import gi
 
 gi.require_version("Gtk", "3.0")
-from gi.repository import Gtk
+from gi.repository import Atk, Gtk
 
 held = {}
 
@@ -67,6 +67,34 @@ def add_fields():
     column.add(frame)
 
 
+# Which shows the lists of a page in windows of their own.
+def list_as_in_webkit(names):
+    shown = Gtk.Button(label=names[0])
+    shown.get_accessible().set_role(Atk.Role.COMBO_BOX)
+    entries = Gtk.TreeStore(str)
+    for name in names:
+        entries.append(None, [name])
+    view = Gtk.TreeView(model=entries, headers_visible=False, activate_on_single_click=True)
+    view.append_column(Gtk.TreeViewColumn("", Gtk.CellRendererText(), text=0))
+    scrolled, opened = Gtk.ScrolledWindow(height_request=80), Gtk.Window(type=Gtk.WindowType.POPUP, transient_for=window)
+    scrolled.add(view)
+    opened.add(scrolled)
+
+    def choose(_, row, __):
+        opened.hide()
+        shown.set_label(names[row.get_indices()[0]])
+        hold("unit", shown.get_label())
+
+    def show_below(_):
+        place, origin = shown.get_allocation(), shown.get_window().get_origin()
+        opened.move(origin.x + place.x, origin.y + place.y + place.height)
+        opened.show_all()
+
+    view.connect("row-activated", choose)
+    shown.connect("clicked", show_below)
+    return shown
+
+
 def add_lists():
     size = Gtk.ComboBoxText()
     for name in ["Small", "Large"]:
@@ -84,7 +112,8 @@ def add_lists():
     sign.set_active(0)
     sign.connect("changed", lambda _: hold("sign", sign.get_active_text()))
     row = Gtk.Box()
-    for part in [Gtk.Label(label="Paper size"), size, Gtk.Label(label="Owner"), owner, Gtk.Label(label="Sign"), sign]:
+    for name, part in {"Paper size": size, "Owner": owner, "Sign": sign, "Unit": list_as_in_webkit(["Metre", "Mile"])}.items():
+        row.add(Gtk.Label(label=name))
         row.add(part)
     column.add(row)
 

@@ -28,8 +28,10 @@ struct Candidate {
     std::uint64_t states = 0;
     bool has_collection = false;
 
+    // WebKit shows the list of a page in a window of its own.
     bool is_open_menu() const {
-        const bool holds_menu = first_child == Role::menu || first_child == Role::menu_bar;
+        const bool holds_menu = first_child == Role::menu || first_child == Role::menu_bar ||
+                                (role == Role::window && first_child == Role::scroll_pane);
         return (holds_menu || control_type_of(role) == ControlType::menu) && name.empty() &&
                has(states, ElementState::showing);
     }

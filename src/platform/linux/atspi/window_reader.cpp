@@ -102,8 +102,10 @@ public:
 
     std::vector<AccessibleNode> read() {
         const Surroundings desktop{.placement = window_.placement, .view = window_.screen};
+        Surroundings over_window = desktop;
+        over_window.in_popup = true;
         for (const ElementReference& menu : window_.menus)
-            add(elements_.end(), menu, desktop);
+            add(elements_.end(), menu, over_window);
         add(elements_.end(), window_.reference, desktop);
         read_on();
         if (window_.has_unlisted_menu) {
