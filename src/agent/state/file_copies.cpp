@@ -94,8 +94,12 @@ std::uint64_t size_of_all(const fs::path& path) {
     }
     std::uint64_t size = 0;
     for (fs::recursive_directory_iterator entry(path, unknown), end; !unknown && entry != end;
-         entry.increment(unknown))
-        if (!is_folder(*entry)) size += size_of_all(*entry);
+         entry.increment(unknown)) {
+        std::error_code gone;
+        const bool is_file = entry->symlink_status(gone).type() == fs::file_type::regular;
+        const std::uint64_t its_size = is_file ? entry->file_size(gone) : 0;
+        if (!gone) size += its_size;
+    }
     return size;
 }
 
