@@ -6,6 +6,7 @@
 #include "base/log.h"
 #include "base/process.h"
 #include "base/program_folder.h"
+#include "platform/notifications.h"
 #include "platform/single_instance.h"
 
 #include <cstdio>
@@ -14,15 +15,28 @@ using namespace zizo;
 
 namespace {
 
-// Without a home that can be written to, the program works and forgets.
+// Without a home that can be written to, the program works and forgets. A full disk may hold all but the
+// session's folder, which lies in memory.
 Result<fs::path> state_folder() {
     const auto folder = app_data_dir();
     if (folder && is_there(*folder)) return *folder;
-    return private_temporary_folder("vedid-av");
+    const auto session = session_folder();
+    if (auto temporary = private_temporary_folder("vedid-av"); temporary || !session) return temporary;
+    const fs::path in_memory = *session / "vedid-av";
+    TRY(make_private_folder(in_memory));
+    return in_memory;
 }
 
-int refuse_to_start(std::string_view sentence) {
+bool keeps_what_is_new(const fs::path& folder) {
+    constexpr std::uintmax_t least = 4 * 1024 * 1024;
+    std::error_code unknown;
+    return folder == app_data_dir() && fs::space(folder, unknown).available >= least;
+}
+
+// Who starts it from a menu doesn't see what it logs.
+int refuse_to_start(const std::string& sentence) {
     log("start", sentence);
+    (void)desktop_notifications()->show("Zuze Vuvurar can't start", sentence);
     return 1;
 }
 
@@ -54,6 +68,12 @@ int main(int argument_count, char** arguments) {
     add_commands(table, services);
 
     if (own_backend && !own_backend->remark.empty()) shell->emit_to("main", "notice", own_backend->remark);
+    if (!keeps_what_is_new(*folder)) {
+        const std::string sentence =
+            "Nothing new can be kept: the disk is full, or your home folder can't be written to.";
+        log("start", sentence);
+        shell->emit_to("main", "notice", sentence);
+    }
 
     ShellHooks hooks = program_hooks(services, table, **instance);
     // By its path: an update may have put another program there, and taken our working folder away.

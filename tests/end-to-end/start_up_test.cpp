@@ -56,5 +56,13 @@ TEST_F(StartUp, KeepsADamagedSettingsFileAside) {
     hidden.wait_until("document.visibilityState === 'visible'");
 }
 
+// As on a full disk.
+TEST_F(StartUp, SaysThatItCanKeepNothing) {
+    const fs::path nowhere = "/dev/null/folder";
+    RunningProgram program({.environment = {{"XDG_CONFIG_HOME", nowhere}, {"TMPDIR", nowhere}}});
+    EXPECT_THAT(program.log(), testing::HasSubstr("Nothing new can be kept"));
+    EXPECT_EQ(program.quit(), 0);
+}
+
 } // namespace
 } // namespace zizo
