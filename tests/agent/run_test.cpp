@@ -1023,6 +1023,31 @@ TEST_F(AnAgentsRun, GivesTheKeyboardBackWhileItLooksWhatItHasDone) {
     EXPECT_THAT(write_json(results[2]), HasSubstr("Not performed"));
 }
 
+TEST_F(AnAgentsRun, ShowsTheScreenOnceHisKeysHaveBrokenOffItsSteps) {
+    const DesktopWindow letter{.id = 7, .title = "His letter"}, form{.id = 8, .title = "Form"};
+    agent.windows.windows = {letter, form};
+    agent.tools.add("click", [&](const ToolCallContext&, const ToolArguments&) {
+        EXPECT_TRUE(agent.windows.activate(form.id));
+        agent.notice.user_types_in(form.id);
+        return tool_ok("clicked");
+    });
+    model.does([&] {
+        agent.notice.user_types_in(letter.id);
+        const Json place{{"x", 1}, {"y", 1}};
+        return ScriptedModel::reply(
+            {ScriptedModel::call("click", place), ScriptedModel::call("click", place)});
+    });
+    model.says("He is writing.");
+    run_agent_task(agent.services,
+                   {.source = "main:1",
+                    .user = agent.backend.user(),
+                    .task = "Fill in the form",
+                    .target_window = form.id},
+                   {});
+    EXPECT_THAT(write_json(model.results_in(1)), HasSubstr("Look at the latest screenshot"));
+    EXPECT_THAT(write_json(model.requests().at(1)), HasSubstr("Screenshot after the action:"));
+}
+
 TEST_F(AnAgentsRun, LeavesTheDesktopToOthersWhileItsUserIsAsked) {
     agent.tools.add("type_text", [&](const ToolCallContext& context, const ToolArguments&) {
         bool was_free = false;

@@ -91,6 +91,7 @@ public:
                 give_keyboard_back();
         }
         if (run_.is_stopped()) return stopped_by_user(run_);
+        if (lacks_picture_) show_screen();
         finish_turn();
         return look_back();
     }
@@ -119,7 +120,10 @@ private:
         run_.ledger.under_way.reset();
         if (more_pictures && outcome.failed()) skipped_since_ = notes::failed_before;
         if (awaits_window(call, outcome)) skipped_since_ = notes::no_window;
-        if (member(outcome.data, "users_keys")) skipped_since_ = notes::users_keys;
+        if (member(outcome.data, "users_keys")) {
+            skipped_since_ = notes::users_keys;
+            lacks_picture_ = true;
+        }
 
         judge(call, label, outcome);
         report(call, std::move(outcome));
@@ -308,9 +312,24 @@ private:
         if (outcome.changed_lines) run_.phase.add(*outcome.changed_lines);
         run_.tell(call_ended(context_, call, outcome));
         answer(call, std::move(outcome.data));
-        if (!outcome.image) return;
+        if (outcome.image) show(*outcome.image);
+    }
+
+    void show(const Picture& picture) {
+        lacks_picture_ = false;
         answers_.push_back({{"text", "Screenshot after the action:"}});
-        answers_.push_back(inline_data(*outcome.image));
+        answers_.push_back(inline_data(picture));
+    }
+
+    // The steps that his keys have broken off start from what is there now.
+    void show_screen() {
+        DesktopState& desktop = run_.desktop;
+        const auto now = look(0ms, desktop.screenshot);
+        if (!now) return;
+        AgentWindow(services_.windows, desktop).look_around();
+        desktop.pictured_windows = desktop.windows;
+        desktop.picture = now;
+        show(*now);
     }
 
     void answer(const ToolCall& call, Json response) {
@@ -374,8 +393,9 @@ private:
     const std::size_t refused_before_ = run_.ledger.refused.size();
     std::optional<std::string_view> skipped_since_; // why nothing more is done on the desktop
     bool window_changed_ = false;
-    bool has_acted_ = false;    // on the desktop, since the picture by which the model points
-    bool is_forbidden_ = false; // something, by the user or a rule; the model has not heard of it yet
+    bool lacks_picture_ = false; // since the user's keys came between
+    bool has_acted_ = false;     // on the desktop, since the picture by which the model points
+    bool is_forbidden_ = false;  // something, by the user or a rule; the model has not heard of it yet
 };
 
 } // namespace
