@@ -228,6 +228,11 @@ bool File::keep(Loss loss) const {
         note_as_before(ending);
         return true;
     }
+    // What was kept for its name, which it still has, is the same file, and would change with it.
+    struct statx copy {};
+    if (loss == Loss::of_content && look_at(kept, copy) && copy.stx_ino == status_.stx_ino &&
+        copy.stx_dev_major == status_.stx_dev_major && copy.stx_dev_minor == status_.stx_dev_minor)
+        syscall(SYS_unlinkat, AT_FDCWD, kept, 0);
     const bool has_room = size() <= keeper().bytes_left;
     // Under another name somebody may go on writing into it.
     const bool is_linked = loss == Loss::of_name && has_room && status_.stx_nlink == 1 &&

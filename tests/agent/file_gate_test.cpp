@@ -151,7 +151,10 @@ TEST_F(FilesOfTheUser, ComeBackWithWhateverAnotherCallHasChanged) {
           "mv in out && sed -i s/c/x/ out/c.txt", "mv in out && echo x >> out/c.txt",
           "mkdir x; mv in x/; mv x/in y; mv x y/; mv y in",
           "ln -s \"$PWD/in\" x; mv x/c.txt x/d.txt; mv a.txt x/", "cd in && rm c.txt && cd .. && rmdir in",
-          "sort b.txt > x; mv x a.txt", "python3 -c 'import shutil; shutil.rmtree(\"in\")'",
+          "sort b.txt > x; mv x a.txt",
+          // Its first command does nothing.
+          "mv -n a.txt b.txt; python3 -c 'open(\"b.\" + \"txt\", \"a\").write(\"z\")'",
+          "python3 -c 'import shutil; shutil.rmtree(\"in\")'",
           "python3 -c 'import os, time; open(\"new\", \"w\").close(); time.sleep(.1); os.utime(\"new\")'; mv "
           "new a.txt"}) {
         put_all();
