@@ -14,7 +14,7 @@ namespace zizo {
 namespace {
 
 constexpr std::string_view quill = "quill";
-constexpr Milliseconds longest_hold = 700ms;
+constexpr Milliseconds longest_hold = 700ms, time_to_come_up = 1s, between_looks = 10ms;
 
 // Of a window that keeps a margin to the monitor's edges; one that is too large begins at the margin.
 std::int32_t kept_inside(std::int64_t wanted, std::int64_t begin, std::int64_t end, std::int32_t length) {
@@ -42,6 +42,10 @@ void Quill::quill_shortcut_pressed() {
 void Quill::quill_capture_run(const DesktopWindow& window, const std::stop_token& stop) {
     QuillCapture capture;
     capture.app = window.title;
+    const std::string_view combo = shortcut_combo("quill");
+    if (const auto key = key_named(split(combo, "+").back()))
+        desktop_.input.wait_until_let_go(*key, longest_hold, stop);
+    const auto users_keys = desktop_.input.hold_users_keys(); // for Quill, which he has called
     if (auto taken = take_from(window, stop)) {
         capture.text = with_line_feeds(taken->text);
         if (taken->whole_field) capture.scope = "all";
@@ -56,14 +60,11 @@ void Quill::quill_capture_run(const DesktopWindow& window, const std::stop_token
     show_at_cursor();
     busy_ = false;
     events_.emit_to(quill, "quill-capture", capture);
+    wait_until_up();
 }
 
 Result<TakenText> Quill::take_from(const DesktopWindow& window, const std::stop_token& stop) {
     TRY(reach_other_windows());
-    const std::string_view combo = shortcut_combo("quill");
-    if (const auto key = key_named(split(combo, "+").back()))
-        desktop_.input.wait_until_let_go(*key, longest_hold, stop);
-
     const auto aside = desktop_.input.put_input_method_aside();
     // Terminals get no key at all: some turn even Ctrl+Shift+C into an interrupt.
     TakenText taken = is_own_terminal(window.id) ? TakenText{desktop_.clipboard.selected_in(window.id)}
@@ -71,7 +72,7 @@ Result<TakenText> Quill::take_from(const DesktopWindow& window, const std::stop_
     if (taken.text.empty())
         return fail(
             fmt::format("No text found. Click into the text you are writing, or select some, then press {}.",
-                        shortcut_display(combo)));
+                        shortcut_display(shortcut_combo("quill"))));
     return taken;
 }
 
@@ -94,6 +95,17 @@ void Quill::show_at_cursor() {
     desktop_.own_windows.bring_up(quill);
 }
 
+// The keys that he has pressed meanwhile go to whatever has the keyboard.
+void Quill::wait_until_up() {
+    desktop_.own_windows.settle();
+    const auto is_up = [&] {
+        const auto window = desktop_.own_windows.state(quill);
+        return !window || window->focused;
+    };
+    for (auto waited = 0ms; !is_up() && waited < time_to_come_up; waited += between_looks)
+        system_clock().sleep(between_looks);
+}
+
 std::optional<QuillCapture> Quill::quill_pending() {
     const std::lock_guard held(lock_);
     return std::exchange(pending_, std::nullopt);
@@ -113,6 +125,8 @@ Result<> Quill::quill_apply(std::string text, std::optional<bool> own, std::stop
     const auto from = own.value_or(false) ? std::nullopt : origin();
     const WindowId window = TRY(destination(from));
     if (busy_.exchange(true)) return fail("Quill is still busy with your app - try again in a moment.");
+    // His next one would replace what is selected there.
+    const auto users_keys = desktop_.input.hold_users_keys();
     desktop_.own_windows.hide(quill);
     desktop_.own_windows.settle();
     auto given = give_back(window, from, std::move(text), stop);
@@ -120,8 +134,10 @@ Result<> Quill::quill_apply(std::string text, std::optional<bool> own, std::stop
         set_origin(std::nullopt);
     else if (given.error().kind == FailureKind::stopped) // he is writing, and would go on in Quill
         desktop_.own_windows.show(quill, OwnWindows::Activate::no);
-    else
+    else {
         desktop_.own_windows.bring_up(quill);
+        wait_until_up();
+    }
     busy_ = false;
     return given;
 }

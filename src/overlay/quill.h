@@ -59,6 +59,7 @@ private:
     Result<TakenText> take_from(const DesktopWindow& window, const std::stop_token& stop);
     bool is_own_terminal(WindowId window);
     void show_at_cursor();
+    void wait_until_up();
     Result<WindowId> destination(const std::optional<Origin>& from);
     Result<> give_back(WindowId window, const std::optional<Origin>& from, std::string text,
                        const std::stop_token& stop);

@@ -63,6 +63,10 @@ public:
     // Each action puts the user's input method aside, which would make words of our keys, and gives it back.
     // Whoever has several holds this meanwhile. Null: none is at work.
     virtual std::shared_ptr<void> put_input_method_aside() = 0;
+
+    // While somebody has this, what the user types waits, so that it can't replace what we have selected.
+    // Then it goes to whatever has the keyboard. A busy program can't keep his keys for longer than a moment.
+    virtual std::shared_ptr<void> hold_users_keys() { return nullptr; }
 };
 
 // What we press is meant for the program in front, also where it is one of our own shortcuts.

@@ -103,6 +103,19 @@ TEST_F(QuillInGtk, ReplacesTheSelectionAlsoWhenTheEditorHasDroppedIt) {
     EXPECT_TRUE(clipboard_is_back());
 }
 
+TEST_F(QuillInGtk, PutsWhatTheUserTypesMeanwhileBehindTheText) {
+    open("We recieved it.");
+    keys.press({XKB_KEY_Control_L, XKB_KEY_a});
+    capture();
+    fix_and_apply();
+    page.wait_until("document.hidden");
+    for (const auto key : {XKB_KEY_t, XKB_KEY_h, XKB_KEY_a, XKB_KEY_n, XKB_KEY_k, XKB_KEY_s}) {
+        keys.press({xcb_keysym_t(key)});
+        system_clock().sleep(50ms);
+    }
+    saves(file, "We received it.thanks");
+}
+
 TEST_F(QuillInGtk, LeavesTheTextAndItsCaretAloneWhenItIsClosed) {
     open("Dear Ann,\nWe recieved it.\n");
     keys.press({XKB_KEY_End});

@@ -84,6 +84,57 @@ TEST(Typing, arrives_under_caps_lock_and_a_shortcut_that_is_still_held) {
     EXPECT_TRUE(form.comes_to_hold("notes=Ann, été")) << form.content();
 }
 
+TEST(Typing, comes_before_what_the_user_types_while_his_keys_are_held) {
+    AccessibleDesktop desktop;
+    TestFolder folder;
+    const OrderForm form(folder);
+    auto activity = desktop_user_activity();
+    auto input = desktop_input(*activity);
+    std::string text;
+    for (const auto where : {TestKeyboard::User::here, TestKeyboard::User::afar}) {
+        TestKeyboard user(where);
+        user.down(XKB_KEY_Control_L); // of the shortcut that brought us here
+        const std::jthread hand([&] {
+            system_clock().sleep(100ms);
+            user.up(XKB_KEY_Control_L);
+        });
+        auto held = input->hold_users_keys();
+        std::jthread typing([&] {
+            for (const xcb_keysym_t key : {XKB_KEY_h, XKB_KEY_i, XKB_KEY_j, XKB_KEY_k}) {
+                user.down(XKB_KEY_Shift_L);
+                system_clock().sleep(20ms);
+                user.press({key});
+                user.up(XKB_KEY_Shift_L);
+                user.press({key});
+            }
+        });
+        for (int word = 0; word < 20; ++word)
+            ASSERT_TRUE(input->type_text("One ", {}, form.window()));
+        typing.join();
+        user.down(XKB_KEY_Shift_L); // and he is still typing
+        user.down(XKB_KEY_x);
+        held.reset();
+        user.up(XKB_KEY_x);
+        user.up(XKB_KEY_Shift_L);
+        user.press({XKB_KEY_y});
+        for (int word = 0; word < 20; ++word)
+            text += "One ";
+        text += "HhIiJjKkXy";
+        EXPECT_TRUE(form.comes_to_hold("notes=" + text)) << form.content();
+    }
+}
+
+TEST(Typing, holds_no_users_key_for_long) {
+    AccessibleDesktop desktop;
+    TestFolder folder;
+    const OrderForm form(folder);
+    auto activity = desktop_user_activity();
+    auto input = desktop_input(*activity);
+    const auto held = input->hold_users_keys();
+    TestKeyboard().press({XKB_KEY_h});
+    EXPECT_TRUE(form.comes_to_hold("notes=h")) << form.content();
+}
+
 struct Composing {
     std::string name;
     ChineseInput::Method method;

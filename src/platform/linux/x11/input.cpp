@@ -6,6 +6,7 @@
 #include "platform/global_shortcuts.h"
 #include "platform/linux/atspi/field_writer.h"
 #include "platform/linux/input_method.h"
+#include "platform/linux/x11/held_keys.h"
 #include "platform/linux/x11/key_watch.h"
 #include "platform/linux/x11/typing_layout.h"
 #include "platform/linux/x11/window_tree.h"
@@ -238,6 +239,16 @@ public:
     std::shared_ptr<void> put_input_method_aside() override {
         std::lock_guard lock(acting_);
         return have_input_method_aside();
+    }
+
+    std::shared_ptr<void> hold_users_keys() override {
+        std::lock_guard lock(acting_);
+        if (held_keys_ || !take_keyboard() || !release_all_keys()) return nullptr;
+        held_keys_.emplace(x_);
+        return std::shared_ptr<void>(this, [](DesktopInput* self) {
+            std::lock_guard lock(self->acting_);
+            self->held_keys_.reset();
+        });
     }
 
 private:
@@ -499,8 +510,7 @@ private:
         if (!layout_.refresh()) return no_desktop();
         for (auto waited = 0ms; held_modifiers() != 0 && waited < longest_hold; waited += 10ms)
             if (!system_clock().sleep(10ms, stop)) return stopped();
-        if (held_modifiers() != 0) release_modifiers();
-        return {};
+        return held_modifiers() != 0 ? release_all_keys() : Result<>();
     }
 
     std::uint8_t held_modifiers() {
@@ -509,16 +519,11 @@ private:
         return state ? state->baseMods & ~XCB_MOD_MASK_LOCK : 0;
     }
 
-    void release_modifiers() {
+    Result<> release_all_keys() {
         Reply<xcb_query_keymap_reply_t> down(xcb_query_keymap_reply(x_, xcb_query_keymap(x_), nullptr));
-        Reply<xcb_get_modifier_mapping_reply_t> modifiers(
-            xcb_get_modifier_mapping_reply(x_, xcb_get_modifier_mapping(x_), nullptr));
-        if (!down || !modifiers) return;
-        const std::span codes(xcb_get_modifier_mapping_keycodes(modifiers.get()),
-                              std::size_t(xcb_get_modifier_mapping_keycodes_length(modifiers.get())));
-        for (xcb_keycode_t code : codes) {
-            if (is_among(*down, code)) key_event(code, false);
-        }
+        for (int code = 8; down && code < 256; ++code)
+            if (is_among(*down, xcb_keycode_t(code))) key_event(xcb_keycode_t(code), false);
+        return carry_out();
     }
 
     // Returns how it was.
@@ -535,6 +540,7 @@ private:
     void key_event(xcb_keycode_t code, bool down) {
         keys_under_way_ = true;
         if (down) activity_.note_own_press();
+        if (held_keys_ && !passage_) passage_.emplace(*held_keys_);
         xcb_test_fake_input(x_, down ? XCB_KEY_PRESS : XCB_KEY_RELEASE, code, XCB_CURRENT_TIME, XCB_NONE, 0,
                             0, 0);
     }
@@ -574,9 +580,13 @@ private:
 
     // Returns when the server has done what was asked so far.
     Result<> carry_out() {
+        passage_.reset();
         Reply<xcb_get_input_focus_reply_t> done(
             xcb_get_input_focus_reply(x_, xcb_get_input_focus(x_), nullptr));
-        x_.discard_events();
+        if (held_keys_)
+            held_keys_->take_events();
+        else
+            x_.discard_events();
         activity_.note_own_input();
         last_typed_ = system_clock().steady_now();
         if (layout_.extended()) typed_.notify_one();
@@ -612,6 +622,8 @@ private:
     int input_method_holders_ = 0;
     std::uint64_t without_ibus_ = 0;           // the last window that doesn't use it, though it is there
     std::atomic<bool> keys_under_way_ = false; // to their program, as far as we know
+    std::optional<HeldKeys> held_keys_;
+    std::optional<HeldKeys::Passage> passage_; // for keys of ours that are on their way
     TypingLayout layout_;
     std::optional<Point> aimed_at_; // the hand that has just allowed a click may still be moving the mouse
     std::condition_variable_any typed_;

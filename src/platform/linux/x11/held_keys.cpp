@@ -1,0 +1,142 @@
+// Grabs of single keyboards by XInput 2, through XCB. Unlike one of all keyboards together it takes the
+// keyboard from no program, so that none closes a list or forgets its selection.
+#include "platform/linux/x11/held_keys.h"
+
+#include <xcb/xtest.h>
+
+#include <algorithm>
+#include <ranges>
+
+namespace zizo {
+
+namespace {
+
+constexpr Milliseconds longest_wait = 3s, between_looks = 10ms;
+constexpr Milliseconds time_to_let_go = 300ms;
+
+} // namespace
+
+HeldKeys::HeldKeys(XConnection& x) : x_(x) {
+    if (!x_.has(xcb_input_id)) return;
+    const Reply<xcb_input_xi_query_version_reply_t> version(
+        xcb_input_xi_query_version_reply(x_, xcb_input_xi_query_version(x_, 2, 0), nullptr));
+    const Reply<xcb_input_xi_query_device_reply_t> devices(
+        xcb_input_xi_query_device_reply(x_, xcb_input_xi_query_device(x_, XCB_INPUT_DEVICE_ALL), nullptr));
+    if (!version || !devices) return;
+    for (auto all = xcb_input_xi_query_device_infos_iterator(devices.get()); all.rem;
+         xcb_input_xi_device_info_next(&all)) {
+        if (all.data->type != XCB_INPUT_DEVICE_TYPE_SLAVE_KEYBOARD) continue;
+        const std::string_view name(xcb_input_xi_device_info_name(all.data), all.data->name_len);
+        if (name.ends_with("XTEST keyboard") && ours_ == 0) ours_ = all.data->deviceid;
+        devices_.push_back(all.data->deviceid);
+    }
+    for (const auto device : devices_)
+        hold(device);
+    xcb_flush(x_);
+    limit_ = std::jthread([this](const std::stop_token& stop) {
+        while (system_clock().sleep(between_looks, stop)) {
+            const std::lock_guard held(lock_);
+            read_events();
+            if (first_ && system_clock().steady_now() > *first_ + longest_wait) return hand_on();
+        }
+    });
+}
+
+HeldKeys::~HeldKeys() {
+    limit_.request_stop();
+    if (limit_.joinable()) limit_.join();
+    const std::lock_guard held(lock_);
+    hand_on();
+}
+
+HeldKeys::Passage::Passage(HeldKeys& keys) : keys_(keys), lock_(keys.lock_) {
+    if (keys_.devices_.empty()) return;
+    keys_.wait_until_let_go(keys_.ours_);
+    keys_.let_go(keys_.ours_);
+}
+
+HeldKeys::Passage::~Passage() {
+    if (!keys_.devices_.empty()) keys_.hold(keys_.ours_);
+    xcb_ungrab_server(keys_.x_);
+}
+
+void HeldKeys::take_events() {
+    const std::lock_guard held(lock_);
+    read_events();
+}
+
+void HeldKeys::hold(xcb_input_device_id_t device) {
+    constexpr std::uint32_t keys = XCB_INPUT_XI_EVENT_MASK_KEY_PRESS | XCB_INPUT_XI_EVENT_MASK_KEY_RELEASE;
+    constexpr auto mode = XCB_INPUT_GRAB_MODE_22_ASYNC;
+    const auto asked = xcb_input_xi_grab_device(x_, x_.root(), XCB_CURRENT_TIME, XCB_NONE, device, mode, mode,
+                                                XCB_INPUT_GRAB_OWNER_NO_OWNER, 1, &keys);
+    xcb_discard_reply(x_, asked.sequence);
+}
+
+void HeldKeys::let_go(xcb_input_device_id_t device) {
+    xcb_input_xi_ungrab_device(x_, XCB_CURRENT_TIME, device);
+}
+
+void HeldKeys::send(Stroke stroke) {
+    xcb_test_fake_input(x_, stroke.down ? XCB_KEY_PRESS : XCB_KEY_RELEASE, stroke.code, XCB_CURRENT_TIME,
+                        XCB_NONE, 0, 0, 0);
+}
+
+void HeldKeys::read_events() {
+    while (const Reply<xcb_generic_event_t> event{xcb_poll_for_event(x_)}) {
+        if ((event->response_type & 0x7f) != XCB_GE_GENERIC || devices_.empty()) continue;
+        const auto& key = reinterpret_cast<const xcb_input_key_press_event_t&>(*event);
+        const bool down = key.event_type == XCB_INPUT_KEY_PRESS;
+        const auto code = xcb_keycode_t(key.detail);
+        // What was down before has already come up for the programs.
+        if (!down && std::ranges::count(ends_of_pressed(), code, &Stroke::code) == 0) continue;
+        strokes_.push_back({code, down, key.sourceid});
+        if (!first_) first_ = system_clock().steady_now();
+    }
+}
+
+std::vector<HeldKeys::Stroke> HeldKeys::ends_of_pressed() const {
+    std::vector<Stroke> ends;
+    for (const Stroke& stroke : strokes_) {
+        std::erase_if(ends, [&](const Stroke& end) { return end.code == stroke.code; });
+        if (stroke.down) ends.push_back({stroke.code, false, stroke.device});
+    }
+    return ends;
+}
+
+void HeldKeys::read_all_events() {
+    const Reply<xcb_get_input_focus_reply_t> all_here(
+        xcb_get_input_focus_reply(x_, xcb_get_input_focus(x_), nullptr));
+    read_events();
+}
+
+// A key that is down can't go down once more, and one that comes up on another device would stay down. Then
+// the server hears nobody else, so that none goes down meanwhile.
+void HeldKeys::wait_until_let_go(xcb_input_device_id_t device) {
+    for (auto waited = 0ms;; waited += between_looks) {
+        xcb_grab_server(x_);
+        read_all_events();
+        auto ends = ends_of_pressed();
+        if (device != 0) std::erase_if(ends, [&](Stroke end) { return end.device != device; });
+        if (ends.empty() || waited >= time_to_let_go) {
+            std::ranges::for_each(ends, [&](Stroke end) { send(end); });
+            strokes_.insert(strokes_.end(), ends.begin(), ends.end());
+            return;
+        }
+        xcb_ungrab_server(x_);
+        xcb_flush(x_);
+        system_clock().sleep(between_looks);
+    }
+}
+
+void HeldKeys::hand_on() {
+    if (devices_.empty()) return;
+    wait_until_let_go();
+    for (const auto device : std::exchange(devices_, {}))
+        let_go(device);
+    std::ranges::for_each(strokes_, [&](Stroke stroke) { send(stroke); });
+    xcb_ungrab_server(x_);
+    xcb_flush(x_);
+}
+
+} // namespace zizo

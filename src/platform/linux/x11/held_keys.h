@@ -1,0 +1,58 @@
+#pragma once
+
+#include "base/clock.h"
+#include "platform/linux/x11/x_connection.h"
+
+#include <xcb/xinput.h>
+
+#include <mutex>
+#include <optional>
+#include <thread>
+#include <vector>
+
+namespace zizo {
+
+// The user's keys, on whatever device they come, kept from all programs and then handed on in his order.
+class HeldKeys {
+public:
+    explicit HeldKeys(XConnection& x); // that ours are sent on, and whose events nobody else reads
+    ~HeldKeys();                       // hands them on
+
+    // A remote user's come on the same device as ours. While this lives, it lets pass what is pressed there,
+    // and the server hears nobody else.
+    class Passage {
+    public:
+        explicit Passage(HeldKeys& keys);
+        ~Passage();
+
+    private:
+        HeldKeys& keys_;
+        std::unique_lock<std::mutex> lock_; // none of his comes between ours
+    };
+    void take_events();
+
+private:
+    struct Stroke {
+        xcb_keycode_t code = 0;
+        bool down = false;
+        xcb_input_device_id_t device = 0;
+    };
+    void hold(xcb_input_device_id_t device);
+    void let_go(xcb_input_device_id_t device);
+    void send(Stroke stroke);
+    void read_events();
+    void read_all_events();
+    std::vector<Stroke> ends_of_pressed() const;
+    void wait_until_let_go(xcb_input_device_id_t device = 0); // or any
+    void hand_on();
+
+    XConnection& x_;
+    std::mutex lock_;
+    std::vector<xcb_input_device_id_t> devices_; // none: they have been handed on
+    xcb_input_device_id_t ours_ = 0;
+    std::vector<Stroke> strokes_;
+    std::optional<std::chrono::steady_clock::time_point> first_;
+    std::jthread limit_;
+};
+
+} // namespace zizo
