@@ -212,6 +212,37 @@ TEST_F(QuillInAPage, KeepsTheParagraphsAsTheyAre) {
     EXPECT_TRUE(eventually([&] { return hands.clipboard->text() == "the user's own"; }));
 }
 
+// As Trumbowyg does when a key comes up.
+TEST_F(QuillInAPage, JoinsNoParagraphsWhereThePagePutsItsSelectionBackALittleTooFar) {
+    ASSERT_TRUE(create_file(folder / "page.html", R"(<title>Loading</title>
+        <div contenteditable><p>Teh first.</p><p>Teh second.</p><p>Teh third.</p></div>
+        <script>
+            const field = document.querySelector("div");
+            const tell = () => (document.title = "Text: " + field.innerHTML);
+            field.oninput = tell;
+            field.onkeyup = ({ key }) => {
+                const { isCollapsed, focusNode, focusOffset, anchorNode, anchorOffset } = getSelection();
+                const before = anchorNode.parentNode.previousSibling;
+                if (isCollapsed || key.length > 1 || anchorOffset > 0 || !before) return;
+                getSelection().setBaseAndExtent(before.firstChild, before.innerText.length, focusNode, focusOffset);
+            };
+            field.onfocus = () => {
+                getSelection().selectAllChildren(field);
+                tell();
+            };
+            field.focus();
+        </script>)"));
+    const OpenProgram browser(browser_with(folder, "file://" + (folder / "page.html").string()), "Text: ");
+    const DesktopWindow window = hands.windows->describe(browser.window());
+    const auto taken = quill.take(window, {});
+    ASSERT_TRUE(taken) << taken.error().sentence;
+    const auto replaced = quill.replace(window, *taken, replace_all(taken->text, "Teh", "The"), {});
+    EXPECT_TRUE(replaced) << replaced.error().sentence;
+    EXPECT_TRUE(eventually([&] {
+        return browser.title() == "Text: <p>The first.</p><p>The second.</p><p>The third.</p>";
+    })) << browser.title();
+}
+
 TEST_F(QuillInAPage, TearsNothingWhereTheMendedTextHasOtherParagraphs) {
     struct Case {
         std::string_view height, mended, text;

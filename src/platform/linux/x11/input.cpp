@@ -200,12 +200,17 @@ public:
                 move_key(codes[1], false);
             }
             if (times > 0) move_key(codes[0], false);
+            // Each comes up only after the next one has gone down: some pages put their selection back when a
+            // key comes up, and not quite where it was.
+            std::optional<xcb_keycode_t> last;
             for (const auto& keys : done == times ? codes_then : decltype(codes_then)()) {
                 for (const xcb_keycode_t code : keys)
                     move_key(code, true);
-                for (const xcb_keycode_t code : keys | std::views::reverse)
+                for (const xcb_keycode_t code : keys | std::views::reverse | std::views::drop(1))
                     move_key(code, false);
+                if (const auto before = std::exchange(last, keys.back())) move_key(*before, false);
             }
+            if (last) move_key(*last, false);
             TRY(carry_out());
             if (!watch.wait_until_keys_are_read(0ms, slowest_program, stop))
                 return stop.stop_requested() ? stopped() : fail("The program stopped answering.");
