@@ -154,10 +154,7 @@ Result<WindowId> Quill::destination(const std::optional<Origin>& from) {
     TRY(can_replace_where_keys_are(is_own_terminal(window)
                                        ? TextKeys::Meaning::shell_commands
                                        : meaning_by_name(desktop_.windows.describe(window))));
-    if (from && from->taken.has_more)
-        return fail("The original text also holds a link, a picture, a mention or the like, which would be "
-                    "lost - copy "
-                    "the text and paste it where you need it.");
+    if (from && from->taken.has_more && !from->taken.is_in_page) return would_be_lost();
     return window;
 }
 

@@ -1,5 +1,6 @@
 #include "overlay/quill_selection.h"
 
+#include "base/line_changes.h"
 #include "base/text.h"
 #include "desktop/text_keys.h"
 #include "overlay/copied_text.h"
@@ -24,6 +25,10 @@ constexpr std::string_view one_paragraph_each =
 constexpr std::string_view other_paragraphs =
     "Your app might tear a text that has other paragraphs than before - copy the text and paste it where you "
     "need it.";
+
+constexpr std::string_view not_all_replaced = "Not every paragraph could be replaced in your app, and the "
+                                              "rest is as it was - select one paragraph at a "
+                                              "time.";
 
 std::unexpected<Failure> clipboard_unavailable(const Failure& why) {
     return fail("Clipboard unavailable: " + why.sentence, why.kind);
@@ -89,6 +94,35 @@ Parts in_parts(std::string_view text, std::string_view mended) {
     return parts;
 }
 
+// Of a line and its mended form: one after the other they make up the whole.
+struct Piece {
+    bool differs = false;
+    std::string_view old, mended;
+};
+
+// Whole words.
+std::vector<Piece> in_pieces(std::string_view line, std::string_view mended) {
+    const auto with_words_in_lines = [](std::string_view text) {
+        return replace_all(std::string(text), " ", "\n \n");
+    };
+    const std::string old_words = with_words_in_lines(line), new_words = with_words_in_lines(mended);
+    const auto compared = compare_lines(old_words, new_words);
+    if (!compared) return {{true, line, mended}};
+    std::vector<Piece> pieces;
+    const char *old_at = line.data(), *mended_at = mended.data();
+    for (const auto& [kind, word] : *compared) {
+        const bool differs = kind != ComparedLine::Kind::kept;
+        if (pieces.empty() || pieces.back().differs != differs)
+            pieces.push_back({differs, {old_at, 0}, {mended_at, 0}});
+        if (kind != ComparedLine::Kind::added) old_at += word.size();
+        if (kind != ComparedLine::Kind::removed) mended_at += word.size();
+        Piece& piece = pieces.back();
+        piece.old = {piece.old.data(), old_at};
+        piece.mended = {piece.mended.data(), mended_at};
+    }
+    return pieces;
+}
+
 } // namespace
 
 std::string with_line_feeds(std::string text) {
@@ -107,6 +141,12 @@ Result<> can_replace_where_keys_are(TextKeys::Meaning meaning) {
             "Your app doesn't tell where its text is, so nothing can be replaced there - copy the text "
             "and paste it where you need it.");
     return {};
+}
+
+std::unexpected<Failure> would_be_lost() {
+    return fail(
+        "The original text also holds a link, a picture, a mention or the like, which would be lost - "
+        "select only the words beside it, or copy the text and paste it where you need it.");
 }
 
 Result<TakenText> QuillSelection::take(const DesktopWindow& window, std::stop_token stop) {
@@ -132,6 +172,7 @@ Result<TakenText> QuillSelection::take(const DesktopWindow& window, std::stop_to
         if (copied.has_lost_paragraphs) return fail(std::string(one_paragraph_each));
         TakenText taken{std::move(selected)};
         taken.has_more = !keys.is_editor && copied.has_things;
+        taken.is_in_page = !keys.is_document && clipboard_.form("text/html");
         taken.outlasts_paste = clipboard_.form("TK_APPLICATION").has_value();
         return taken;
     });
@@ -157,7 +198,9 @@ Result<TakenText> QuillSelection::take_whole_field(const Place& place, Stop stop
         TRY(keyboard_.press_key_combo(back_to_caret));
         const CopiedText copied = described(clipboard_.content().value_or(ClipboardContent()));
         if (copied.has_lost_paragraphs) return fail(std::string(one_paragraph_each));
-        if (!keys.is_editor && copied.is_formatted)
+        taken.is_in_page = clipboard_.form("text/html").has_value();
+        taken.has_more |= !keys.is_editor && copied.is_formatted;
+        if (taken.has_more && !taken.is_in_page)
             return fail("Select the text that you want checked - with all of it its links, pictures and "
                         "formatting would be replaced.");
         if (!taken.text.empty() && part.starts_with(taken.text)) { // the caret was left where the first began
@@ -184,7 +227,9 @@ Result<> QuillSelection::replace(const DesktopWindow& window, const TakenText& t
             parts = in_parts(wanted, text);
         const bool has_more_lines = parts && parts->mended.back().contains('\n');
         const bool is_together = !parts || has_more_lines || parts->old.back().contains('\n');
-        if (is_together && place.keys.completes)
+        if (taken.has_more && is_together)
+            return would_be_lost();
+        else if (is_together && place.keys.completes)
             parts.reset(); // an editor for code, or nothing that tells that it takes keys for text
         else if (has_more_lines && place.keys.line_break.empty())
             return fail(std::string(other_paragraphs));
@@ -194,8 +239,8 @@ Result<> QuillSelection::replace(const DesktopWindow& window, const TakenText& t
     if (!selected)
         return fail("The original text is no longer selected in your app - select it there and try again.");
     TRY(has_stayed_in_front(window));
-    if (parts && (wanted.contains('\n') || text.contains('\n')))
-        return replace_lines(parts->old, parts->mended, place, stop);
+    if (parts && (taken.has_more || wanted.contains('\n') || text.contains('\n')))
+        return replace_lines(parts->old, parts->mended, taken.has_more, place, stop);
     if (taken.outlasts_paste) TRY(keyboard_.press_key_combo("delete"));
     return paste_over(wanted, text, place, stop);
 }
@@ -227,12 +272,12 @@ Result<> QuillSelection::paste_over(std::string_view wanted, std::string_view te
 // blocks beside the old ones. So what stands between them stays, and each line is replaced by itself. Where
 // the mended text has other paragraphs, the rest of it is typed.
 Result<> QuillSelection::replace_lines(std::span<const std::string_view> lines,
-                                       std::span<const std::string_view> mended, const Place& place,
-                                       Stop stop) {
+                                       std::span<const std::string_view> mended, bool has_more,
+                                       const Place& place, Stop stop) {
     const auto users_copy = clipboard_.content();
     if (!users_copy) return clipboard_unavailable(users_copy.error());
     const auto history = activity_.keep_history();
-    Walk walk{place, system_clock().steady_now()};
+    Walk walk{.place = place, .begun = system_clock().steady_now(), .users_copy = *users_copy};
     TRY(keyboard_.press_key_combo("left")); // to where the selection begins
     for (std::size_t i = 0; i < lines.size() && !std::ranges::equal(lines.subspan(i), mended.subspan(i));
          ++i) {
@@ -241,13 +286,13 @@ Result<> QuillSelection::replace_lines(std::span<const std::string_view> lines,
             (void)clipboard_.set_content(*users_copy); // which the paste gives back later
             TRY(has_gone_undisturbed(walk));
             const auto [line, keys] = TRY(found);
-            if (keys == 0)
-                return fail("Not every paragraph could be replaced in your app, and the rest is as it was - "
-                            "select one paragraph at a time.");
+            if (keys == 0) return fail(std::string(not_all_replaced));
             TRY(has_stayed_in_front(place.window));
             const std::string_view text = line == lines[i] ? mended[i] : without_indent(mended[i]);
             if (line == text) {
                 TRY(extend_selection("right", keys, stop, {{*key_named("right")}}));
+            } else if (has_more) {
+                TRY(replace_words(line, text, walk, stop));
             } else {
                 // From here on a key of the user's replaces the line, so the mended one comes in any case.
                 TRY(extend_selection("right", keys, stop));
@@ -257,6 +302,40 @@ Result<> QuillSelection::replace_lines(std::span<const std::string_view> lines,
             walk.breaks = 0;
         }
         ++walk.breaks;
+    }
+    if (walk.has_left_words)
+        return fail("The words in a link, a mention or the like are as they were - change them in your app.");
+    return {};
+}
+
+// What else the line holds stays as it is.
+Result<> QuillSelection::replace_words(std::string_view line, std::string_view mended, Walk& walk,
+                                       Stop stop) {
+    for (const auto& [differs, old, text] : in_pieces(line, mended)) {
+        const auto found = old.empty() ? Result<std::size_t>(0) : keys_over(old, walk, stop);
+        bool has_things = false;
+        if (found && *found > 0 && differs) { // with a letter more, which tells a mention apart
+            TRY(copy_from_caret(*found + 1, walk.to_hear, stop));
+            has_things = described(clipboard_.content().value_or(ClipboardContent())).has_things;
+        }
+        (void)clipboard_.set_content(walk.users_copy);
+        const std::size_t keys = TRY(found);
+        if (keys == 0 && !old.empty()) return fail(std::string(not_all_replaced));
+        TRY(has_gone_undisturbed(walk));
+        TRY(has_stayed_in_front(walk.place.window));
+        walk.has_left_words |= has_things;
+        if (!differs || has_things) {
+            TRY(extend_selection("right", keys, stop, {{*key_named("right")}}));
+            continue;
+        }
+        TRY(extend_selection("right", keys, stop));
+        TRY(pause(walk.to_hear, stop));
+        if (old.empty())
+            TRY(keyboard_.type_unicode_text(text, stop, walk.place.window.id));
+        else if (text.empty())
+            TRY(keyboard_.press_key_combo("delete", walk.place.window.id));
+        else
+            TRY(put_in(old, text, walk.place, stop));
     }
     return {};
 }
@@ -296,13 +375,18 @@ Result<std::size_t> QuillSelection::keys_over(std::string_view line, Walk& walk,
         return !text.empty() && (text.starts_with(line) || line.starts_with(text));
     };
     std::size_t keys = count_characters(line), fitting = 0;
-    const std::string at_once = with_line_feeds(TRY(copy_from_caret(keys, 0ms, stop)));
-    walk.to_hear = at_once == line ? 0ms : time_to_hear;
-    walk.is_prompt |= at_once == line;
-    if (at_once == line) return keys;
-    if (walk.is_prompt && !is_related(without_line_ends(at_once))) return 0;
+    std::string at_once;
+    if (!walk.is_late) {
+        at_once = with_line_feeds(TRY(copy_from_caret(keys, 0ms, stop)));
+        walk.is_prompt |= at_once == line;
+        walk.to_hear = walk.is_prompt ? 0ms : time_to_hear;
+        if (at_once == line) return keys;
+        if (walk.is_prompt && !is_related(without_line_ends(at_once))) return 0;
+    }
     for (int round = 0; round < most_corrections && keys > 0; ++round) {
-        const std::string copied = with_line_feeds(TRY(copy_from_caret(keys, time_to_hear, stop)));
+        const std::string copied = with_line_feeds(TRY(copy_from_caret(keys, walk.to_hear, stop)));
+        // There the caret goes astray when the next key comes too early.
+        if (round == 0) walk.is_late |= copied != at_once && !walk.is_prompt;
         if (copied == line) return keys;
         const std::string_view text = without_line_ends(copied);
         if (text == line) { // and where the next one begins, or this page ends each copy so
@@ -310,8 +394,9 @@ Result<std::size_t> QuillSelection::keys_over(std::string_view line, Walk& walk,
             continue;
         }
         const std::size_t has = count_characters(text), needs = count_characters(line);
-        if (fitting > 0 || !is_related(text) || has == needs || has >= needs + keys) break;
-        keys += needs - has;
+        if (fitting > 0 || !is_related(text) || has == needs) break;
+        // Some pages go several letters by each key.
+        keys = has >= needs + keys ? keys * needs / has : keys + needs - has;
     }
     return fitting;
 }

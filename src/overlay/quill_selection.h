@@ -16,12 +16,14 @@ namespace zizo {
 struct TakenText {
     std::string text;            // as the program gave it, with its line ends
     bool whole_field = false;    // nothing was selected
-    bool has_more = false;       // a picture, a link, a table: pasting a text over it would remove that
+    bool has_more = false;       // a picture, a link, a mention: pasting a text over it would remove that
+    bool is_in_page = false;     // where words can be replaced by themselves
     bool outlasts_paste = false; // what is pasted is added to it
 };
 
 std::string with_line_feeds(std::string text); // in place of CRLF and CR
 Result<> can_replace_where_keys_are(TextKeys::Meaning meaning);
+std::unexpected<Failure> would_be_lost(); // what else the text holds
 
 // The selection in the program that has the keyboard, reached as its user would: by keys and the clipboard.
 // What the user had copied is back when a call returns.
@@ -52,9 +54,12 @@ private:
     struct Walk {
         const Place& place;
         DesktopHistory::Time begun;
-        std::size_t breaks = 0; // since the last line; several may be passed by one key
-        Milliseconds to_hear{}; // what is selected, for the page
-        bool is_prompt = false; // it has heard at once before
+        std::size_t breaks = 0;      // since the last line; several may be passed by one key
+        Milliseconds to_hear{};      // what is selected, for the page
+        bool is_prompt = false;      // it has heard at once before
+        bool is_late = false;        // or it hasn't
+        bool has_left_words = false; // that a plain text can't take the place of
+        const ClipboardContent& users_copy;
     };
     struct Line {
         std::string_view text; // as it is there
@@ -65,7 +70,8 @@ private:
     Result<> has_stayed_in_front(const DesktopWindow& window);
     Result<> paste_over(std::string_view wanted, std::string_view text, const Place& place, Stop stop);
     Result<> replace_lines(std::span<const std::string_view> lines, std::span<const std::string_view> mended,
-                           const Place& place, Stop stop);
+                           bool has_more, const Place& place, Stop stop);
+    Result<> replace_words(std::string_view line, std::string_view mended, Walk& walk, Stop stop);
     Result<> put_in(std::string_view wanted, std::string_view text, const Place& place, Stop stop);
     Result<Line> find_next_line(std::string_view line, Walk& walk, Stop stop);
     Result<Line> line_at_caret(std::string_view line, Walk& walk, Stop stop);

@@ -243,6 +243,33 @@ TEST_F(QuillInAPage, JoinsNoParagraphsWhereThePagePutsItsSelectionBackALittleToo
     })) << browser.title();
 }
 
+TEST_F(QuillInAPage, MendsTheWordsAroundAMentionAndALink) {
+    const std::string text =
+        "<p>Hi <i contenteditable=\"false\">@Teh Ode</i>, teh <b>secnd</b> plan came.</p>"
+        "<p>See <a href=\"x\">teh site</a>, teh end of of it.</p>";
+    ASSERT_TRUE(
+        create_file(folder / "page.html", "<title>Loading</title><div contenteditable>" + text + R"(</div>
+        <script>
+            const field = document.querySelector("div");
+            const tell = () => (document.title = "Text: " + field.innerHTML.replaceAll("&nbsp;", " "));
+            field.oninput = tell;
+            field.onfocus = tell;
+            field.focus();
+        </script>)"));
+    const OpenProgram browser(browser_with(folder, "file://" + (folder / "page.html").string()), "Text: ");
+    const DesktopWindow window = hands.windows->describe(browser.window());
+    const auto taken = quill.take(window, {});
+    ASSERT_TRUE(taken) << taken.error().sentence;
+    std::string mended = replace_all(taken->text, " teh", " the");
+    mended = replace_all(replace_all(mended, "secnd", "second"), "of of", "of");
+    const auto replaced = quill.replace(window, *taken, mended, {});
+    ASSERT_FALSE(replaced) << "nothing can be said to be in place of the link's words";
+    EXPECT_TRUE(replaced.error().sentence.contains("as they were")) << replaced.error().sentence;
+    std::string now = replace_all(replace_all(text, ", teh", ", the"), "secnd", "second");
+    now = replace_all(now, "of of", "of");
+    EXPECT_TRUE(eventually([&] { return browser.title() == "Text: " + now; })) << browser.title();
+}
+
 TEST_F(QuillInAPage, TearsNothingWhereTheMendedTextHasOtherParagraphs) {
     struct Case {
         std::string_view height, mended, text;
