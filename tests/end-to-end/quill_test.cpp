@@ -123,6 +123,7 @@ TEST_F(QuillInGtk, LeavesTheTextAndItsCaretAloneWhenItIsClosed) {
     keys.press({XKB_KEY_Escape});
     page.wait_until("document.hidden");
     ASSERT_TRUE(desktop_windows()->activate(editor->window()));
+    page.wait_until("!document.hasFocus()");
     keys.press({XKB_KEY_x});
     EXPECT_TRUE(eventually([&] {
         keys.press({XKB_KEY_Control_L, XKB_KEY_s});
@@ -189,6 +190,7 @@ TEST_F(QuillAtWork, MendsAQtFieldButNotOneThatHasChangedSince) {
 
     capture();
     ASSERT_TRUE(desktop_windows()->activate(form.window()));
+    page.wait_until("!document.hasFocus()");
     keys.press({XKB_KEY_x});
     ASSERT_TRUE(form.comes_to_hold("notes=thex"));
     EXPECT_THAT(page.run("shell.invoke('quill_apply', { text: 'other' }).catch(why => why)").dump(),

@@ -81,7 +81,7 @@ private:
         };
         const auto before = state();
         system_clock().sleep(500ms);
-        return state() == before;
+        return state() == before && before.contains(") S "); // and didn't only wait for its turn
     }
 
     Method method_;
