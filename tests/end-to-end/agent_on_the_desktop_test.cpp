@@ -52,9 +52,12 @@ protected:
                         ".then(reply => answers['{0}'] = reply.text, failure => answers['{0}'] = failure)",
                         task));
     }
+    // On a busy machine a whole task takes long, but not until the next news of it.
     std::string answer(std::string_view task) {
-        page->wait_until(fmt::format("answers['{}']", task));
-        return page->run(fmt::format("answers['{}']", task)).get<std::string>();
+        const std::string reply = fmt::format("answers['{}']", task);
+        for (Json news = 0; !page->run("!!" + reply).get<bool>(); news = page->run("feed.length"))
+            page->wait_until(fmt::format("{} || feed.length > {}", reply, news.get<int>()));
+        return page->run(reply).get<std::string>();
     }
     std::string feed() { return page->run("feed.join('\\n')").get<std::string>(); }
 
