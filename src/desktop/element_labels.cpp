@@ -90,6 +90,14 @@ bool belongs_to_line_before(const AccessibleNode& label, const AccessibleNode& f
            field.box.height > 2 * next.node->box.height;
 }
 
+// "Starts on [    ]", with a text area below.
+bool belongs_to_field_beside(const AccessibleNode& label, const AccessibleNode& field, const Nodes& around) {
+    constexpr std::int64_t farthest = 40;
+    if (is_in_row_of(label.box, field.box)) return false;
+    const Neighbour next = next_in_row(label, around, true), text = next_in_row(label, around, false);
+    return next.node && next.distance <= farthest && (!text.node || text.distance > next.distance);
+}
+
 // A square may as well be a button with a picture.
 bool is_switch(const AccessibleNode& node) {
     return node.type == ControlType::check_box && 2 * node.box.width > 3 * node.box.height;
@@ -193,7 +201,8 @@ void Elements::name_by_labels(WindowId window, std::vector<AccessibleNode>& node
         for (const AccessibleNode& label : *around) {
             const auto distance = distance_of_label(label.box, field.box);
             if (label.offscreen || !may_be_label(label) || !distance ||
-                std::ranges::count(units, &label) > 0 || belongs_to_line_before(label, field, *around))
+                std::ranges::count(units, &label) > 0 || belongs_to_line_before(label, field, *around) ||
+                belongs_to_field_beside(label, field, *around))
                 continue;
             if (!nearest || *distance < *distance_of_label(nearest->box, field.box)) nearest = &label;
         }

@@ -134,6 +134,13 @@ TEST_F(ElementsTest, without_names_are_called_by_the_texts_of_their_row) {
         node.reference.path = std::to_string(node.box.x + node.box.y);
     EXPECT_EQ(names({}), (Names{"", "Start:", "End:"})) << "the text beside them is neither";
 
+    controls_.nodes = {control(ControlType::text, "Starts on", {10, 10, 60, 20}),
+                       control(ControlType::edit, "", {80, 10, 100, 20}),
+                       control(ControlType::edit, "", {10, 40, 400, 200})};
+    for (AccessibleNode& node : controls_.nodes)
+        node.reference.path = std::to_string(node.box.x + node.box.y);
+    EXPECT_EQ(names({}), (Names{"Starts on", ""})) << "the text area below is another one";
+
     controls_.nodes = {control(ControlType::text, "15 letters", {10, 10, 60, 20}),
                        control(ControlType::check_box, "", {80, 10, 22, 20})};
     EXPECT_EQ(names({}), Names()) << "it may be a button with a picture";
