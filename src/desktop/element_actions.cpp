@@ -178,6 +178,14 @@ Result<> Elements::check_selection_is_seen(const FoundElement& element) {
 // meanwhile. So menus and lists are opened, and their items clicked.
 Result<> Elements::act_on(const FoundElement& element, ElementAction action, const std::stop_token& stop) {
     const ControlType type = element.node.type;
+    // Told to open a row, many programs open the one that is selected.
+    const bool is_in_table = type == ControlType::tree_item || type == ControlType::data_item;
+    if (action == ElementAction::invoke && is_in_table && !element.node.in_page) {
+        const FoundElement row = TRY(uncover(TRY(bring_into_sight(element, stop)), stop));
+        const Point place = place_to_click(row);
+        const auto way = TRY(AgentWindow(windows_, run_).way_to(place, row.window));
+        return mouse_.double_click(place);
+    }
     const bool is_pressed = action == ElementAction::invoke &&
                             (type == ControlType::button || type == ControlType::menu_item ||
                              type == ControlType::hyperlink || type == ControlType::split_button);
@@ -205,6 +213,14 @@ Result<FoundElement> Elements::uncover(FoundElement element, const std::stop_tok
                                            time_to_look_over, stop);
     };
     auto cover = find_cover();
+    // A popover of GTK 3 lies in the window itself.
+    if (cover && cover->type == ControlType::menu && windows_.foreground() == element.window) {
+        TRY(keyboard_.press_key_combo("esc"));
+        const auto start = system_clock().steady_now();
+        while ((cover = find_cover()) && cover->type == ControlType::menu &&
+               system_clock().steady_now() - start < time_to_show)
+            if (!system_clock().sleep(30ms, stop)) return stopped();
+    }
     const Rect window = windows_.rect(element.window).value_or(Rect{});
     const Point middle{element.record.x, window.y + window.height / 2};
     if (cover && accessibility_.show_at(element.node.reference, middle, time_to_act, stop)) {
@@ -215,6 +231,15 @@ Result<FoundElement> Elements::uncover(FoundElement element, const std::stop_tok
         cover = find_cover();
     }
     if (!cover) return element;
+    // A click does the same anywhere in a control, but not in a row, which may hold others.
+    const ElementRecord whole = element.record;
+    for (const auto& [right, down] : {std::pair(0, 0), {1, 0}, {0, 1}, {1, 1}}) {
+        if (is_row(element.node.type)) break;
+        element.record.w = whole.w / 2, element.record.h = whole.h / 2;
+        element.record.x = whole.x + right * element.record.w;
+        element.record.y = whole.y + down * element.record.h;
+        if (!find_cover()) return element;
+    }
     return fail(
         fmt::format("the {} \"{}\" lies over it and would get the click, so nothing was done. Close it or "
                     "scroll first.",
@@ -292,7 +317,11 @@ Result<FoundElement> Elements::bring_into_sight(FoundElement element, const std:
     } else if (!accessibility_.show(element.node.reference, time_to_act, stop)) {
         return turn_wheel_to(std::move(element), stop);
     }
-    if (auto shown = wait_until(element, time_to_show, stop, is_in_sight)) return std::move(*shown);
+    std::optional<Rect> place; // into which a popover slides
+    const auto rests_in_sight = [&place](const AccessibleNode& node) {
+        return is_in_sight(node) && std::exchange(place, node.box) == node.box;
+    };
+    if (auto shown = wait_until(element, time_to_show, stop, rests_in_sight)) return std::move(*shown);
     if (stop.stop_requested()) return stopped();
     return turn_wheel_to(std::move(element), stop);
 }

@@ -215,7 +215,7 @@ Result<Elements::Entered> Elements::enter(const FoundElement& field, std::string
 Result<> Elements::select_content(const FoundElement& field, const std::stop_token& stop) {
     constexpr std::int32_t highest_line = 45;
     std::vector<const char*> keys{"end", "shift+home"};
-    if (field.node.value.contains('\n') || field.record.h > highest_line)
+    if (field.node.value.contains('\n') || field.node.box.height > highest_line)
         keys = {"ctrl+end", "end", "shift+home", "ctrl+shift+home"};
     if (field.node.type == ControlType::document || field.node.in_page) keys = {"ctrl+a"};
     for (const char* each : keys)

@@ -134,6 +134,40 @@ TEST_P(BasketInQt, HidesATableWhoseCellsAreNotPressed) {
 
 INSTANTIATE_TEST_SUITE_P(, BasketInQt, testing::Values(Toolkit::qt), name_of);
 
+using BasketInGtk = Basket;
+
+TEST_P(BasketInGtk, HasAButtonThatIsCalledByItsTip) {
+    EXPECT_TRUE(tells("emptied", agent.use("click", "Empty basket")));
+}
+
+TEST_P(BasketInGtk, HasAButtonBesideAnOpenPopover) {
+    agent.use("click", "Coupons");
+    ASSERT_TRUE(agent.come_to_find("Ten percent"));
+    EXPECT_TRUE(tells("amount", agent.use("click", "Amount"))) << "the first click would only close it";
+    agent.use("click", "Coupons");
+    ASSERT_TRUE(agent.come_to_find("Ten percent"));
+    EXPECT_TRUE(tells("cheaper", agent.use("click", "Ten percent")));
+}
+
+// It would be stuck for good if its dialog ran within a call of ours.
+TEST_P(BasketInGtk, TakesTheUsersKeysWhileADialogIsOpen) {
+    agent.use("click", "Give away");
+    ASSERT_TRUE(agent.come_to_find("Certainly"));
+    ASSERT_TRUE(agent.input->press(std::array{*key_named("a")}));
+    ASSERT_TRUE(agent.come_to_find("Certainly"));
+    EXPECT_TRUE(tells("given away", agent.use("click", "Certainly")));
+}
+
+TEST_P(BasketInGtk, HasAFieldWhoseMiddleIsCovered) {
+    EXPECT_TRUE(tells("greeted Dear Zoë", agent.fill("Greeting", "Dear Zoë")));
+}
+
+TEST_P(BasketInGtk, OpensTheOrderThatIsMeantAndNotTheOneThatIsSelected) {
+    EXPECT_TRUE(tells("Order of Friday", agent.use("invoke", "Order of Friday")));
+}
+
+INSTANTIATE_TEST_SUITE_P(, BasketInGtk, testing::Values(Toolkit::gtk), name_of);
+
 using BasketAsAPage = Basket;
 
 TEST_P(BasketAsAPage, IsMeantBeforeTheFrameAroundIt) {

@@ -82,12 +82,52 @@ def add_what_is_covered():
         column.add(widget)
 
 
+def ask_first():
+    dialog = Gtk.MessageDialog(transient_for=window, modal=True, text="Really?")
+    dialog.add_button("Certainly", 1)
+    if dialog.run() == 1:
+        tell("given away")
+    dialog.destroy()
+
+
+def add_what_only_gtk_has():
+    by_picture = button("", "emptied")
+    by_picture.set_tooltip_text("Empty basket")
+    coupons, inside = Gtk.Popover(), Gtk.Box()
+    inside.add(button("Ten percent", "cheaper"))
+    inside.add(button("Give away", ask_first))
+    inside.show_all()
+    coupons.add(inside)
+    greeting, place = Gtk.TextView(height_request=60), Gtk.Overlay()
+    greeting.get_accessible().set_name("Greeting")
+    greeting.get_buffer().connect("changed", lambda text: tell("greeted " + text.props.text))
+    place.add(greeting)
+    place.add_overlay(Gtk.Button(label="Stamp", halign=Gtk.Align.END, width_request=250))
+    column.pack_end(by_picture, False, False, 0)
+    column.pack_end(Gtk.MenuButton(label="Coupons", popover=coupons), False, False, 0)
+    column.pack_end(place, False, False, 0)
+
+
+def add_orders():
+    orders = Gtk.ListStore(str)
+    for day in ["Monday", "Friday"]:
+        orders.append([f"Order of {day}"])
+    view = Gtk.TreeView(model=orders, headers_visible=False)
+    view.append_column(Gtk.TreeViewColumn("", Gtk.CellRendererText(), text=0))
+    chosen = view.get_selection()
+    chosen.select_path(0)
+    view.connect("row-activated", lambda *_: tell(orders[chosen.get_selected()[1]][0]))
+    column.pack_end(view, False, False, 0)
+
+
 draw_list()
 column.add(rows)
 column.add(button("Sort", sort))
 add_buttons()
 add_notes()
 add_what_is_covered()
+add_what_only_gtk_has()
+add_orders()
 window.add(column)
 window.show_all()
 Gtk.main()

@@ -106,6 +106,7 @@ enum class ElementState : std::uint8_t {
     expandable = 9,
     expanded = 10,
     focused = 12,
+    modal = 16,
     multi_line = 17,
     multiselectable = 18,
     selectable = 22,

@@ -124,6 +124,9 @@ private:
 
 std::optional<AccessibleNode> covering_control(BusConversation& bus, const ProgramWindow& window,
                                                const AccessibleNode& element, Point point) {
+    for (const Popover& popover : window.popovers)
+        if (popover.takes_clicks_beside && popover.opener != element.reference)
+            return AccessibleNode{.reference = popover.reference, .type = ControlType::menu};
     auto found = window.names_lowest_at_point ? LaterSiblings(bus, window, point).control_over(element)
                                               : named_control(bus, window, element, point);
     if (found) trace("elements: covered by one of type {}", int(found->type));

@@ -222,6 +222,10 @@ Result<> act_on(BusConversation& bus, const ElementReference& element, ElementAc
     if (wanted == ElementAction::select) return select(bus, element, facts);
     if (wanted == ElementAction::expand && facts.is(ElementState::expanded))
         return {}; // it would close again
+    // GTK 3 answers when it is over. If it is a dialog, the next key in any of the program's windows, also
+    // the user's, freezes it for good.
+    if (wanted == ElementAction::invoke && facts.toolkit == "gtk")
+        return fail("its program takes that only from the mouse, where the element is to be seen");
     if (wanted == ElementAction::check && facts.is(ElementState::checked)) return {};
     if (wanted == ElementAction::uncheck && !facts.is(ElementState::checked)) return {};
     return press(bus, element, facts, wanted);

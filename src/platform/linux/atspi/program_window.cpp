@@ -103,6 +103,35 @@ std::int64_t misplacement(const Candidate& window, const std::vector<Rect>& outl
                     outlines.front());
 }
 
+std::optional<ElementReference> opener_among(BusAnswer relations) {
+    constexpr std::int64_t popup_for = 15;
+    while (!relations.at_end()) {
+        BusAnswer relation = relations.inside();
+        if (relation.number() != popup_for) continue;
+        if (const auto openers = references_in(relation); !openers.empty()) return openers.front();
+    }
+    return std::nullopt;
+}
+
+std::vector<Popover> popovers_in(BusConversation& bus, const ElementReference& window) {
+    std::vector<Popover> popovers;
+    const auto take = [&](const ElementReference& panel, const ElementReference& opener) {
+        bus.ask(panel, accessible, "GetState", [&popovers, panel, opener](DBusMessage* answer) {
+            const std::uint64_t states = states_in(answer);
+            const bool is_open = has(states, ElementState::showing);
+            popovers.push_back({panel, opener, is_open, is_open && has(states, ElementState::modal)});
+        });
+    };
+    bus.ask(window, accessible, "GetChildren", [&](DBusMessage* answer) {
+        for (const ElementReference& child : references_in(BusAnswer(answer)))
+            bus.ask(child, accessible, "GetRelationSet", [&take, child](DBusMessage* answer) {
+                if (const auto opener = opener_among(BusAnswer(answer).inside())) take(child, *opener);
+            });
+    });
+    bus.finish();
+    return popovers;
+}
+
 } // namespace
 
 Programs programs_on(BusConversation& bus, std::uint32_t process) {
@@ -153,6 +182,7 @@ Result<std::optional<ProgramWindow>> find_program_window(BusConversation& bus, X
                         .screen = screen->outer,
                         .popups = is_gtk_4 || is_gtk_2 || is_qt ? popups_of(x, xcb_window_t(window.id))
                                                                 : std::vector<Rect>(),
+                        .popovers = is_gtk_3 ? popovers_in(bus, best.reference) : std::vector<Popover>(),
                         .tells_all_at_once = best.has_collection,
                         .is_qt = is_qt,
                         .is_gtk_4 = is_gtk_4,

@@ -19,6 +19,13 @@ struct Programs {
 // The bus itself knows which process is behind a name, so a program that hangs is not asked.
 Programs programs_on(BusConversation& bus, std::uint32_t process);
 
+// Of GTK 3, which shows it within the window.
+struct Popover {
+    ElementReference reference, opener;
+    bool is_open = false;
+    bool takes_clicks_beside = false; // the first one only closes it
+};
+
 // A top-level window as its program describes it.
 struct ProgramWindow {
     ElementReference reference;
@@ -28,13 +35,14 @@ struct ProgramWindow {
     std::vector<ElementReference> menus; // the open ones that belong to no element, as after a right click
     bool has_unlisted_menu = false;      // such a one of Qt, which lists it nowhere
     std::vector<Rect> popups;            // on the screen; not of GTK 3
-    bool tells_all_at_once = false;      // others may crash when asked for all properties
-    bool is_qt = false;                  // which calls what is in closed lists showing
-    bool is_gtk_4 = false;               // which calls nothing showing, and misplaces its popovers
-    bool is_gtk_3 = false;               // which calls a switch a button
-    bool is_gtk_2 = false;               // which calls nothing in an open menu showing
-    bool is_asked_in_pixels = false;     // about a point, however it counts in what it tells
-    bool names_lowest_at_point = false;  // and not the one that is to be seen there
+    std::vector<Popover> popovers;
+    bool tells_all_at_once = false;     // others may crash when asked for all properties
+    bool is_qt = false;                 // which calls what is in closed lists showing
+    bool is_gtk_4 = false;              // which calls nothing showing, and misplaces its popovers
+    bool is_gtk_3 = false;              // which calls a switch a button
+    bool is_gtk_2 = false;              // which calls nothing in an open menu showing
+    bool is_asked_in_pixels = false;    // about a point, however it counts in what it tells
+    bool names_lowest_at_point = false; // and not the one that is to be seen there
 };
 
 // None: the program says nothing about itself.

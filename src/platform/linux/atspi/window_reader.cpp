@@ -227,6 +227,13 @@ private:
         const bool pops_up = is_part_of_menu(element.node.type) || element.around.parent == combo_box;
         inside.in_popup |= pops_up;
         if (pops_up) inside.closed |= !is_showing(element) || is_list_of_closed_combo_box(element);
+        if (const auto popover =
+                std::ranges::find(window_.popovers, element.node.reference, &Popover::reference);
+            popover != window_.popovers.end()) {
+            inside.in_popup = true;
+            inside.closed |= !popover->is_open;
+            inside.opener = popover->opener;
+        }
         // Qt still calls the cells of a hidden table visible, but not what holds the table.
         inside.folded_away |= window_.is_qt && element.role == Role::filler && inside.opener.path.empty() &&
                               !element.is(ElementState::visible);
@@ -369,7 +376,9 @@ private:
             type == ControlType::combo_box || type == ControlType::edit || has_number(type);
         if (is_named_after_its_group(element) || (has_name_of_its_class && has_label))
             element.node.name.clear();
-        if (has_name_of_its_class && is_control(type) && !has_label) return ask_description(element);
+        const bool is_only_picture = element.node.name.empty() && is_pressed_to_act(type) && !is_row(type);
+        if (is_only_picture || (has_name_of_its_class && is_control(type) && !has_label))
+            return ask_description(element);
         const bool lacks_name = element.node.name.empty() && (type == ControlType::edit || has_number(type));
         if (!lacks_name && type != ControlType::combo_box) return ask_value(element);
         const ElementReference& reference = element.node.reference;
@@ -387,7 +396,7 @@ private:
         });
     }
 
-    // GTK 4 calls a button by its picture: "GtkImage".
+    // A button that shows only a picture has a tip. GTK 4 calls it by the picture: "GtkImage".
     void ask_description(Element& element) {
         const ElementReference& reference = element.node.reference;
         way_to(reference).ask_property(reference, accessible, "Description",
