@@ -141,10 +141,14 @@ std::string plain_name(std::string_view name) {
     name = trim(name);
     const auto found = name.size() <= longest_with_additions ? added.find(name) : std::nullopt;
     if (found && found->begin > 0) name = name.substr(0, found->begin);
-    // GTK 4 tells the label of a button twice: "Add Add".
+    // GTK 4 tells the label of a button twice, at first with the mark of its shortcut: "_Add Add".
     const std::size_t half = name.size() / 2;
-    if (name.size() > 2 && name[half] == ' ' && name.substr(0, half) == name.substr(half + 1))
-        name = name.substr(0, half);
+    if (name.size() > 2 && name[half] == ' ') {
+        std::string first(name.substr(0, half));
+        const std::string_view again = name.substr(half + 1);
+        if (first.size() > again.size()) std::erase(first, '_');
+        if (first == again) name = again;
+    }
     return lower_case(name);
 }
 

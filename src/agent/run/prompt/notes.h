@@ -105,8 +105,7 @@ inline constexpr char after_a_no[] =
     "instead.";
 
 inline constexpr char menu_closed[] = "The menu is closed again, since the user is writing in another window "
-                                      "and his keys would choose from it. "
-                                      "click_element opens it by itself for the entry that you name.";
+                                      "and his keys would choose from it. Open it and choose in one reply.";
 inline constexpr char moved_away[] =
     "Not performed: an earlier action of this same turn has changed what lies at that place. Point again, by "
     "the picture that follows.";
