@@ -93,6 +93,13 @@ TEST_F(TheWindowOfARun, IsFollowedWhereItLeads) {
     EXPECT_EQ(title_in_front(), "Letter");
 }
 
+TEST_F(TheWindowOfARun, IsItsDialogThoughTheUserHasTheKeyboardAgain) {
+    opens(question, 100ms);
+    user_clicks_in(film, 200ms);
+    window.look_around();
+    EXPECT_EQ(title_in_front(), "Save changes?");
+}
+
 TEST_F(TheWindowOfARun, IsNoneOfTheUsers) {
     const DesktopWindow diary{.id = 11, .title = "Diary", .program = "writer", .process = 70},
         news{.id = 12, .title = "News", .program = "browser", .process = 120};
