@@ -218,6 +218,8 @@ void AgentWindow::begin_to_act() {
     run_.keeps_keyboard.reset();
     const DesktopHistory history = run_.history();
     claim_windows(windows_.list(), history);
+    // Where the run had a menu open, his click has only closed that.
+    if (const WindowId turned_to = user_has_turned_to(history)) run_.users = turned_to;
     const DesktopWindow front = windows_.describe(windows_.foreground());
     const bool had_keyboard = run_.in_front == run_.users;
     // Ours has the keyboard only when he was there, perhaps before the history began.

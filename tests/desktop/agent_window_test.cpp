@@ -278,6 +278,17 @@ TEST_F(TheWindowOfARun, WaitsForHimWhoTurnsToAnotherOfHisOwn) {
     EXPECT_EQ(windows.foreground(), film.id);
 }
 
+TEST_F(TheWindowOfARun, GivesTheKeyboardToTheWindowInWhichHisClickHasOnlyClosedAMenu) {
+    windows.windows = {ours, letter, film};
+    window.begin_to_act();
+    EXPECT_EQ(title_in_front(), "Letter");
+    past.windows[film.id].clicked_in = std::chrono::steady_clock::now();
+    window.begin_to_act();
+    EXPECT_EQ(title_in_front(), "Letter");
+    window.give_keyboard_back();
+    EXPECT_EQ(windows.foreground(), film.id);
+}
+
 // He has typed his task there, before anybody noted where he types.
 TEST_F(TheWindowOfARun, GivesTheKeyboardBackToOurOwn) {
     windows.windows = {ours, letter, film};
