@@ -11,17 +11,12 @@ FirstKey::FirstKey(std::function<DesktopHistory()> history, std::vector<WindowId
                    DesktopHistory::Time since, std::function<void(WindowId)> heard)
     : listener_([=](std::stop_token stop) {
           constexpr Milliseconds between_looks = 20ms;
-          const auto got_key = [&](const auto& known) {
-              const auto& [id, window] = known;
-              // As a dialog does, which comes by itself.
-              const bool has_just_opened = window.opened.at > since && window.opened.user_before <= since;
-              return window.typed_in > since && (has_just_opened || std::ranges::count(windows, id) > 0);
-          };
           while (system_clock().sleep(between_looks, stop)) {
               const DesktopHistory now = history();
-              const auto typed_in = std::ranges::find_if(now.windows, got_key);
-              if (typed_in == now.windows.end()) continue;
-              if (typed_in->second.clicked_in <= since) heard(typed_in->first);
+              const auto typed_in = std::ranges::find_if(
+                  windows, [&](WindowId window) { return now.user_typed_in(window) > since; });
+              if (typed_in == windows.end()) continue;
+              if (now.user_clicked_in(*typed_in) <= since) heard(*typed_in);
               return;
           }
       }) {}
