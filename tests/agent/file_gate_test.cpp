@@ -149,7 +149,8 @@ TEST_F(FilesOfTheUser, ComeBackWithWhateverAnotherCallHasChanged) {
           "mv in out && mv out/c.txt out/d.txt", // a circle: the folder comes back with the file in it
           "mv in out; mv out/c.txt out/d.txt; mkdir all; mv out all", "mv in out && rm out/c.txt",
           "mv in out && sed -i s/c/x/ out/c.txt", "mv in out && echo x >> out/c.txt",
-          "mkdir x; mv in x/; mv x/in y; mv x y/; mv y in",
+          "mkdir x; mv in x/; mv x/in y; mv x y/; mv y in", "mv in out; mkdir in; mv out/c.txt in/c.txt",
+          "rm -r in; mkdir in", "mv in out; mkdir in; sort b.txt > in/new",
           "ln -s \"$PWD/in\" x; mv x/c.txt x/d.txt; mv a.txt x/", "cd in && rm c.txt && cd .. && rmdir in",
           "sort b.txt > x; mv x a.txt",
           // Its first command does nothing.

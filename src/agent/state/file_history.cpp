@@ -227,7 +227,8 @@ void FileHistory::call_ended(const Kept& kept, FileChanges changes) {
         new_names.insert(to);
     Snaps unchanged, seen_afterwards;
     for (const Kept::Before& before : kept.paths) {
-        const fs::path place = before.snap.place(), now = changes.place_now(place);
+        const fs::path place = before.snap.place(),
+                       now = before.identity.is_there() ? changes.place_now(place) : place;
         const FileIdentity identity = identity_of(now, before.last_link);
         // What has only got its name here was not made here.
         const bool was_moved_here = !before.identity.is_there() &&
@@ -305,7 +306,7 @@ void FileHistory::remember_what_is_left(const fs::path& folder, std::uint64_t ca
                 snap.left = hash_of_file(snap.backup ? copy_of(snap, folder) : "");
                 continue;
             }
-            const fs::path now = changes.place_now(snap.place());
+            const fs::path now = snap.backup ? changes.place_now(snap.place()) : snap.place();
             snap.left = hash_of_file(now);
             if (!snap.backup) continue;
             const fs::path copy = copy_of(snap, folder);

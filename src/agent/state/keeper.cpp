@@ -242,7 +242,8 @@ FileChanges read_changes(const fs::path& folder) {
         fs::rename(folder / number, place, not_kept);
     };
     for (const auto& [path, number] : first_lost(notes, notes.lost_folders))
-        if (!is_folder(changes.place_now(path))) {
+        if (const fs::path now = changes.place_now(path);
+            !is_folder(now) || notes.created.contains(number_of(now))) {
             const fs::path gone = topmost_gone(path / "", changes);
             put_into_tree(gone.empty() ? path : gone, path, number);
         }
@@ -261,10 +262,13 @@ FileChanges read_changes(const fs::path& folder) {
         }
         put_into_tree(gone, path, number);
     }
+    const auto gets_old_folder_back = [&](const fs::path& path) {
+        return changes.moved.contains(path) && is_folder(path);
+    };
     const auto add_created = [&](const fs::path& path) {
         const auto moved = moved_there(notes, path); // and is moved back, unless it comes back from its copy
-        if (name_is_taken(path) && !replaced.contains(path) && (!moved || notes.lost.contains(*moved)) &&
-            !is_machine_code(path) && !is_beside_settings(path))
+        if (name_is_taken(path) && !replaced.contains(path) && !gets_old_folder_back(path) &&
+            (!moved || notes.lost.contains(*moved)) && !is_machine_code(path) && !is_beside_settings(path))
             changes.created.push_back(path);
     };
     for (const auto& [number, path] : notes.created)
@@ -277,10 +281,14 @@ FileChanges read_changes(const fs::path& folder) {
          {&notes.lost, &notes.replaced_by_git, &notes.created, &notes.moved_from, &notes.moved_to})
         for (const auto& [number, path] : *places)
             changes.places.insert({path, real_path(path)});
-    for (const auto* places : {&notes.lost, &notes.created})
-        for (const auto& [number, path] : *places)
-            if (changes.are_complete && is_written_by_others(changes.place_now(path), notes))
-                changes.written_by_others.insert({path, real_path(path)});
+    const auto look_for_others = [&](const fs::path& path, const fs::path& now) {
+        if (changes.are_complete && is_written_by_others(now, notes))
+            changes.written_by_others.insert({path, real_path(path)});
+    };
+    for (const auto& [number, path] : notes.lost)
+        look_for_others(path, changes.place_now(path));
+    for (const auto& [number, path] : notes.created)
+        look_for_others(path, path);
     return changes;
 }
 

@@ -5,8 +5,8 @@
 #include "base/files.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <optional>
-#include <ranges>
 
 namespace zizo {
 
@@ -20,12 +20,16 @@ bool lies_in(const fs::path& path, const fs::path& folder) {
 // place comes back, and that place gets free.
 bool must_wait_for(const MoveBack& move, const MoveBack& other) {
     return (lies_in(other.now, move.now) && !lies_in(other.then, move.then)) ||
-           lies_in(move.then, other.then) || other.now == move.then;
+           lies_in(move.then, other.then) || named_within_dir(other.now, move.then);
 }
 
 Result<> move_back(const MoveBack& move) {
-    std::error_code stays_away;
-    fs::create_directories(move.then.parent_path(), stays_away); // an emptied folder may be gone since
+    std::error_code unknown;
+    fs::create_directories(move.then.parent_path(), unknown); // an emptied folder may be gone since
+    // A folder takes the place of an empty one.
+    if (fs::is_directory(fs::symlink_status(move.now, unknown)) &&
+        ::rename(move.now.c_str(), move.then.c_str()) == 0)
+        return {};
     return rename_without_replacing(move.now, move.then);
 }
 
@@ -54,23 +58,23 @@ std::vector<Result<>> move_all_back(std::vector<MoveBack> moves) {
             if (is_pending(i) && named_within_dir(moves[i].now, before))
                 moves[i].now = moves[i].now == before ? name : name / moves[i].now.lexically_relative(before);
     };
-    const auto is_in_the_way = [&](std::size_t one) {
-        for (std::size_t other = 0; other < moves.size(); ++other)
-            if (other != one && is_pending(other) && moves[other].then == moves[one].now)
-                return is_pending(one);
+    // One that lies where another belongs goes out of there.
+    const auto steps_aside = [&] {
+        for (std::size_t one = 0; one < moves.size(); ++one)
+            for (std::size_t other = 0; other < moves.size(); ++other) {
+                if (one == other || !is_pending(one) || !is_pending(other) ||
+                    !named_within_dir(moves[one].now, moves[other].then))
+                    continue;
+                const fs::path now = moves[one].now,
+                               aside = moves[other].then.parent_path() / ("." + random_uuid());
+                if (!rename_without_replacing(now, aside)) continue;
+                is_now_called(now, aside);
+                return true;
+            }
         return false;
     };
     while (const auto i = next()) {
-        if (waits(*i)) { // all for each other: one of them steps aside
-            const auto all = std::views::iota(std::size_t(0), moves.size());
-            const auto one = std::ranges::find_if(all, is_in_the_way);
-            const fs::path now = one == all.end() ? fs::path() : moves[*one].now,
-                           aside = now.parent_path() / ("." + random_uuid());
-            if (one != all.end() && rename_without_replacing(now, aside)) {
-                is_now_called(now, aside);
-                continue;
-            }
-        }
+        if (waits(*i) && steps_aside()) continue; // they all wait for each other
         const fs::path now = moves[*i].now;
         done[*i] = move_back(moves[*i]);
         if (*done[*i]) is_now_called(now, moves[*i].then);
