@@ -22,7 +22,7 @@ constexpr Milliseconds time_to_settle = 250ms;
 // takes away what the program proposes to add to it.
 Result<> type_into_cell(Keyboard& keyboard, std::string_view text, std::stop_token stop) {
     if (text.find_first_of("\t\n") != text.npos) return fail("a cell takes no tabs or line breaks");
-    TRY(keyboard.type_unicode_text(text, std::move(stop)));
+    TRY(keyboard.type_unicode_text(text, std::move(stop), 0, Pace::of_program));
     TRY(keyboard.press_key_combo("delete"));
     return keyboard.press_key_combo("enter");
 }
@@ -201,7 +201,7 @@ Result<Elements::Entered> Elements::enter(const FoundElement& field, std::string
     // To paste may mean something else: a spreadsheet does so into its cell, whatever field has the keyboard.
     // The parts of a date in a page take none.
     if (field.node.type == ControlType::spinner || is_quickly_typed(text)) {
-        TRY(keyboard_.type_unicode_text(text, stop));
+        TRY(keyboard_.type_unicode_text(text, stop, 0, Pace::of_program));
         const bool is_taken_when_left = field.node.type == ControlType::spinner && !field.node.in_page;
         if (is_taken_when_left) TRY(keyboard_.press_key_combo("tab"));
         return Entered{"keystrokes", is_certain};

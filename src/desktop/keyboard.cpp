@@ -3,11 +3,13 @@
 #include "base/clock.h"
 #include "base/text.h"
 
+#include <algorithm>
+
 namespace zizo {
 
 namespace {
 
-constexpr Milliseconds between_combos = 30ms;
+constexpr Milliseconds between_combos = 30ms, until_button_is_up = 120ms;
 constexpr Milliseconds before_paste = 60ms, before_restore = 450ms, between_looks = 5ms;
 constexpr Milliseconds usual_paste = 1s, time_to_ask = 1s, slowest_program = 10s, longest_loan = 30s;
 constexpr Milliseconds slowest_page = 5s, between_looks_at_loan = 25ms;
@@ -36,9 +38,37 @@ std::string without_control_characters(std::string_view text) {
     return kept;
 }
 
+// Buttons have letters and digits, alone or with Alt.
+bool may_press_button(std::string_view combo) {
+    const std::string lower = lower_case(combo);
+    return count_characters(std::string_view(lower).substr(lower.starts_with("alt+") ? 4 : 0)) == 1;
+}
+
 std::unexpected<Failure> stopped() { return fail("Stopped.", FailureKind::stopped); }
 
 } // namespace
+
+Result<> Keyboard::type_unicode_text(std::string_view text, std::stop_token stop, WindowId only_in,
+                                     std::optional<Pace> pace) {
+    TRY(may_press_());
+    if (!pace) pace = pace_of(text, only_in, stop);
+    focus_.forget();
+    return input_.type_text(text, std::move(stop), only_in, *pace);
+}
+
+// Nobody presses buttons by a long text.
+Pace Keyboard::pace_of(std::string_view text, WindowId only_in, const std::stop_token& stop) {
+    constexpr std::size_t longest_entry = 80; // characters
+    const DesktopWindow window = windows_.describe(only_in != 0 ? only_in : windows_.foreground());
+    if (count_characters(text) > longest_entry) return Pace::of_program;
+    return pace_in(window, [&] { return focus_.just_asked_in(window, stop); });
+}
+
+bool Keyboard::has_field(const DesktopWindow& window, std::stop_token stop) {
+    using enum FocusedControl::Kind;
+    const auto kind = focus_.just_asked_in(window, std::move(stop)).kind;
+    return kind == line || kind == lines || kind == terminal;
+}
 
 Result<> Keyboard::press_key_combo(std::string_view combo, WindowId only_in) {
     std::vector<Key> keys;
@@ -56,7 +86,9 @@ Result<> Keyboard::press_keys(std::span<const std::string> combos, std::stop_tok
                               const std::function<Result<>()>& may_go_on, WindowId only_in) {
     for (const std::string& combo : combos) {
         if (&combo != combos.data()) {
-            if (!system_clock().sleep(between_combos, stop)) return stopped();
+            const bool is_again = std::ranges::count(combos.data(), &combo, combo) > 0;
+            const auto pause = is_again && may_press_button(combo) ? until_button_is_up : between_combos;
+            if (!system_clock().sleep(pause, stop)) return stopped();
             if (may_go_on) TRY(may_go_on());
         }
         TRY(press_key_combo(combo, only_in));

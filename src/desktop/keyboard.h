@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/workers.h"
+#include "desktop/noted_focus.h"
 #include "desktop/text_keys.h"
 #include "platform/clipboard.h"
 #include "platform/input.h"
@@ -26,10 +27,9 @@ public:
         : input_(input), clipboard_(clipboard), windows_(windows), focus_(focus),
           may_press_(std::move(may_press)), restores_(workers) {}
 
-    Result<> type_unicode_text(std::string_view text, std::stop_token stop = {}, WindowId only_in = 0) {
-        TRY(may_press_());
-        return input_.type_text(text, std::move(stop), only_in);
-    }
+    // Without a `pace` it asks for that of the place.
+    Result<> type_unicode_text(std::string_view text, std::stop_token stop = {}, WindowId only_in = 0,
+                               std::optional<Pace> pace = std::nullopt);
     // For several keys in a row, as in Input.
     std::shared_ptr<void> put_input_method_aside() { return input_.put_input_method_aside(); }
 
@@ -47,6 +47,8 @@ public:
     bool types_into_terminal(const DesktopWindow& window, std::stop_token stop = {}) {
         return zizo::types_into_terminal(window, focus_, std::move(stop));
     }
+    // Whether a field has the keyboard there, as far as that has just been asked.
+    bool has_field(const DesktopWindow& window, std::stop_token stop = {});
     bool types_into_cell(const DesktopWindow& window, std::stop_token stop = {}) {
         return zizo::types_into_cell(window, focus_, std::move(stop));
     }
@@ -74,6 +76,7 @@ private:
     Result<Paste> lend_clipboard(std::string text, WindowId window);
     Result<> wait_until_read(const Paste& paste, const std::stop_token& stop);
     bool is_lent(const Paste& paste); // the clipboard still has our text
+    Pace pace_of(std::string_view text, WindowId only_in, const std::stop_token& stop);
     bool is_read(const Paste& paste, std::uint64_t times);
     bool is_read_within(const Paste& paste, std::uint64_t times, Milliseconds limit,
                         const std::stop_token& stop);
@@ -84,7 +87,7 @@ private:
     Input& input_;
     Clipboard& clipboard_;
     DesktopWindows& windows_;
-    KeyboardFocus& focus_;
+    NotedFocus focus_;
     std::function<Result<>()> may_press_;
 
     std::mutex pasting_;

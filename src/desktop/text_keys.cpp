@@ -103,6 +103,14 @@ TextKeys keys_for(const FocusedControl& control, const DesktopWindow& window) {
 
 } // namespace
 
+// Pages have no buttons that take keys.
+Pace pace_in(const DesktopWindow& window, const std::function<FocusedControl()>& control) {
+    const bool is_for_text = app_kind_for_exe(window.program) != AppKind::other || keys_by_name(window) ||
+                             has_loaded(window.process, "/resources.pak"); // built on Chromium
+    const bool reads_on = is_for_text || takes_text(control()) || holds_pseudo_terminal(window.process);
+    return reads_on ? Pace::of_program : Pace::of_hand;
+}
+
 TextKeys::Meaning meaning_by_name(const DesktopWindow& window) {
     const TextKeys* known = keys_by_name(window);
     return known ? known->meaning : Meaning::text;
@@ -114,7 +122,11 @@ TextKeys text_keys_of(const DesktopWindow& window, KeyboardFocus& focus, std::st
     if (!may_hold_terminal) return *known;
     const FocusedControl control = focus.control_in(window, std::move(stop));
     if (control.kind == FocusedControl::Kind::terminal) return any_terminal;
-    if (!known) return keys_for(control, window);
+    if (!known) {
+        TextKeys keys = keys_for(control, window);
+        keys.pace = pace_in(window, [&] { return control; });
+        return keys;
+    }
     // Few toolkits know what a terminal is.
     const bool is_drawn_terminal =
         control.kind == FocusedControl::Kind::beside && holds_pseudo_terminal(window.process);

@@ -1,7 +1,9 @@
 #pragma once
 
+#include "platform/input.h"
 #include "platform/keyboard_focus.h"
 
+#include <functional>
 #include <span>
 #include <stop_token>
 #include <string_view>
@@ -28,12 +30,15 @@ struct TextKeys {
     // It may close brackets, complete words and indent lines, or take letters for commands, so what is typed
     // there doesn't arrive as it was meant.
     bool completes = false;
+    Pace pace = Pace::of_program;
     // Of the whole text.
     std::string_view to_begin = "ctrl+home", to_end = "ctrl+end";
 };
 
 // What the program is known for decides, and for all others the control that has the keyboard.
 TextKeys text_keys_of(const DesktopWindow& window, KeyboardFocus& focus, std::stop_token stop = {});
+// The same for `pace` alone. Only where the program's name doesn't tell is the control asked for.
+Pace pace_in(const DesktopWindow& window, const std::function<FocusedControl()>& control);
 // For a window that hasn't the keyboard, where no control can tell.
 TextKeys::Meaning meaning_by_name(const DesktopWindow& window);
 // Whether what is typed into a window now goes to a shell there, as in a terminal or an editor's own one.

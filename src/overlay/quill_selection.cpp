@@ -406,7 +406,7 @@ Result<> QuillSelection::put_in(std::string_view wanted, std::string_view text, 
     const auto type = [&](std::string_view line) {
         // Tab goes to the next control.
         return keyboard_.type_unicode_text(replace_all(std::string(line), "\t", "    "), stop,
-                                           place.window.id);
+                                           place.window.id, Pace::of_program);
     };
     const auto lines = split(text, "\n");
     // Some pages tear several lines when one is pasted over them, others join a line that is typed over to

@@ -30,6 +30,11 @@ struct Key {
 // the key that types it, with or without Shift.
 std::optional<Key> key_named(std::string_view name);
 
+// How soon one key of a text may follow the other. A field takes them as fast as its program reads them.
+// Where no field has the keyboard, a key may press a button or open the field that takes the rest, and
+// programs count on a hand that needs a moment for each.
+enum class Pace { of_program, of_hand };
+
 // The pointer and the keyboard, moved as if by hand. From any thread, one action at a time: a text is typed
 // to its end before the next action begins. Every event is noted in the user activity, which so tells the
 // user's own input apart.
@@ -58,7 +63,8 @@ public:
     // Tab, a carriage return is left out. It ends early with a stop, and with a failure that says how far
     // it came when another program gets the keyboard or the user presses anything. With `only_in` he may, and
     // what he then has the keyboard in gets no character that was meant for this window.
-    virtual Result<> type_text(std::string_view text, std::stop_token stop = {}, WindowId only_in = 0) = 0;
+    virtual Result<> type_text(std::string_view text, std::stop_token stop = {}, WindowId only_in = 0,
+                               Pace pace = Pace::of_program) = 0;
 
     // Each action puts the user's input method aside, which would make words of our keys, and gives it back.
     // Whoever has several holds this meanwhile. Null: none is at work.

@@ -81,7 +81,7 @@ public:
     }
     void wait_until_let_go(Key, Milliseconds, std::stop_token) override {}
     bool wait_until_keys_are_read(Milliseconds, std::stop_token) override { return !program_hangs; }
-    Result<> type_text(std::string_view text, std::stop_token, WindowId) override {
+    Result<> type_text(std::string_view text, std::stop_token, WindowId, Pace) override {
         return note("type " + std::string(text));
     }
     std::shared_ptr<void> put_input_method_aside() override { return nullptr; }

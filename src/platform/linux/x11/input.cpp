@@ -89,6 +89,8 @@ constexpr NamedKey named_keys[] = {
 constexpr std::size_t characters_in_a_row = 32, repeats_in_a_row = 2048, many_characters = 100;
 constexpr Milliseconds pause_after_row = 3ms, pause_after_line = 12ms;
 constexpr Milliseconds key_held = 20ms;
+// A button that its key presses is down for a tenth of a second, and takes no second press meanwhile.
+constexpr Milliseconds button_held = 120ms;
 // As long as a program may take to come to a key whose character the layout lacks.
 constexpr Milliseconds layout_kept = 5s;
 constexpr Milliseconds time_to_read = 300ms, slowest_program = 10s, slowest_manager = 2s, time_to_stop = 1s,
@@ -233,12 +235,12 @@ public:
         return KeyWatch().wait_until_keys_are_read(0ms, limit, std::move(stop));
     }
 
-    Result<> type_text(std::string_view text, std::stop_token stop, WindowId only_in) override {
+    Result<> type_text(std::string_view text, std::stop_token stop, WindowId only_in, Pace pace) override {
         const auto symbols = symbols_of(text);
         std::lock_guard lock(acting_);
         if (symbols.empty()) return {};
         const auto aside = have_input_method_aside();
-        return type_whole(symbols, stop, xcb_window_t(only_in));
+        return type_whole(symbols, stop, xcb_window_t(only_in), pace);
     }
 
     std::shared_ptr<void> put_input_method_aside() override {
@@ -277,7 +279,7 @@ private:
             ++input_method_holders_;
         }
         std::shared_ptr<void> aside(this, [](DesktopInput* self) { self->give_input_method_back(); });
-        if (!dropped.empty()) (void)type_whole(symbols_of(dropped), {}, where);
+        if (!dropped.empty()) (void)type_whole(symbols_of(dropped), {}, where, Pace::of_program);
         return aside;
     }
 
@@ -323,10 +325,10 @@ private:
     }
 
     Result<> type_whole(std::span<const xcb_keysym_t> symbols, const std::stop_token& stop,
-                        xcb_window_t only_in) {
+                        xcb_window_t only_in, Pace pace) {
         TRY(take_keyboard(stop));
         const bool caps_lock = set_caps_lock(false);
-        const auto typed = type_symbols(symbols, stop, only_in);
+        const auto typed = type_symbols(symbols, stop, only_in, pace);
         if (caps_lock) set_caps_lock(true);
         xcb_flush(x_);
         return typed;
@@ -355,7 +357,7 @@ private:
     }
 
     Result<> type_symbols(std::span<const xcb_keysym_t> symbols, const std::stop_token& stop,
-                          xcb_window_t only_in) {
+                          xcb_window_t only_in, Pace pace) {
         KeyWatch watch;
         std::size_t typed = 0, typeable = 0;
         const auto wait = [&] { wait_for_keys(watch, input_method_aside_.process, stop); };
@@ -396,7 +398,9 @@ private:
                                     "arrived before you go on",
                                     why, typed, symbols.size()));
         };
+        const bool by_hand = pace == Pace::of_hand;
         while (typed < symbols.size()) {
+            if (by_hand && typed < typeable) let_button_rise(layout_.stroke_for(symbols[typed])->code, stop);
             if (stop.stop_requested()) return stopped();
             if (only_in == XCB_NONE && watch.user_has_pressed())
                 return broken_off("the user took the keyboard or mouse");
@@ -407,9 +411,16 @@ private:
                     if (!system_clock().sleep(time_to_read, stop)) return stopped();
                 }
                 const bool one_by_one = mixes_keys || writer;
-                const auto row = std::min(typeable - typed, one_by_one ? 1 : characters_in_a_row);
-                const int presses = layout_.stroke_for(symbols[typed])->shift ? 2 : 1;
+                const auto row = std::min(typeable - typed, one_by_one || by_hand ? 1 : characters_in_a_row);
+                const auto [code, has_shift] = *layout_.stroke_for(symbols[typed]);
+                const int presses = has_shift ? 2 : 1;
                 typed += TRY(type_row(symbols.subspan(typed, row), watch, only_in));
+                if (by_hand) {
+                    const bool goes_on = is_done_with_key(watch, stop);
+                    if (!goes_on && typed < symbols.size())
+                        return broken_off("the program stopped answering");
+                    read_at_[code] = system_clock().steady_now();
+                }
                 if (!one_by_one) {
                     system_clock().sleep(ends_field(symbols[typed - 1]) ? pause_after_line : pause_after_row);
                     continue;
@@ -434,6 +445,14 @@ private:
             typeable += *more;
         }
         return {};
+    }
+
+    // Also with what it put off when it read the key, such as to lead the next ones elsewhere.
+    bool is_done_with_key(KeyWatch& watch, const std::stop_token& stop) {
+        const auto has_answered = [&] { return watch.wait_until_keys_are_read(0ms, slowest_program, stop); };
+        const bool is_done = has_answered() && has_answered();
+        watch.wait_until_keys_have_passed(input_method_aside_.process, time_for_one_key, stop);
+        return is_done;
     }
 
     // Gives keys to what the layout lacks and returns how many of the symbols can now be typed.
@@ -550,6 +569,11 @@ private:
                             0, 0);
     }
 
+    void let_button_rise(xcb_keycode_t code, const std::stop_token& stop) {
+        const auto is_up = read_at_[code] + button_held, now = system_clock().steady_now();
+        if (now < is_up) system_clock().sleep(std::chrono::ceil<Milliseconds>(is_up - now), stop);
+    }
+
     void put_pointer(Point place) {
         xcb_test_fake_input(x_, XCB_MOTION_NOTIFY, 0, XCB_CURRENT_TIME, x_.root(), std::int16_t(place.x),
                             std::int16_t(place.y), 0);
@@ -633,6 +657,7 @@ private:
     std::optional<Point> aimed_at_; // the hand that has just allowed a click may still be moving the mouse
     std::condition_variable_any typed_;
     std::chrono::steady_clock::time_point last_typed_;
+    std::array<std::chrono::steady_clock::time_point, 256> read_at_{}; // each key that may press a button
     std::jthread tidier_;
 };
 

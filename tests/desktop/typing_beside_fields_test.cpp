@@ -1,0 +1,25 @@
+#include "support/accessible_desktop.h"
+#include "support/hands.h"
+
+#include <gmock/gmock.h>
+
+namespace zizo {
+namespace {
+
+// Where keys press buttons, or the first one leads the keyboard to another control.
+class BesideFields : public testing::TestWithParam<const char*> {};
+
+TEST_P(BesideFields, a_text_arrives_whole) {
+    const AccessibleDesktop desktop;
+    Hands hands;
+    const OpenProgram program({TEST_CALCULATOR, GetParam()}, "Typed:");
+    ASSERT_TRUE(hands.keyboard.type_unicode_text("122+11"));
+    ASSERT_TRUE(hands.keyboard.press_keys(split_key_combos("1, 2, 2, 1")));
+    EXPECT_TRUE(eventually([&] { return program.title() == "Typed: 122+111221"; })) << program.title();
+}
+
+INSTANTIATE_TEST_SUITE_P(, BesideFields, testing::Values("calculator", "drawing"),
+                         [](const auto& info) { return info.param; });
+
+} // namespace
+} // namespace zizo
