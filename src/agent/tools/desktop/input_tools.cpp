@@ -156,13 +156,15 @@ ToolOutcome type_text(const AgentDesktop& desktop, const ToolCallContext& contex
         return tool_error(spared.error());
     desktop.window_of(context).has_used(focus->window.id);
 
+    // A letter may open a cell only where no field has the keyboard yet.
+    const bool is_ended = text.ends_with('\n') || text.ends_with('\t');
+    const bool may_open_cell = context.desktop.users != 0 && !is_ended && app != AppKind::terminal &&
+                               !desktop.keyboard.has_field(focus->window, context.stop);
     const bool by_paste = is_pasted(lower_case(arguments.text("mode")), text, app);
     const auto how = enter_text(desktop.keyboard, text, by_paste, context.stop);
     if (!how) return tool_error("typing task failed: " + how.error().sentence);
 
-    const bool is_ended = text.ends_with('\n') || text.ends_with('\t');
-    if (context.desktop.users != 0 && !is_ended &&
-        desktop.keyboard.types_into_cell(focus->window, context.stop))
+    if (may_open_cell && desktop.keyboard.types_into_cell(focus->window, context.stop))
         context.desktop.writes_in_cell = focus->window.id;
 
     const std::size_t count = count_characters(text);

@@ -162,7 +162,7 @@ public:
         else
             raise_and_focus(xcb_window_t(window));
 
-        constexpr Milliseconds longest_wait = 1s, between_looks = 10ms;
+        constexpr Milliseconds longest_wait = 1s, between_looks = 2ms;
         for (Milliseconds waited = 0ms; waited < longest_wait; waited += between_looks) {
             if (is_in_front(xcb_window_t(window))) return {};
             system_clock().sleep(between_looks);
