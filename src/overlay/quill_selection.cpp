@@ -331,7 +331,7 @@ Result<> QuillSelection::replace_words(std::string_view line, std::string_view m
         TRY(extend_selection("right", keys, stop));
         TRY(pause(walk.to_hear, stop));
         if (old.empty())
-            TRY(keyboard_.type_unicode_text(text, stop, walk.place.window.id));
+            TRY(keyboard_.type_unicode_text(text, stop, walk.place.window.id, Pace::of_program));
         else if (text.empty())
             TRY(keyboard_.press_key_combo("delete", walk.place.window.id));
         else
