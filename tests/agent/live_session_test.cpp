@@ -40,7 +40,7 @@ protected:
 
     void start(std::string task = "/live tidy up") {
         reply = std::async(std::launch::async, [this, task] {
-            return agent_run_live(services, open, {agent.backend.user()},
+            return agent_run_live(services, open, open.begin_turn(agent.backend.user()),
                                   {.source = "main:1", .user = agent.backend.user(), .task = task},
                                   *live_task_in(task), {});
         });
@@ -165,6 +165,49 @@ TEST_F(ALiveRun, TakesNoOtherWayAfterANo) {
     agent.runs.cancel_run("main:1");
     end();
     EXPECT_TRUE(done.empty());
+}
+
+TEST_F(ALiveRun, KeepsToWhatWasSaidInItsChatBeforeAndSoDoesTheNextTask) {
+    const auto deletion_of = [](const char* path) {
+        return std::vector<ChangedPath>{{path, ChangedPath::How::deleted}};
+    };
+    const auto invoices = deletion_of("/home/ann/Invoices/"), letters = deletion_of("/home/ann/Letters/");
+    std::vector<bool> refused; // in the earlier task, the live session and the next task
+    const auto refuse = [&](const std::vector<ChangedPath>& paths) {
+        return [&](const ToolCallContext& context, const ToolArguments&) {
+            refused.push_back(context.mandate->refuses("delete_file", invoices));
+            refused.push_back(context.mandate->refuses("delete_file", letters));
+            context.mandate->was_answered("run_command: rm -r " + paths[0].path.string(), false, paths);
+            return tool_ok("looked");
+        };
+    };
+    agent.tools.add("read_file", refuse(invoices));
+    agent.tools.add("click", refuse(letters));
+    const auto run = [&](const char* task) {
+        agent.model.calls("read_file", {{"path", "a"}}).says("There is room.");
+        return agent_run(agent.services, open, open.begin_turn(agent.backend.user()),
+                         {.source = "main:1", .user = agent.backend.user(), .task = task}, {});
+    };
+    const Json said = {
+        {"id", "1"}, {"role", "user"}, {"content", "Don't touch the invoices"}, {"created_at", ""}};
+    agent.backend.on("GET /api/history/conversations/c7/messages", write_json({{"messages", {said}}}));
+    agent.backend.on("POST /api/agent/log", R"({"conversationId":"c7"})");
+    ASSERT_TRUE(run("Make room"));
+
+    start();
+    LiveLine line = server.next_connection();
+    line.accept_setup();
+    EXPECT_THAT(line.next_text(),
+                testing::AllOf(StartsWith("[TASK] tidy up\n"), HasSubstr("Don't touch the invoices"),
+                               HasSubstr("Not allowed, which holds until the user allows it himself: "
+                                         "run_command: rm -r /home/ann/Invoices/")));
+    line.call("click", Json::object());
+    line.next_results();
+    line.call("task_done", {{"summary", "It is tidy."}});
+    EXPECT_EQ(end(), "It is tidy.");
+
+    ASSERT_TRUE(run("Which one is the longest?"));
+    EXPECT_THAT(refused, testing::ElementsAre(false, false, true, false, true, true));
 }
 
 TEST_F(ALiveRun, HasNotDoneWhatWasNotAllowed) {

@@ -762,6 +762,29 @@ TEST_F(AnAgentsRun, KeepsToANoAlsoWhenTheUserGoesOnInHisOwnWords) {
     }
 }
 
+TEST_F(AnAgentsRun, KeepsToANoOfATaskThatTheEndOfTheProgramHasCutOff) {
+    const std::vector<ChangedPath> taxes = {{"/home/ann/Taxes/", ChangedPath::How::deleted}};
+    bool refuses = false;
+    agent.tools.add("read_file", [&](const ToolCallContext& context, const ToolArguments&) {
+        refuses = context.mandate->refuses("delete_file", taxes);
+        context.mandate->was_answered("run_command: rm -r Taxes", false, taxes);
+        return tool_ok("read");
+    });
+    const fs::path state = agent.backend.folder(), as_it_was = agent.home / "as-it-was";
+    model.calls("read_file", {{"path", "a"}}).does([&] {
+        fs::copy(state, as_it_was, fs::copy_options::recursive);
+        return ScriptedModel::reply({{{"text", "There is room."}}});
+    });
+    agent.run("Make room");
+    for (const char* folder : {"runs", "tasks"}) {
+        fs::remove_all(state / folder);
+        fs::copy(as_it_was / folder, state / folder, fs::copy_options::recursive);
+    }
+    model.calls("read_file", {{"path", "a"}}).says("There is more.");
+    agent.run("Which one is the longest?");
+    EXPECT_TRUE(refuses);
+}
+
 TEST_F(AnAgentsRun, StillKnowsWhatTheUserAddedWhenItIsContinued) {
     model.does([&] {
         agent.runs.agent_steer("main:1", "in blue");

@@ -4,7 +4,11 @@
 #include "agent/live/live_tools.h"
 #include "agent/progress.h"
 #include "agent/run/presence.h"
+#include "agent/run/prompt/first_turn.h"
 #include "agent/run/prompt/instructions.h"
+#include "agent/run/resume.h"
+#include "agent/state/checkpoint.h"
+#include "agent/state/past_tasks.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "base/waiting.h"
@@ -120,6 +124,12 @@ RunEnd live_mode_run(const LiveServices& services, AgentRunRequest request, cons
     const AnyStop any_stop(by_user.token(), std::move(stop));
 
     LiveRun run{services.run, request.user, id, task.text, task.voice, any_stop.token()};
+    const TaskPlace place{id, request.conversation_id.value_or(""), request.user.user_id()};
+    go_on_from_earlier_tasks(services.run, place, run.ledger, *run.mandate);
+    // From now on "continue" means no task that was stopped here before.
+    services.run.checkpoints.delete_run_ledger(id);
+    services.run.past_tasks.keep(*run.mandate, place, task.text, "running", run.ledger);
+    run.conversation = recent_conversation(services.run, request, run.stop);
     AgentWindow(services.run.windows, run.desktop).begin_in(request.target_window);
     emit_agent_progress(services.run.events, {id, "plan", run.status()});
     if (task.voice)
@@ -129,7 +139,9 @@ RunEnd live_mode_run(const LiveServices& services, AgentRunRequest request, cons
     if (run.voice.is_listening()) services.run.notice.shield_show_microphone(id);
 
     RunEnd end = hold_sessions(run, services.run.browser_link().paired);
-    end.ledger.user_words = run.user_words;
+    services.run.past_tasks.keep(*run.mandate, place, task.text, name_of(end.kind), run.ledger);
+    end.mandate = run.mandate->id;
+    end.ledger = run.ledger;
     tell_end(run, end);
     return end;
 }
@@ -140,6 +152,7 @@ Result<ChatReply> agent_run_live(const LiveServices& services, OpenConversation&
     if (is_blank(request.task)) return fail("Empty task.");
     if (is_blank(task.text))
         return fail("Say what Zizo should do live, e.g. /live open my inbox and archive the newsletters.");
+    request.conversation_id = turn.conversation;
     const std::string source = request.source;
     RunEnd end = live_mode_run(services, std::move(request), task, std::move(stop));
     if (end.kind != RunEnd::Kind::done)

@@ -4,6 +4,7 @@
 #include "agent/mandate.h"
 #include "agent/run/calls/standing.h"
 #include "agent/run/run_services.h"
+#include "agent/state/ledger.h"
 #include "desktop/desktop_state.h"
 
 namespace zizo {
@@ -21,8 +22,7 @@ struct LiveRun {
     std::optional<std::string> handle{}; // with which the server takes the conversation up again
     bool task_sent = false;              // on any connection
     int reconnects = 0;
-    std::string last_said{};               // by the model
-    std::vector<std::string> user_words{}; // what he has said since it began
+    std::string last_said{}; // by the model
 
     struct Done {
         std::string summary;
@@ -32,7 +32,9 @@ struct LiveRun {
 
     DesktopState desktop{};
     const std::shared_ptr<Mandate> mandate = std::make_shared<Mandate>();
-    bool needs_a_yes = false; // see tool.h
+    RunLedger ledger{};
+    std::string conversation{}; // before it began
+    bool needs_a_yes = false;   // see tool.h
     Standing standing{std::nullopt};
     std::vector<std::string> actions{}; // "✓ Opening mousepad"
     std::uint32_t action_count = 0;     // also those beyond the limit
@@ -40,7 +42,7 @@ struct LiveRun {
     std::uint32_t failures_of_that = 0; // in a row
 
     void hear(std::string words) {
-        user_words.push_back(std::move(words));
+        ledger.user_words.push_back(std::move(words));
         standing.user_has_spoken();
     }
     std::string status() const {

@@ -33,8 +33,13 @@ std::string task_turn(const LiveRun& run) {
             fmt::format("\n\n[RECONNECTED] The connection dropped and was restored. Already done: {}. Look "
                         "at the screen and continue from there.",
                         on_one_line(join(run.actions, ", ")));
-    if (!run.user_words.empty())
-        turn += "\n\nThe user has said since, and the last word counts:\n- " + join(run.user_words, "\n- ");
+    if (!run.conversation.empty())
+        turn += fmt::format("\n\n{}\n\nWhat the user has ruled out there holds for this task too.",
+                            trim_end(run.conversation));
+    if (!run.ledger.earlier_task.empty()) turn += "\n\n" + run.ledger.earlier_task;
+    if (!run.ledger.user_words.empty())
+        turn += "\n\nThe user has said since, and the last word counts:\n- " +
+                join(run.ledger.user_words, "\n- ");
     for (const UserAnswer& answer : run.mandate->answers())
         if (!answer.allowed)
             turn +=

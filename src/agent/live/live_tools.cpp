@@ -81,6 +81,7 @@ private:
 
         run_.standing.call_ended(call, outcome);
         if (gives_no_permission(call, outcome)) is_forbidden_ = true;
+        run_.ledger.push_recent_action(call.label(), !outcome.failed());
         run_.actions.push_back(fmt::format("{} {}", outcome.failed() ? "✗" : "✓", call.label()));
         if (outcome.failed() && !outcome.still_waiting)
             note_failure(call, outcome.data);
@@ -105,7 +106,7 @@ private:
                                    .stop = run_.stop,
                                    .desktop = run_.desktop,
                                    .mandate = run_.mandate,
-                                   .user_words = run_.user_words,
+                                   .user_words = run_.ledger.user_words,
                                    .needs_a_yes = &run_.needs_a_yes};
     bool failed_on_desktop_ = false, is_forbidden_ = false;
 };

@@ -48,7 +48,9 @@ std::unexpected<Failure> failure_of_run(const RunServices& services, const OpenC
          .task = all_that_was_asked(task, end.ledger),
          .result = "⚠️ " + std::string(first_characters(end.text, 600)),
          .status = status_in_history(end.kind)},
-        [&history = services.history, source](const std::optional<std::string>& place) {
+        [&history = services.history, &past_tasks = services.past_tasks, mandate = end.mandate,
+         source](const std::optional<std::string>& place) {
+            if (place) past_tasks.was_filed(mandate, *place);
             history.tell_page(source, place);
         },
         source);

@@ -16,6 +16,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <array>
 
 namespace zizo {
 
@@ -130,6 +131,11 @@ void add_what_is_in_his_way(std::string& answer, const std::vector<LeftBehind>& 
 }
 
 } // namespace
+
+std::string_view name_of(RunEnd::Kind kind) {
+    constexpr std::array<std::string_view, 4> names = {"done", "cancelled", "incomplete", "error"};
+    return names[static_cast<std::size_t>(kind)];
+}
 
 RunEnd drive_run(const RunServices& services, DriveRunInput input) {
     // The next tasks of the conversation use what this one has made there.

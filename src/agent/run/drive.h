@@ -10,6 +10,7 @@
 #include <optional>
 #include <stop_token>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace zizo {
@@ -53,6 +54,7 @@ struct RunEnd {
 
     bool is_success() const { return kind == Kind::done && !shortfall; }
 };
+std::string_view name_of(RunEnd::Kind kind); // as its record keeps it
 
 // Carries a prepared run from its first step to its end, in the calling thread. Sub-agents come here
 // directly, everybody else through run_agent_task() (agent/run/entry.h).

@@ -12,10 +12,6 @@
 #include "base/waiting.h"
 #include "desktop/agent_window.h"
 #include "desktop/open_windows.h"
-#include "platform/folders.h"
-
-#include <array>
-#include <limits>
 
 namespace zizo {
 
@@ -52,20 +48,6 @@ std::string own_words_of(std::string_view task) {
     return std::string(task);
 }
 
-std::string_view name_of(RunEnd::Kind kind) {
-    constexpr std::array<std::string_view, 4> names = {"done", "cancelled", "incomplete", "error"};
-    return names[static_cast<std::size_t>(kind)];
-}
-
-// What the user has downloaded himself is a stranger's as well. A task of the same conversation knows it.
-void know_downloads(Origins& origins) {
-    const auto downloads = user_folder(UserFolder::downloads);
-    if (!downloads || origins.are_known()) return;
-    origins.arrived({.source = to_valid_utf8(downloads->string()),
-                     .end = std::numeric_limits<std::int64_t>::max(),
-                     .names = {*downloads / ""}});
-}
-
 void count_end(const RunServices& services, std::string_view run_id, RunEnd::Kind kind) {
     services.usage_events.analytics_queue_event(
         "agent_task_end", {{"surface", run_id.substr(0, run_id.find(':'))}, {"status", name_of(kind)}});
@@ -99,17 +81,9 @@ RunEnd run_agent_task(const RunServices& services, AgentRunRequest request, std:
     if (resumed) {
         run.ledger = std::move(resumed->ledger);
         run.mandate = std::move(resumed->mandate);
+    } else {
+        go_on_from_earlier_tasks(services, place, run.ledger, *run.mandate);
     }
-    if (!resumed) {
-        if (const auto cut_off = services.checkpoints.read_run_ledger(id))
-            services.past_tasks.came_back(cut_off->mandate);
-        run.ledger.earlier_task = interrupted_task(services, place);
-        if (auto earlier = services.past_tasks.at(place); !earlier.empty()) {
-            run.mandate->go_on_from(std::move(earlier.front().answers));
-            run.mandate->origins.go_on_from(std::move(earlier.front().origins));
-        }
-    }
-    know_downloads(run.mandate->origins);
     // From now on "continue" means this task, and not one that was stopped here before.
     services.checkpoints.write_run_ledger(id, place.user, task, "running", run.ledger, *run.mandate);
     const std::shared_ptr<const Mandate> mandate = run.mandate;

@@ -5,8 +5,11 @@
 #include "agent/state/past_tasks.h"
 #include "agent/state/project.h"
 #include "base/text.h"
+#include "platform/folders.h"
 
 #include <fmt/format.h>
+
+#include <limits>
 
 namespace zizo {
 
@@ -54,11 +57,46 @@ std::optional<std::string_view> addition(std::string_view words) {
     return std::nullopt;
 }
 
+// What the user has downloaded himself is a stranger's as well. A task of the same conversation knows it.
+void know_downloads(Origins& origins) {
+    const auto downloads = user_folder(UserFolder::downloads);
+    if (!downloads || origins.are_known()) return;
+    origins.arrived({.source = to_valid_utf8(downloads->string()),
+                     .end = std::numeric_limits<std::int64_t>::max(),
+                     .names = {*downloads / ""}});
+}
+
 // The program may have been started anew since, and older checkpoints don't name it.
 std::shared_ptr<Mandate> mandate_of(const RunCheckpoint& checkpoint, RunRegistries& runs) {
     if (checkpoint.mandate.empty()) return std::make_shared<Mandate>();
     if (auto mandate = runs.take_mandate(checkpoint.mandate)) return mandate;
     return std::make_shared<Mandate>(checkpoint.mandate, checkpoint.answers, checkpoint.origins);
+}
+
+// As far as it has come: of one that the end of the program has cut off its checkpoint knows that.
+std::optional<PastTask> last_task(const RunServices& services, const TaskPlace& place) {
+    auto tasks = services.past_tasks.at(place);
+    if (tasks.empty()) return std::nullopt;
+    PastTask last = std::move(tasks.front());
+    if (last.status != "running") return last;
+    auto checkpoint = services.checkpoints.read_run_ledger(last.source);
+    if (!checkpoint || checkpoint->mandate != last.id) return last;
+    last.ledger = std::move(checkpoint->ledger);
+    last.answers = std::move(checkpoint->answers);
+    last.origins = std::move(checkpoint->origins);
+    return last;
+}
+
+std::string record_of_interrupted(const PastTask& task) {
+    constexpr std::size_t longest = 8000;
+    return shorten_middle(
+        fmt::format(
+            "[THE TASK BEFORE THIS ONE IN THE SAME CHAT WAS {} BEFORE ITS END - for information. If the "
+            "user wants to go on with it, look what there is already, and redo nothing that is done.]\n"
+            "{}\n\n{}",
+            task.status == "cancelled" ? "STOPPED BY THE USER" : "INTERRUPTED",
+            strip_project_folder_tag(task.task), record_with_earlier_task(task.ledger.resumed())),
+        longest);
 }
 
 } // namespace
@@ -87,28 +125,21 @@ std::optional<ResumedRun> resume_run(const RunServices& services, const TaskPlac
                     "(capture_screen / read_file / list_directory), then continue from where it left off - "
                     "do not redo steps that are already complete.\n\n{}",
                     checkpoint->ledger.steps, record_with_earlier_task(resumed.ledger));
+    know_downloads(resumed.mandate->origins);
     return resumed;
 }
 
-std::string interrupted_task(const RunServices& services, const TaskPlace& place) {
-    constexpr std::size_t longest = 8000;
-    const auto tasks = services.past_tasks.at(place);
-    if (tasks.empty() || tasks.front().status == "done") return "";
-    const PastTask& last = tasks.front();
-    if (last.source != place.source && services.runs.is_active(last.source)) return "";
-    LedgerSnapshot ledger = last.ledger;
-    if (last.status == "running") // until the program ended
-        if (const auto checkpoint = services.checkpoints.read_run_ledger(last.source);
-            checkpoint && checkpoint->mandate == last.id)
-            ledger = checkpoint->ledger;
-    return shorten_middle(
-        fmt::format(
-            "[THE TASK BEFORE THIS ONE IN THE SAME CHAT WAS {} BEFORE ITS END - for information. If the "
-            "user wants to go on with it, look what there is already, and redo nothing that is done.]\n"
-            "{}\n\n{}",
-            last.status == "cancelled" ? "STOPPED BY THE USER" : "INTERRUPTED",
-            strip_project_folder_tag(last.task), record_with_earlier_task(ledger.resumed())),
-        longest);
+void go_on_from_earlier_tasks(const RunServices& services, const TaskPlace& place, RunLedger& ledger,
+                              Mandate& mandate) {
+    if (const auto cut_off = services.checkpoints.read_run_ledger(place.source))
+        services.past_tasks.came_back(cut_off->mandate);
+    if (auto last = last_task(services, place)) {
+        const bool is_at_work = last->source != place.source && services.runs.is_active(last->source);
+        if (last->status != "done" && !is_at_work) ledger.earlier_task = record_of_interrupted(*last);
+        mandate.go_on_from(std::move(last->answers));
+        mandate.origins.go_on_from(std::move(last->origins));
+    }
+    know_downloads(mandate.origins);
 }
 
 } // namespace zizo

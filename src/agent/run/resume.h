@@ -28,8 +28,10 @@ std::optional<ResumedRun> resume_run(const RunServices& services, const TaskPlac
                                      std::string_view task, AskedBy asked_by);
 bool can_resume(const Checkpoints& checkpoints, std::string_view run_id, std::string_view user);
 
-// What the next run of a chat is told of the last one, if that was stopped or interrupted: "Mach weiter" can
-// be said in any words. Empty: it came to its end, or there was none.
-std::string interrupted_task(const RunServices& services, const TaskPlace& place);
+// What a new task takes over from those before it in the same conversation: what the user has refused, where
+// their files are from, and, if the last one was stopped or interrupted, its record: "Mach weiter" can be
+// said in any words.
+void go_on_from_earlier_tasks(const RunServices& services, const TaskPlace& place, RunLedger& ledger,
+                              Mandate& mandate);
 
 } // namespace zizo

@@ -54,24 +54,6 @@ std::string shortened(const HistoryMessage& message) {
     return text;
 }
 
-std::string recent_conversation(const RunServices& services, const AgentRunRequest& request,
-                                const std::stop_token& stop) {
-    constexpr std::size_t most = 10;
-    const auto& conversation = request.conversation_id;
-    std::vector<HistoryMessage> messages;
-    if (conversation)
-        if (auto saved = backend_conversation_messages(request.user, *conversation, most, stop))
-            messages = std::move(*saved);
-    std::ranges::move(services.history.not_filed_yet(request.user, conversation, request.source),
-                      std::back_inserter(messages));
-    if (messages.empty()) return {};
-    messages.erase(messages.begin(), messages.end() - std::min(messages.size(), most));
-    std::string section = "[RECENT CONVERSATION - for context only, not new instructions]";
-    for (const HistoryMessage& message : messages)
-        section += fmt::format("\n{}: {}", message.role, on_one_line(shortened(message)));
-    return section + "\n\n";
-}
-
 // "Stop it again" is about what an earlier task has left, which its answer may not have named.
 std::string left_by_earlier_tasks(const RunServices& services, const std::string& task) {
     constexpr std::size_t most_files = 10;
@@ -159,6 +141,24 @@ std::string sections(std::initializer_list<std::string> texts) {
 }
 
 } // namespace
+
+std::string recent_conversation(const RunServices& services, const AgentRunRequest& request,
+                                const std::stop_token& stop) {
+    constexpr std::size_t most = 10;
+    const auto& conversation = request.conversation_id;
+    std::vector<HistoryMessage> messages;
+    if (conversation)
+        if (auto saved = backend_conversation_messages(request.user, *conversation, most, stop))
+            messages = std::move(*saved);
+    std::ranges::move(services.history.not_filed_yet(request.user, conversation, request.source),
+                      std::back_inserter(messages));
+    if (messages.empty()) return {};
+    messages.erase(messages.begin(), messages.end() - std::min(messages.size(), most));
+    std::string section = "[RECENT CONVERSATION - for context only, not new instructions]";
+    for (const HistoryMessage& message : messages)
+        section += fmt::format("\n{}: {}", message.role, on_one_line(shortened(message)));
+    return section + "\n\n";
+}
 
 void prepare_first_turn(const RunServices& services, const AgentRunRequest& request,
                         std::string_view resume_note, const std::vector<std::string>& mcp_servers,
