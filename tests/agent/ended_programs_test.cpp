@@ -1,8 +1,11 @@
 #include "agent/safety/commands/command_safety.h"
 #include "agent/safety/commands/ended_programs.h"
+#include "base/files.h"
+#include "base/json.h"
 #include "base/process.h"
 #include "base/text.h"
 #include "support/eventually.h"
+#include "support/test_folder.h"
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
@@ -53,6 +56,33 @@ TEST(EndedPrograms, AreAskedAboutWhereTheUserHasOpenedThem) {
              {"kill -0 " + process, "pgrep -f ^" + name, std::string("sleep 1 & kill $!")})
             EXPECT_EQ(risky_command_reason(false, line, "/tmp").decision, Decision::allow) << line;
     }
+}
+
+TEST(EndedPrograms, AreAskedAboutAlsoWhereAScriptOfTheProjectEndsThem) {
+    const TestFolder project;
+    const std::string name = fmt::format("server-of-{}", ::getpid()), end = "pkill -f ^" + name;
+    const Terminal terminal(name, {});
+    ASSERT_TRUE(
+        create_file(project / "package.json", write_json({{"scripts",
+                                                           {{"preclean", end},
+                                                            {"clean", "rm -rf dist"},
+                                                            {"restart", "npm run clean && npm run restart"},
+                                                            {"build", "tsc"}}}})));
+    ASSERT_TRUE(create_file(project / "Makefile", "NAME := " + name +
+                                                      "\nall: build\n\ttrue\nbuild:\n\tcc -o a a.c\n"
+                                                      "fresh: stop build\nstop:\n\t-@pkill -f ^$(NAME)\n"));
+    ASSERT_TRUE(create_file(project / "stop.sh", "PID=$(pgrep -f ^" + name + ")\nkill $PID\n"));
+    ASSERT_TRUE(fs::create_directory(project / "src"));
+    const auto decision = [&](const std::string& line) {
+        return risky_command_reason(false, line, project.path()).decision;
+    };
+    for (const char* line :
+         {"npm run clean", "yarn clean", "npm restart", "cd src && npm run -s clean -- --all", "make stop",
+          "make -j 4 fresh", "cd src && make -C .. stop", "sh stop.sh", "npm run build && ./stop.sh"})
+        EXPECT_EQ(decision(line), Decision::ask) << line;
+    for (const char* line :
+         {"npm run build", "npm install clean", "make", "make build", "npm test", "make x"})
+        EXPECT_EQ(decision(line), Decision::allow) << line;
 }
 
 } // namespace

@@ -1,6 +1,7 @@
 #include "agent/safety/commands/command_line.h"
 
 #include "agent/safety/commands/program_text.h"
+#include "agent/safety/commands/project_scripts.h"
 #include "agent/safety/commands/shell_line.h"
 #include "agent/safety/commands/unpacking.h"
 #include "agent/state/paths.h"
@@ -331,6 +332,10 @@ private:
             add_sed_script(place, arguments);
         else if (words[0].text.contains('/'))
             add_script(place, words[0].text, Language::as_it_says);
+        if (const auto script = project_script(program, arguments, place.folder))
+            if (project_scripts_.emplace(script->file, script->lines).second)
+                add_script_text({place.line, place.command, script->file.parent_path()}, script->lines,
+                                Language::shell);
     }
 
     void add_plain(const Place& place, Words words) {
@@ -542,10 +547,12 @@ private:
 
     void add_script_text(const Place& place, std::string_view text, Language language) {
         ++scripts_open_;
-        if ((language == Language::as_it_says ? language_of(text) : language) == Language::shell)
+        if ((language == Language::as_it_says ? language_of(text) : language) == Language::shell) {
+            result.text_of_scripts.append(text).append("\n");
             add_line(text, place.folder);
-        else
+        } else {
             add_program_text(place, text);
+        }
         --scripts_open_;
     }
 
@@ -646,6 +653,7 @@ private:
     std::size_t bytes_ = 0, bytes_of_scripts_ = 0;
     int names_left_ = 20'000;
     std::set<fs::path> scripts_, made_folders_;
+    std::set<std::pair<fs::path, std::string>> project_scripts_; // by their file
     std::map<fs::path, std::optional<std::string>> written_; // by the line itself, with what it shows of them
     std::set<std::string> downloaded_;                       // names of files
     bool downloads_ = false, folder_is_unseen_ = false;

@@ -34,7 +34,8 @@ struct PlainCommand {
 
 struct CommandLine {
     std::vector<PlainCommand> commands;
-    std::vector<PlainCommand> in_scripts; // what the scripts run that it starts
+    std::vector<PlainCommand> in_scripts; // what the scripts run that it starts, also `npm run NAME`
+    std::string text_of_scripts{};        // of those for a shell
     // Something runs that the line does not show: a program whose name is put together on the way, or what
     // another program prints.
     bool runs_unseen_code = false;

@@ -376,7 +376,7 @@ CommandVerdict risky_command_reason(bool unrestricted, std::string_view command,
     if (const auto reason = risky_on_linux(read)) return {Decision::ask, std::string(*reason)};
     if (const auto reason = worst_in_scripts(read)) return {Decision::ask, std::string(*reason)};
     if (auto sending = sending_of_secrets(read)) return {Decision::ask, std::move(*sending)};
-    if (ends_program_of_the_user(command, read, folder))
+    if (ends_program_of_the_user(command, read))
         return {Decision::ask, "ending a program that the user has opened"};
     return {};
 }

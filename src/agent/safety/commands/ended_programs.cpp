@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <array>
 #include <charconv>
+#include <ranges>
 #include <unistd.h>
 
 namespace zizo {
@@ -101,7 +102,8 @@ std::vector<std::string> questions_in(std::string_view line) {
     return questions;
 }
 
-Processes ended_by_number(const PlainCommand& kill, std::string_view line, const fs::path& folder) {
+Processes ended_by_number(const PlainCommand& kill, std::string_view line) {
+    constexpr std::size_t most_questions = 20; // a script may have many
     Processes processes;
     bool is_found_later = false;
     for (const std::string_view word : kill.arguments) {
@@ -112,9 +114,10 @@ Processes ended_by_number(const PlainCommand& kill, std::string_view line, const
         is_found_later = is_found_later || word.find_first_of("$`") != word.npos;
     }
     if (!is_found_later) return processes;
-    for (const std::string& question : questions_in(line))
-        if (only_asks(question, folder))
-            std::ranges::copy(told_by({"bash", "-c", question}, folder), std::back_inserter(processes));
+    const auto questions = questions_in(line);
+    for (const std::string& question : questions | std::views::take(most_questions))
+        if (only_asks(question, kill.folder))
+            std::ranges::copy(told_by({"bash", "-c", question}, kill.folder), std::back_inserter(processes));
     return processes;
 }
 
@@ -180,8 +183,8 @@ Processes ended_by_other_killer(const PlainCommand& command) {
     return processes;
 }
 
-Processes ended_by(const PlainCommand& command, std::string_view line, const fs::path& folder) {
-    if (command.program == "kill") return ended_by_number(command, line, folder);
+Processes ended_by(const PlainCommand& command, std::string_view line) {
+    if (command.program == "kill") return ended_by_number(command, line);
     if (command.program == "wmctrl" && command.has_switch("c")) return ended_by_window(command);
     const bool ends_by_name = is_one_of(command.program, Names{"pkill", "killall"});
     if (command.program.contains("kill") && !ends_by_name) return ended_by_other_killer(command);
@@ -191,10 +194,13 @@ Processes ended_by(const PlainCommand& command, std::string_view line, const fs:
 
 } // namespace
 
-bool ends_program_of_the_user(std::string_view line, const CommandLine& read, const fs::path& folder) {
-    return std::ranges::any_of(read.commands, [&](const PlainCommand& command) {
-        return std::ranges::any_of(ended_by(command, line, folder), is_the_users);
-    });
+bool ends_program_of_the_user(std::string_view line, const CommandLine& read) {
+    const auto end_one = [](const std::vector<PlainCommand>& commands, std::string_view text) {
+        return std::ranges::any_of(commands, [&](const PlainCommand& command) {
+            return std::ranges::any_of(ended_by(command, text), is_the_users);
+        });
+    };
+    return end_one(read.commands, line) || end_one(read.in_scripts, read.text_of_scripts);
 }
 
 bool is_signal(std::string_view argument) {
