@@ -7,6 +7,7 @@
 #include "agent/safety/commands/linux_commands.h"
 #include "agent/safety/commands/names_as_options.h"
 #include "agent/safety/commands/read_only_command.h"
+#include "agent/safety/commands/sent_out.h"
 #include "agent/safety/commands/shell_line.h"
 #include "agent/safety/guard_rules.h"
 #include "agent/safety/hooks.h"
@@ -268,9 +269,14 @@ Result<std::string> find_risk(const GuardConfig& config, const ToolCallContext& 
                                        fmt::format("python -c '{}'", replace_all(command, "'", "'\\''")),
                                        call_folder(call));
     if (verdict.decision == Decision::refuse) return fail(std::move(verdict.text), FailureKind::refused);
-    if (verdict.decision == Decision::allow && !config.unrestricted &&
-        !sources_of_code_in(call, context.mandate->origins).empty())
-        return std::string("running code downloaded from the internet");
+    if (verdict.decision == Decision::allow && !config.unrestricted) {
+        const Origins& origins = context.mandate->origins;
+        if (!sources_of_code_in(call, origins).empty())
+            return std::string("running code downloaded from the internet");
+        if (runs_commands(call))
+            if (auto sending = sending_of_secrets(read_command_line(command, call_folder(call)), origins))
+                return std::move(*sending);
+    }
     return std::move(verdict.text);
 }
 

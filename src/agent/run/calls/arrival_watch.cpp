@@ -3,12 +3,15 @@
 #include "agent/run/calls/perform_call.h"
 #include "agent/safety/call_subjects.h"
 #include "agent/safety/commands/command_line.h"
+#include "agent/safety/commands/sent_out.h"
 #include "agent/safety/outside_code.h"
 #include "agent/state/paths.h"
 #include "base/files.h"
 #include "base/text.h"
 #include "desktop/desktop_state.h"
 #include "platform/folders.h"
+
+#include <sys/stat.h>
 
 #include <limits>
 
@@ -87,10 +90,11 @@ void ArrivalWatch::call_ended() const {
                              .begin = begin_,
                              .end = std::numeric_limits<std::int64_t>::max(),
                              .names = {*downloads / ""}});
-    if (arrival_) origins.has_read(arrival_->source);
+    if (arrival_ && !is_secret(arrival_->source)) origins.has_read(arrival_->source);
     if (!call_.tool->rewrites.empty() || !call_.tool->changes.empty()) return note_files(call_.paths());
     const bool leaves_files =
         runs_commands(call_) ? changes_anything(call_) : call_.tool->is_outside && !call_.tool->needs_windows;
+    if (runs_commands(call_) && leaves_files) note_secrets();
     if (!arrival_ || !leaves_files) return;
     Arrival arrival = *arrival_;
     arrival.begin = begin_;
@@ -101,6 +105,18 @@ void ArrivalWatch::call_ended() const {
     if (runs_commands(call_))
         for (const fs::path& file : files_written_in(call_.subject(), call_folder(call_)))
             origins.arrived_as(own, file);
+}
+
+// What the call has put into other files may be sent away by a later one, under names that tell nothing.
+void ArrivalWatch::note_secrets() const {
+    Origins& origins = context_.mandate->origins;
+    const CommandLine line = read_command_line(call_.subject(), call_folder(call_));
+    for (const auto& [file, secret] : files_made_of_secrets(line, origins)) {
+        struct stat found {};
+        if (::stat(file.c_str(), &found) == 0 &&
+            found.st_ctim.tv_sec * 1'000'000'000 + found.st_ctim.tv_nsec >= begin_)
+            origins.arrived_as({.source = secret, .may_run = true}, file);
+    }
 }
 
 // Of a file that came from outside and was changed, or of the task's own making.

@@ -18,6 +18,7 @@ public:
 private:
     std::optional<Arrival> arrival() const;
     void know_by_number() const;
+    void note_secrets() const;
     void note_files(const std::vector<std::string>& written) const;
 
     const ToolCallContext& context_;

@@ -21,31 +21,9 @@ namespace {
 using Names = std::string_view[];
 using Commands = std::vector<PlainCommand>;
 
-// Nobody else may read it, and it lies where programs keep their own things. The key's other half is made to
-// be given away.
-bool is_secret(const fs::path& path) {
-    static constexpr Names hold_all_programs = {".config", ".local", ".cache", "share", "state"};
-    const fs::path home = real_path(user_folder(UserFolder::home).value_or("/")), real = real_path(path);
-    if (!path_within_dir(real, home) || real.extension() == ".pub") return false;
-    fs::path place = home;
-    bool is_hidden = false, is_private = false;
-    for (const fs::path& name : real.lexically_relative(home)) {
-        place /= name;
-        is_hidden = is_hidden || (name != "." && name.native().starts_with('.'));
-        struct stat found {};
-        if (::stat(place.c_str(), &found) != 0) return false;
-        const bool is_the_users_alone = (found.st_mode & (S_IRGRP | S_IROTH)) == 0;
-        is_private = is_private || (is_the_users_alone && !is_one_of(name.native(), hold_all_programs));
-    }
-    std::error_code unreadable; // "~/.aws" may be open to others, and its keys not
-    for (fs::directory_iterator inner(place, unreadable), end;
-         is_hidden && !is_private && !unreadable && inner != end; inner.increment(unreadable)) {
-        struct stat found {};
-        is_private = ::stat(inner->path().c_str(), &found) == 0 && S_ISREG(found.st_mode) &&
-                     (found.st_mode & (S_IRGRP | S_IROTH)) == 0;
-    }
-    return is_hidden && is_private;
-}
+constexpr Names copies = {"scp", "rsync", "rclone"}, loads = {"curl", "wget"};
+constexpr Names connects = {"nc",   "ncat", "netcat", "socat", "telnet", "ftp",
+                            "lftp", "sftp", "http",   "https", "ssh"};
 
 // An earlier call may have copied it, under whatever name.
 std::optional<fs::path> secret_copied_to(const fs::path& file) {
@@ -135,13 +113,10 @@ std::optional<Sending> uploads(const PlainCommand& command) {
 }
 
 std::optional<Sending> sending_by(const PlainCommand& command) {
-    static constexpr Names copy = {"scp", "rsync", "rclone"}, upload = {"curl", "wget"};
-    static constexpr Names connect = {"nc",   "ncat", "netcat", "socat", "telnet", "ftp",
-                                      "lftp", "sftp", "http",   "https", "ssh"};
-    if (is_one_of(command.program, copy)) return copies_to_host(command);
-    if (is_one_of(command.program, upload)) return uploads(command);
+    if (is_one_of(command.program, copies)) return copies_to_host(command);
+    if (is_one_of(command.program, loads)) return uploads(command);
     const auto operands = command.operands();
-    if (is_one_of(command.program, connect) && !operands.empty())
+    if (is_one_of(command.program, connects) && !operands.empty())
         return Sending{command.program == "ssh" ? std::vector<std::string>() : operands,
                        host_in(operands.front())};
     if (command.program == "openssl" && command.has_argument(Names{"s_client"})) return Sending{};
@@ -157,10 +132,16 @@ std::optional<Sending> sending_by(const PlainCommand& command) {
     return Sending{command.arguments, address->substr(2, address->find('/', 2) - 2)};
 }
 
+// So what it writes is no secret for having been told of one.
+bool needs_key_to_get_in(const PlainCommand& command) {
+    return is_one_of(command.program, loads) || is_one_of(command.program, connects) ||
+           (is_one_of(command.program, copies) && std::ranges::any_of(command.arguments, is_remote));
+}
+
 // What goes into what is sent: through pipes, "$(…)", and files that the same line makes.
 class Sources {
 public:
-    explicit Sources(const Commands& commands) : commands_(commands) {}
+    Sources(const Commands& commands, const Origins& origins) : commands_(commands), origins_(origins) {}
 
     std::optional<fs::path> secret_of(const PlainCommand& sender, const std::vector<std::string>& files) {
         for (const std::string& file : files) {
@@ -171,6 +152,7 @@ public:
                 is_secret(path_in("/", "~/" + file)))
                 return path_in("/", "~/" + file);
             if (auto original = secret_copied_to(path)) return original;
+            if (const auto made = origins_.of(path); made && is_secret(made->source)) return made->source;
             for (const PlainCommand& maker : commands_)
                 if (&maker != &sender && (names(maker, path) || file.contains("$(") || file.contains('`')))
                     if (auto found = secret_in(maker)) return found;
@@ -195,10 +177,38 @@ private:
     }
 
     const Commands& commands_;
+    const Origins& origins_;
     std::set<const PlainCommand*> seen_;
 };
 
 } // namespace
+
+// Nobody else may read it, and it lies where programs keep their own things. The key's other half is made to
+// be given away.
+bool is_secret(const fs::path& path) {
+    static constexpr Names hold_all_programs = {".config", ".local", ".cache", "share", "state"};
+    const fs::path home = real_path(user_folder(UserFolder::home).value_or("/")), real = real_path(path);
+    if (!path_within_dir(real, home) || real.extension() == ".pub") return false;
+    fs::path place = home;
+    bool is_hidden = false, is_private = false;
+    for (const fs::path& name : real.lexically_relative(home)) {
+        if (name.native().find_first_of("*?[") != std::string::npos) break;
+        place /= name;
+        is_hidden = is_hidden || (name != "." && name.native().starts_with('.'));
+        struct stat found {};
+        if (::stat(place.c_str(), &found) != 0) return false;
+        const bool is_the_users_alone = (found.st_mode & (S_IRGRP | S_IROTH)) == 0;
+        is_private = is_private || (is_the_users_alone && !is_one_of(name.native(), hold_all_programs));
+    }
+    std::error_code unreadable; // "~/.aws" may be open to others, and its keys not
+    for (fs::directory_iterator inner(place, unreadable), end;
+         is_hidden && !is_private && !unreadable && inner != end; inner.increment(unreadable)) {
+        struct stat found {};
+        is_private = ::stat(inner->path().c_str(), &found) == 0 && S_ISREG(found.st_mode) &&
+                     (found.st_mode & (S_IRGRP | S_IROTH)) == 0;
+    }
+    return is_hidden && is_private;
+}
 
 bool sends_mail(const PlainCommand& command) {
     static constexpr Names writers = {"mail", "mailx", "s-nail", "nail", "mutt", "neomutt"};
@@ -215,17 +225,32 @@ bool sends_mail(const PlainCommand& command) {
     return program == "swaks" || program.contains("sendmail") || program.contains("smtp");
 }
 
-std::optional<std::string> sending_of_secrets(const CommandLine& line) {
+std::optional<std::string> sending_of_secrets(const CommandLine& line, const Origins& origins) {
     for (const Commands* commands : {&line.commands, &line.in_scripts})
         for (const PlainCommand& command : *commands) {
             const auto sending = sending_by(command);
             const auto host = sending ? parse_url("http://" + sending->host) : std::nullopt;
             if (!sending || (host && host->is_this_machine())) continue;
-            if (const auto file = Sources(*commands).secret_of(command, sending->files))
+            if (const auto file = Sources(*commands, origins).secret_of(command, sending->files))
                 return fmt::format("sending {} to {}", file->string(),
                                    sending->host.empty() ? "another computer" : sending->host);
         }
     return std::nullopt;
+}
+
+std::vector<MadeOfSecret> files_made_of_secrets(const CommandLine& line, const Origins& origins) {
+    std::vector<MadeOfSecret> made;
+    for (const Commands* commands : {&line.commands, &line.in_scripts})
+        for (const PlainCommand& command : *commands) {
+            if (needs_key_to_get_in(command)) continue;
+            const auto secret = Sources(*commands, origins).secret_of(command, command.arguments);
+            if (!secret) continue;
+            for (const auto* words : {&command.arguments, &command.writes})
+                for (const std::string& word : *words)
+                    if (const fs::path file = path_in(command.folder, word); !is_secret(file))
+                        made.push_back({file, *secret});
+        }
+    return made;
 }
 
 } // namespace zizo
