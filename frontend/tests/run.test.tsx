@@ -335,7 +335,8 @@ test("an answer is shown before the history has a place for it, and what is said
         { id: "2", role: "assistant", content: "Written", created_at: "" },
     ];
     await loadAnew();
-    expect(await screen.findByText(/^Done in [^,]*, 1 action$/)).toBeTruthy();
+    const done = await screen.findByText(/^Done in [^,]*, 1 action$/);
+    expect(done.querySelector(".lucide-check")).toBeTruthy();
 });
 
 test.each(["stop", "close", "sign out"])(

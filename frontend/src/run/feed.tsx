@@ -144,6 +144,18 @@ export function summary(run: Run): string {
         .join(", ");
 }
 
+// The line of a run of which nothing else is left.
+export function PastRunLine({ did, end }: { did: string; end?: RunEnd }) {
+    return (
+        <div className={end ? "run-done" : "run-done bare"}>
+            <p className="run-line">
+                {end && marks[end]}
+                {did}
+            </p>
+        </div>
+    );
+}
+
 // One line above the answer, which unfolds.
 export function FinishedRun({ run, children }: { run: Run; children?: ReactNode }) {
     const [open, setOpen] = useState(false);
@@ -158,7 +170,12 @@ export function FinishedRun({ run, children }: { run: Run; children?: ReactNode 
     return (
         <div className="run" data-state={run.end}>
             <div className="run-done">
-                <button type="button" aria-expanded={open} onClick={() => setOpen(!open)}>
+                <button
+                    type="button"
+                    className="run-line"
+                    aria-expanded={open}
+                    onClick={() => setOpen(!open)}
+                >
                     {marks[run.end!]}
                     {summary(run)}
                     <ChevronRight />

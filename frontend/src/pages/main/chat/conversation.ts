@@ -10,7 +10,7 @@ import { tell, tellFailure } from "../../../ui/notices";
 import { Store } from "../../../ui/store";
 import { lookAtSession } from "../account/session";
 import { followingWakeUp } from "../own-model/wake-up";
-import { keptLines } from "../run/kept-lines";
+import { keptLines, type PastRun } from "../run/kept-lines";
 import { changeTab, newChatTitle, openTabs, type Tab, watchTabs } from "../tabs";
 import { asItIsNow, type Attachment, attachPath, messageWith, type Reading } from "./attachments";
 import { refreshConversations } from "./saved";
@@ -26,7 +26,7 @@ export interface Turn {
     answer?: string;
     failure?: string;
     run?: Road["run"];
-    did?: string; // by the agent, when its run is gone
+    past?: PastRun; // the agent's, when only its line is left
 }
 
 export interface Message {
@@ -68,7 +68,7 @@ function turnsOf(messages: readonly HistoryMessage[]): Turn[] {
         else if (last && !last.answer) last.answer = content;
         else turns.push({ id, request: null, time: null, files: [], answer: content });
     }
-    for (const turn of turns) turn.did = lineOf(asked(turn.request ?? "").text, turn.answer!);
+    for (const turn of turns) turn.past = lineOf(asked(turn.request ?? "").text, turn.answer!);
     return turns;
 }
 

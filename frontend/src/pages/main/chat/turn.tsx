@@ -3,6 +3,7 @@ import { memo, useEffect, useState } from "react";
 
 import { asked } from "../../../content/asked";
 import { Markdown } from "../../../content/markdown";
+import { PastRunLine } from "../../../run/feed";
 import { classes } from "../../../ui/classes";
 import { Button } from "../../../ui/button";
 import { Chip } from "../../../ui/controls";
@@ -129,7 +130,7 @@ export const TurnView = memo(function TurnView({ turn, tab, last, atOnce }: Turn
             ) : (
                 isUnderWay(turn) && <Working />
             )}
-            {!run && turn.did && <p className="note">{turn.did}</p>}
+            {!run && turn.past && <PastRunLine {...turn.past} />}
             {answer && <Markdown text={answer} />}
             {answer === "" && (
                 <p className="state">

@@ -66,7 +66,7 @@ export async function giveTask(
     const { request, answer } = conversation.turns.get().at(-1) ?? {};
     if (!run.get().end) finish("stopped"); // before it had begun
     const { end, log } = run.get();
-    if (answer && log.some(isAction)) keepLine(asked(request!).text, answer, summary(run.get()));
+    if (answer && log.some(isAction)) keepLine(asked(request!).text, answer, summary(run.get()), end!);
     if (end === "unfinished") changeTab(tab, { lamp: "failed" });
     const { told } = run.get();
     const left = unread(told);
