@@ -143,8 +143,10 @@ void AgentWindow::claim_windows(const std::vector<DesktopWindow>& open, const De
 
 bool AgentWindow::has_become_own(const DesktopWindow& window, const std::vector<DesktopWindow>& open,
                                  const DesktopHistory& history) {
+    // In the one that it was given the user may go on, and opens dialogs of his own there.
     const auto is_own_one = [&](const DesktopWindow& other) {
-        return other.id != window.id && is_own(other);
+        return other.id != window.id && is_own(other) &&
+               (!is_untouched(other.id) || history.user_pressed_in(other.id) == DesktopHistory::Time());
     };
     if (std::ranges::any_of(open, [&](const DesktopWindow& other) {
             return is_own_one(other) && (other.id == window.owner || other.owner == window.id);
@@ -437,10 +439,12 @@ WindowId AgentWindow::user_has_turned_to(const DesktopHistory& history) {
     return last;
 }
 
-// He may have clicked there just now, and be about to write.
+// He may have clicked in his window just now, and be about to write.
 Result<> AgentWindow::wait_for_turning_user() {
-    return user_has_turned_to(run_.history()) == 0 ? Result<>()
-                                                   : run_.without_input([] { return Result<>(); });
+    const DesktopHistory history = run_.history();
+    const bool is_busy =
+        history.user_pressed_in(run_.users) > run_.acted_from || user_has_turned_to(history) != 0;
+    return is_busy ? run_.without_input([] { return Result<>(); }) : Result<>();
 }
 
 AgentWindow::Menu AgentWindow::give_keyboard_back() {
@@ -508,6 +512,14 @@ std::optional<std::string> AgentWindow::note_on_users_keys() {
     run_.told_of_keys = system_clock().steady_now();
     return "The user has gone on typing while you had the keyboard, and what he typed has gone into your "
            "window: look what it has changed there, and put that right.";
+}
+
+bool AgentWindow::has_lost_keyboard() {
+    const DesktopHistory history = run_.history();
+    const DesktopWindow front = windows_.describe(windows_.foreground());
+    if (history.user_pressed_in(front.id) <= run_.acted_from || front.part_of_desktop) return false;
+    claim_windows(windows_.list(), history);
+    return !is_own(front);
 }
 
 bool AgentWindow::has_user_worked_unseen(WindowId window) {

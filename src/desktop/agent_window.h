@@ -68,6 +68,8 @@ public:
     // Since the run began to act, or was told of the last ones: he had not seen yet that it has the keyboard.
     bool got_users_keys();
     std::optional<std::string> note_on_users_keys();
+    // He has clicked in one of his own since, which would get the run's next key.
+    bool has_lost_keyboard();
 
     // The same at once, while the run acts. Null: he was in no other window.
     std::unique_ptr<FirstKey> hear_first_key(std::function<void()> heard) const;

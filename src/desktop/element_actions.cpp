@@ -200,7 +200,7 @@ Result<> Elements::act_on(const FoundElement& element, ElementAction action, con
     if (done || done.error().kind != FailureKind::other || !is_branch || !element.record.clickable())
         return done;
     TRY(click_at(TRY(uncover(element, stop))));
-    return keyboard_.press_key_combo("right");
+    return press("right");
 }
 
 // A click would press what lies over it. In a page that may be a bar at its edge, just where an element
@@ -255,7 +255,7 @@ Result<> Elements::close_lists_beside(const FoundElement& element, const std::st
         if (!has_open_list(element.window, popups, stop) && !shows_suggestions(windows_, element.window))
             break;
         if (windows_.foreground() != element.window) break; // the key would go elsewhere
-        TRY(keyboard_.press_key_combo("esc"));
+        TRY(press("esc"));
         const auto start = system_clock().steady_now();
         while (windows_.popups_of(element.window) == popups &&
                system_clock().steady_now() - start < time_to_show)
@@ -303,6 +303,19 @@ Result<> Elements::click_at(const FoundElement& element) {
     run_.clicked_texts = {element.row.begin(), element.row.end()};
     run_.clicked_texts.insert({element.node.name, element.node.value});
     return mouse_.click_at(place);
+}
+
+// The user may have turned to another window while the last thing was looked at.
+Result<> Elements::check_keyboard() {
+    if (!AgentWindow(windows_, run_).has_lost_keyboard()) return {};
+    return fail(
+        "the user has turned to a window of his own, which would have got the keys. A part of it may be "
+        "done.");
+}
+
+Result<> Elements::press(std::string_view key_combo) {
+    TRY(check_keyboard());
+    return keyboard_.press_key_combo(key_combo);
 }
 
 Result<FoundElement> Elements::bring_into_sight(FoundElement element, const std::stop_token& stop) {

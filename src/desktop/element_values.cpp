@@ -18,15 +18,6 @@ constexpr Milliseconds time_to_open = 5s;
 // Firefox can crash when its controls are read while one of its lists opens or closes.
 constexpr Milliseconds time_to_settle = 250ms;
 
-// In a spreadsheet "select all" means the whole sheet. What is typed replaces the cell's content; Delete
-// takes away what the program proposes to add to it.
-Result<> type_into_cell(Keyboard& keyboard, std::string_view text, std::stop_token stop) {
-    if (text.find_first_of("\t\n") != text.npos) return fail("a cell takes no tabs or line breaks");
-    TRY(keyboard.type_unicode_text(text, std::move(stop), 0, Pace::of_program));
-    TRY(keyboard.press_key_combo("delete"));
-    return keyboard.press_key_combo("enter");
-}
-
 // Programs write a number in their own way.
 bool is_same_value(std::string_view one, std::string_view other) {
     const auto number = [](std::string_view text) {
@@ -109,7 +100,11 @@ Result<Elements::Done> Elements::replace_value(const FoundElement& field, std::s
             return fail("set value failed: " + now.error().sentence, now.error().kind);
     }
     const FoundElement shown = TRY(uncover(TRY(bring_into_sight(field, stop)), stop));
-    const auto [how, is_certain] = TRY(enter(shown, text, stop));
+    auto entered = enter(shown, text, stop);
+    // It waits until he pauses there.
+    if (!entered && !stop.stop_requested() && AgentWindow(windows_, run_).has_lost_keyboard())
+        entered = enter(shown, text, stop);
+    const auto [how, is_certain] = TRY(std::move(entered));
     // Of a password only the number of its characters is to be seen.
     const std::size_t length = count_characters(text);
     const auto holds_it = [&](const AccessibleNode& node) {
@@ -122,7 +117,7 @@ Result<Elements::Done> Elements::replace_value(const FoundElement& field, std::s
         return holds_it(node) || is_completed(node);
     });
     if (took_it && is_completed(took_it->node)) { // by what the program proposes, which is selected
-        TRY(keyboard_.press_key_combo("delete"));
+        TRY(press("delete"));
         took_it = wait_until(shown, time_to_show, stop, holds_it);
     }
     if (took_it && took_it->node.dots > 0)
@@ -133,7 +128,9 @@ Result<Elements::Done> Elements::replace_value(const FoundElement& field, std::s
         return Done{field.record, fmt::format("value set (now \"{}\")", truncate_ellipsis_n(text, 80)),
                     field.node.value != text};
     const auto after = look_again(shown, stop);
-    if (!after || after->node.value.empty())
+    const auto told = run_.told_values.find(field.node.reference);
+    const bool tells_its_text = told != run_.told_values.end() && !told->second.empty();
+    if (!after || (after->node.value.empty() && !tells_its_text))
         return Done{
             field.record,
             fmt::format("entered the text via {}, but the program doesn't tell what the field holds now - "
@@ -180,12 +177,22 @@ FoundElement Elements::part_that_opens(FoundElement list, const std::stop_token&
     return list;
 }
 
+// In a spreadsheet "select all" means the whole sheet. What is typed replaces the cell's content; Delete
+// takes away what the program proposes to add to it.
+Result<> Elements::type_into_cell(std::string_view text, const std::stop_token& stop) {
+    if (text.find_first_of("\t\n") != text.npos) return fail("a cell takes no tabs or line breaks");
+    TRY(check_keyboard());
+    TRY(keyboard_.type_unicode_text(text, stop, 0, Pace::of_program));
+    TRY(press("delete"));
+    return press("enter");
+}
+
 Result<Elements::Entered> Elements::enter(const FoundElement& field, std::string_view text,
                                           const std::stop_token& stop) {
     TRY(click_at(field));
     if (!system_clock().sleep(120ms, stop)) return stopped();
     if (field.node.type == ControlType::data_item && field.node.has_value) {
-        TRY(type_into_cell(keyboard_, text, stop));
+        TRY(type_into_cell(text, stop));
         return Entered{"keystrokes"};
     }
     const HasKeyboard has_keyboard =
@@ -195,9 +202,10 @@ Result<Elements::Entered> Elements::enter(const FoundElement& field, std::string
     const bool is_certain = has_keyboard == HasKeyboard::yes;
     TRY(select_content(field, stop));
     if (text.empty()) { // to paste nothing leaves what is selected
-        TRY(keyboard_.press_key_combo("delete"));
+        TRY(press("delete"));
         return Entered{"keystrokes", is_certain};
     }
+    TRY(check_keyboard());
     // To paste may mean something else: a spreadsheet does so into its cell, whatever field has the keyboard.
     // The parts of a date in a page take none.
     if (field.node.type == ControlType::spinner || is_quickly_typed(text)) {
@@ -219,7 +227,7 @@ Result<> Elements::select_content(const FoundElement& field, const std::stop_tok
         keys = {"ctrl+end", "end", "shift+home", "ctrl+shift+home"};
     if (field.node.type == ControlType::document || field.node.in_page) keys = {"ctrl+a"};
     for (const char* each : keys)
-        TRY(keyboard_.press_key_combo(each));
+        TRY(press(each));
     system_clock().sleep(40ms);
 
     if (field.node.type != ControlType::edit || field.node.value.empty()) return {};
@@ -307,7 +315,7 @@ Result<Elements::Done> Elements::choose(const FoundElement& list, std::string_vi
     }
     const bool is_open = !offered.empty() || windows_.popups_of(list.window).size() > popups.size();
     if (!is_open) return fail("a click doesn't open the list"); // so Escape would close its dialog
-    TRY(keyboard_.press_key_combo("esc"));
+    TRY(press("esc"));
     if (offered.empty())
         return fail(
             "the list opens, but its program doesn't tell what it offers, so it was closed again. Click "

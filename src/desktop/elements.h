@@ -96,6 +96,8 @@ private:
     bool has_open_list(WindowId window, const std::vector<Rect>& popups, const std::stop_token& stop);
     Result<> move_from_tips(const FoundElement& element, const std::stop_token& stop);
     Result<> click_at(const FoundElement& element);
+    Result<> check_keyboard();
+    Result<> press(std::string_view key_combo);
     Result<> act_on(const FoundElement& element, ElementAction action, const std::stop_token& stop);
     Result<> check_told_value(const FoundElement& field);
     Result<Done> replace_value(const FoundElement& field, std::string_view text, const std::stop_token& stop);
@@ -108,6 +110,7 @@ private:
         bool is_certain = true; // that the field had the keyboard
     };
     Result<Entered> enter(const FoundElement& field, std::string_view text, const std::stop_token& stop);
+    Result<> type_into_cell(std::string_view text, const std::stop_token& stop);
     Result<> select_content(const FoundElement& field, const std::stop_token& stop);
     enum class HasKeyboard { yes, maybe, no };
     HasKeyboard comes_to_have_keyboard(const FoundElement& field, const std::stop_token& stop);

@@ -162,6 +162,19 @@ TEST_F(TheWindowOfARun, LeavesADialogToTheUserWhoIsStillWritingThere) {
     EXPECT_EQ(windows.foreground(), question.id);
 }
 
+TEST_F(TheWindowOfARun, LeavesTheUserTheDialogThatHeOpensInTheOneItWasGiven) {
+    user_clicks_in(letter, 300ms);
+    opens(question, 800ms);
+    window.begin_to_act();
+    EXPECT_FALSE(window.is_own(question));
+
+    closes(question);
+    window.has_used(letter.id);
+    opens(question, 2s);
+    window.begin_to_act();
+    EXPECT_TRUE(window.is_own(question)) << "it may be the answer to what the run has done there";
+}
+
 TEST_F(TheWindowOfARun, IsTheOneOfTheProgramThatItHasStarted) {
     const DesktopWindow slow{.id = 13, .title = "Sheet", .program = "calc", .process = 130},
         notes{.id = 14, .title = "Notes", .program = "notes", .process = 140};
@@ -262,20 +275,24 @@ TEST_F(TheWindowOfARun, LeavesNoMenuOpenToHimWhoWrites) {
 }
 
 // As after "Allow", when the run is just about to take the keyboard.
-TEST_F(TheWindowOfARun, WaitsForHimWhoTurnsToAnotherOfHisOwn) {
-    windows.windows = {ours, letter, film};
-    past.windows[ours.id].clicked_in = acted;
-    window.begin_to_act();
-    past.windows[film.id].clicked_in = std::chrono::steady_clock::now();
+TEST_F(TheWindowOfARun, WaitsForHimWhoTurnsToOneOfHisOwn) {
     int waits = 0;
     run.without_input = [&](const DesktopState::Ask& ask) {
         ++waits;
         return ask();
     };
-    EXPECT_EQ(title_in_front(), "Letter");
-    EXPECT_EQ(waits, 1);
-    window.give_keyboard_back();
-    EXPECT_EQ(windows.foreground(), film.id);
+    for (const DesktopWindow& his : {film, ours}) {
+        SCOPED_TRACE(his.title);
+        windows.windows = {ours, letter, film};
+        past.windows[ours.id].clicked_in = acted;
+        window.begin_to_act();
+        past.windows[his.id].clicked_in = std::chrono::steady_clock::now();
+        waits = 0;
+        EXPECT_EQ(title_in_front(), "Letter");
+        EXPECT_EQ(waits, 1);
+        window.give_keyboard_back();
+        EXPECT_EQ(windows.foreground(), his.id);
+    }
 }
 
 TEST_F(TheWindowOfARun, GivesTheKeyboardToTheWindowInWhichHisClickHasOnlyClosedAMenu) {

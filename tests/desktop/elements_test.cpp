@@ -260,6 +260,30 @@ TEST_F(ElementsTest, are_meant_by_all_of_their_name) {
     EXPECT_EQ(meant("customer"), "none");
 }
 
+TEST_F(ElementsTest, are_filled_without_a_key_for_the_window_that_the_user_turns_to) {
+    controls_.nodes = {control(ControlType::edit, "Text")};
+    controls_.nodes[0].has_focus = true;
+    DesktopHistory past;
+    run_.history = [&] { return past; };
+    int waits = 0;
+    run_.without_input = [&](const DesktopState::Ask& ask) {
+        ++waits;
+        return ask();
+    };
+    bool has_turned = false;
+    input_.pressed = [&] {
+        if (std::exchange(has_turned, true)) {
+            EXPECT_EQ(windows_.foreground(), 7u);
+            controls_.nodes[0].value = "a";
+            return;
+        }
+        windows_.windows.insert(windows_.windows.begin(), {.id = 8, .title = "His letter"});
+        past.windows[8].clicked_in = std::chrono::steady_clock::now();
+    };
+    EXPECT_TRUE(elements_.set_value({"Text", "", {}}, "a"));
+    EXPECT_EQ(waits, 1);
+}
+
 TEST_F(ElementsTest, say_what_they_cannot_do) {
     auto number = control(ControlType::edit, "Number");
     number.read_only = true;

@@ -32,6 +32,11 @@ Result<AppControl::Focus> AppControl::allow_keys(const ToolCallContext& context,
     return Focus{std::move(window), std::move(note)};
 }
 
+Result<> AppControl::keep_keyboard(const ToolCallContext& context) {
+    if (AgentWindow(windows_, context.desktop).has_lost_keyboard()) TRY(allow_keys(context));
+    return {};
+}
+
 Result<> AppControl::allow_further_keys(const ToolCallContext& context) {
     AgentWindow(windows_, context.desktop).look_around();
     TRY(allow_keys(context));

@@ -161,6 +161,7 @@ ToolOutcome type_text(const AgentDesktop& desktop, const ToolCallContext& contex
     const bool may_open_cell = context.desktop.users != 0 && !is_ended && app != AppKind::terminal &&
                                !desktop.keyboard.has_field(focus->window, context.stop);
     const bool by_paste = is_pasted(lower_case(arguments.text("mode")), text, app);
+    if (const auto kept = desktop.control().keep_keyboard(context); !kept) return tool_error(kept.error());
     const auto how = enter_text(desktop.keyboard, text, by_paste, context.stop);
     if (!how) return tool_error("typing task failed: " + how.error().sentence);
 
@@ -228,6 +229,7 @@ Result<std::string> press_key(const AgentDesktop& desktop, const ToolCallContext
     desktop.window_of(context).has_used(focus.window.id);
     if (std::ranges::none_of(combos, leaves_cell)) context.desktop.writes_in_cell = cell;
     context.desktop.went_through_desktop |= std::ranges::any_of(combos, is_for_desktop);
+    TRY(desktop.control().keep_keyboard(context));
     TRY(desktop.keyboard.press_keys(combos, context.stop,
                                     [&] { return desktop.control().allow_further_keys(context); }));
     if (!combos.empty() && closes_launcher(combos.back())) context.desktop.launcher_may_be_open = false;
