@@ -258,7 +258,9 @@ void AgentWindow::look_around(Shown shown) {
     run_.unclaimed = may_be_meant(front, history) ? front.id : 0;
 
     auto windows = windows_in_sight();
+    run_.looked_at = system_clock().steady_now();
     for (SeenWindow& window : windows) {
+        window.seen_at = run_.looked_at;
         const SeenWindow* before = find(run_.windows, window.id);
         if (before && shown == Shown::nothing) window.seen_at = before->seen_at;
         if (!before || before->document == window.document) continue;
@@ -269,7 +271,6 @@ void AgentWindow::look_around(Shown shown) {
     }
     run_.windows = std::move(windows);
     run_.in_front = front.id;
-    run_.looked_at = system_clock().steady_now();
 }
 
 std::vector<SeenWindow> AgentWindow::windows_in_sight() {

@@ -7,6 +7,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cmath>
 
 namespace zizo {
 
@@ -81,6 +82,12 @@ Point place_to_click(const FoundElement& element) {
     return {record.x + record.h / 2, record.y + record.h / 2};
 }
 
+// In Qt a whole group may have a mark. It stands where the style wants it, and not in the middle.
+bool is_group_with_mark(const AccessibleNode& node) {
+    constexpr std::int32_t highest_line = 45;
+    return node.type == ControlType::check_box && !node.in_page && node.box.height > highest_line;
+}
+
 // GTK 3 calls whatever is to be checked there unchecked.
 bool is_in_menu_of_button(const AccessibleNode& node) {
     return std::ranges::count(node.holders, ControlType::button, &AccessibleHolder::type) > 0;
@@ -105,6 +112,8 @@ Result<Elements::Done> Elements::click(const ElementTarget& target, std::stop_to
     if (!element.node.enabled) return fail("the element is disabled");
     if (element.node.hidden) return is_put_away();
     TRY(check_selection_is_seen(element));
+    if (is_group_with_mark(element.node) && element.node.can_toggle)
+        return perform_action(target, ElementAction::toggle, stop);
     auto shown = bring_into_sight(element, stop);
     if (!shown) {
         // To "invoke" a row that nobody sees does nothing in most programs.
@@ -215,7 +224,7 @@ Result<FoundElement> Elements::uncover(FoundElement element, const std::stop_tok
     auto cover = find_cover();
     // A popover of GTK 3 lies in the window itself.
     if (cover && cover->type == ControlType::menu && windows_.foreground() == element.window) {
-        TRY(keyboard_.press_key_combo("esc"));
+        TRY(press("esc"));
         const auto start = system_clock().steady_now();
         while ((cover = find_cover()) && cover->type == ControlType::menu &&
                system_clock().steady_now() - start < time_to_show)
@@ -301,6 +310,11 @@ Result<> Elements::click_at(const FoundElement& element) {
     const Point place = place_to_click(element);
     const auto way = TRY(AgentWindow(windows_, run_).way_to(place, element.window));
     run_.clicked_texts = {element.row.begin(), element.row.end()};
+    // Qt tells of no rows: the cells of one only lie side by side.
+    for (const FoundElement& told : run_.found)
+        if (told.window == element.window && told.node.type == element.node.type &&
+            told.node.box.y == element.node.box.y && told.node.box.height == element.node.box.height)
+            run_.clicked_texts.insert({told.node.name, told.node.value});
     run_.clicked_texts.insert({element.node.name, element.node.value});
     return mouse_.click_at(place);
 }
@@ -339,14 +353,54 @@ Result<FoundElement> Elements::bring_into_sight(FoundElement element, const std:
     return turn_wheel_to(std::move(element), stop);
 }
 
+std::unexpected<Failure> Elements::out_of_reach() {
+    return fail("the element is out of sight, and its program doesn't bring it into view");
+}
+
+// The nearest one on its right scrolls it.
+std::optional<AccessibleNode> Elements::scroll_bar_of(const FoundElement& element,
+                                                      const std::stop_token& stop) {
+    auto bars =
+        accessibility_
+            .descendants(element.window, {.types = {ControlType::scroll_bar}, .hidden_too = false}, stop)
+            .value_or(std::vector<AccessibleNode>());
+    std::erase_if(bars, [&](const AccessibleNode& bar) {
+        return !is_in_sight(bar) || bar.box.width > bar.box.height || bar.box.x < element.node.box.x;
+    });
+    const auto nearest =
+        std::ranges::min_element(bars, {}, [](const AccessibleNode& bar) { return bar.box.x; });
+    return nearest == bars.end() ? std::nullopt : std::optional(*nearest);
+}
+
+// How far the content goes for a step of its bar is seen from the first one.
+Result<FoundElement> Elements::move_bar_to(FoundElement element, const std::stop_token& stop) {
+    constexpr int most_moves = 4;
+    double pixels_a_step = 1;
+    for (int move = 0; move < most_moves; ++move) {
+        const auto bar = scroll_bar_of(element, stop);
+        const auto before = bar ? number_in(bar->value) : std::nullopt;
+        if (!before) break;
+        const auto middle_of = [](const Rect& box) { return box.y + box.height / 2; };
+        const int distance = middle_of(element.node.box) - middle_of(bar->box);
+        const auto steps = std::lround(distance / pixels_a_step);
+        const auto after = accessibility_.set_value(
+            bar->reference, std::to_string(std::lround(*before) + steps), time_to_act, stop);
+        auto now = wait_until(element, time_to_show, stop,
+                              [&](const AccessibleNode& moved) { return moved.box.y != element.node.box.y; });
+        const auto moved = after ? number_in(*after).value_or(*before) - *before : 0;
+        if (!now || moved == 0) break;
+        if (is_in_sight(now->node)) return std::move(*now);
+        pixels_a_step = std::max(1.0, (element.node.box.y - now->node.box.y) / moved);
+        element = std::move(*now);
+    }
+    return out_of_reach();
+}
+
 // Where a program can't be asked to scroll. Over another row, which lies in the same list, the wheel does
 // nothing else; over a field it would change its value.
 Result<FoundElement> Elements::turn_wheel_to(FoundElement row, const std::stop_token& stop) {
     constexpr int most_turns = 60, lines_a_notch = 3, most_notches = 15;
-    const auto out_of_reach = [] {
-        return fail("the element is out of sight, and its program doesn't bring it into view");
-    };
-    if (!is_row(row.node.type)) return out_of_reach();
+    if (!is_row(row.node.type)) return move_bar_to(std::move(row), stop);
     const auto is_beside = [&](const AccessibleNode& other) {
         return is_in_sight(other) &&
                common_part({other.box.x, 0, other.box.width, 1}, {row.node.box.x, 0, row.node.box.width, 1})

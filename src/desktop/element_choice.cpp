@@ -52,8 +52,10 @@ std::string called(const FoundElement& element) {
 }
 
 std::unexpected<Failure> takes_no_text(const FoundElement& element) {
-    return fail(fmt::format("\"{}\" is a {} and takes no text - find_elements lists the fields",
-                            element.record.name, element.record.role));
+    // Of a table's cells most programs don't tell whether they can be edited.
+    return fail(fmt::format("\"{}\" is a {} and takes no text - {}", element.record.name, element.record.role,
+                            is_row(element.node.type) ? "if it can be edited, click it and send type_text"
+                                                      : "find_elements lists the fields"));
 }
 
 bool has_letters(const std::string& text) {

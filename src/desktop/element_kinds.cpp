@@ -3,6 +3,8 @@
 #include "base/regular_expression.h"
 #include "base/text.h"
 
+#include <charconv>
+
 namespace zizo {
 
 namespace {
@@ -129,6 +131,12 @@ bool takes_value(const AccessibleNode& node) {
     if (node.type == ControlType::progress_bar || node.type == ControlType::scroll_bar) return false;
     return node.has_value || is_field(node.type) || node.type == ControlType::document ||
            node.type == ControlType::calendar;
+}
+
+std::optional<double> number_in(std::string_view value) {
+    double number = 0;
+    const auto [end, error] = std::from_chars(value.data(), value.data() + value.size(), number);
+    return error == std::errc() && end == value.data() + value.size() ? std::optional(number) : std::nullopt;
 }
 
 // Labels end in a colon, and what opens a dialog in dots. Menus may add blanks.

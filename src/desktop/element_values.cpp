@@ -7,7 +7,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <charconv>
 #include <set>
 
 namespace zizo {
@@ -20,13 +19,17 @@ constexpr Milliseconds time_to_settle = 250ms;
 
 // Programs write a number in their own way.
 bool is_same_value(std::string_view one, std::string_view other) {
-    const auto number = [](std::string_view text) {
-        double value = 0;
-        const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-        return error == std::errc() && end == text.data() + text.size() ? std::optional(value) : std::nullopt;
-    };
     one = trim(one), other = trim(other);
-    return one == other || (number(one) && number(one) == number(other));
+    return one == other || (number_in(one) && number_in(one) == number_in(other));
+}
+
+// As a whole, and the run has done nothing since.
+bool is_in_last_picture(const FoundElement& field, const DesktopState& run) {
+    constexpr std::size_t narrowest_letter = 6;
+    const auto pictured = std::ranges::find(run.pictured_windows, field.window, &SeenWindow::id);
+    return pictured != run.pictured_windows.end() && pictured->seen_at == run.looked_at &&
+           is_in_sight(field.node) && is_quickly_typed(field.node.value) &&
+           count_characters(field.node.value) * narrowest_letter <= std::size_t(field.node.box.width);
 }
 
 std::unexpected<Failure> still_holds(std::string_view value) {
@@ -71,9 +74,8 @@ Result<> Elements::check_told_value(const FoundElement& field) {
         told->second == field.node.value || is_blank(field.node.value))
         return {};
     // Beside many lists a field follows the row that is chosen.
-    if (run_.clicked_texts.contains(field.node.value) &&
-        !AgentWindow(windows_, run_).has_user_worked_unseen(field.window))
-        return {};
+    const bool is_known = run_.clicked_texts.contains(field.node.value) || is_in_last_picture(field, run_);
+    if (is_known && !AgentWindow(windows_, run_).has_user_worked_unseen(field.window)) return {};
     told->second = field.node.value;
     return fail(
         fmt::format("set value failed: the field has changed since you were told of it, so nothing was "
@@ -84,7 +86,10 @@ Result<> Elements::check_told_value(const FoundElement& field) {
 Result<Elements::Done> Elements::replace_value(const FoundElement& field, std::string_view text,
                                                const std::stop_token& stop) {
     // Many programs only notice a text that comes by keys, and leave their "OK" disabled without them.
-    const bool is_typed = field.node.type == ControlType::edit && field.record.clickable();
+    // Of a time or a number with its unit they hear when somebody leaves the field.
+    const bool is_heard_by_keys =
+        field.node.type == ControlType::edit || (field.node.type == ControlType::spinner && !number_in(text));
+    const bool is_typed = is_heard_by_keys && field.record.clickable();
     if (field.node.has_value && !is_typed) {
         const auto now = accessibility_.set_value(field.node.reference, text, time_to_act, stop);
         const auto after =
@@ -209,9 +214,12 @@ Result<Elements::Entered> Elements::enter(const FoundElement& field, std::string
     // To paste may mean something else: a spreadsheet does so into its cell, whatever field has the keyboard.
     // The parts of a date in a page take none.
     if (field.node.type == ControlType::spinner || is_quickly_typed(text)) {
-        TRY(keyboard_.type_unicode_text(text, stop, 0, Pace::of_program));
         const bool is_taken_when_left = field.node.type == ControlType::spinner && !field.node.in_page;
-        if (is_taken_when_left) TRY(keyboard_.press_key_combo("tab"));
+        // What is typed into a time of Qt goes into one of its parts.
+        const bool is_taken_whole = is_taken_when_left && !number_in(text) &&
+                                    accessibility_.set_value(field.node.reference, text, time_to_act, stop);
+        if (!is_taken_whole) TRY(keyboard_.type_unicode_text(text, stop, 0, Pace::of_program));
+        if (is_taken_when_left) TRY(press("tab"));
         return Entered{"keystrokes", is_certain};
     }
     const auto entered = TRY(keyboard_.paste_or_type(text, stop));

@@ -91,6 +91,9 @@ private:
     Result<> check_selection_is_seen(const FoundElement& element);
     Result<FoundElement> bring_into_sight(FoundElement element, const std::stop_token& stop);
     Result<FoundElement> turn_wheel_to(FoundElement row, const std::stop_token& stop);
+    Result<FoundElement> move_bar_to(FoundElement element, const std::stop_token& stop);
+    std::optional<AccessibleNode> scroll_bar_of(const FoundElement& element, const std::stop_token& stop);
+    static std::unexpected<Failure> out_of_reach();
     Result<FoundElement> uncover(FoundElement element, const std::stop_token& stop);
     Result<> close_lists_beside(const FoundElement& element, const std::stop_token& stop);
     bool has_open_list(WindowId window, const std::vector<Rect>& popups, const std::stop_token& stop);

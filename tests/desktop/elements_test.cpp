@@ -192,24 +192,34 @@ TEST_F(ElementsTest, act_on_no_selection_that_only_the_user_has_seen) {
 
 // As a run fills them that goes through a list, row by row.
 TEST_F(ElementsTest, show_in_a_field_the_row_that_was_clicked) {
-    controls_.nodes = {control(ControlType::list_item, "Hello", {10, 10, 60, 20}),
-                       control(ControlType::edit, "Text", {10, 90, 60, 20})};
-    AccessibleNode& field = controls_.nodes[1];
+    controls_.nodes = {control(ControlType::edit, "Text", {10, 90, 60, 20}),
+                       control(ControlType::list_item, "Hello", {10, 10, 60, 20}),
+                       control(ControlType::list_item, "09:30", {70, 10, 60, 20}),
+                       control(ControlType::list_item, "Another row", {10, 30, 60, 20})};
+    AccessibleNode& field = controls_.nodes[0];
     field.value = "Bye";
     field.has_focus = true;
     DesktopHistory past;
     run_.history = [&] { return past; };
+    AgentWindow(windows_, run_).begin_in(7);
     run_.pictured_windows = {{.id = 7, .seen_at = std::chrono::steady_clock::now()}};
     ASSERT_TRUE(elements_.find_elements({}));
-    for (const bool user_has_clicked : {false, true}) {
-        ASSERT_TRUE(elements_.click({"Hello", "", {}}));
-        field.value = "Hello";
-        if (user_has_clicked) past.windows[7].clicked_in = std::chrono::steady_clock::now();
-        input_.pressed = [&] { field.value = "Good day"; };
-        EXPECT_EQ(elements_.set_value({"Text", "", {}}, "Good day").has_value(), !user_has_clicked);
+    for (const char* shown : {"Hello", "09:30"})
+        for (const bool user_has_clicked : {false, true}) {
+            ASSERT_TRUE(elements_.click({"Hello", "", {}}));
+            field.value = shown;
+            if (user_has_clicked) past.windows[7].clicked_in = std::chrono::steady_clock::now();
+            input_.pressed = [&] { field.value = "Good day"; };
+            EXPECT_EQ(elements_.set_value({"Text", "", {}}, "Good day").has_value(), !user_has_clicked);
+        }
+    for (const char* shown : {"his own", "Another row"}) {
+        field.value = shown;
+        EXPECT_FALSE(elements_.set_value({"Text", "", {}}, "Good day")) << shown;
     }
-    field.value = "his own";
-    EXPECT_FALSE(elements_.set_value({"Text", "", {}}, "Good day"));
+    run_.looked_at = std::chrono::steady_clock::now();
+    run_.pictured_windows = {{.id = 7, .seen_at = run_.looked_at}};
+    field.value = "In sight";
+    EXPECT_TRUE(elements_.set_value({"Text", "", {}}, "Good day")) << "the model has its picture";
 }
 
 TEST_F(ElementsTest, tell_what_the_user_has_begun_in_a_terminal) {
@@ -421,6 +431,45 @@ TEST(Elements, tell_and_take_a_number_with_its_unit) {
         EXPECT_EQ(done->changed, changes);
     }
     EXPECT_EQ(read_file(folder / "held"), "pause=7\n");
+}
+
+TEST(Elements, are_scrolled_into_sight_by_the_bar_beside_them) {
+    AccessibleDesktop desktop;
+    TestFolder folder;
+    Hands hands;
+    const OpenProgram program({TEST_PREFERENCES, (folder / "held").string()}, "Preferences");
+    ASSERT_TRUE(hands.come_to_find("Note 1", "edit"));
+    for (const char* name : {"Note 20", "Note 2"}) {
+        const auto done = hands.elements.set_value({name}, "a");
+        ASSERT_TRUE(done) << done.error().sentence;
+    }
+    EXPECT_EQ(read_file(folder / "held"), "Note 2=a\nNote 20=a\n");
+}
+
+TEST(Elements, are_checked_as_a_group) {
+    AccessibleDesktop desktop;
+    TestFolder folder;
+    Hands hands;
+    const OpenProgram program({TEST_PREFERENCES, (folder / "held").string()}, "Preferences");
+    ASSERT_TRUE(hands.come_to_find("Reminders", "checkbox"));
+    const auto done = hands.elements.click({"Reminders"});
+    ASSERT_TRUE(done) << done.error().sentence;
+    EXPECT_EQ(done->changed, true);
+    EXPECT_EQ(read_file(folder / "held"), "reminders=False\n");
+}
+
+TEST(Elements, take_a_time_as_a_whole) {
+    AccessibleDesktop desktop;
+    TestFolder folder;
+    Hands hands;
+    const OpenProgram program({TEST_PREFERENCES, (folder / "held").string()}, "Preferences");
+    ASSERT_TRUE(hands.come_to_find("Start", "spinner"));
+    const auto done = hands.elements.set_value({"Start"}, "14:30");
+    ASSERT_TRUE(done) << done.error().sentence;
+    EXPECT_EQ(done->message, "value set (now \"14:30\")");
+    EXPECT_EQ(hands.elements.set_value({"Start"}, "2 p.m.").error().sentence,
+              "set value failed: the field still holds \"14:30\"");
+    EXPECT_EQ(read_file(folder / "held"), "start=14:30\n");
 }
 
 TEST(Elements, without_names_are_switches_of_their_rows) {

@@ -6,6 +6,7 @@
 #include <QComboBox>
 #include <QDialog>
 #include <QFile>
+#include <QFormLayout>
 #include <QGridLayout>
 #include <QGroupBox>
 #include <QLabel>
@@ -15,7 +16,9 @@
 #include <QMenu>
 #include <QMenuBar>
 #include <QPushButton>
+#include <QScrollArea>
 #include <QSpinBox>
+#include <QTimeEdit>
 
 namespace {
 
@@ -31,6 +34,7 @@ public:
         add_fields();
         add_lists();
         add_rows();
+        add_notes();
     }
 
 private:
@@ -67,6 +71,11 @@ private:
         auto* pause = new QSpinBox;
         pause->setSuffix(" minutes");
         connect(pause, &QSpinBox::valueChanged, [this](int is) { hold("pause", QString::number(is)); });
+        auto* start = new QTimeEdit(QTime(8, 0));
+        start->setDisplayFormat("HH:mm");
+        connect(start, &QTimeEdit::editingFinished, [=, this] {
+            if (start->time() != QTime(8, 0)) hold("start", start->text());
+        });
         auto* group = new QGroupBox("Account");
         auto* fields = new QGridLayout(group);
         fields->addWidget(new QLabel("Database Name:"), 0, 0);
@@ -75,6 +84,8 @@ private:
         fields->addWidget(limit, 1, 1);
         fields->addWidget(new QLabel("Pause"), 2, 0);
         fields->addWidget(pause, 2, 1);
+        fields->addWidget(new QLabel("Start"), 3, 0);
+        fields->addWidget(start, 3, 1);
         column_->addWidget(group);
     }
 
@@ -110,6 +121,28 @@ private:
             if (!rows->selectedItems().isEmpty()) hold("row", rows->selectedItems()[0]->text());
         });
         column_->addWidget(rows);
+    }
+
+    void add_notes() {
+        auto* notes = new QWidget;
+        auto* fields = new QFormLayout(notes);
+        for (int number = 1; number <= 30; ++number) {
+            auto* note = new QLineEdit;
+            const QString name = QString("Note %1").arg(number);
+            connect(note, &QLineEdit::textEdited, [=, this](const QString& text) { hold(name, text); });
+            fields->addRow(name, note);
+        }
+        auto* reminders = new QGroupBox("Reminders");
+        reminders->setCheckable(true);
+        connect(reminders, &QGroupBox::toggled,
+                [this](bool is) { hold("reminders", is ? "True" : "False"); });
+        (new QVBoxLayout(reminders))->addWidget(new QPushButton("Add"));
+        column_->addWidget(reminders);
+        auto* area = new QScrollArea;
+        area->setWidget(notes);
+        area->setWidgetResizable(true);
+        area->setFixedHeight(90);
+        column_->addWidget(area);
     }
 
     QMap<QString, QString> held_;

@@ -231,7 +231,6 @@ Result<> act_on(BusConversation& bus, const ElementReference& element, ElementAc
     return press(bus, element, facts, wanted);
 }
 
-// Of a spinner only as a number: it would show a text at once, but take it only from somebody who leaves it.
 Result<std::string> put_value(BusConversation& bus, const ElementReference& element, std::string_view text) {
     const Facts facts = TRY(facts_of(bus, element));
     // Firefox says yes, and then does nothing or does not tell its page.
@@ -239,9 +238,10 @@ Result<std::string> put_value(BusConversation& bus, const ElementReference& elem
     const bool holds_number = has_number(control_type_of(facts.role));
     const auto number = number_in(text);
     if (number && facts.offers(value) && holds_number) return put_number(bus, element, *number);
-    // Qt shows it, and the program never learns that somebody has edited the field.
-    if (!facts.offers(editable_text) || facts.toolkit == "Qt" || holds_number)
-        return fail("the program takes no text there");
+    // In Qt a program never learns of it, unless the field reads the text itself, as that of a time. In GTK
+    // such a one shows it, and goes on with its old number.
+    const bool is_heard = (facts.toolkit == "Qt") == holds_number;
+    if (!facts.offers(editable_text) || !is_heard) return fail("the program takes no text there");
     TRY(accepted(bus, element, editable_text, "SetTextContents", text));
     std::string now;
     if (facts.role != Role::password_text)
