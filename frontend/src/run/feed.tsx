@@ -147,11 +147,13 @@ export function summary(run: Run): string {
 // The line of a run of which nothing else is left.
 export function PastRunLine({ did, end }: { did: string; end?: RunEnd }) {
     return (
-        <div className={end ? "run-done" : "run-done bare"}>
-            <p className="run-line">
-                {end && marks[end]}
-                {did}
-            </p>
+        <div className="run">
+            <div className={end ? "run-done" : "run-done bare"}>
+                <p className="run-line">
+                    {end && marks[end]}
+                    {did}
+                </p>
+            </div>
         </div>
     );
 }
