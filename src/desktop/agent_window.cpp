@@ -26,6 +26,11 @@ bool has_user_been_in(const SeenWindow& seen, const DesktopState& run) {
     return seen.turned_by_user || run.history().user_pressed_in(seen.id) > seen.seen_at;
 }
 
+// Still, after a short pause.
+bool is_writing_in(WindowId window, const DesktopHistory& history) {
+    return history.user_typed_in(window) > system_clock().steady_now() - 5min;
+}
+
 constexpr std::string_view ours_has_keyboard =
     "keyboard focus is currently on Zuze Vuvurar's OWN window, so the keystrokes would go into the "
     "assistant's UI instead of the target app - nothing was typed. First click on the target app or "
@@ -232,6 +237,8 @@ void AgentWindow::begin_to_act() {
         run_.users = front.id;
     else if (had_keyboard && history.user_pressed_in(front.id) > history.user_pressed_in(run_.users))
         run_.users = 0; // he has turned to the run's own
+    if (!front.ours && front.id == run_.users && is_writing_in(front.id, history))
+        run_.put_users_caret_back = run_.keep_caret(front);
     run_.acted_from = system_clock().steady_now();
     run_.acted_until = DesktopState::Time::max();
 }
@@ -465,9 +472,7 @@ AgentWindow::Menu AgentWindow::give_keyboard_back() {
         return Menu::as_it_was;
     }
     // A menu takes each letter for a command. Who has just written writes on.
-    constexpr auto a_pause = 5min;
-    const bool has_menu = windows_.has_open_menu(front.id),
-               is_writing = history.user_typed_in(run_.users) > system_clock().steady_now() - a_pause,
+    const bool has_menu = windows_.has_open_menu(front.id), is_writing = is_writing_in(run_.users, history),
                is_unfinished = run_.writes_in_cell == front.id || (has_menu && !is_writing);
     const auto give_back = way_back(windows_, run_);
     if (is_unfinished && history.user_typed_in(front.id) <= run_.acted_from)

@@ -93,6 +93,11 @@ struct DesktopState {
     WindowId writes_in_cell = 0;                // which would forget the text without the keyboard
     std::shared_ptr<FirstKey> keeps_keyboard{}; // between two replies, until his first key
     std::function<void()> press_escape = [] {};
+    // Where he writes in that window. What it returns puts the caret back to there.
+    std::function<std::function<void()>(const DesktopWindow&)> keep_caret = [](const DesktopWindow&) {
+        return [] {};
+    };
+    std::function<void()> put_users_caret_back = [] {};
 
     std::function<DesktopHistory()> history = [] { return DesktopHistory(); };
     std::function<std::string(WindowId)> page_address = [](WindowId) { return std::string(); };

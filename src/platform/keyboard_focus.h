@@ -2,6 +2,7 @@
 
 #include "platform/desktop_windows.h"
 
+#include <functional>
 #include <memory>
 #include <stop_token>
 
@@ -29,6 +30,11 @@ class KeyboardFocus {
 public:
     virtual ~KeyboardFocus() = default;
     virtual FocusedControl control_in(const DesktopWindow& window, std::stop_token stop = {}) = 0;
+    // Some fields select all that is in them whenever they get the keyboard, and the next letter would
+    // replace it. What this returns is called when the window has the keyboard again, and puts the caret back
+    // to where it stands now. Empty: there is none, or text is selected already.
+    using PutBack = std::function<void(std::stop_token)>;
+    virtual PutBack keep_caret_in(const DesktopWindow&) { return {}; }
 };
 
 std::unique_ptr<KeyboardFocus> desktop_keyboard_focus();

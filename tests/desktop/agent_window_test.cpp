@@ -194,6 +194,11 @@ TEST_F(TheWindowOfARun, IsTheOneOfTheProgramThatItHasStarted) {
 
 TEST_F(TheWindowOfARun, GivesTheKeyboardBackToHimWhoWrites) {
     user_clicks_in(film, 1s);
+    past.windows[film.id].typed_in = acted + 2s;
+    std::vector<std::string> carets;
+    run.keep_caret = [&](const DesktopWindow& users) {
+        return [&carets, title = users.title] { carets.push_back(title); };
+    };
     window.begin_to_act();
     EXPECT_EQ(title_in_front(), "Letter");
     window.look_around();
@@ -201,8 +206,10 @@ TEST_F(TheWindowOfARun, GivesTheKeyboardBackToHimWhoWrites) {
     window.give_keyboard_back();
     EXPECT_EQ(windows.foreground(), letter.id) << "its menu would close";
     windows.shows_menu = false;
+    EXPECT_THAT(carets, testing::IsEmpty());
     window.give_keyboard_back();
     EXPECT_EQ(windows.foreground(), film.id);
+    EXPECT_THAT(carets, testing::ElementsAre("Film"));
     window.look_around();
     EXPECT_EQ(title_in_front(), "Letter");
 

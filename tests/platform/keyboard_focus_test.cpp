@@ -1,5 +1,6 @@
 #include "platform/keyboard_focus.h"
 #include "support/accessible_desktop.h"
+#include "support/test_keyboard.h"
 
 namespace zizo {
 namespace {
@@ -38,6 +39,26 @@ TEST_F(TheKeyboardFocus, IsToldByEachToolkit) {
         EXPECT_TRUE(comes_to_be(kind, program))
             << start[1] << " " << start[2] << " " << int(kind_in(program));
     }
+}
+
+TEST_F(TheKeyboardFocus, ComesBackToTheSameCaretInAFieldThatSelectsItsText) {
+    const OpenProgram field(
+        {"/usr/bin/python3", TEST_PROGRAMS "/field.py", "3.0", folder / "content", "selecting"}, "Field");
+    const DesktopWindow window = windows->describe(field.window());
+    const auto content = [&] { return read_file(folder / "content").value_or(""); };
+    TestKeyboard keys;
+    for (const xcb_keysym_t key : {XKB_KEY_c, XKB_KEY_Left, XKB_KEY_a})
+        keys.press({key});
+    ASSERT_TRUE(eventually([&] { return content() == "ac"; }));
+    KeyboardFocus::PutBack put_back;
+    ASSERT_TRUE(eventually([&] { return bool(put_back = focus->keep_caret_in(window)); }));
+
+    const OrderForm other(folder);
+    ASSERT_TRUE(windows->activate(field.window()));
+    ASSERT_TRUE(eventually([&] { return !focus->keep_caret_in(window); })) << "it has selected nothing";
+    put_back({});
+    keys.press({XKB_KEY_b});
+    EXPECT_TRUE(eventually([&] { return content() == "abc"; })) << content();
 }
 
 TEST_F(TheKeyboardFocus, IsUnknownWhereAProgramHangs) {

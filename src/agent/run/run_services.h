@@ -12,6 +12,7 @@
 #include "backend/usage_events.h"
 #include "chat/history_writer.h"
 #include "desktop/screen_context.h"
+#include "platform/keyboard_focus.h"
 #include "platform/own_windows.h"
 #include "platform/session.h"
 #include "platform/user_activity.h"
@@ -92,6 +93,9 @@ struct RunServices {
 
     std::function<bool()> is_screen_locked = zizo::is_screen_locked;
     std::function<void()> press_escape = [] {};
+    std::function<KeyboardFocus::PutBack(const DesktopWindow&)> keep_caret = [](const DesktopWindow&) {
+        return KeyboardFocus::PutBack();
+    };
 
     std::string_view version; // of this program
     Clock& clock = system_clock();

@@ -1,6 +1,6 @@
 # A text field in GTK. Its first argument is the version of GTK, and the file of the second one holds what it holds.
-# With a third one it has a single line, with "chat" takes Enter before its input method does, or with "late" puts in
-# what is pasted some time after it has fetched that.
+# With a third one it has a single line, with "selecting" selects that whenever it gets the keyboard, with "chat" takes
+# Enter before its input method does, or with "late" puts in what is pasted some time after it has fetched that.
 
 import sys
 
@@ -44,6 +44,8 @@ if is_chat:
     field.add_controller(keys)
 if is_late:
     field.connect("paste-clipboard", paste_late)
+if sys.argv[3:] == ["selecting"]:
+    field.connect_after("focus-in-event", lambda *_: GLib.idle_add(field.select_region, 0, -1) and False)
 if sys.argv[1] == "3.0":
     window.add(field)
     window.show_all()

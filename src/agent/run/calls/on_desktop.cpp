@@ -56,6 +56,11 @@ ToolOutcome execute_on_desktop(const RunServices& services, const ToolCallContex
         return screen.control_at(id, place);
     };
     desktop.press_escape = services.press_escape;
+    desktop.keep_caret = [&services](const DesktopWindow& users) -> std::function<void()> {
+        auto put_back = services.keep_caret(users);
+        if (!put_back) return [] {};
+        return [&workers = services.workers, put_back] { workers.run(put_back); };
+    };
     const auto see_who_acted = [&] {
         desktop.others_acted = services.input.have_others_acted(context.run_id);
     };

@@ -6,6 +6,7 @@
 #include "base/trace.h"
 #include "platform/linux/atspi/accessible_answers.h"
 #include "platform/linux/atspi/program_window.h"
+#include "platform/linux/atspi/selected_text.h"
 
 #include <algorithm>
 #include <initializer_list>
@@ -25,8 +26,10 @@ constexpr Milliseconds slowest_program = 1s, time_to_describe = 400ms, between_l
 // 500 within 80, but may need 500 for all.
 constexpr Milliseconds first_sign_of_life = 75ms;
 constexpr std::int32_t most_focused = 8; // parts of one control
+constexpr Milliseconds time_to_select = 500ms, between_looks_at_field = 10ms;
 
 struct Control {
+    ElementReference reference;
     Role role{};
     std::uint64_t states = 0;
     std::int64_t child_count = 0;
@@ -87,6 +90,10 @@ public:
                             return bus_.has_lost(program.program);
                         });
         return control;
+    }
+
+    std::optional<ElementReference> field() const {
+        return field_ ? std::optional(field_->reference) : std::nullopt;
     }
 
 private:
@@ -193,9 +200,10 @@ private:
         bus_.ask(
             field, component, "GetExtents",
             [control](DBusMessage* answer) { control->height = box_in(answer).height; }, on_screen);
-        bus_.ask_property(field, accessible, "Name", [this, control](DBusMessage* answer) {
+        bus_.ask_property(field, accessible, "Name", [this, control, field](DBusMessage* answer) {
             control->name = property_text(answer);
             field_ = *control;
+            field_->reference = field;
             bus_.forget_questions();
         });
     }
@@ -232,7 +240,37 @@ public:
         return FocusSearch(bus).find(window.process);
     }
 
+    PutBack keep_caret_in(const DesktopWindow& window) override {
+        const auto connection = bus_.connect();
+        if (!connection) return {};
+        BusConversation bus(connection.get(), slowest_program);
+        FocusSearch search(bus);
+        search.find(window.process);
+        const auto field = search.field();
+        const auto place = field ? caret_place_in(bus, *field) : std::nullopt;
+        if (!place || place->selected > 0) return {};
+        return [this, field = *field, caret = std::int32_t(place->caret)](const std::stop_token& stop) {
+            put_caret_back(field, caret, stop);
+        };
+    }
+
 private:
+    void put_caret_back(const ElementReference& field, std::int32_t caret, const std::stop_token& stop) {
+        const auto connection = bus_.connect(stop);
+        for (auto waited = 0ms; connection && waited < time_to_select; waited += between_looks_at_field) {
+            BusConversation bus(connection.get(), time_to_describe, stop);
+            const auto now = caret_place_in(bus, field);
+            if (!now) return;
+            if (now->selected > 0 && now->selected == now->length) {
+                bus.ask(
+                    field, text, "SetCaretOffset", [](DBusMessage*) {}, caret);
+                bus.finish();
+                return;
+            }
+            if (!system_clock().sleep(between_looks_at_field, stop)) return;
+        }
+    }
+
     AccessibilityBus bus_;
 };
 

@@ -4,6 +4,8 @@
 #include "platform/linux/atspi/accessible_answers.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <functional>
 
 namespace zizo {
 
@@ -13,17 +15,24 @@ namespace {
 
 constexpr std::int64_t most_paragraphs = 1'000;
 
-void ask_selection(BusConversation& bus, const ElementReference& element, std::optional<bool>& selected) {
-    bus.ask(element, text, "GetNSelections", [&bus, &selected, element](DBusMessage* answer) {
+// Where nothing is selected it begins and ends at 0.
+void ask_selected_range(BusConversation& bus, const ElementReference& element,
+                        const std::function<void(std::int64_t start, std::int64_t end)>& told) {
+    bus.ask(element, text, "GetNSelections", [&bus, told, element](DBusMessage* answer) {
         if (!answer) return;
-        selected = selected.value_or(false);
-        if (BusAnswer(answer).number() < 1) return;
-        const auto take = [&selected](DBusMessage* answer) {
+        if (BusAnswer(answer).number() < 1) return told(0, 0);
+        const auto take = [told](DBusMessage* answer) {
             BusAnswer range(answer);
             const std::int64_t start = range.number(), end = range.number();
-            if (start != end) selected = true;
+            told(start, end);
         };
         bus.ask(element, text, "GetSelection", take, std::int32_t{0});
+    });
+}
+
+void ask_selection(BusConversation& bus, const ElementReference& element, std::optional<bool>& selected) {
+    ask_selected_range(bus, element, [&selected](std::int64_t start, std::int64_t end) {
+        selected = selected.value_or(false) || start != end;
     });
 }
 
@@ -42,6 +51,21 @@ std::optional<bool> has_selected_text(BusConversation& bus, const ElementReferen
     });
     bus.finish();
     return selected;
+}
+
+std::optional<CaretPlace> caret_place_in(BusConversation& bus, const ElementReference& field) {
+    std::optional<CaretPlace> place;
+    bus.ask_property(field, text, "CaretOffset", [&](DBusMessage* answer) {
+        if (answer) place = CaretPlace{.caret = BusAnswer(answer).inside().number()};
+    });
+    bus.ask_property(field, text, "CharacterCount", [&](DBusMessage* answer) {
+        if (place) place->length = BusAnswer(answer).inside().number();
+    });
+    ask_selected_range(bus, field, [&](std::int64_t start, std::int64_t end) {
+        if (place) place->selected = std::abs(end - start);
+    });
+    bus.finish();
+    return place;
 }
 
 std::optional<std::string> line_before_caret(BusConversation& bus, const ElementReference& field) {

@@ -8,6 +8,11 @@ namespace zizo {
 
 // In a field, or in the paragraphs of a document. None: its program doesn't tell.
 std::optional<bool> has_selected_text(BusConversation& bus, const ElementReference& field);
+// Where one writes in a field, and how much of it is selected, in characters.
+struct CaretPlace {
+    std::int64_t caret = 0, selected = 0, length = 0;
+};
+std::optional<CaretPlace> caret_place_in(BusConversation& bus, const ElementReference& field);
 std::optional<std::string> line_before_caret(BusConversation& bus, const ElementReference& field);
 
 } // namespace zizo
