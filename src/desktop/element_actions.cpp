@@ -82,12 +82,6 @@ Point place_to_click(const FoundElement& element) {
     return {record.x + record.h / 2, record.y + record.h / 2};
 }
 
-// In Qt a whole group may have a mark. It stands where the style wants it, and not in the middle.
-bool is_group_with_mark(const AccessibleNode& node) {
-    constexpr std::int32_t highest_line = 45;
-    return node.type == ControlType::check_box && !node.in_page && node.box.height > highest_line;
-}
-
 // GTK 3 calls whatever is to be checked there unchecked.
 bool is_in_menu_of_button(const AccessibleNode& node) {
     return std::ranges::count(node.holders, ControlType::button, &AccessibleHolder::type) > 0;
@@ -112,7 +106,7 @@ Result<Elements::Done> Elements::click(const ElementTarget& target, std::stop_to
     if (!element.node.enabled) return fail("the element is disabled");
     if (element.node.hidden) return is_put_away();
     TRY(check_selection_is_seen(element));
-    if (is_group_with_mark(element.node) && element.node.can_toggle)
+    if (element.node.can_toggle && is_group_with_mark(element, stop))
         return perform_action(target, ElementAction::toggle, stop);
     auto shown = bring_into_sight(element, stop);
     if (!shown) {
@@ -167,6 +161,19 @@ Result<Elements::Done> Elements::perform_action(const ElementTarget& target, Ele
     else if (is_marked)
         return failed({fmt::format("it is still {}", element.node.checked ? "checked" : "unchecked")});
     return done;
+}
+
+// In Qt a whole group may have a mark. It stands where the style wants it, and not in the middle.
+bool Elements::is_group_with_mark(const FoundElement& element, const std::stop_token& stop) {
+    constexpr std::int32_t highest_line = 45;
+    const AccessibleNode& node = element.node;
+    if (node.type != ControlType::check_box || node.in_page || node.box.height <= highest_line) return false;
+    const auto lies_in_it = [&](const AccessibleNode& other) {
+        return std::ranges::count(other.holders, node.reference, &AccessibleHolder::reference) > 0;
+    };
+    return std::ranges::any_of(accessibility_.descendants(element.window, {.hidden_too = false}, stop)
+                                   .value_or(std::vector<AccessibleNode>()),
+                               lies_in_it);
 }
 
 // "Delete", "Send" and "Bold" act on what is selected, which may be the user's next choice by now.

@@ -89,6 +89,7 @@ private:
     std::string offer(std::vector<FoundElement> choice, const std::stop_token& stop);
 
     Result<> check_selection_is_seen(const FoundElement& element);
+    bool is_group_with_mark(const FoundElement& element, const std::stop_token& stop);
     Result<FoundElement> bring_into_sight(FoundElement element, const std::stop_token& stop);
     Result<FoundElement> turn_wheel_to(FoundElement row, const std::stop_token& stop);
     Result<FoundElement> move_bar_to(FoundElement element, const std::stop_token& stop);

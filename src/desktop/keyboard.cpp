@@ -3,13 +3,11 @@
 #include "base/clock.h"
 #include "base/text.h"
 
-#include <algorithm>
-
 namespace zizo {
 
 namespace {
 
-constexpr Milliseconds between_combos = 30ms, until_button_is_up = 120ms;
+constexpr Milliseconds between_combos = 30ms;
 constexpr Milliseconds before_paste = 60ms, before_restore = 450ms, between_looks = 5ms;
 constexpr Milliseconds usual_paste = 1s, time_to_ask = 1s, slowest_program = 10s, longest_loan = 30s;
 constexpr Milliseconds slowest_page = 5s, between_looks_at_loan = 25ms;
@@ -36,12 +34,6 @@ std::string without_control_characters(std::string_view text) {
         if (!is_control(character) || character == U'\n' || character == U'\t')
             append_character(kept, character);
     return kept;
-}
-
-// Buttons have letters and digits, alone or with Alt.
-bool may_press_button(std::string_view combo) {
-    const std::string lower = lower_case(combo);
-    return count_characters(std::string_view(lower).substr(lower.starts_with("alt+") ? 4 : 0)) == 1;
 }
 
 std::unexpected<Failure> stopped() { return fail("Stopped.", FailureKind::stopped); }
@@ -86,9 +78,7 @@ Result<> Keyboard::press_keys(std::span<const std::string> combos, std::stop_tok
                               const std::function<Result<>()>& may_go_on, WindowId only_in) {
     for (const std::string& combo : combos) {
         if (&combo != combos.data()) {
-            const bool is_again = std::ranges::count(combos.data(), &combo, combo) > 0;
-            const auto pause = is_again && may_press_button(combo) ? until_button_is_up : between_combos;
-            if (!system_clock().sleep(pause, stop)) return stopped();
+            if (!system_clock().sleep(between_combos, stop)) return stopped();
             if (may_go_on) TRY(may_go_on());
         }
         TRY(press_key_combo(combo, only_in));

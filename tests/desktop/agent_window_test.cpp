@@ -194,11 +194,6 @@ TEST_F(TheWindowOfARun, IsTheOneOfTheProgramThatItHasStarted) {
 
 TEST_F(TheWindowOfARun, GivesTheKeyboardBackToHimWhoWrites) {
     user_clicks_in(film, 1s);
-    past.windows[film.id].typed_in = acted + 2s;
-    std::vector<std::string> carets;
-    run.keep_caret = [&](const DesktopWindow& users) {
-        return [&carets, title = users.title] { carets.push_back(title); };
-    };
     window.begin_to_act();
     EXPECT_EQ(title_in_front(), "Letter");
     window.look_around();
@@ -206,10 +201,8 @@ TEST_F(TheWindowOfARun, GivesTheKeyboardBackToHimWhoWrites) {
     window.give_keyboard_back();
     EXPECT_EQ(windows.foreground(), letter.id) << "its menu would close";
     windows.shows_menu = false;
-    EXPECT_THAT(carets, testing::IsEmpty());
     window.give_keyboard_back();
     EXPECT_EQ(windows.foreground(), film.id);
-    EXPECT_THAT(carets, testing::ElementsAre("Film"));
     window.look_around();
     EXPECT_EQ(title_in_front(), "Letter");
 
@@ -314,6 +307,21 @@ TEST_F(TheWindowOfARun, GivesTheKeyboardToTheWindowInWhichHisClickHasOnlyClosedA
 }
 
 // He has typed his task there, before anybody noted where he types.
+TEST_F(TheWindowOfARun, GivesTheKeyboardBackToTheCaretThatHeWritesAt) {
+    std::vector<std::string> carets;
+    run.keep_caret = [&](const DesktopWindow& users) {
+        return [&carets, title = users.title] { carets.push_back(title); };
+    };
+    user_clicks_in(film, 1s);
+    past.windows[film.id].typed_in = acted + 2s;
+    window.begin_to_act();
+    EXPECT_EQ(title_in_front(), "Letter");
+    window.begin_to_act(); // the next action of the same reply
+    EXPECT_THAT(carets, testing::IsEmpty());
+    window.give_keyboard_back();
+    EXPECT_THAT(carets, testing::ElementsAre("Film"));
+}
+
 TEST_F(TheWindowOfARun, GivesTheKeyboardBackToOurOwn) {
     windows.windows = {ours, letter, film};
     window.begin_to_act();

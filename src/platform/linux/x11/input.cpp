@@ -119,6 +119,12 @@ std::u32string words_at(std::span<const xcb_keysym_t> symbols) {
     return words;
 }
 
+// They have letters and digits, alone or with Alt.
+bool may_press_button(std::span<const Key> keys) {
+    const bool is_alone = keys.size() == 1 || (keys.size() == 2 && keys[0].symbol == XKB_KEY_Alt_L);
+    return is_alone && !is_control(xkb_keysym_to_utf32(keys.back().symbol));
+}
+
 bool is_among(const xcb_query_keymap_reply_t& down, xcb_keycode_t code) {
     return code != 0 && (down.keys[code / 8] >> (code % 8) & 1) != 0;
 }
@@ -157,6 +163,7 @@ public:
         const auto aside = have_input_method_aside();
         TRY(take_keyboard());
         const auto codes = TRY(codes_of(keys));
+        if (may_press_button(keys)) let_button_rise(codes.back(), {});
         if (keys.size() == 1 && keys[0].symbol == XKB_KEY_Escape) activity_.note_own_escape();
         const auto shortcuts_aside = own_shortcuts_ ? own_shortcuts_->step_aside() : nullptr;
         const bool may_copy =
@@ -170,6 +177,7 @@ public:
         for (xcb_keycode_t code : codes | std::views::reverse)
             key_event(code, false);
         const auto let_go = carry_out();
+        if (may_press_button(keys)) read_at_[codes.back()] = system_clock().steady_now();
         if (may_copy) {
             KeyWatch().wait_until_keys_have_passed(input_method_aside_.process, time_for_one_key);
             input_method_aside_.let_in(false);
