@@ -9,6 +9,7 @@
 #include "shell/web_engine.h"
 
 #include <QLoggingCategory>
+#include <QOpenGLContext>
 #include <QQuickWindow>
 #include <QTimer>
 #include <clocale>
@@ -38,7 +39,14 @@ std::unique_ptr<QApplication> make_application(int& argument_count, char** argum
 
     QLoggingCategory::setFilterRules("qt.webenginecontext*=false"); // a page of text at every start
     QQuickWindow::setGraphicsApi(QSGRendererInterface::Software);
+    // All is drawn by the processor, and to load the graphics drivers takes a tenth of a second. Qt reads this
+    // when it is first asked about them. The programs that we start may need them.
+    constexpr const char* drivers = "QT_XCB_GL_INTEGRATION";
+    const bool is_set = qEnvironmentVariableIsSet(drivers);
+    if (!is_set) qputenv(drivers, "none");
     auto application = std::make_unique<QApplication>(count, all.data());
+    (void)QOpenGLContext::supportsThreadedOpenGL();
+    if (!is_set) qunsetenv(drivers);
     // It has just taken over the user's locale. Numbers and dates that we write are the same everywhere.
     std::setlocale(LC_ALL, "C.UTF-8");
     QApplication::setQuitOnLastWindowClosed(false);
