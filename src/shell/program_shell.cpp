@@ -39,8 +39,8 @@ std::unique_ptr<QApplication> make_application(int& argument_count, char** argum
 
     QLoggingCategory::setFilterRules("qt.webenginecontext*=false"); // a page of text at every start
     QQuickWindow::setGraphicsApi(QSGRendererInterface::Software);
-    // All is drawn by the processor, and to load the graphics drivers takes a tenth of a second. Qt reads this
-    // when it is first asked about them. The programs that we start may need them.
+    // All is drawn by the processor, and to load the graphics drivers takes a tenth of a second. Qt reads
+    // this when it is first asked about them. The programs that we start may need them.
     constexpr const char* drivers = "QT_XCB_GL_INTEGRATION";
     const bool is_set = qEnvironmentVariableIsSet(drivers);
     if (!is_set) qputenv(drivers, "none");

@@ -86,13 +86,20 @@ std::optional<Sending> copies_to_host(const PlainCommand& command) {
     return Sending{words, host};
 }
 
+// "-sF" is "-s -F"; only the last one can have its value behind it.
+std::string last_option(std::string_view word) {
+    const bool are_short = word.size() > 2 && word[0] == '-' && word[1] != '-';
+    return are_short ? std::string("-") + word.back() : std::string(word);
+}
+
 std::optional<Sending> uploads(const PlainCommand& command) {
     static constexpr Names before_file = {"-T", "--upload-file", "--post-file", "--body-file"};
     static constexpr Names before_data = {"-d", "-F", "--form"};
     Sending sending;
     bool sends = false;
     for (std::size_t at = 0; at < command.arguments.size(); ++at) {
-        const std::string &word = command.arguments[at], before = at > 0 ? command.arguments[at - 1] : "";
+        const std::string &word = command.arguments[at],
+                          before = at > 0 ? last_option(command.arguments[at - 1]) : "";
         const std::string option = word.substr(0, word.find('='));
         const bool is_data = is_one_of(before, before_data) || before.starts_with("--data") ||
                              word.starts_with("-d") || word.starts_with("-F") || option.starts_with("--data");
