@@ -238,7 +238,7 @@ void AgentWindow::begin_to_act() {
     else if (had_keyboard && history.user_pressed_in(front.id) > history.user_pressed_in(run_.users))
         run_.users = 0; // he has turned to the run's own
     if (!front.ours && front.id == run_.users && is_writing_in(front.id, history))
-        run_.put_users_caret_back = run_.keep_caret(front);
+        run_.users_caret = {front.id, run_.keep_caret(front)};
     run_.acted_from = system_clock().steady_now();
     run_.acted_until = DesktopState::Time::max();
 }

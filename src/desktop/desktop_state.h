@@ -97,7 +97,11 @@ struct DesktopState {
     std::function<std::function<void()>(const DesktopWindow&)> keep_caret = [](const DesktopWindow&) {
         return [] {};
     };
-    std::function<void()> put_users_caret_back = [] {};
+    struct UsersCaret {
+        WindowId window = 0;
+        std::function<void()> put_back = [] {};
+    };
+    UsersCaret users_caret{};
 
     std::function<DesktopHistory()> history = [] { return DesktopHistory(); };
     std::function<std::string(WindowId)> page_address = [](WindowId) { return std::string(); };

@@ -24,12 +24,11 @@ void close_menus(DesktopWindows& windows, WindowId window, const std::function<v
 } // namespace
 
 std::function<bool(WindowId)> way_back(DesktopWindows& windows, const DesktopState& run) {
-    return [&windows, users = run.users, escape = run.press_escape,
-            put_caret_back = run.put_users_caret_back](WindowId from) {
+    return [&windows, users = run.users, escape = run.press_escape, caret = run.users_caret](WindowId from) {
         if (windows.foreground() != from) return false;
         close_menus(windows, from, escape);
         if (!windows.activate(users)) return false;
-        put_caret_back();
+        if (caret.window == users) caret.put_back();
         return true;
     };
 }

@@ -191,7 +191,7 @@ Result<TakenText> QuillSelection::take_whole_field(const Place& place, Stop stop
         const auto part = TRY(copy_selection(place, stop));
         if (part.empty()) continue;
         if (clipboard_.form("TK_APPLICATION")) { // where the caret has gone along
-            taken = {TRY(copy_all(place, stop)), true, false, true};
+            taken = {.text = TRY(copy_all(place, stop)), .whole_field = true, .outlasts_paste = true};
             TRY(keyboard_.press_key_combo("ctrl+end"));
             break;
         }

@@ -3,6 +3,8 @@
 #include "support/hands.h"
 #include "support/test_keyboard.h"
 
+#include <fmt/format.h>
+
 namespace zizo {
 namespace {
 
@@ -107,6 +109,32 @@ TEST_F(QuillInAForm, WaitsForAProgramThatPutsTheTextInLate) {
     const auto replaced = quill.replace(window, *taken, "The end", {});
     EXPECT_TRUE(replaced) << replaced.error().sentence;
     EXPECT_TRUE(comes_to_hold("The end")) << read_file(content).value_or("");
+}
+
+// Tk leaves what was selected, and pastes beside it.
+TEST_F(QuillInAForm, ReplacesTheWholeTextWhereAPasteWouldBeAddedToIt) {
+    const fs::path content = folder / "content";
+    ASSERT_TRUE(create_file(folder / "note.tcl", fmt::format(R"(
+        wm title . Note
+        pack [text .note]
+        .note insert end "Teh first line\nTeh end"
+        bind .note <<Modified>> {{
+            set file [open "{}" w]
+            puts -nonewline $file [.note get 1.0 "end - 1 char"]
+            close $file
+            .note edit modified 0
+        }}
+        focus -force .note)",
+                                                             content.string())));
+    const OpenProgram program({"wish", folder / "note.tcl"}, "Note");
+    const DesktopWindow window = hands.windows->describe(program.window());
+    const auto taken = quill.take(window, {});
+    ASSERT_TRUE(taken) << taken.error().sentence;
+    EXPECT_EQ(taken->text, "Teh first line\nTeh end");
+    const auto replaced = quill.replace(window, *taken, "The first line\nThe end", {});
+    EXPECT_TRUE(replaced) << replaced.error().sentence;
+    EXPECT_TRUE(eventually([&] { return read_file(content) == "The first line\nThe end"; }))
+        << read_file(content).value_or("");
 }
 
 TEST_F(QuillInAPage, ReplacesTheTextWhereNothingIsSelectedAndThePageCopiesALineAllTheSame) {
