@@ -233,6 +233,7 @@ struct Services {
             return draft ? std::optional<fs::path>(draft->path) : std::nullopt;
         },
         .press_escape = [this] { (void)keyboard.press_key_combo("esc"); },
+        .hold_users_keys = [this] { return input->hold_users_keys(); },
         .keep_caret = [this](const DesktopWindow& window) { return keyboard_focus->keep_caret_in(window); },
         .version = ZIZO_VERSION};
     const LiveServices live_services{run_services, *audio};

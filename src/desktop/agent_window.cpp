@@ -239,6 +239,10 @@ void AgentWindow::begin_to_act() {
         run_.users = 0; // he has turned to the run's own
     if (!front.ours && front.id == run_.users && is_writing_in(front.id, history))
         run_.users_caret = {front.id, run_.keep_caret(front)};
+    if (run_.users == 0)
+        run_.users_keys.reset();
+    else if (auto keys = run_.hold_users_keys()) // else the run has them still
+        run_.users_keys = std::move(keys);
     run_.acted_from = system_clock().steady_now();
     run_.acted_until = DesktopState::Time::max();
 }
@@ -459,6 +463,8 @@ AgentWindow::Menu AgentWindow::give_keyboard_back() {
     run_.keeps_keyboard.reset();
     const DesktopHistory history = run_.history();
     if (const WindowId turned_to = user_has_turned_to(history)) run_.users = turned_to;
+    const auto give_back = way_back(windows_, run_);
+    const auto users_keys = std::exchange(run_.users_keys, nullptr); // handed on at the end
     const DesktopWindow front = windows_.describe(windows_.foreground());
     if (front.id == run_.users) return Menu::as_it_was;
     const auto known = history.windows.find(run_.users);
@@ -474,24 +480,23 @@ AgentWindow::Menu AgentWindow::give_keyboard_back() {
     // A menu takes each letter for a command. Who has just written writes on.
     const bool has_menu = windows_.has_open_menu(front.id), is_writing = is_writing_in(run_.users, history),
                is_unfinished = run_.writes_in_cell == front.id || (has_menu && !is_writing);
-    const auto give_back = way_back(windows_, run_);
-    if (is_unfinished && history.user_typed_in(front.id) <= run_.acted_from)
-        run_.keeps_keyboard =
-            std::make_shared<FirstKey>(run_.history, std::vector{front.id}, run_.acted_from, give_back);
-    else if (give_back(front.id)) {
+    if (is_unfinished && history.user_typed_in(front.id) <= run_.acted_from) {
+        run_.users_keys = users_keys;
+        give_back_at_first_key();
+    } else if (give_back(front.id)) {
         run_.in_front = run_.users;
         return has_menu ? Menu::closed : Menu::as_it_was;
     }
     return Menu::as_it_was;
 }
 
-std::unique_ptr<FirstKey> AgentWindow::hear_first_key(std::function<void()> heard) const {
-    if (run_.users == 0) return nullptr;
-    std::vector<WindowId> own;
-    for (const DesktopState::OwnWindow& each : run_.own)
-        if (each.window != run_.users) own.push_back(each.window);
-    return std::make_unique<FirstKey>(run_.history, std::move(own), run_.acted_from,
-                                      [heard = std::move(heard)](WindowId) { heard(); });
+void AgentWindow::give_back_at_first_key() {
+    const auto heard = [&windows = windows_, history = run_.history, since = run_.acted_from,
+                        give_back = way_back(windows_, run_), keys = run_.users_keys] {
+        const WindowId front = windows.foreground();
+        history().user_clicked_in(front) > since ? keys->hand_on() : void(give_back(front));
+    };
+    run_.keeps_keyboard = std::make_shared<FirstKey>(run_.users_keys, 0ms, heard);
 }
 
 bool AgentWindow::got_users_keys() {

@@ -62,7 +62,7 @@ public:
     enum class Aim { focus, control }; // which is found by its name, also in a window that has just opened
     Result<std::optional<std::string>> come_to_front(std::stop_token stop = {}, Aim aim = Aim::focus);
     // The window in which the user was writing gets it again: at once, or at his first key where something
-    // is open that would be lost without the keyboard.
+    // is open that would be lost without the keyboard. What he has typed meanwhile comes there too.
     enum class Menu { as_it_was, closed };
     Menu give_keyboard_back();
     // Since the run began to act, or was told of the last ones: he had not seen yet that it has the keyboard.
@@ -71,8 +71,8 @@ public:
     // He has clicked in one of his own since, which would get the run's next key.
     bool has_lost_keyboard();
 
-    // The same at once, while the run acts. Null: he was in no other window.
-    std::unique_ptr<FirstKey> hear_first_key(std::function<void()> heard) const;
+    // From now on that window gets it back at his first key, whatever the run is at.
+    void give_back_at_first_key();
 
     // Whether he has clicked or typed there since the last picture, so that something else may be selected.
     // Said once: whoever asks tells the model.

@@ -6,6 +6,7 @@
 #include "platform/accessibility.h"
 #include "platform/desktop_windows.h"
 #include "platform/user_activity.h"
+#include "platform/users_keys.h"
 
 #include <atomic>
 #include <chrono>
@@ -91,15 +92,19 @@ struct DesktopState {
     WindowId users = 0; // that the user worked in when the run took the keyboard
     Time told_of_keys{};
     WindowId writes_in_cell = 0;                // which would forget the text without the keyboard
-    std::shared_ptr<FirstKey> keeps_keyboard{}; // between two replies, until his first key
+    // While the run has the keyboard, what he types waits for his window to have it again.
+    std::function<std::shared_ptr<UsersKeys>()> hold_users_keys = [] { return nullptr; };
+    std::shared_ptr<UsersKeys> users_keys{};
+    std::shared_ptr<FirstKey> keeps_keyboard{}; // after its action, until his first key
     std::function<void()> press_escape = [] {};
-    // Where he writes in that window. What it returns puts the caret back to there.
-    std::function<std::function<void()>(const DesktopWindow&)> keep_caret = [](const DesktopWindow&) {
-        return [] {};
+    // Where he writes in that window. What it returns puts the caret back to there, and goes on then.
+    using PutBack = std::function<void(std::function<void()> then)>;
+    std::function<PutBack(const DesktopWindow&)> keep_caret = [](const DesktopWindow&) {
+        return [](const std::function<void()>& then) { then(); };
     };
     struct UsersCaret {
         WindowId window = 0;
-        std::function<void()> put_back = [] {};
+        PutBack put_back{};
     };
     UsersCaret users_caret{};
 

@@ -2,23 +2,20 @@
 
 #include "base/clock.h"
 
-#include <algorithm>
 #include <utility>
 
 namespace zizo {
 
-FirstKey::FirstKey(std::function<DesktopHistory()> history, std::vector<WindowId> windows,
-                   DesktopHistory::Time since, std::function<void(WindowId)> heard)
-    : listener_([=](std::stop_token stop) {
-          constexpr Milliseconds between_looks = 20ms;
-          while (system_clock().sleep(between_looks, stop)) {
-              const DesktopHistory now = history();
-              const auto typed_in = std::ranges::find_if(
-                  windows, [&](WindowId window) { return now.user_typed_in(window) > since; });
-              if (typed_in == windows.end()) continue;
-              if (now.user_clicked_in(*typed_in) <= since) heard(*typed_in);
-              return;
-          }
-      }) {}
+FirstKey::FirstKey(std::shared_ptr<UsersKeys> keys, Milliseconds patience, std::function<void()> heard) {
+    if (!keys) return;
+    listener_ = std::jthread([keys = std::move(keys), patience,
+                              heard = std::move(heard)](const std::stop_token& stop) {
+        constexpr Milliseconds between_looks = 20ms;
+        for (bool goes_on = true; goes_on;) {
+            goes_on = system_clock().sleep(between_looks, stop);
+            if (keys->have_waited() > patience) return heard();
+        }
+    });
+}
 
 } // namespace zizo

@@ -1,21 +1,19 @@
 #pragma once
 
-#include "platform/desktop_windows.h"
-#include "platform/user_activity.h"
+#include "platform/users_keys.h"
 
 #include <functional>
+#include <memory>
 #include <thread>
-#include <vector>
 
 namespace zizo {
 
-// Hears the user's first key in windows that have taken the keyboard from his own: he writes on, and hasn't
-// seen yet that it is gone. Where he has clicked he means the window.
+// Hears when the user writes on while what he types has to wait.
 class FirstKey {
 public:
-    // `heard` is called once, in a thread of its own, which ends with this.
-    FirstKey(std::function<DesktopHistory()> history, std::vector<WindowId> windows,
-             DesktopHistory::Time since, std::function<void(WindowId)> heard);
+    // `heard` is called once, in a thread of its own, which ends with this: when his first key has waited for
+    // so long, or Escape has come.
+    FirstKey(std::shared_ptr<UsersKeys> keys, Milliseconds patience, std::function<void()> heard);
 
 private:
     std::jthread listener_;

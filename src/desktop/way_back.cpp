@@ -24,12 +24,16 @@ void close_menus(DesktopWindows& windows, WindowId window, const std::function<v
 } // namespace
 
 std::function<bool(WindowId)> way_back(DesktopWindows& windows, const DesktopState& run) {
-    return [&windows, users = run.users, escape = run.press_escape, caret = run.users_caret](WindowId from) {
-        if (windows.foreground() != from) return false;
-        close_menus(windows, from, escape);
-        if (!windows.activate(users)) return false;
-        if (caret.window == users) caret.put_back();
-        return true;
+    return [&windows, users = run.users, escape = run.press_escape, caret = run.users_caret,
+            keys = run.users_keys](WindowId from) {
+        const auto hand_on = [keys] {
+            if (keys) keys->hand_on();
+        };
+        const bool must_turn = from != users && windows.foreground() == from;
+        if (must_turn) close_menus(windows, from, escape);
+        const bool is_back = must_turn && windows.activate(users);
+        is_back && caret.window == users ? caret.put_back(hand_on) : hand_on();
+        return is_back;
     };
 }
 

@@ -4,6 +4,7 @@
 #include "base/result.h"
 #include "platform/desktop_windows.h"
 #include "platform/geometry.h"
+#include "platform/users_keys.h"
 
 #include <cstdint>
 #include <memory>
@@ -70,9 +71,8 @@ public:
     // Whoever has several holds this meanwhile. Null: none is at work.
     virtual std::shared_ptr<void> put_input_method_aside() = 0;
 
-    // While somebody has this, what the user types waits, so that it can't replace what we have selected.
-    // Then it goes to whatever has the keyboard. A busy program can't keep his keys for longer than a moment.
-    virtual std::shared_ptr<void> hold_users_keys() { return nullptr; }
+    // Null: somebody else has them. A busy program can't keep them for longer than a moment.
+    virtual std::shared_ptr<UsersKeys> hold_users_keys() { return nullptr; }
 };
 
 // What we press is meant for the program in front, also where it is one of our own shortcuts.

@@ -980,12 +980,14 @@ TEST_F(AnAgentsRun, GivesTheKeyboardBackBeforeItAsks) {
     agent.run("Look at the form");
 }
 
-TEST_F(AnAgentsRun, BreaksOffAtTheFirstKeyOfAUserWhoWritesOn) {
+TEST_F(AnAgentsRun, BreaksOffALongActionForAUserWhoWritesOn) {
     const DesktopWindow letter{.id = 7, .title = "His letter"}, form{.id = 8, .title = "Form"};
     agent.windows.windows = {letter, form};
+    const auto keys = std::make_shared<PretendedKeys>(agent.windows);
+    agent.services.hold_users_keys = [&] { return keys; };
     agent.tools.add("type_text", [&](const ToolCallContext& context, const ToolArguments&) {
         EXPECT_TRUE(agent.windows.activate(form.id));
-        agent.notice.user_types_in(form.id);
+        keys->are_typed();
         EXPECT_FALSE(system_clock().sleep(10s, context.stop));
         return tool_error(Failure{"Stopped.", FailureKind::stopped});
     });
@@ -994,7 +996,7 @@ TEST_F(AnAgentsRun, BreaksOffAtTheFirstKeyOfAUserWhoWritesOn) {
         return ScriptedModel::reply({ScriptedModel::call("type_text", {{"text", "a"}})});
     });
     model.does([&] {
-        EXPECT_EQ(agent.windows.foreground(), letter.id);
+        EXPECT_EQ(keys->handed_to, letter.id);
         return ScriptedModel::reply({ScriptedModel::call("list_windows", Json::object())});
     });
     model.says("He is writing.");
@@ -1004,13 +1006,14 @@ TEST_F(AnAgentsRun, BreaksOffAtTheFirstKeyOfAUserWhoWritesOn) {
                     .task = "Fill in the form",
                     .target_window = form.id},
                    {});
-    EXPECT_THAT(write_json(model.results_in(1)), AllOf(HasSubstr("a part of it may be done"),
-                                                       HasSubstr("what he typed has gone into your window")));
+    EXPECT_THAT(write_json(model.results_in(1)), HasSubstr("a part of it may be done"));
 }
 
 TEST_F(AnAgentsRun, GivesTheKeyboardBackWhileItLooksWhatItHasDone) {
     const DesktopWindow letter{.id = 7, .title = "His letter"}, form{.id = 8, .title = "Form"};
     agent.windows.windows = {letter, form};
+    const auto keys = std::make_shared<PretendedKeys>(agent.windows);
+    agent.services.hold_users_keys = [&] { return keys; };
     std::binary_semaphore menu_closed(0);
     agent.services.press_escape = [&] {
         agent.windows.shows_menu = false;
@@ -1022,17 +1025,16 @@ TEST_F(AnAgentsRun, GivesTheKeyboardBackWhileItLooksWhatItHasDone) {
         return tool_ok("clicked");
     });
     agent.tools.add("wait", [&](const ToolCallContext& context, const ToolArguments&) {
-        agent.notice.user_types_in(form.id);
+        keys->are_typed();
         EXPECT_TRUE(menu_closed.try_acquire_for(10s));
         context.desktop.keeps_keyboard.reset();
-        EXPECT_EQ(agent.windows.foreground(), letter.id);
+        EXPECT_EQ(keys->handed_to, letter.id);
         return tool_ok("waited");
     });
     model.does([&] {
         agent.notice.user_types_in(letter.id);
         return ScriptedModel::reply({ScriptedModel::call("click", {{"x", 1}, {"y", 1}}),
-                                     ScriptedModel::call("wait", {{"seconds", 1}}),
-                                     ScriptedModel::call("click", {{"x", 1}, {"y", 1}})});
+                                     ScriptedModel::call("wait", {{"seconds", 1}})});
     });
     model.says("He is writing.");
     run_agent_task(agent.services,
@@ -1041,9 +1043,6 @@ TEST_F(AnAgentsRun, GivesTheKeyboardBackWhileItLooksWhatItHasDone) {
                     .task = "Fill in the form",
                     .target_window = form.id},
                    {});
-    const auto results = model.results_in(1);
-    EXPECT_THAT(write_json(results[1]), HasSubstr("what he typed has gone into your window"));
-    EXPECT_THAT(write_json(results[2]), HasSubstr("Not performed"));
 }
 
 TEST_F(AnAgentsRun, ShowsTheScreenOnceHisKeysHaveBrokenOffItsSteps) {

@@ -5,10 +5,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <atomic>
-#include <mutex>
-#include <thread>
-
 namespace zizo {
 namespace {
 
@@ -227,14 +223,8 @@ TEST_F(TheWindowOfARun, GivesTheKeyboardBackToHimWhoWrites) {
 }
 
 TEST_F(TheWindowOfARun, KeepsTheKeyboardForWhatIsOpenUntilHisFirstKey) {
-    std::mutex lock;
-    bool has_typed = false;
-    std::atomic<bool> is_known = false;
-    run.history = [&] {
-        const std::lock_guard held(lock);
-        is_known = has_typed;
-        return past;
-    };
+    const auto keys = std::make_shared<PretendedKeys>(windows);
+    run.hold_users_keys = [&] { return keys; };
     run.press_escape = [&] { windows.shows_menu = false; };
     for (const bool is_menu : {true, false}) {
         SCOPED_TRACE(is_menu);
@@ -246,18 +236,10 @@ TEST_F(TheWindowOfARun, KeepsTheKeyboardForWhatIsOpenUntilHisFirstKey) {
         run.writes_in_cell = is_menu ? 0 : letter.id;
         window.give_keyboard_back();
         EXPECT_EQ(windows.foreground(), letter.id);
-        {
-            const std::lock_guard held(lock);
-            has_typed = true;
-            past.windows[letter.id].typed_in = std::chrono::steady_clock::now();
-        }
-        while (!is_known)
-            std::this_thread::yield();
+        keys->are_typed();
         run.keeps_keyboard.reset();
-        EXPECT_EQ(windows.foreground(), film.id);
+        EXPECT_EQ(keys->handed_to, film.id);
         EXPECT_FALSE(windows.shows_menu) << "it would get his keys there too";
-        has_typed = is_known = false;
-        past.windows[letter.id].typed_in = {};
         has_acted();
     }
 }
@@ -310,7 +292,10 @@ TEST_F(TheWindowOfARun, GivesTheKeyboardToTheWindowInWhichHisClickHasOnlyClosedA
 TEST_F(TheWindowOfARun, GivesTheKeyboardBackToTheCaretThatHeWritesAt) {
     std::vector<std::string> carets;
     run.keep_caret = [&](const DesktopWindow& users) {
-        return [&carets, title = users.title] { carets.push_back(title); };
+        return [&carets, title = users.title](const std::function<void()>& then) {
+            carets.push_back(title);
+            then();
+        };
     };
     user_clicks_in(film, 1s);
     past.windows[film.id].typed_in = acted + 2s;

@@ -1,8 +1,11 @@
 #include "platform/user_activity.h"
+#include "platform/input.h"
+#include "support/test_keyboard.h"
 #include "support/test_windows.h"
 #include "support/virtual_desktop.h"
 
 #include <xcb/xtest.h>
+#include <xkbcommon/xkbcommon-keysyms.h>
 
 namespace zizo {
 namespace {
@@ -74,6 +77,32 @@ TEST(UserActivity, keeps_where_the_user_pressed_and_what_opened) {
     ASSERT_TRUE(has_opened(film.window()));
     EXPECT_EQ(activity->history().windows.at(film.window()).opened.user_before, pressed.user_pressed)
         << "the last key was ours";
+}
+
+TEST(UserActivity, keeps_keys_that_had_to_wait_where_they_came) {
+    VirtualDesktop desktop;
+    const auto activity = desktop_user_activity();
+    const auto input = desktop_input(*activity);
+    const OtherProgram letter{{.title = "Letter"}}, form{{.title = "Form"}};
+    const auto windows = desktop_windows();
+    const auto kept = activity->keep_history();
+    for (const auto where : {TestKeyboard::User::here, TestKeyboard::User::afar}) {
+        TestKeyboard user(where);
+        ASSERT_TRUE(windows->activate(form.window()));
+        const auto keys = input->hold_users_keys();
+        EXPECT_EQ(keys->have_waited(), 0ms);
+        user.press({XKB_KEY_a});
+        EXPECT_TRUE(eventually([&] { return keys->have_waited() > 0ms; }));
+        const auto before = std::chrono::steady_clock::now();
+        ASSERT_TRUE(windows->activate(letter.window()));
+        keys->hand_on();
+        EXPECT_TRUE(
+            eventually([&] { return activity->history().user_typed_in(letter.window()) > before; }));
+        EXPECT_EQ(activity->history().user_typed_in(form.window()), DesktopHistory::Time());
+    }
+    const auto keys = input->hold_users_keys();
+    TestKeyboard().press({XKB_KEY_Escape});
+    EXPECT_TRUE(eventually([&] { return keys->have_waited() == Milliseconds::max(); })) << "it may stop a run";
 }
 
 TEST(UserActivity, cannot_be_told_without_a_desktop) {

@@ -56,6 +56,23 @@ public:
     }
 };
 
+// The user's, which wait until a window of his has the keyboard again.
+class PretendedKeys : public UsersKeys {
+public:
+    explicit PretendedKeys(PretendedWindows& windows) : windows_(windows) {}
+    void are_typed() { wait_ = true; }
+    std::atomic<WindowId> handed_to = 0;
+
+    void hand_on() override {
+        if (wait_.exchange(false)) handed_to = windows_.foreground();
+    }
+    Milliseconds have_waited() override { return wait_ ? 2s : 0ms; }
+
+private:
+    PretendedWindows& windows_;
+    std::atomic<bool> wait_ = false;
+};
+
 // Notes what was done: "click 10,20", "type abc", "press 2 keys".
 class NotedInput : public Input {
 public:

@@ -16,6 +16,7 @@
 #include "platform/own_windows.h"
 #include "platform/session.h"
 #include "platform/user_activity.h"
+#include "platform/users_keys.h"
 
 #include <functional>
 #include <stop_token>
@@ -93,6 +94,7 @@ struct RunServices {
 
     std::function<bool()> is_screen_locked = zizo::is_screen_locked;
     std::function<void()> press_escape = [] {};
+    std::function<std::shared_ptr<UsersKeys>()> hold_users_keys = [] { return nullptr; };
     std::function<KeyboardFocus::PutBack(const DesktopWindow&)> keep_caret = [](const DesktopWindow&) {
         return KeyboardFocus::PutBack();
     };

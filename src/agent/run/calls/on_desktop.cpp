@@ -3,7 +3,7 @@
 #include "agent/run/calls/desktop_gate.h"
 #include "desktop/agent_window.h"
 #include "desktop/app_text.h"
-#include "desktop/way_back.h"
+#include "desktop/first_key.h"
 
 #include <algorithm>
 #include <atomic>
@@ -32,6 +32,8 @@ void read_page_address(const RunServices& services, DesktopState& desktop) {
         });
 }
 
+constexpr Milliseconds keys_may_wait = 1s; // the user's, while the run acts
+
 // Nothing is wrong with such a call.
 ToolOutcome has_waited_in_vain(const Failure& why) {
     ToolOutcome outcome = tool_error(why);
@@ -56,10 +58,16 @@ ToolOutcome execute_on_desktop(const RunServices& services, const ToolCallContex
         return screen.control_at(id, place);
     };
     desktop.press_escape = services.press_escape;
-    desktop.keep_caret = [&services](const DesktopWindow& users) -> std::function<void()> {
+    desktop.hold_users_keys = services.hold_users_keys;
+    desktop.keep_caret = [&services](const DesktopWindow& users) -> DesktopState::PutBack {
         auto put_back = services.keep_caret(users);
-        if (!put_back) return [] {};
-        return [&workers = services.workers, put_back] { workers.run(put_back); };
+        if (!put_back) return [](const std::function<void()>& then) { then(); };
+        return [&workers = services.workers, put_back](const std::function<void()>& then) {
+            workers.run([put_back, then](const std::stop_token& stop) {
+                put_back(stop);
+                then();
+            });
+        };
     };
     const auto see_who_acted = [&] {
         desktop.others_acted = services.input.have_others_acted(context.run_id);
@@ -80,6 +88,10 @@ ToolOutcome execute_on_desktop(const RunServices& services, const ToolCallContex
         if (users_keys && outcome.data.is_object()) outcome.data["users_keys"] = *users_keys;
         return outcome;
     };
+    const auto has_acted = [&] {
+        desktop.acted_until = system_clock().steady_now();
+        window.give_back_at_first_key(); // it may take seconds until all is seen that has come of it
+    };
     std::optional<InputLease::Hold> input;
     const auto take_input = [&]() -> Result<> {
         input.emplace(TRY(wait_for_input(services, context, how.patience_with_user, how.when_user_is_busy)));
@@ -92,7 +104,7 @@ ToolOutcome execute_on_desktop(const RunServices& services, const ToolCallContex
             std::exchange(desktop.with_input, [&](const DesktopState::Ask& act) -> Result<> {
                 TRY(take_input());
                 auto done = act();
-                desktop.acted_until = system_clock().steady_now();
+                has_acted();
                 input.reset();
                 return done;
             });
@@ -104,17 +116,23 @@ ToolOutcome execute_on_desktop(const RunServices& services, const ToolCallContex
     if (const auto taken = take_input(); !taken) return looked_at(has_waited_in_vain(taken.error()));
     if (how.look_beforehand)
         if (const auto seen = how.look_beforehand(); !seen) return looked_at(tool_error(seen.error()));
-    std::stop_source any_stop; // the run's, or the user's first key
+    std::stop_source any_stop; // the run's, or for the user's keys
     const std::stop_callback pass_on(context.stop, [&] { any_stop.request_stop(); });
     ToolCallContext interruptible = context;
     interruptible.stop = any_stop.get_token();
     const auto hear_first_key = [&] {
-        return window.hear_first_key([&any_stop] { any_stop.request_stop(); });
+        return std::make_unique<FirstKey>(desktop.users_keys, keys_may_wait, [&] {
+            if (services.windows.foreground() == desktop.users)
+                desktop.users_keys->hand_on();
+            else
+                any_stop.request_stop();
+        });
     };
     auto first_key = hear_first_key();
     const auto as_before =
         std::exchange(desktop.without_input, [&](const DesktopState::Ask& ask) -> Result<> {
             first_key.reset();
+            window.give_keyboard_back();
             input.reset();
             TRY(ask());
             TRY(take_input());
@@ -124,20 +142,10 @@ ToolOutcome execute_on_desktop(const RunServices& services, const ToolCallContex
     ToolOutcome outcome = tool.execute_tool(interruptible, args);
     first_key.reset();
     desktop.without_input = as_before;
-    desktop.acted_until = system_clock().steady_now();
-    if (any_stop.stop_requested() && !context.stop.stop_requested()) {
-        users_keys = window.note_on_users_keys();
-        window.give_keyboard_back();
-        if (outcome.failure_kind == FailureKind::stopped)
-            outcome =
-                tool_error("The user has gone on typing, so this was broken off: a part of it may be done.");
-    } else {
-        // It may take seconds until all is seen that has come of it.
-        desktop.keeps_keyboard = window.hear_first_key(
-            [&windows = services.windows, give_back = way_back(services.windows, desktop)] {
-                give_back(windows.foreground());
-            });
-    }
+    has_acted();
+    const bool is_broken_off = any_stop.stop_requested() && !context.stop.stop_requested();
+    if (is_broken_off && outcome.failure_kind == FailureKind::stopped)
+        outcome = tool_error("The user has gone on typing, so this was broken off: a part of it may be done.");
     return looked_at(std::move(outcome));
 }
 

@@ -257,15 +257,17 @@ public:
 private:
     void put_caret_back(const ElementReference& field, std::int32_t caret, const std::stop_token& stop) {
         const auto connection = bus_.connect(stop);
+        bool is_put = false;
         for (auto waited = 0ms; connection && waited < time_to_select; waited += between_looks_at_field) {
             BusConversation bus(connection.get(), time_to_describe, stop);
             const auto now = caret_place_in(bus, field);
-            if (!now) return;
-            if (now->selected > 0 && now->selected == now->length) {
+            const bool is_selected = now && now->selected > 0 && now->selected == now->length;
+            if (!now || (is_put && !is_selected)) return;
+            if (is_selected && !is_put) {
                 bus.ask(
                     field, text, "SetCaretOffset", [](DBusMessage*) {}, caret);
                 bus.finish();
-                return;
+                is_put = true; // browsers answer before their page has done it
             }
             if (!system_clock().sleep(between_looks_at_field, stop)) return;
         }

@@ -16,7 +16,7 @@ constexpr Milliseconds time_to_let_go = 300ms;
 
 } // namespace
 
-HeldKeys::HeldKeys(XConnection& x) : x_(x) {
+HeldKeys::HeldKeys(XConnection& x, xcb_keycode_t escape) : x_(x), escape_(escape) {
     if (!x_.has(xcb_input_id)) return;
     const Reply<xcb_input_xi_query_version_reply_t> version(
         xcb_input_xi_query_version_reply(x_, xcb_input_xi_query_version(x_, 2, 0), nullptr));
@@ -36,8 +36,9 @@ HeldKeys::HeldKeys(XConnection& x) : x_(x) {
     limit_ = std::jthread([this](const std::stop_token& stop) {
         while (system_clock().sleep(between_looks, stop)) {
             const std::lock_guard held(lock_);
+            if (devices_.empty()) return;
             read_events();
-            if (first_ && system_clock().steady_now() > *first_ + longest_wait) return hand_on();
+            if (first_ && system_clock().steady_now() > *first_ + longest_wait) return send_all();
         }
     });
 }
@@ -45,8 +46,24 @@ HeldKeys::HeldKeys(XConnection& x) : x_(x) {
 HeldKeys::~HeldKeys() {
     limit_.request_stop();
     if (limit_.joinable()) limit_.join();
-    const std::lock_guard held(lock_);
     hand_on();
+}
+
+void HeldKeys::hand_on() {
+    const std::lock_guard held(lock_);
+    send_all();
+}
+
+Milliseconds HeldKeys::have_waited() {
+    const std::lock_guard held(lock_);
+    if (devices_.empty() || !first_) return 0ms;
+    if (std::ranges::count(strokes_, escape_, &Stroke::code) > 0) return Milliseconds::max();
+    return std::chrono::ceil<Milliseconds>(system_clock().steady_now() - *first_);
+}
+
+bool HeldKeys::have_been_handed_on() {
+    const std::lock_guard held(lock_);
+    return devices_.empty();
 }
 
 HeldKeys::Passage::Passage(HeldKeys& keys) : keys_(keys), lock_(keys.lock_) {
@@ -129,7 +146,7 @@ void HeldKeys::wait_until_let_go(xcb_input_device_id_t device) {
     }
 }
 
-void HeldKeys::hand_on() {
+void HeldKeys::send_all() {
     if (devices_.empty()) return;
     wait_until_let_go();
     for (const auto device : std::exchange(devices_, {}))

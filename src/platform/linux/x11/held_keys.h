@@ -15,8 +15,13 @@ namespace zizo {
 // The user's keys, on whatever device they come, kept from all programs and then handed on in his order.
 class HeldKeys {
 public:
-    explicit HeldKeys(XConnection& x); // that ours are sent on, and whose events nobody else reads
-    ~HeldKeys();                       // hands them on
+    // On the connection that ours are sent on, and whose events nobody else reads.
+    HeldKeys(XConnection& x, xcb_keycode_t escape);
+    ~HeldKeys(); // hands them on
+
+    void hand_on();
+    Milliseconds have_waited();
+    bool have_been_handed_on();
 
     // A remote user's come on the same device as ours. While this lives, it lets pass what is pressed there,
     // and the server hears nobody else.
@@ -44,9 +49,10 @@ private:
     void read_all_events();
     std::vector<Stroke> ends_of_pressed() const;
     void wait_until_let_go(xcb_input_device_id_t device = 0); // or any
-    void hand_on();
+    void send_all();
 
     XConnection& x_;
+    xcb_keycode_t escape_;
     std::mutex lock_;
     std::vector<xcb_input_device_id_t> devices_; // none: they have been handed on
     xcb_input_device_id_t ours_ = 0;

@@ -256,17 +256,32 @@ public:
         return have_input_method_aside();
     }
 
-    std::shared_ptr<void> hold_users_keys() override {
+    std::shared_ptr<UsersKeys> hold_users_keys() override {
         std::lock_guard lock(acting_);
-        if (held_keys_ || !take_keyboard() || !release_all_keys()) return nullptr;
-        held_keys_.emplace(x_);
-        return std::shared_ptr<void>(this, [](DesktopInput* self) {
-            std::lock_guard lock(self->acting_);
-            self->held_keys_.reset();
-        });
+        const bool are_held = held_keys_ && !held_keys_->have_been_handed_on();
+        if (are_held || !take_keyboard() || !release_all_keys()) return nullptr;
+        held_keys_ = std::make_shared<HeldKeys>(x_, layout_.key_with(XKB_KEY_Escape));
+        return std::make_shared<Hold>(*this, held_keys_);
     }
 
 private:
+    class Hold : public UsersKeys {
+    public:
+        Hold(DesktopInput& input, std::shared_ptr<HeldKeys> keys) : input_(input), keys_(std::move(keys)) {}
+        ~Hold() override { hand_on(); }
+
+        void hand_on() override {
+            const std::lock_guard lock(input_.acting_);
+            if (input_.held_keys_ == keys_) input_.held_keys_.reset();
+            keys_->hand_on();
+        }
+        Milliseconds have_waited() override { return keys_->have_waited(); }
+
+    private:
+        DesktopInput& input_;
+        const std::shared_ptr<HeldKeys> keys_;
+    };
+
     // What the user has been composing stands before whatever we press.
     std::shared_ptr<void> have_input_method_aside() {
         std::string dropped;
@@ -527,6 +542,7 @@ private:
             xcb_get_input_focus_reply(x_, xcb_get_input_focus(x_), nullptr));
         const bool is_there = focus && lies_in(x_, focus->focus, xcb_window_t(only_in));
         if (is_there) press();
+        passage_.reset();
         xcb_ungrab_server(x_);
         TRY(carry_out());
         if (!is_there) return fail("Another window has the keyboard.");
@@ -659,7 +675,7 @@ private:
     int input_method_holders_ = 0;
     std::uint64_t without_ibus_ = 0;           // the last window that doesn't use it, though it is there
     std::atomic<bool> keys_under_way_ = false; // to their program, as far as we know
-    std::optional<HeldKeys> held_keys_;
+    std::shared_ptr<HeldKeys> held_keys_;
     std::optional<HeldKeys::Passage> passage_; // for keys of ours that are on their way
     TypingLayout layout_;
     std::optional<Point> aimed_at_; // the hand that has just allowed a click may still be moving the mouse

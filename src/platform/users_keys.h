@@ -1,0 +1,18 @@
+#pragma once
+
+#include "base/clock.h"
+
+namespace zizo {
+
+// What the user types waits while somebody has this, so that it can't replace what we have selected or go to
+// a window that has the keyboard for us. From any thread.
+class UsersKeys {
+public:
+    virtual ~UsersKeys() = default; // hands them on
+    virtual void hand_on() = 0;     // to whatever has the keyboard now; nothing waits any more
+
+    // The first of them. Escape can't wait, so that counts as forever.
+    virtual Milliseconds have_waited() = 0; // 0: there is none
+};
+
+} // namespace zizo
