@@ -3,6 +3,7 @@
 #include "base/clock.h"
 #include "base/regular_expression.h"
 #include "base/text.h"
+#include "desktop/late_windows.h"
 #include "desktop/way_back.h"
 
 #include <fmt/format.h>
@@ -222,6 +223,7 @@ bool AgentWindow::may_be_meant(const DesktopWindow& front, const DesktopHistory&
 // ---- Where it goes on
 
 void AgentWindow::begin_to_act() {
+    run_.late_windows.reset();
     run_.keeps_keyboard.reset();
     const DesktopHistory history = run_.history();
     claim_windows(windows_.list(), history);
@@ -466,7 +468,14 @@ AgentWindow::Menu AgentWindow::give_keyboard_back() {
     const auto give_back = way_back(windows_, run_);
     const auto users_keys = std::exchange(run_.users_keys, nullptr); // handed on at the end
     const DesktopWindow front = windows_.describe(windows_.foreground());
-    if (front.id == run_.users) return Menu::as_it_was;
+    const bool is_writing = is_writing_in(run_.users, history);
+    const auto keep_with_him = [&] {
+        if (users_keys && is_writing) run_.late_windows = std::make_shared<LateWindows>(windows_, run_);
+    };
+    if (front.id == run_.users) {
+        keep_with_him();
+        return Menu::as_it_was;
+    }
     const auto known = history.windows.find(run_.users);
     const auto turned_to =
         known == history.windows.end() ? DesktopHistory::Time() : known->second.came_forward.at;
@@ -478,13 +487,14 @@ AgentWindow::Menu AgentWindow::give_keyboard_back() {
         return Menu::as_it_was;
     }
     // A menu takes each letter for a command. Who has just written writes on.
-    const bool has_menu = windows_.has_open_menu(front.id), is_writing = is_writing_in(run_.users, history),
+    const bool has_menu = windows_.has_open_menu(front.id),
                is_unfinished = run_.writes_in_cell == front.id || (has_menu && !is_writing);
     if (is_unfinished && history.user_typed_in(front.id) <= run_.acted_from) {
         run_.users_keys = users_keys;
         give_back_at_first_key();
     } else if (give_back(front.id)) {
         run_.in_front = run_.users;
+        keep_with_him();
         return has_menu ? Menu::closed : Menu::as_it_was;
     }
     return Menu::as_it_was;

@@ -20,6 +20,8 @@
 
 namespace zizo {
 
+class LateWindows; // desktop/late_windows.h
+
 // A control of another program as the model sees it.
 struct ElementRecord {
     std::string id;                          // "u1", "u2": never given to another one in the same run
@@ -91,11 +93,12 @@ struct DesktopState {
         0;              // in front when it last looked, and opened by the user or by what the run has done
     WindowId users = 0; // that the user worked in when the run took the keyboard
     Time told_of_keys{};
-    WindowId writes_in_cell = 0;                // which would forget the text without the keyboard
+    WindowId writes_in_cell = 0; // which would forget the text without the keyboard
     // While the run has the keyboard, what he types waits for his window to have it again.
     std::function<std::shared_ptr<UsersKeys>()> hold_users_keys = [] { return nullptr; };
     std::shared_ptr<UsersKeys> users_keys{};
-    std::shared_ptr<FirstKey> keeps_keyboard{}; // after its action, until his first key
+    std::shared_ptr<FirstKey> keeps_keyboard{};  // after its action, until his first key
+    std::shared_ptr<LateWindows> late_windows{}; // that would take the keyboard from him
     std::function<void()> press_escape = [] {};
     // Where he writes in that window. What it returns puts the caret back to there, and goes on then.
     using PutBack = std::function<void(std::function<void()> then)>;

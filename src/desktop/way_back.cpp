@@ -32,7 +32,7 @@ std::function<bool(WindowId)> way_back(DesktopWindows& windows, const DesktopSta
         const bool must_turn = from != users && windows.foreground() == from;
         if (must_turn) close_menus(windows, from, escape);
         const bool is_back = must_turn && windows.activate(users);
-        is_back && caret.window == users ? caret.put_back(hand_on) : hand_on();
+        is_back&& caret.window == users ? caret.put_back(hand_on) : hand_on();
         return is_back;
     };
 }

@@ -1,5 +1,5 @@
-#include "platform/user_activity.h"
 #include "platform/input.h"
+#include "platform/user_activity.h"
 #include "support/test_keyboard.h"
 #include "support/test_windows.h"
 #include "support/virtual_desktop.h"
@@ -96,13 +96,13 @@ TEST(UserActivity, keeps_keys_that_had_to_wait_where_they_came) {
         const auto before = std::chrono::steady_clock::now();
         ASSERT_TRUE(windows->activate(letter.window()));
         keys->hand_on();
-        EXPECT_TRUE(
-            eventually([&] { return activity->history().user_typed_in(letter.window()) > before; }));
+        EXPECT_TRUE(eventually([&] { return activity->history().user_typed_in(letter.window()) > before; }));
         EXPECT_EQ(activity->history().user_typed_in(form.window()), DesktopHistory::Time());
     }
     const auto keys = input->hold_users_keys();
     TestKeyboard().press({XKB_KEY_Escape});
-    EXPECT_TRUE(eventually([&] { return keys->have_waited() == Milliseconds::max(); })) << "it may stop a run";
+    EXPECT_TRUE(eventually([&] { return keys->have_waited() == Milliseconds::max(); }))
+        << "it may stop a run";
 }
 
 TEST(UserActivity, cannot_be_told_without_a_desktop) {

@@ -145,7 +145,8 @@ ToolOutcome execute_on_desktop(const RunServices& services, const ToolCallContex
     has_acted();
     const bool is_broken_off = any_stop.stop_requested() && !context.stop.stop_requested();
     if (is_broken_off && outcome.failure_kind == FailureKind::stopped)
-        outcome = tool_error("The user has gone on typing, so this was broken off: a part of it may be done.");
+        outcome =
+            tool_error("The user has gone on typing, so this was broken off: a part of it may be done.");
     return looked_at(std::move(outcome));
 }
 
