@@ -47,11 +47,15 @@ TEST_F(TheKeyboardFocus, ComesBackToTheSameCaretInAFieldThatSelectsItsText) {
     const DesktopWindow window = windows->describe(field.window());
     const auto content = [&] { return read_file(folder / "content").value_or(""); };
     TestKeyboard keys;
-    for (const xcb_keysym_t key : {XKB_KEY_c, XKB_KEY_Left, XKB_KEY_a})
+    for (const xcb_keysym_t key : {XKB_KEY_a, XKB_KEY_c})
         keys.press({key});
     ASSERT_TRUE(eventually([&] { return content() == "ac"; }));
     KeyboardFocus::PutBack put_back;
-    ASSERT_TRUE(eventually([&] { return bool(put_back = focus->keep_caret_in(window)); }));
+    ASSERT_TRUE(eventually([&] {
+        keys.press({XKB_KEY_Home}); // it may have selected only now what was typed before
+        keys.press({XKB_KEY_Right});
+        return bool(put_back = focus->keep_caret_in(window));
+    }));
 
     const OrderForm other(folder);
     ASSERT_TRUE(windows->activate(field.window()));
