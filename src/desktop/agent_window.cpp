@@ -225,6 +225,7 @@ bool AgentWindow::may_be_meant(const DesktopWindow& front, const DesktopHistory&
 void AgentWindow::begin_to_act() {
     run_.late_windows.reset();
     run_.keeps_keyboard.reset();
+    wait_for_keys_on_their_way();
     const DesktopHistory history = run_.history();
     claim_windows(windows_.list(), history);
     // Where the run had a menu open, his click has only closed that.
@@ -459,6 +460,14 @@ Result<> AgentWindow::wait_for_turning_user() {
     const bool is_busy =
         history.user_pressed_in(run_.users) > run_.acted_from || user_has_turned_to(history) != 0;
     return is_busy ? run_.without_input([] { return Result<>(); }) : Result<>();
+}
+
+// To the user's own window, where his caret is put back first.
+void AgentWindow::wait_for_keys_on_their_way() {
+    constexpr Milliseconds longest_way = 1s, between_looks = 10ms;
+    for (auto waited = 0ms; waited < longest_way; waited += between_looks)
+        if (!run_.users_keys || run_.users_keys->have_waited() == 0ms || !system_clock().sleep(between_looks))
+            return;
 }
 
 AgentWindow::Menu AgentWindow::give_keyboard_back() {

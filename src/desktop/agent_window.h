@@ -105,6 +105,7 @@ private:
     bool may_be_meant(const DesktopWindow& front, const DesktopHistory& history) const;
     void leave_closed_window(const std::vector<DesktopWindow>& open);
 
+    void wait_for_keys_on_their_way();
     Result<> shows_what_was_seen(WindowId window);
     std::optional<bool> is_same_page(WindowId window);
     Result<Way> way_through_ours(Point place);

@@ -29,10 +29,15 @@ std::function<bool(WindowId)> way_back(DesktopWindows& windows, const DesktopSta
         const auto hand_on = [keys] {
             if (keys) keys->hand_on();
         };
-        const bool must_turn = from != users && windows.foreground() == from;
-        if (must_turn) close_menus(windows, from, escape);
-        const bool is_back = must_turn && windows.activate(users);
-        is_back&& caret.window == users ? caret.put_back(hand_on) : hand_on();
+        bool is_back = false;
+        if (from != users && windows.foreground() == from) {
+            close_menus(windows, from, escape);
+            is_back = windows.activate(users).has_value();
+        }
+        if (is_back && caret.window == users)
+            caret.put_back(hand_on);
+        else
+            hand_on();
         return is_back;
     };
 }

@@ -115,18 +115,23 @@ ToolOutcome execute_on_desktop(const RunServices& services, const ToolCallContex
     }
     if (const auto taken = take_input(); !taken) return looked_at(has_waited_in_vain(taken.error()));
     if (how.look_beforehand)
-        if (const auto seen = how.look_beforehand(); !seen) return looked_at(tool_error(seen.error()));
+        if (const auto seen = how.look_beforehand(); !seen) {
+            has_acted();
+            return looked_at(tool_error(seen.error()));
+        }
     std::stop_source any_stop; // the run's, or for the user's keys
     const std::stop_callback pass_on(context.stop, [&] { any_stop.request_stop(); });
     ToolCallContext interruptible = context;
     interruptible.stop = any_stop.get_token();
     const auto hear_first_key = [&] {
-        return std::make_unique<FirstKey>(desktop.users_keys, keys_may_wait, [&] {
-            if (services.windows.foreground() == desktop.users)
-                desktop.users_keys->hand_on();
+        const auto heard = [&any_stop, &windows = services.windows, users = desktop.users,
+                            keys = desktop.users_keys] {
+            if (windows.foreground() == users)
+                keys->hand_on();
             else
                 any_stop.request_stop();
-        });
+        };
+        return std::make_unique<FirstKey>(desktop.users_keys, keys_may_wait, heard);
     };
     auto first_key = hear_first_key();
     const auto as_before =
