@@ -1169,6 +1169,7 @@ TEST_F(AnAgentsRun, WaitsLongerForAUserWhoWritesElsewhere) {
         AgentWindow(agent.windows, context.desktop).has_used(form);
         return tool_ok("typed");
     });
+    agent.notice.waits = [&] { clock.advance(1min); }; // he has had a message to us half written
     std::vector<Milliseconds> pauses;
     const auto type_after = [&](DesktopHistory::Time DesktopHistory::Window::*pressed, WindowId window) {
         model.does([&, pressed, window] {
@@ -1192,6 +1193,7 @@ TEST_F(AnAgentsRun, WaitsLongerForAUserWhoWritesElsewhere) {
     agent.run("Fill in the form");
     EXPECT_EQ(pauses, (std::vector<Milliseconds>{3s, 600ms, 3s, 1500ms, 600ms}))
         << "the form is his until the run uses it";
+    EXPECT_GT(agent.notice.least_time, 0ms) << "he has no time left to pause";
 }
 
 TEST_F(AnAgentsRun, TypesNothingOnALockedScreen) {

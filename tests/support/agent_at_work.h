@@ -105,9 +105,11 @@ public:
     void shield_show(std::string_view) override { ++shown; }
     void shield_show_microphone(std::string_view) override {}
     void shield_end_run(std::string_view) override {}
-    bool wait_for_user_idle(std::string_view, Milliseconds quiet, Milliseconds,
+    bool wait_for_user_idle(std::string_view, Milliseconds quiet, Milliseconds limit,
                             const std::function<bool()>& is_hopeless, std::stop_token) override {
         longest_pause = std::max(longest_pause, quiet);
+        least_time = std::min(least_time, limit - quiet);
+        waits();
         return user_is_idle && !is_hopeless();
     }
     DesktopHistory history() override {
@@ -120,6 +122,8 @@ public:
     }
     DesktopHistory past;
     Milliseconds longest_pause = 0ms; // of the user's that was waited for
+    Milliseconds least_time = 1h;     // that he was given for more than that
+    std::function<void()> waits = [] {};
     std::atomic<int> shown = 0;
 
 private:

@@ -66,7 +66,7 @@ public:
     void hand_on() override {
         if (wait_.exchange(false)) handed_to = windows_.foreground();
     }
-    Milliseconds have_waited() override { return wait_ ? 2s : 0ms; }
+    Milliseconds have_waited() override { return wait_ ? 3s : 0ms; }
 
 private:
     PretendedWindows& windows_;

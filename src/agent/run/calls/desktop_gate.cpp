@@ -77,8 +77,10 @@ Result<InputLease::Hold> wait_for_input(const RunServices& services, const ToolC
     const auto takes_his_keys = [&] { return window.got_users_keys(); };
     const auto has_paused = [&](Milliseconds pause) {
         const auto left = std::chrono::ceil<Milliseconds>(deadline - services.clock.steady_now());
-        return services.notice.wait_for_user_idle(context.run_id, pause, std::max(left, 0ms), takes_his_keys,
-                                                  context.stop);
+        // He may have been writing to us until now, which takes as long as it takes.
+        const Milliseconds at_least = pause > quiet ? 2 * pause : 0ms;
+        return services.notice.wait_for_user_idle(context.run_id, pause, std::max(left, at_least),
+                                                  takes_his_keys, context.stop);
     };
     for (Milliseconds pause = quiet; !takes_his_keys() && has_paused(pause);) {
         const Milliseconds needed = pause_that_ends_it(services, context.desktop);

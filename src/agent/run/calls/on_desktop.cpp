@@ -32,7 +32,7 @@ void read_page_address(const RunServices& services, DesktopState& desktop) {
         });
 }
 
-constexpr Milliseconds keys_may_wait = 1s; // the user's, while the run acts
+constexpr Milliseconds keys_may_wait = 2s; // the user's, while the run acts
 
 // Nothing is wrong with such a call.
 ToolOutcome has_waited_in_vain(const Failure& why) {
