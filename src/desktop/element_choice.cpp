@@ -54,8 +54,9 @@ std::string called(const FoundElement& element) {
 std::unexpected<Failure> takes_no_text(const FoundElement& element) {
     // Of a table's cells most programs don't tell whether they can be edited.
     return fail(fmt::format("\"{}\" is a {} and takes no text - {}", element.record.name, element.record.role,
-                            is_row(element.node.type) ? "if it can be edited, click it and send type_text"
-                                                      : "find_elements lists the fields"));
+                            is_row(element.node.type)
+                                ? "if it can be edited, click it, press f2 and send type_text"
+                                : "find_elements lists the fields"));
 }
 
 bool has_letters(const std::string& text) {
@@ -83,9 +84,12 @@ bool is_same_row(const std::vector<std::string>& seen, const std::vector<std::st
     return common_beginning(plain_names(seen), plain_names(names_among(texts))) == seen.size();
 }
 
-using Kind = std::pair<ControlType, std::string>;
+using Kind = std::tuple<ControlType, std::string, bool>;
 
-Kind kind_of(const FoundElement& element) { return {element.node.type, plain_name(element.record.name)}; }
+// Some programs have each list a second time, which they show only on request.
+Kind kind_of(const FoundElement& element) {
+    return {element.node.type, plain_name(element.record.name), element.node.hidden};
+}
 
 // In a list it is the row itself, with all its cells. Else it is as much around the control as holds no other
 // one of its name.

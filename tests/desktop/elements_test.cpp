@@ -190,6 +190,24 @@ TEST_F(ElementsTest, act_on_no_selection_that_only_the_user_has_seen) {
     }
 }
 
+// A program may have its list a second time, out of sight.
+TEST_F(ElementsTest, are_found_again_when_their_list_is_drawn_anew) {
+    const auto draw = [&](const std::string& time) {
+        AccessibleNode shown = control(ControlType::data_item, "Emma");
+        shown.reference.path = "shown " + time;
+        shown.holders.emplace_back();
+        AccessibleNode hidden = shown;
+        hidden.reference.path = "hidden " + time;
+        hidden.hidden = true;
+        controls_.nodes = {shown, hidden};
+    };
+    draw("before");
+    ASSERT_EQ(names({.query = "Emma"}).size(), 2u);
+    draw("after");
+    EXPECT_TRUE(elements_.click(*elements_.resolve_element_target("u1", "", "")));
+    EXPECT_EQ(input_.done, (Names{"move 20,20", "left 1"}));
+}
+
 // As a run fills them that goes through a list, row by row.
 TEST_F(ElementsTest, show_in_a_field_the_row_that_was_clicked) {
     controls_.nodes = {control(ControlType::edit, "Text", {10, 90, 60, 20}),

@@ -21,5 +21,14 @@ TEST_P(BesideFields, a_text_arrives_whole) {
 INSTANTIATE_TEST_SUITE_P(, BesideFields, testing::Values("calculator", "drawing"),
                          [](const auto& info) { return info.param; });
 
+TEST(Typing, ends_where_a_letter_has_opened_a_window) {
+    const AccessibleDesktop desktop;
+    Hands hands;
+    const OpenProgram program({TEST_CALCULATOR, "list"}, "Typed:");
+    const auto typed = hands.keyboard.type_unicode_text("anna");
+    ASSERT_FALSE(typed);
+    EXPECT_THAT(typed.error().sentence, testing::StartsWith("a key has opened another window after "));
+}
+
 } // namespace
 } // namespace zizo

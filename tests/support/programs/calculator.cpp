@@ -1,8 +1,9 @@
 // A window in which no field has the keyboard, for tests that type there. Started as "calculator" its digits
-// press buttons; as "drawing" the first letter leads the keyboard to the command line, and follows it there.
-// Its title ends with what has arrived.
+// press buttons; as "drawing" the first letter leads the keyboard to the command line, and follows it there;
+// as "list" the letter A opens a dialog with a field. Its title ends with what has arrived.
 
 #include <QApplication>
+#include <QDialog>
 #include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
@@ -44,6 +45,16 @@ int main(int count, char** arguments) {
             });
             rows->addWidget(button);
         }
+    } else if (application.arguments().last() == "list") {
+        auto* add = new QPushButton("Add");
+        add->setShortcut(QKeySequence("A"));
+        QObject::connect(add, &QPushButton::clicked, [&] {
+            QDialog dialog(&window);
+            QLineEdit name(&dialog);
+            QObject::connect(&name, &QLineEdit::textChanged, show);
+            dialog.exec();
+        });
+        rows->addWidget(add);
     } else {
         auto* commands = new QLineEdit;
         auto* drawing = new Drawing(commands);

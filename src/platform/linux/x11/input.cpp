@@ -428,6 +428,9 @@ private:
             if (only_in == XCB_NONE && watch.user_has_pressed())
                 return broken_off("the user took the keyboard or mouse");
             if (watch.keyboard_has_moved()) return broken_off("another program got the keyboard");
+            // A letter may be a shortcut, and the next ones are not meant for what it opens.
+            if (by_hand && watch.keyboard_has_changed_window())
+                return broken_off("a key has opened another window");
             if (typed < typeable) {
                 if (may_overtake(symbols, typed) && watch.program() == "soffice.bin") {
                     watch.wait_until_keys_are_read(0ms, slowest_program, stop);

@@ -70,6 +70,10 @@ bool KeyWatch::keyboard_has_moved() {
     return x_.works() && client_of(x_, focus()) != client_of(x_, first_focus_);
 }
 
+bool KeyWatch::keyboard_has_changed_window() {
+    return x_.works() && frame_of(x_, focus()) != frame_of(x_, first_focus_);
+}
+
 std::string KeyWatch::program() { return program_of_process(process()); }
 
 bool KeyWatch::program_has_loaded(std::string_view library) { return has_loaded(process(), library); }

@@ -19,6 +19,7 @@ public:
     void note_own_press() { ++own_; }
     bool user_has_pressed();
     bool keyboard_has_moved(); // to another program than the one that had it at first
+    bool keyboard_has_changed_window();
     xcb_window_t window() const { return first_focus_; } // that had it at first
     std::uint32_t process();                             // whose it is
     std::string program();                               // the same
