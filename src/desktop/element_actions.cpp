@@ -91,12 +91,13 @@ std::unexpected<Failure> is_put_away() {
     return fail("its program hides the element now, so nothing was done. Open the part that it is in first.");
 }
 
-// GTK 3 doesn't tell what it suggests under a field. But it says of each popup what it is, which browsers
-// don't, though they use it too.
+// GTK 3 and Qt don't tell what they suggest under a field. But they say of each popup what it is, which
+// browsers don't, though they use them too.
 bool shows_suggestions(DesktopWindows& windows, WindowId id) {
     const DesktopWindow window = windows.describe(id);
-    return has_loaded(window.process, "/libgtk-3") && app_kind_for_exe(window.program) != AppKind::browser &&
-           windows.has_open_menu(id);
+    const auto uses = [&](std::string_view library) { return has_loaded(window.process, library); };
+    return (uses("/libgtk-3") || uses("/libQt5XcbQpa") || uses("/libQt6XcbQpa")) &&
+           app_kind_for_exe(window.program) != AppKind::browser && windows.has_open_menu(id);
 }
 
 } // namespace

@@ -533,6 +533,20 @@ TEST(Elements, are_clicked_beside_a_list_of_suggestions) {
     EXPECT_TRUE(eventually([&] { return program.title() == "Form: ordered from Ber"; })) << program.title();
 }
 
+TEST(Elements, are_clicked_beside_a_list_of_suggestions_of_qt) {
+    AccessibleDesktop desktop;
+    TestFolder folder;
+    Hands hands;
+    const OpenProgram program({TEST_PREFERENCES, (folder / "held").string()}, "Preferences");
+    ASSERT_TRUE(hands.come_to_find("Database Name:"));
+    ASSERT_TRUE(hands.elements.click({"Database Name:", "edit", {}}));
+    ASSERT_TRUE(hands.keyboard.type_unicode_text("led"));
+    ASSERT_TRUE(eventually([&] { return hands.windows->has_open_menu(program.window()); }));
+    const auto done = hands.elements.click({"Most connections", "", {}});
+    ASSERT_TRUE(done) << done.error().sentence;
+    EXPECT_EQ(done->changed, true);
+}
+
 TEST(Elements, of_a_page_in_a_browser_can_be_found_and_filled) {
     AccessibleDesktop desktop;
     TestFolder folder;

@@ -4,6 +4,7 @@
 #include <QApplication>
 #include <QCheckBox>
 #include <QComboBox>
+#include <QCompleter>
 #include <QDialog>
 #include <QFile>
 #include <QFormLayout>
@@ -61,6 +62,7 @@ private:
 
     void add_fields() {
         auto* name = new QLineEdit;
+        name->setCompleter(new QCompleter({"ledger"}, name));
         auto* limited = new QCheckBox("Most connections");
         auto* limit = new QSpinBox;
         limit->setRange(-1, 900);
