@@ -121,6 +121,12 @@ bool AgentWindow::is_somebody_elses(const DesktopWindow& window) const {
     return window.id != 0 && !window.ours && !window.part_of_desktop && !is_own(window);
 }
 
+// What opens in a window that he works in, and not the run, is his also in a program that both use.
+bool AgentWindow::is_users_dialog(const DesktopWindow& window, const DesktopHistory& history) const {
+    return is_somebody_elses(windows_.describe(window.owner)) &&
+           history.user_pressed_in(window.owner) != DesktopHistory::Time();
+}
+
 bool AgentWindow::is_of_own_program(const DesktopWindow& window) const {
     return window.process != 0 &&
            std::ranges::count(run_.own, window.process, &DesktopState::OwnWindow::process) > 0;
@@ -160,8 +166,9 @@ bool AgentWindow::has_become_own(const DesktopWindow& window, const std::vector<
         return true;
     const DesktopHistory::Change opened = opening_of(window, history);
     if (has_started_program_of(window, opened)) return true;
-    return is_of_own_program(window) && !run_.others_acted && opened.at > run_.acted_from &&
-           opened.at - time_to_open <= run_.acted_until && opened.user_before <= run_.acted_from;
+    return is_of_own_program(window) && !run_.others_acted && !is_users_dialog(window, history) &&
+           opened.at > run_.acted_from && opened.at - time_to_open <= run_.acted_until &&
+           opened.user_before <= run_.acted_from;
 }
 
 bool AgentWindow::has_started(const DesktopWindow& window) {
@@ -215,7 +222,7 @@ bool AgentWindow::has_keyed_to(const DesktopWindow& front, const DesktopHistory&
 
 // Somebody else's window, though the run has seen it come: a link that it has clicked may have opened it.
 bool AgentWindow::may_be_meant(const DesktopWindow& front, const DesktopHistory& history) const {
-    if (!is_somebody_elses(front) || run_.others_acted) return false;
+    if (!is_somebody_elses(front) || run_.others_acted || is_users_dialog(front, history)) return false;
     if (front.id == run_.unclaimed || was_led_to(front, history)) return true;
     return is_new(front) && (is_of_own_program(front) || !was_brought_by_user(front, history));
 }

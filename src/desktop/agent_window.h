@@ -89,6 +89,7 @@ public:
 private:
     bool is_open(WindowId window);
     bool is_new(const DesktopWindow& window) const;
+    bool is_users_dialog(const DesktopWindow& window, const DesktopHistory& history) const;
     bool is_of_own_program(const DesktopWindow& window) const;
     bool is_claimed(const DesktopWindow& window) const;
     bool is_somebody_elses(const DesktopWindow& window) const;

@@ -1103,7 +1103,9 @@ TEST_F(AnAgentsRun, SkipsWhatBuildsOnAFailedOrUnseenStep) {
     const auto first = model.results_in(1), second = model.results_in(2);
     EXPECT_TRUE(first[0].contains("batched"));
     EXPECT_THAT(write_json(first[1]), HasSubstr("a screen you have not seen"));
-    EXPECT_FALSE(first[2].contains("batched"));
+    EXPECT_THAT(write_json(first[2]), HasSubstr("an earlier action in this same turn failed"))
+        << "it would be typed where the click should have led away from";
+    EXPECT_THAT(write_json(model.requests()[1]), HasSubstr("Screenshot after the action:"));
     EXPECT_THAT(write_json(second[1]), HasSubstr("an earlier action in this same turn failed"));
     const Json last_turn = model.requests()[2]["contents"].back()["parts"];
     EXPECT_EQ(last_turn[1]["text"], "Screenshot after the action:") << "what the failure looks like";

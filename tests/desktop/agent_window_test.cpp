@@ -98,6 +98,7 @@ TEST_F(TheWindowOfARun, IsItsDialogThoughTheUserHasTheKeyboardAgain) {
 
 TEST_F(TheWindowOfARun, IsNoneOfTheUsers) {
     const DesktopWindow diary{.id = 11, .title = "Diary", .program = "writer", .process = 70},
+        style{.id = 13, .title = "Style", .program = "writer", .process = 70, .owner = 11},
         news{.id = 12, .title = "News", .program = "browser", .process = 120};
     struct Case {
         const char* what;
@@ -118,6 +119,10 @@ TEST_F(TheWindowOfARun, IsNoneOfTheUsers) {
         {"it does so long after", [&] { opens(diary, 4s); }, "may be the user's"},
         {"he opens another letter", [&] { user_clicks_in(letter, 300ms), opens(diary, 800ms); },
          "may be the user's"},
+        {"he opens a dialog in another letter",
+         [&] { open_diary(), user_clicks_in(diary, 300ms), opens(style, 800ms); }, "Letter"},
+        {"it comes when the run acts again",
+         [&] { open_diary(), user_clicks_in(diary, -100ms), opens(style, 200ms); }, "Letter"},
         {"he opens another program", [&] { user_clicks_in(film, 300ms), opens(news, 800ms); }, "Letter"},
         {"a link opens another program", [&] { opens(news, 800ms); }, "may be the user's"},
         {"a dialog comes while he writes", [&] { user_clicks_in(film, 300ms), opens(question, 2s); },

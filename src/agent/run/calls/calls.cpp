@@ -141,6 +141,11 @@ private:
     }
 
     void skip(const ToolCall& call, std::string_view label, std::string_view reason) {
+        // What is typed after a click that wasn't made would go elsewhere.
+        if (call.tool && call.tool->points && !skipped_since_) {
+            skipped_since_ = notes::failed_before;
+            lacks_picture_ = true;
+        }
         run_.standing.call_skipped(call);
         run_.ledger.push_recent_action(label, false, "skipped (batched)");
         answer(call, {{"error", reason}, {"skipped", true}});
@@ -321,7 +326,7 @@ private:
         answers_.push_back(inline_data(picture));
     }
 
-    // The steps that his keys have broken off start from what is there now.
+    // The steps that were broken off start from what is there now.
     void show_screen() {
         DesktopState& desktop = run_.desktop;
         const auto now = look(0ms, desktop.screenshot);
@@ -393,7 +398,7 @@ private:
     const std::size_t refused_before_ = run_.ledger.refused.size();
     std::optional<std::string_view> skipped_since_; // why nothing more is done on the desktop
     bool window_changed_ = false;
-    bool lacks_picture_ = false; // since the user's keys came between
+    bool lacks_picture_ = false; // of what the steps that were skipped have to start from
     bool has_acted_ = false;     // on the desktop, since the picture by which the model points
     bool is_forbidden_ = false;  // something, by the user or a rule; the model has not heard of it yet
 };
