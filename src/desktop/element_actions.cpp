@@ -97,7 +97,8 @@ bool shows_suggestions(DesktopWindows& windows, WindowId id) {
     const DesktopWindow window = windows.describe(id);
     const auto uses = [&](std::string_view library) { return has_loaded(window.process, library); };
     return (uses("/libgtk-3") || uses("/libQt5XcbQpa") || uses("/libQt6XcbQpa")) &&
-           app_kind_for_exe(window.program) != AppKind::browser && windows.has_open_menu(id);
+           app_kind_for_exe(window.program) != AppKind::browser &&
+           (windows.has_suggestions(id) || windows.has_open_menu(id));
 }
 
 } // namespace

@@ -56,6 +56,8 @@ public:
     virtual void follow_changes(const Change& changed, std::stop_token stop) = 0;
     // Another window that gets the keyboard would close it.
     virtual bool has_open_menu(WindowId) { return false; }
+    // Below a field, which keeps the keyboard. They close by themselves when another window gets that.
+    virtual bool has_suggestions(WindowId) { return false; }
     // As long as it is held, clicks go through our own windows to what lies below them. Null: not here.
     virtual std::shared_ptr<void> let_clicks_through() { return nullptr; }
 };

@@ -528,7 +528,8 @@ TEST(Elements, are_clicked_beside_a_list_of_suggestions) {
     ASSERT_TRUE(hands.come_to_find("City"));
     ASSERT_TRUE(hands.elements.click({"City", "edit", {}}));
     ASSERT_TRUE(hands.keyboard.type_unicode_text("Ber"));
-    ASSERT_TRUE(eventually([&] { return hands.windows->has_open_menu(program.window()); }));
+    ASSERT_TRUE(eventually([&] { return hands.windows->has_suggestions(program.window()); }));
+    EXPECT_FALSE(hands.windows->has_open_menu(program.window())) << "Escape would be pressed to close it";
     EXPECT_TRUE(hands.elements.click({"Order", "", {}}));
     EXPECT_TRUE(eventually([&] { return program.title() == "Form: ordered from Ber"; })) << program.title();
 }

@@ -191,6 +191,7 @@ public:
     }
 
     bool has_open_menu(WindowId window) override { return zizo::has_open_menu(x_, xcb_window_t(window)); }
+    bool has_suggestions(WindowId window) override { return zizo::has_suggestions(x_, xcb_window_t(window)); }
 
     std::shared_ptr<void> let_clicks_through() override {
         if (!x_.has(xcb_shape_id)) return nullptr;

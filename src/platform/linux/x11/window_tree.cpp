@@ -206,12 +206,38 @@ std::vector<Rect> popups_of(XConnection& x, xcb_window_t window) {
     return places;
 }
 
+namespace {
+
+// Asked for a window that isn't shown, the server refuses the keyboard in any case, and says why.
+bool is_keyboard_held(XConnection& x) {
+    const xcb_window_t hidden = xcb_generate_id(x);
+    xcb_create_window(x, 0, hidden, x.root(), 0, 0, 1, 1, 0, XCB_WINDOW_CLASS_INPUT_ONLY,
+                      XCB_COPY_FROM_PARENT, 0, nullptr);
+    const auto asked =
+        xcb_grab_keyboard(x, true, hidden, XCB_CURRENT_TIME, XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC);
+    xcb_destroy_window(x, hidden);
+    const Reply<xcb_grab_keyboard_reply_t> answer(xcb_grab_keyboard_reply(x, asked, nullptr));
+    return answer && answer->status == XCB_GRAB_STATUS_ALREADY_GRABBED;
+}
+
+// A drop-down list holds the keyboard, while suggestions leave it to the field above them.
+bool is_list_of_suggestions(XConnection& x, xcb_window_t popup) {
+    return best_type_of(x, popup) == x.atom("_NET_WM_WINDOW_TYPE_COMBO") && !is_keyboard_held(x);
+}
+
+} // namespace
+
 bool has_open_menu(XConnection& x, xcb_window_t window) {
     return std::ranges::any_of(popup_windows_of(x, window), [&](xcb_window_t popup) {
         const xcb_atom_t type = best_type_of(x, popup);
         return type != x.atom("_NET_WM_WINDOW_TYPE_TOOLTIP") &&
-               type != x.atom("_NET_WM_WINDOW_TYPE_NOTIFICATION");
+               type != x.atom("_NET_WM_WINDOW_TYPE_NOTIFICATION") && !is_list_of_suggestions(x, popup);
     });
+}
+
+bool has_suggestions(XConnection& x, xcb_window_t window) {
+    return std::ranges::any_of(popup_windows_of(x, window),
+                               [&](xcb_window_t popup) { return is_list_of_suggestions(x, popup); });
 }
 
 bool has_context_menu(XConnection& x, xcb_window_t window) {

@@ -65,6 +65,7 @@ std::vector<Rect> outlines_of(XConnection& x, xcb_window_t window);
 // Where the open menus, tool tips and their like of the window's program are.
 std::vector<Rect> popups_of(XConnection& x, xcb_window_t window);
 bool has_open_menu(XConnection& x, xcb_window_t window);
+bool has_suggestions(XConnection& x, xcb_window_t window); // below a field
 // Whether one of them is a menu that belongs to no menu bar, as after a right click.
 bool has_context_menu(XConnection& x, xcb_window_t window);
 
