@@ -180,7 +180,7 @@ protected:
 TEST_F(ShopInGtk4, HasMenusAndPopoversThatAreHitWhereTheyAre) {
     for (const char* scale : {"1", "2"}) {
         open(scale);
-        click_when_shown("Invoice");
+        EXPECT_THAT(click_when_shown("Invoice"), HasSubstr(R"(button \"Invoice\")"));
         EXPECT_TRUE(tells("Properties", click_when_shown("Properties")));
         ASSERT_TRUE(eventually([&] { return !agent.elements.locate_element({"Properties"}); }));
         click_when_shown("Delivery");

@@ -34,7 +34,7 @@ def context_menu(owner):
 
 column = Gtk.Box(orientation=Gtk.Orientation.VERTICAL, margin_start=40, margin_top=40)
 menu = context_menu(column)
-opener = Gtk.Button(label="Invoice")
+opener = Gtk.Button(label="_Invoice", use_underline=True)
 opener.connect("clicked", lambda _: menu.popup())
 column.append(opener)
 column.append(Gtk.MenuButton(label="Delivery", popover=Gtk.Popover(child=button("Express", "express"))))

@@ -367,10 +367,21 @@ private:
         });
     }
 
+    // GTK 4 tells a button's label as it was written, with the mark of its shortcut, and once more as it shows.
+    static std::string without_repetition(std::string name) {
+        std::string twice = name;
+        if (const auto mark = twice.find('_'); mark != twice.npos) twice.erase(mark, 1);
+        const std::size_t half = twice.size() / 2;
+        const bool is_repeated =
+            twice.size() < name.size() && twice == twice.substr(0, half) + " " + twice.substr(0, half);
+        return is_repeated ? twice.substr(0, half) : name;
+    }
+
     // A field without a name is called by the label that stands next to it. So is a drop-down list, which
     // most programs call by what is chosen in it.
     void ask_label(Element& element) {
         const ControlType type = element.node.type;
+        if (window_.is_gtk_4) element.node.name = without_repetition(std::move(element.node.name));
         const bool has_name_of_its_class = window_.is_gtk_4 && element.node.name.starts_with("Gtk");
         const bool has_label =
             type == ControlType::combo_box || type == ControlType::edit || has_number(type);
