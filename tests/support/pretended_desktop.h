@@ -15,7 +15,8 @@
 
 namespace zizo {
 
-// Windows that stand where a test puts them, the topmost first. The first one has the focus.
+// Windows that stand where a test puts them, the topmost first. The first one has the focus. Any thread may
+// bring one to the front, while the test itself leaves them alone.
 class PretendedWindows : public DesktopWindows {
 public:
     std::vector<DesktopWindow> windows;
@@ -25,10 +26,17 @@ public:
     WindowId clicked = 0;                         // by the last of them
     std::map<std::uint32_t, ProgramStart> starts; // of processes
 
-    std::vector<DesktopWindow> list() override { return windows; }
-    WindowId foreground() override { return windows.empty() ? 0 : windows.front().id; }
+    std::vector<DesktopWindow> list() override {
+        const std::lock_guard held(lock_);
+        return windows;
+    }
+    WindowId foreground() override {
+        const std::lock_guard held(lock_);
+        return windows.empty() ? 0 : windows.front().id;
+    }
     WindowId at(Point) override { return foreground(); }
     DesktopWindow describe(WindowId id) override {
+        const std::lock_guard held(lock_);
         const auto found = std::ranges::find(windows, id, &DesktopWindow::id);
         return found == windows.end() ? DesktopWindow() : *found;
     }
@@ -39,10 +47,12 @@ public:
     bool has_open_menu(WindowId) override { return shows_menu; }
     std::optional<Rect> rect(WindowId id) override {
         if (const auto place = places.find(id); place != places.end()) return place->second;
+        const std::lock_guard held(lock_);
         const bool is_open = std::ranges::count(windows, id, &DesktopWindow::id) > 0;
         return is_open ? std::optional(Rect{0, 0, 1000, 1000}) : std::nullopt;
     }
     Result<> activate(WindowId id) override {
+        const std::lock_guard held(lock_);
         const auto found = std::ranges::find(windows, id, &DesktopWindow::id);
         if (found == windows.end() || refuses_focus) return fail("gone");
         std::rotate(windows.begin(), found, found + 1);
@@ -54,6 +64,9 @@ public:
             changed(std::exchange(clicked, 0));
         }
     }
+
+private:
+    std::mutex lock_;
 };
 
 // The user's, which wait until a window of his has the keyboard again.
