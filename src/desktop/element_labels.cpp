@@ -156,6 +156,9 @@ void Elements::add_labelled_fields(WindowId window, Accessibility::Question ques
     auto fields = accessibility_.descendants(window, question, stop);
     if (!fields) return;
     name_by_labels(window, *fields, stop);
+    std::erase_if(*fields, [&](const AccessibleNode& field) {
+        return std::ranges::count(nodes, field.reference, &AccessibleNode::reference) > 0;
+    });
     std::ranges::move(*fields, std::back_inserter(nodes));
 }
 

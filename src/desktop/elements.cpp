@@ -123,8 +123,9 @@ Result<std::vector<FoundElement>> Elements::collect(const ElementQuery& query, s
     question.hidden_too = !wanted.empty();
     question.enough = enough;
 
-    const auto is_field_in_sight = [](const AccessibleNode& node) {
-        return is_field(node.type) && is_in_sight(node);
+    // One that only holds the text may have another label.
+    const auto is_named_field_in_sight = [](const AccessibleNode& node) {
+        return is_field(node.type) && is_in_sight(node) && !lacks_own_name(node);
     };
 
     const WindowId window = TRY(AgentWindow(windows_, run_).window_to_read());
@@ -132,7 +133,7 @@ Result<std::vector<FoundElement>> Elements::collect(const ElementQuery& query, s
     if (!nodes) return fail("tree walk failed: " + nodes.error().sentence, nodes.error().kind);
     if (wanted.empty())
         name_by_labels(window, *nodes, stop);
-    else if (std::ranges::none_of(*nodes, is_field_in_sight))
+    else if (std::ranges::none_of(*nodes, is_named_field_in_sight))
         add_labelled_fields(window, question, *nodes, stop);
     std::erase_if(*nodes, [&](const AccessibleNode& node) {
         const bool says_nothing = node.name.empty() && node.value.empty() && node.id.empty();

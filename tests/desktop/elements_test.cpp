@@ -150,6 +150,13 @@ TEST_F(ElementsTest, without_names_are_called_by_the_texts_of_their_row) {
     controls_.nodes = {unseen, control(ControlType::text, "Find:", {10, 10, 60, 20}),
                        control(ControlType::edit, "", {80, 10, 200, 20})};
     EXPECT_EQ(elements_.locate_element({"Find"})->role, "edit");
+
+    auto type = control(ControlType::combo_box, "Front to back", {80, 10, 200, 20});
+    type.value = type.name;
+    controls_.nodes = {control(ControlType::text, "Card type:", {10, 10, 60, 20}), type,
+                       control(ControlType::text, "Front:", {10, 40, 60, 20}),
+                       control(ControlType::edit, "", {80, 40, 200, 20})};
+    EXPECT_EQ(elements_.locate_element({"Front"})->role, "edit") << "not what the list shows";
 }
 
 TEST_F(ElementsTest, have_short_texts) {
