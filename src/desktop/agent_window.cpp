@@ -58,7 +58,11 @@ void AgentWindow::begin_in(WindowId window) {
 void AgentWindow::set_agent_target_window(WindowId window, std::string title) {
     if (window == 0) return;
     const DesktopWindow now = windows_.describe(window);
-    run_.target = {window, std::move(title), now.process, now.owner};
+    // Some programs don't tell whose dialog a window is.
+    const bool has_come_of_last =
+        run_.target && now.process != 0 && now.process == run_.target->process && is_new(now);
+    const WindowId owner = now.owner == 0 && has_come_of_last ? run_.target->window : now.owner;
+    run_.target = {window, std::move(title), now.process, owner};
     if (!is_claimed(now)) run_.own.push_back(*run_.target);
     run_.unclaimed = 0;
     run_.awaits_window = false;

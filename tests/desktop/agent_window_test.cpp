@@ -89,6 +89,17 @@ TEST_F(TheWindowOfARun, IsFollowedWhereItLeads) {
     EXPECT_EQ(title_in_front(), "Letter");
 }
 
+TEST_F(TheWindowOfARun, IsAgainTheOneThatItsDialogHasComeOf) {
+    DesktopWindow dialog = question;
+    dialog.owner = 0;
+    opens(dialog, 200ms);
+    window.look_around();
+    EXPECT_EQ(title_in_front(), "Save changes?");
+    closes(dialog);
+    windows.windows = {ours, letter, film};
+    EXPECT_EQ(window.window_to_read(), letter.id);
+}
+
 TEST_F(TheWindowOfARun, IsItsDialogThoughTheUserHasTheKeyboardAgain) {
     opens(question, 100ms);
     user_clicks_in(film, 200ms);
