@@ -357,7 +357,9 @@ Result<FoundElement> Elements::bring_into_sight(FoundElement element, const std:
     const auto rests_in_sight = [&place](const AccessibleNode& node) {
         return is_in_sight(node) && std::exchange(place, node.box) == node.box;
     };
-    if (auto shown = wait_until(element, time_to_show, stop, rests_in_sight)) return std::move(*shown);
+    // A menu takes a busy program a while.
+    const Milliseconds limit = element.node.opener.path.empty() ? time_to_show : time_to_act;
+    if (auto shown = wait_until(element, limit, stop, rests_in_sight)) return std::move(*shown);
     if (stop.stop_requested()) return stopped();
     return turn_wheel_to(std::move(element), stop);
 }
