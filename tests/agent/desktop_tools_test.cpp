@@ -107,6 +107,9 @@ TEST_F(DesktopTools, LeaveItToTheUserWhetherHisWorkMayGo) {
     show_control(ControlType::edit, "Name");
     EXPECT_FALSE(is_asked("click_element", {{"name", "Verwerfen"}})) << "it asks for something else";
     controls.nodes.pop_back();
+    show_control(ControlType::tab_item, "Settings");
+    EXPECT_FALSE(is_asked("click_element", {{"name", "Verwerfen"}})) << "it has pages";
+    controls.nodes.pop_back();
     show_control(ControlType::button, "Import", {400, 50, 20, 10});
     show_control(ControlType::button, "Export", {400, 80, 20, 10});
     EXPECT_FALSE(is_asked("press_key", {{"keys", "alt+v"}})) << "it is a form, whatever it tells of the rest";

@@ -36,7 +36,8 @@ bool stand_together(const std::vector<AccessibleNode>& buttons) {
     });
 }
 
-// Three answers and no field: "Save", "Discard" and "Cancel".
+// Three answers and no field: "Save", "Discard" and "Cancel". Where there are pages to turn to, it isn't a
+// question.
 bool asks_whether_to_save(Accessibility& accessibility, WindowId dialog, const std::stop_token& stop) {
     constexpr std::size_t too_many = 12; // controls
     const Accessibility::Question question{
@@ -44,7 +45,10 @@ bool asks_whether_to_save(Accessibility& accessibility, WindowId dialog, const s
     auto controls = accessibility.descendants(dialog, question, stop).value_or(std::vector<AccessibleNode>());
     if (controls.size() >= too_many) return false;
     std::erase_if(controls, [](const AccessibleNode& control) { return !is_in_sight(control); });
-    if (std::ranges::any_of(controls, is_field, &AccessibleNode::type)) return false;
+    const auto belongs_to_form = [](ControlType type) {
+        return is_field(type) || type == ControlType::tab_item;
+    };
+    if (std::ranges::any_of(controls, belongs_to_form, &AccessibleNode::type)) return false;
     std::erase_if(controls,
                   [](const AccessibleNode& control) { return control.type != ControlType::button; });
     return stand_together(controls);
