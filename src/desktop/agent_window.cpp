@@ -61,7 +61,8 @@ void AgentWindow::set_agent_target_window(WindowId window, std::string title) {
     // Some programs don't tell whose dialog a window is.
     const bool has_come_of_last =
         run_.target && now.process != 0 && now.process == run_.target->process && is_new(now);
-    const WindowId owner = now.owner == 0 && has_come_of_last ? run_.target->window : now.owner;
+    const WindowId told = owner_of(now);
+    const WindowId owner = told == 0 && has_come_of_last ? run_.target->window : told;
     run_.target = {window, std::move(title), now.process, owner};
     if (!is_claimed(now)) run_.own.push_back(*run_.target);
     run_.unclaimed = 0;
@@ -151,7 +152,7 @@ void AgentWindow::claim_windows(const std::vector<DesktopWindow>& open, const De
             if (is_claimed(window) || !is_somebody_elses(window)) continue;
             if (!has_become_own(window, open, history)) continue;
             const bool is_new = opening_of(window, history).at > run_.acted_from;
-            run_.own.push_back({window.id, window.title, window.process, window.owner, is_new});
+            run_.own.push_back({window.id, window.title, window.process, owner_of(window), is_new});
             found_more = true;
         }
     }
@@ -164,8 +165,9 @@ bool AgentWindow::has_become_own(const DesktopWindow& window, const std::vector<
         return other.id != window.id && is_own(other) &&
                (!is_untouched(other.id) || history.user_pressed_in(other.id) == DesktopHistory::Time());
     };
+    const WindowId owner = owner_of(window);
     if (std::ranges::any_of(open, [&](const DesktopWindow& other) {
-            return is_own_one(other) && (other.id == window.owner || other.owner == window.id);
+            return is_own_one(other) && (other.id == owner || other.owner == window.id);
         }))
         return true;
     const DesktopHistory::Change opened = opening_of(window, history);
@@ -177,6 +179,26 @@ bool AgentWindow::has_become_own(const DesktopWindow& window, const std::vector<
 
 bool AgentWindow::has_started(const DesktopWindow& window) {
     return has_started_program_of(window, opening_of(window, run_.history()));
+}
+
+// Many a dialog on a dialog names no window but its whole program. It belongs to the one used last there.
+WindowId AgentWindow::owner_of(const DesktopWindow& window) {
+    const auto own = std::ranges::find(run_.own, window.id, &DesktopState::OwnWindow::window);
+    if (own != run_.own.end() && is_claimed(window)) return own->owner;
+    if (window.owner == 0 || is_open(window.owner)) return window.owner;
+    const DesktopHistory history = run_.history();
+    WindowId last = 0;
+    DesktopHistory::Time last_used{};
+    for (const DesktopWindow& other : windows_.list()) {
+        if (other.id == window.id || other.process != window.process) continue;
+        auto used = history.user_pressed_in(other.id);
+        for (const DesktopState::OwnWindow& each : run_.own)
+            if (each.window == other.id) used = std::max(used, each.used);
+        if (used <= last_used) continue;
+        last = other.id;
+        last_used = used;
+    }
+    return last;
 }
 
 // However late its window comes. A program that the desktop starts for us carries no mark of ours.
@@ -269,7 +291,7 @@ void AgentWindow::look_around(Shown shown) {
     const DesktopWindow front = windows_.describe(windows_.foreground());
     const bool is_elsewhere = front.id != 0 && !front.ours && !front.part_of_desktop &&
                               (!run_.target || front.id != run_.target->window);
-    const bool is_its_dialog = run_.target && front.owner == run_.target->window && is_new(front);
+    const bool is_its_dialog = run_.target && owner_of(front) == run_.target->window && is_new(front);
     const bool is_reached =
         std::exchange(run_.went_through_desktop, false) || is_own(front) || has_keyed_to(front, history);
     if (is_elsewhere && ((is_reached && was_led_to(front, history)) || is_its_dialog))
@@ -277,7 +299,7 @@ void AgentWindow::look_around(Shown shown) {
     // It leads to its dialog also where the user has got the keyboard back before that opened.
     if (front.ours || is_somebody_elses(front))
         for (const DesktopWindow& dialog : open)
-            if (run_.target && dialog.owner == run_.target->window && is_new(dialog))
+            if (run_.target && owner_of(dialog) == run_.target->window && is_new(dialog))
                 set_agent_target_window(dialog.id, dialog.title);
     leave_closed_window(open);
     run_.unclaimed = may_be_meant(front, history) ? front.id : 0;

@@ -107,6 +107,29 @@ TEST_F(TheWindowOfARun, IsItsDialogThoughTheUserHasTheKeyboardAgain) {
     EXPECT_EQ(title_in_front(), "Save changes?");
 }
 
+TEST_F(TheWindowOfARun, HasTheDialogsOfItsWholeProgramThatItHasOpened) {
+    const DesktopWindow diary{.id = 11, .title = "Diary", .program = "writer", .process = 70},
+        properties{.id = 13, .title = "Properties", .program = "writer", .process = 70, .owner = 70'000};
+    past.windows[diary.id].typed_in = acted - 2s;
+    windows.windows.push_back(diary);
+    window.look_around();
+    run.own.front().used = acted;
+    has_acted();
+    user_clicks_in(film, 100ms);
+    opens(properties, 200ms);
+    window.look_around();
+    EXPECT_EQ(title_in_front(), "Properties");
+    closes(properties);
+    window.look_around();
+    EXPECT_EQ(title_in_front(), "Letter");
+
+    has_acted();
+    user_clicks_in(diary, 100ms);
+    opens(properties, 200ms);
+    window.look_around();
+    EXPECT_NE(title_in_front(), "Properties") << "he has opened it from his diary";
+}
+
 TEST_F(TheWindowOfARun, IsNoneOfTheUsers) {
     const DesktopWindow diary{.id = 11, .title = "Diary", .program = "writer", .process = 70},
         style{.id = 13, .title = "Style", .program = "writer", .process = 70, .owner = 11},
