@@ -310,6 +310,12 @@ TEST_P(PreferencesInQt, GetNoKeyBeforeTheyHaveAnswered) {
     EXPECT_TRUE(holds("limit=7", agent.fill("Most connections", "7")));
 }
 
+TEST_P(PreferencesInQt, HaveButtonsInABarThatStayDown) {
+    ASSERT_TRUE(agent.come_to_find("Grid", "button"));
+    EXPECT_TRUE(holds("grid=shown", agent.use("click", "Grid")));
+    EXPECT_THAT(agent.use("check", "Grid"), HasSubstr("Already checked"));
+}
+
 INSTANTIATE_TEST_SUITE_P(, PreferencesInQt, testing::Values(Toolkit::qt), name_of);
 
 TEST(Firefox, HasOnlyTheControlsOfTheTabInFront) {

@@ -20,6 +20,7 @@
 #include <QScrollArea>
 #include <QSpinBox>
 #include <QTimeEdit>
+#include <QToolBar>
 
 namespace {
 
@@ -32,6 +33,10 @@ public:
         file->addAction("Save As...", [this] { ask_for_name(); });
         file->addAction("Remove", [this] { hold("removed", "all"); });
         column_->setMenuBar(bar);
+        auto* tools = new QToolBar;
+        QAction* grid = tools->addAction("Grid", [this] { hold("grid", "shown"); });
+        grid->setCheckable(true);
+        column_->addWidget(tools);
         add_fields();
         add_lists();
         add_rows();

@@ -25,6 +25,8 @@ ControlType control_type_of(Role role, Role parent) {
         return ControlType::menu_item;
     if (role == Role::table_cell && (parent == Role::tree || parent == Role::tree_table))
         return ControlType::tree_item;
+    // To Qt each button that stays down is a checkbox.
+    if (role == Role::check_box && parent == Role::tool_bar) return ControlType::button;
 
     switch (role) {
     case Role::push_button:

@@ -83,8 +83,9 @@ void note_what_it_can_do(const Element& element, AccessibleNode& node) {
     node.read_only = element.is(read_only) || (is_written && !element.is(editable));
     // Qt would mark the item of a closed list, but not choose it.
     if (element.around.closed && type == ControlType::list_item) return;
-    node.can_toggle = element.is(checkable) || type == ControlType::check_box ||
-                      is_one_of(element.role, {Role::toggle_button, Role::check_menu_item});
+    node.can_toggle =
+        element.is(checkable) || is_one_of(element.role, {Role::check_box, Role::switch_button,
+                                                          Role::toggle_button, Role::check_menu_item});
     node.can_select =
         element.is(selectable) || type == ControlType::radio_button || type == ControlType::tab_item;
     node.can_expand = element.is(expandable) || type == ControlType::combo_box ||
@@ -367,7 +368,8 @@ private:
         });
     }
 
-    // GTK 4 tells a button's label as it was written, with the mark of its shortcut, and once more as it shows.
+    // GTK 4 tells a button's label as it was written, with the mark of its shortcut, and once more as it
+    // shows.
     static std::string without_repetition(std::string name) {
         std::string twice = name;
         if (const auto mark = twice.find('_'); mark != twice.npos) twice.erase(mark, 1);
