@@ -269,13 +269,15 @@ void AgentWindow::begin_to_act() {
     const bool is_in_ours = front.ours && !front.part_of_desktop, is_others = is_somebody_elses(front);
     // The one that the run was given is his when he has gone on there since.
     const auto since = is_others ? DesktopHistory::Time() : run_.acted_until;
-    if (is_in_ours || ((is_others || is_untouched(front.id)) && history.user_pressed_in(front.id) > since))
+    const bool is_where_he_reads = is_others && was_brought_by_user(front, history);
+    if (is_in_ours || is_where_he_reads ||
+        ((is_others || is_untouched(front.id)) && history.user_pressed_in(front.id) > since))
         run_.users = front.id;
     else if (had_keyboard && history.user_pressed_in(front.id) > history.user_pressed_in(run_.users))
         run_.users = 0; // he has turned to the run's own
     if (!front.ours && front.id == run_.users && is_writing_in(front.id, history))
         run_.users_caret = {front.id, run_.keep_caret(front)};
-    if (run_.users == 0)
+    if (run_.users == 0 && !is_others) // else he may click there in the next moment, and write
         run_.users_keys.reset();
     else if (auto keys = run_.hold_users_keys()) // else the run has them still
         run_.users_keys = std::move(keys);

@@ -96,6 +96,7 @@ Result<std::string> focus_window_by_title(DesktopWindows& windows, AgentWindow& 
     if (!match)
         return fail(
             fmt::format("no open window matches \"{}\" - check list_windows for the exact title", needle));
+    TRY(agent_window.wait_for_turning_user());
     if (!windows.activate(match->id))
         return fail(fmt::format("found \"{}\" but the desktop blocked bringing it to the foreground - try "
                                 "clicking its taskbar icon instead",

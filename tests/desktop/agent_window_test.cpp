@@ -295,6 +295,18 @@ TEST_F(TheWindowOfARun, LeavesNoMenuOpenToHimWhoWrites) {
     EXPECT_FALSE(windows.shows_menu);
 }
 
+TEST_F(TheWindowOfARun, GivesTheKeyboardBackToHimWhoOnlyReads) {
+    const auto keys = std::make_shared<PretendedKeys>(windows);
+    run.hold_users_keys = [&] { return keys; };
+    past.user_pressed = acted + 1s; // Alt+Tab
+    comes_forward(film, 1s);
+    window.begin_to_act();
+    EXPECT_EQ(title_in_front(), "Letter");
+    keys->are_typed();
+    window.give_keyboard_back();
+    EXPECT_EQ(keys->handed_to, film.id);
+}
+
 // As after "Allow", when the run is just about to take the keyboard.
 TEST_F(TheWindowOfARun, WaitsForHimWhoTurnsToOneOfHisOwn) {
     int waits = 0;
@@ -311,6 +323,8 @@ TEST_F(TheWindowOfARun, WaitsForHimWhoTurnsToOneOfHisOwn) {
         waits = 0;
         EXPECT_EQ(title_in_front(), "Letter");
         EXPECT_EQ(waits, 1);
+        EXPECT_TRUE(focus_window_by_title(windows, window, "Letter"));
+        EXPECT_EQ(waits, 2);
         window.give_keyboard_back();
         EXPECT_EQ(windows.foreground(), his.id);
     }
