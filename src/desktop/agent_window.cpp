@@ -298,12 +298,12 @@ void AgentWindow::look_around(Shown shown) {
         std::exchange(run_.went_through_desktop, false) || is_own(front) || has_keyed_to(front, history);
     if (is_elsewhere && ((is_reached && was_led_to(front, history)) || is_its_dialog))
         set_agent_target_window(front.id, front.title);
+    leave_closed_window(open);
     // It leads to its dialog also where the user has got the keyboard back before that opened.
     if (front.ours || is_somebody_elses(front))
         for (const DesktopWindow& dialog : open)
             if (run_.target && owner_of(dialog) == run_.target->window && is_new(dialog))
                 set_agent_target_window(dialog.id, dialog.title);
-    leave_closed_window(open);
     run_.unclaimed = may_be_meant(front, history) ? front.id : 0;
 
     auto windows = windows_in_sight();

@@ -25,15 +25,23 @@ void close_menus(DesktopWindows& windows, WindowId window, const std::function<v
 
 std::function<bool(WindowId)> way_back(DesktopWindows& windows, const DesktopState& run) {
     return [&windows, users = run.users, escape = run.press_escape, caret = run.users_caret,
-            keys = run.users_keys](WindowId from) {
-        const auto hand_on = [keys] {
-            if (keys) keys->hand_on();
+            keys = run.users_keys, history = run.history, since = run.acted_from](WindowId from) {
+        // What the run has asked its program for may open in any moment, and takes the keyboard.
+        const auto is_for_run = [&windows, users, history, since, from](WindowId front) {
+            return front == from || (front != users && history().user_clicked_in(front) <= since &&
+                                     windows.describe(front).process == windows.describe(from).process);
         };
         bool is_back = false;
-        if (from != users && windows.foreground() == from) {
-            close_menus(windows, from, escape);
+        const WindowId front = windows.foreground();
+        if (from != users && is_for_run(front)) {
+            close_menus(windows, front, escape);
             is_back = windows.activate(users).has_value();
         }
+        const auto hand_on = [&windows, users, keys, is_back, is_for_run] {
+            if (!keys) return;
+            if (is_back && is_for_run(windows.foreground())) (void)windows.activate(users);
+            keys->hand_on();
+        };
         if (is_back && caret.window == users)
             caret.put_back(hand_on);
         else

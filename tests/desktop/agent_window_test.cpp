@@ -119,7 +119,15 @@ TEST_F(TheWindowOfARun, HasTheDialogsOfItsWholeProgramThatItHasOpened) {
     opens(properties, 200ms);
     window.look_around();
     EXPECT_EQ(title_in_front(), "Properties");
+    has_acted();
+    user_clicks_in(film, 100ms);
+    const DesktopWindow next{.id = 14, .title = "Next", .program = "writer", .process = 70, .owner = 70'000};
     closes(properties);
+    opens(next, 200ms);
+    user_clicks_in(film, 300ms);
+    window.look_around();
+    EXPECT_EQ(title_in_front(), "Next");
+    closes(next);
     window.look_around();
     EXPECT_EQ(title_in_front(), "Letter");
 
@@ -358,6 +366,24 @@ TEST_F(TheWindowOfARun, GivesTheKeyboardBackToTheCaretThatHeWritesAt) {
     EXPECT_THAT(carets, testing::IsEmpty());
     window.give_keyboard_back();
     EXPECT_THAT(carets, testing::ElementsAre("Film"));
+}
+
+TEST_F(TheWindowOfARun, GetsNoneOfHisKeysInADialogThatOpensMeanwhile) {
+    const auto keys = std::make_shared<PretendedKeys>(windows);
+    run.hold_users_keys = [&] { return keys; };
+    run.keep_caret = [&](const DesktopWindow&) {
+        return [&](const std::function<void()>& then) {
+            opens(question, 3s);
+            then();
+        };
+    };
+    user_clicks_in(film, 1s);
+    past.windows[film.id].typed_in = acted + 2s;
+    window.begin_to_act();
+    EXPECT_EQ(title_in_front(), "Letter");
+    keys->are_typed();
+    window.give_keyboard_back();
+    EXPECT_EQ(keys->handed_to, film.id);
 }
 
 TEST_F(TheWindowOfARun, GivesTheKeyboardBackToOurOwn) {

@@ -18,6 +18,7 @@ TEST(LateWindows, leave_the_keyboard_to_him_who_writes) {
     const auto comes_forward = [&](WindowId window) {
         return eventually([&] { return windows->foreground() == window; });
     };
+    ASSERT_TRUE(comes_forward(form.window()));
     const auto kept = activity->keep_history();
     const auto has_come_forward = [&](WindowId window) {
         return eventually([&] {
