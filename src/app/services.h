@@ -88,7 +88,7 @@ struct Services {
     std::unique_ptr<Notifications> notifications = desktop_notifications();
     std::unique_ptr<Audio> audio = desktop_audio();
     std::unique_ptr<Accessibility> accessibility = desktop_accessibility(*windows);
-    std::unique_ptr<KeyboardFocus> keyboard_focus = desktop_keyboard_focus();
+    std::unique_ptr<KeyboardFocus> keyboard_focus = desktop_keyboard_focus(*input);
     std::unique_ptr<FileManagers> file_managers = desktop_file_managers(*windows);
 
     WindowPreferences preferences{app_data_dir(), shell, shell};

@@ -8,6 +8,8 @@
 
 namespace zizo {
 
+class Input;
+
 // What gets the keys that are pressed in a window.
 struct FocusedControl {
     enum class Kind {
@@ -32,11 +34,12 @@ public:
     virtual FocusedControl control_in(const DesktopWindow& window, std::stop_token stop = {}) = 0;
     // Some fields select all that is in them whenever they get the keyboard, and the next letter would
     // replace it. What this returns is called when the window has the keyboard again, and puts the caret back
-    // to where it stands now. Empty: there is none, or text is selected already.
+    // to where it stands now, or behind the text where the program doesn't tell that. Empty: text is selected
+    // already.
     using PutBack = std::function<void(std::stop_token)>;
     virtual PutBack keep_caret_in(const DesktopWindow&) { return {}; }
 };
 
-std::unique_ptr<KeyboardFocus> desktop_keyboard_focus();
+std::unique_ptr<KeyboardFocus> desktop_keyboard_focus(Input& input);
 
 } // namespace zizo

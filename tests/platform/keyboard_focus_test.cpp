@@ -1,4 +1,6 @@
+#include "platform/input.h"
 #include "platform/keyboard_focus.h"
+#include "platform/user_activity.h"
 #include "support/accessible_desktop.h"
 #include "support/test_keyboard.h"
 
@@ -18,7 +20,9 @@ struct TheKeyboardFocus : testing::Test {
     AccessibleDesktop desktop;
     TestFolder folder;
     std::unique_ptr<DesktopWindows> windows = desktop_windows();
-    std::unique_ptr<KeyboardFocus> focus = desktop_keyboard_focus();
+    std::unique_ptr<UserActivity> activity = desktop_user_activity();
+    std::unique_ptr<Input> input = desktop_input(*activity);
+    std::unique_ptr<KeyboardFocus> focus = desktop_keyboard_focus(*input);
 };
 
 TEST_F(TheKeyboardFocus, IsToldByEachToolkit) {
@@ -63,6 +67,25 @@ TEST_F(TheKeyboardFocus, ComesBackToTheSameCaretInAFieldThatSelectsItsText) {
     put_back({});
     keys.press({XKB_KEY_b});
     EXPECT_TRUE(eventually([&] { return content() == "abc"; })) << content();
+}
+
+TEST_F(TheKeyboardFocus, LeavesWhatIsMarkedByAProgramThatDescribesNothing) {
+    const OpenProgram field({"/usr/bin/env", "NO_AT_BRIDGE=1", "/usr/bin/python3", TEST_PROGRAMS "/field.py",
+                             "3.0", folder / "content", "selecting"},
+                            "Field");
+    const auto content = [&] { return read_file(folder / "content").value_or(""); };
+    TestKeyboard keys;
+    keys.press({XKB_KEY_a});
+    ASSERT_TRUE(eventually([&] { return content() == "a"; }));
+    for (const char* text : {"ab", "abb"}) {
+        keys.press({XKB_KEY_Home}); // which nothing tells
+        const auto put_back = focus->keep_caret_in(windows->describe(field.window()));
+        const OrderForm other(folder);
+        ASSERT_TRUE(windows->activate(field.window()));
+        put_back({});
+        keys.press({XKB_KEY_b});
+        EXPECT_TRUE(eventually([&] { return content() == text; })) << content();
+    }
 }
 
 TEST_F(TheKeyboardFocus, IsUnknownWhereAProgramHangs) {

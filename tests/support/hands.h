@@ -11,9 +11,9 @@ namespace zizo {
 struct Hands {
     std::unique_ptr<DesktopWindows> windows = desktop_windows();
     std::unique_ptr<Accessibility> accessibility = desktop_accessibility(*windows);
-    std::unique_ptr<KeyboardFocus> focus = desktop_keyboard_focus();
     std::unique_ptr<UserActivity> activity = desktop_user_activity();
     std::unique_ptr<Input> input = desktop_input(*activity);
+    std::unique_ptr<KeyboardFocus> focus = desktop_keyboard_focus(*input);
     std::unique_ptr<Clipboard> clipboard = desktop_clipboard();
     Workers workers;
     Keyboard keyboard{*input, *clipboard, *windows,

@@ -4,11 +4,14 @@
 #include "platform/keyboard_focus.h"
 
 #include "base/trace.h"
+#include "platform/input.h"
 #include "platform/linux/atspi/accessible_answers.h"
 #include "platform/linux/atspi/program_window.h"
 #include "platform/linux/atspi/selected_text.h"
+#include "platform/linux/x11/marking_watch.h"
 
 #include <algorithm>
+#include <array>
 #include <initializer_list>
 #include <memory>
 #include <string>
@@ -233,6 +236,8 @@ private:
 
 class DesktopKeyboardFocus : public KeyboardFocus {
 public:
+    explicit DesktopKeyboardFocus(Input& input) : input_(input) {}
+
     FocusedControl control_in(const DesktopWindow& window, std::stop_token stop) override {
         const auto connection = bus_.connect(stop);
         if (!connection) return {};
@@ -242,13 +247,14 @@ public:
 
     PutBack keep_caret_in(const DesktopWindow& window) override {
         const auto connection = bus_.connect();
-        if (!connection) return {};
+        if (!connection) return leave_what_is_marked_in(window.id);
         BusConversation bus(connection.get(), slowest_program);
         FocusSearch search(bus);
         search.find(window.process);
         const auto field = search.field();
         const auto place = field ? caret_place_in(bus, *field) : std::nullopt;
-        if (!place || place->selected > 0) return {};
+        if (!place) return leave_what_is_marked_in(window.id);
+        if (place->selected > 0) return {};
         return [this, field = *field, caret = std::int32_t(place->caret)](const std::stop_token& stop) {
             put_caret_back(field, caret, stop);
         };
@@ -273,11 +279,26 @@ private:
         }
     }
 
+    // Some programs, as those in Java, don't tell where the caret was. Behind their text a letter replaces
+    // nothing.
+    PutBack leave_what_is_marked_in(WindowId window) {
+        return [this, window,
+                watch = std::make_shared<MarkingWatch>(xcb_window_t(window))](const std::stop_token& stop) {
+            for (auto waited = 0ms; waited < time_to_select; waited += between_looks_at_field) {
+                if (watch->has_marked()) return void(input_.press(std::array{*key_named("right")}, window));
+                if (!system_clock().sleep(between_looks_at_field, stop)) return;
+            }
+        };
+    }
+
+    Input& input_;
     AccessibilityBus bus_;
 };
 
 } // namespace
 
-std::unique_ptr<KeyboardFocus> desktop_keyboard_focus() { return std::make_unique<DesktopKeyboardFocus>(); }
+std::unique_ptr<KeyboardFocus> desktop_keyboard_focus(Input& input) {
+    return std::make_unique<DesktopKeyboardFocus>(input);
+}
 
 } // namespace zizo
