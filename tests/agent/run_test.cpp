@@ -1086,6 +1086,37 @@ TEST_F(AnAgentsRun, LeavesTheDesktopToOthersWhileItsUserIsAsked) {
     EXPECT_EQ(agent.run("Look at the form").kind, RunEnd::Kind::done);
 }
 
+TEST_F(AnAgentsRun, TakesTheKeyboardAgainOnlyWhenTheUsersCaretIsBack) {
+    const DesktopWindow letter{.id = 7, .title = "His letter"}, form{.id = 8, .title = "Form"};
+    agent.windows.windows = {letter, form};
+    agent.services.hold_users_keys = [&] { return std::make_shared<PretendedKeys>(agent.windows); };
+    std::atomic<bool> is_back = false;
+    agent.services.keep_caret = [&](const DesktopWindow&) {
+        return [&](const std::stop_token&) {
+            system_clock().sleep(100ms);
+            is_back = true;
+        };
+    };
+    agent.tools.add("type_text", [&](const ToolCallContext& context, const ToolArguments&) {
+        EXPECT_TRUE(agent.windows.activate(form.id));
+        EXPECT_TRUE(context.desktop.without_input([] { return Result<>(); }));
+        EXPECT_TRUE(is_back) << "what he types next would go to the form";
+        return tool_ok("typed");
+    });
+    model.does([&] {
+        agent.notice.user_types_in(letter.id);
+        return ScriptedModel::reply({ScriptedModel::call("type_text", {{"text", "a"}})});
+    });
+    model.says("It stands there.").says("It stands there.");
+    run_agent_task(agent.services,
+                   {.source = "main:1",
+                    .user = agent.backend.user(),
+                    .task = "Fill in the form",
+                    .target_window = form.id},
+                   {});
+    EXPECT_TRUE(is_back);
+}
+
 TEST_F(AnAgentsRun, SkipsWhatBuildsOnAFailedOrUnseenStep) {
     for (const char* tool : {"focus_window", "click", "type_text"})
         agent.tools.add(tool, [](const ToolCallContext&, const ToolArguments& arguments) {

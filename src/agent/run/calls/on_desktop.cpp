@@ -34,6 +34,13 @@ void read_page_address(const RunServices& services, DesktopState& desktop) {
 
 constexpr Milliseconds keys_may_wait = 2s; // the user's, while the run acts
 
+// To his own window, where his caret is put back first.
+void wait_until_handed_on(const std::weak_ptr<UsersKeys>& keys) {
+    constexpr Milliseconds longest_way = 1s, between_looks = 10ms;
+    for (auto waited = 0ms; waited < longest_way && !keys.expired(); waited += between_looks)
+        if (!system_clock().sleep(between_looks)) return;
+}
+
 // Nothing is wrong with such a call.
 ToolOutcome has_waited_in_vain(const Failure& why) {
     ToolOutcome outcome = tool_error(why);
@@ -137,9 +144,11 @@ ToolOutcome execute_on_desktop(const RunServices& services, const ToolCallContex
     const auto as_before =
         std::exchange(desktop.without_input, [&](const DesktopState::Ask& ask) -> Result<> {
             first_key.reset();
+            const std::weak_ptr<UsersKeys> his = desktop.users_keys;
             window.give_keyboard_back();
             input.reset();
             TRY(ask());
+            if (!desktop.users_keys) wait_until_handed_on(his);
             TRY(take_input());
             first_key = hear_first_key();
             return {};
