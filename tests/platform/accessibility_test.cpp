@@ -171,16 +171,14 @@ TEST(Accessibility, reaches_what_another_program_draws_in_a_window) {
     const OpenProgram mail({"/usr/bin/python3", TEST_PROGRAMS "/embedding.py"}, "Mail");
     const auto windows = desktop_windows();
     const auto accessibility = desktop_accessibility(*windows);
-    Rect box;
-    ASSERT_TRUE(eventually([&] {
+    EXPECT_TRUE(eventually([&] { // its window may still be moved
         const auto nodes =
             accessibility->descendants(mail.window(), {}).value_or(std::vector<AccessibleNode>());
         const auto* reply = named(nodes, ControlType::button, "Reply");
-        if (reply) box = reply->box;
-        return reply != nullptr;
+        if (!reply) return false;
+        const Point middle{reply->box.x + reply->box.width / 2, reply->box.y + reply->box.height / 2};
+        return accessibility->elements_in(0, {&middle, 1}, 2s, {}).front().name == "Reply";
     }));
-    const Point middle{box.x + box.width / 2, box.y + box.height / 2};
-    EXPECT_EQ(accessibility->elements_in(0, {&middle, 1}, 2s, {}).front().name, "Reply");
 }
 
 TEST(Accessibility, tells_a_dialog_from_the_window_under_whose_title_it_is_shown) {
