@@ -69,6 +69,20 @@ TEST_F(TheKeyboardFocus, ComesBackToTheSameCaretInAFieldThatSelectsItsText) {
     EXPECT_TRUE(eventually([&] { return content() == "abc"; })) << content();
 }
 
+TEST_F(TheKeyboardFocus, WaitsOnlyOnceForAFieldThatLeavesItsCaret) {
+    const OpenProgram field(
+        {"/usr/bin/python3", TEST_PROGRAMS "/field.py", "3.0", folder / "content", "entry"}, "Field");
+    const DesktopWindow window = windows->describe(field.window());
+    TestKeyboard().press({XKB_KEY_a});
+    KeyboardFocus::PutBack put_back;
+    ASSERT_TRUE(eventually([&] {
+        put_back = focus->keep_caret_in(window);
+        return put_back && read_file(folder / "content") == "a";
+    }));
+    put_back({});
+    EXPECT_FALSE(focus->keep_caret_in(window));
+}
+
 TEST_F(TheKeyboardFocus, LeavesWhatIsMarkedByAProgramThatDescribesNothing) {
     const OpenProgram field({"/usr/bin/env", "NO_AT_BRIDGE=1", "/usr/bin/python3", TEST_PROGRAMS "/field.py",
                              "3.0", folder / "content", "selecting"},

@@ -14,6 +14,8 @@
 #include <array>
 #include <initializer_list>
 #include <memory>
+#include <mutex>
+#include <optional>
 #include <string>
 
 namespace zizo {
@@ -254,16 +256,21 @@ public:
         const auto field = search.field();
         const auto place = field ? caret_place_in(bus, *field) : std::nullopt;
         if (!place) return leave_what_is_marked_in(window.id);
-        if (place->selected > 0) return {};
+        if (place->selected > 0 || leaves_caret(*field)) return {};
         return [this, field = *field, caret = std::int32_t(place->caret)](const std::stop_token& stop) {
             put_caret_back(field, caret, stop);
         };
     }
 
 private:
+    bool leaves_caret(const ElementReference& field) {
+        const std::lock_guard held(lock_);
+        return leaves_caret_ == field;
+    }
+
     void put_caret_back(const ElementReference& field, std::int32_t caret, const std::stop_token& stop) {
         const auto connection = bus_.connect(stop);
-        bool is_put = false;
+        bool is_put = false, has_text = true;
         for (auto waited = 0ms; connection && waited < time_to_select; waited += between_looks_at_field) {
             BusConversation bus(connection.get(), time_to_describe, stop);
             const auto now = caret_place_in(bus, field);
@@ -275,8 +282,12 @@ private:
                 bus.finish();
                 is_put = true; // browsers answer before their page has done it
             }
+            has_text &= now->length > 0;
             if (!system_clock().sleep(between_looks_at_field, stop)) return;
         }
+        if (!connection || is_put || !has_text) return;
+        const std::lock_guard held(lock_);
+        leaves_caret_ = field;
     }
 
     // Some programs, as those in Java, don't tell where the caret was. Behind their text a letter replaces
@@ -293,6 +304,9 @@ private:
 
     Input& input_;
     AccessibilityBus bus_;
+    std::mutex lock_;
+    std::optional<ElementReference>
+        leaves_caret_; // the last one that selected nothing: nobody waits for it again
 };
 
 } // namespace
