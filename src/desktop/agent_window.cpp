@@ -545,10 +545,21 @@ AgentWindow::Menu AgentWindow::give_keyboard_back() {
 }
 
 void AgentWindow::give_back_at_first_key() {
-    const auto heard = [&windows = windows_, history = run_.history, since = run_.acted_from,
+    const auto heard = [&windows = windows_, history = run_.history, own = run_.own, since = run_.acted_from,
                         give_back = way_back(windows_, run_), keys = run_.users_keys] {
-        const WindowId front = windows.foreground();
-        history().user_clicked_in(front) > since ? keys->hand_on() : void(give_back(front));
+        const DesktopWindow front = windows.describe(windows.foreground());
+        const DesktopHistory now = history();
+        const auto known = now.windows.find(front.id);
+        const bool has_opened = known != now.windows.end() && known->second.opened.at > since;
+        const bool is_runs =
+            has_opened || std::ranges::any_of(own, [&](const DesktopState::OwnWindow& each) {
+                return each.window == front.id || (each.process != 0 && each.process == front.process);
+            });
+        // He may have turned to another one of his meanwhile, also without a click in it.
+        if (is_runs && now.user_clicked_in(front.id) <= since)
+            give_back(front.id);
+        else
+            keys->hand_on();
     };
     run_.keeps_keyboard = std::make_shared<FirstKey>(run_.users_keys, 0ms, heard);
 }

@@ -291,6 +291,22 @@ TEST_F(TheWindowOfARun, KeepsTheKeyboardForWhatIsOpenUntilHisFirstKey) {
     }
 }
 
+TEST_F(TheWindowOfARun, HandsHisKeysOnToTheWindowThatHeHasTurnedTo) {
+    const auto keys = std::make_shared<PretendedKeys>(windows);
+    run.hold_users_keys = [&] { return keys; };
+    const DesktopWindow diary{.id = 11, .title = "Diary", .program = "notes", .process = 110};
+    windows.windows = {film, letter, diary};
+    past.windows[diary.id];
+    user_clicks_in(film, 1s);
+    window.begin_to_act();
+    EXPECT_EQ(title_in_front(), "Letter");
+    ASSERT_TRUE(windows.activate(diary.id)); // as by the task bar
+    window.give_back_at_first_key();
+    keys->are_typed();
+    run.keeps_keyboard.reset();
+    EXPECT_EQ(keys->handed_to, diary.id);
+}
+
 TEST_F(TheWindowOfARun, LeavesNoMenuOpenToHimWhoWrites) {
     user_clicks_in(film, 1s);
     past.windows[film.id].typed_in = acted + 2s;
