@@ -277,10 +277,12 @@ void AgentWindow::begin_to_act() {
         run_.users = 0; // he has turned to the run's own
     if (!front.ours && front.id == run_.users && is_writing_in(front.id, history))
         run_.users_caret = {front.id, run_.keep_caret(front)};
-    if (run_.users == 0 && !is_others) // else he may click there in the next moment, and write
-        run_.users_keys.reset();
-    else if (auto keys = run_.hold_users_keys()) // else the run has them still
+    // Also where he only reads: he may click there in the next moment, and write.
+    const bool may_write = run_.users != 0 || is_others;
+    if (auto keys = may_write ? run_.hold_users_keys() : nullptr)
         run_.users_keys = std::move(keys);
+    else if (!may_write)
+        run_.users_keys.reset();
     run_.acted_from = system_clock().steady_now();
     run_.acted_until = DesktopState::Time::max();
 }
@@ -500,9 +502,11 @@ Result<> AgentWindow::wait_for_turning_user() {
 // To the user's own window, where his caret is put back first.
 void AgentWindow::wait_for_keys_on_their_way() {
     constexpr Milliseconds longest_way = 1s, between_looks = 10ms;
-    for (auto waited = 0ms; waited < longest_way; waited += between_looks)
-        if (!run_.users_keys || run_.users_keys->have_waited() == 0ms || !system_clock().sleep(between_looks))
-            return;
+    const auto are_on_their_way = [&] {
+        return !run_.keys_given_back.expired() || (run_.users_keys && run_.users_keys->have_waited() > 0ms);
+    };
+    for (auto waited = 0ms; waited < longest_way && are_on_their_way(); waited += between_looks)
+        system_clock().sleep(between_looks);
 }
 
 AgentWindow::Menu AgentWindow::give_keyboard_back() {
@@ -511,6 +515,7 @@ AgentWindow::Menu AgentWindow::give_keyboard_back() {
     if (const WindowId turned_to = user_has_turned_to(history)) run_.users = turned_to;
     const auto give_back = way_back(windows_, run_);
     const auto users_keys = std::exchange(run_.users_keys, nullptr); // handed on at the end
+    run_.keys_given_back = users_keys;
     const DesktopWindow front = windows_.describe(windows_.foreground());
     const bool is_writing = is_writing_in(run_.users, history);
     const auto keep_with_him = [&] {
@@ -535,8 +540,9 @@ AgentWindow::Menu AgentWindow::give_keyboard_back() {
                is_unfinished = run_.writes_in_cell == front.id || (has_menu && !is_writing);
     if (is_unfinished && history.user_typed_in(front.id) <= run_.acted_from) {
         run_.users_keys = users_keys;
+        run_.keys_given_back.reset();
         give_back_at_first_key();
-    } else if (give_back(front.id)) {
+    } else if (give_back()) {
         run_.in_front = run_.users;
         keep_with_him();
         return has_menu ? Menu::closed : Menu::as_it_was;
@@ -545,23 +551,7 @@ AgentWindow::Menu AgentWindow::give_keyboard_back() {
 }
 
 void AgentWindow::give_back_at_first_key() {
-    const auto heard = [&windows = windows_, history = run_.history, own = run_.own, since = run_.acted_from,
-                        give_back = way_back(windows_, run_), keys = run_.users_keys] {
-        const DesktopWindow front = windows.describe(windows.foreground());
-        const DesktopHistory now = history();
-        const auto known = now.windows.find(front.id);
-        const bool has_opened = known != now.windows.end() && known->second.opened.at > since;
-        const bool is_runs =
-            has_opened || std::ranges::any_of(own, [&](const DesktopState::OwnWindow& each) {
-                return each.window == front.id || (each.process != 0 && each.process == front.process);
-            });
-        // He may have turned to another one of his meanwhile, also without a click in it.
-        if (is_runs && now.user_clicked_in(front.id) <= since)
-            give_back(front.id);
-        else
-            keys->hand_on();
-    };
-    run_.keeps_keyboard = std::make_shared<FirstKey>(run_.users_keys, 0ms, heard);
+    run_.keeps_keyboard = std::make_shared<FirstKey>(run_.users_keys, 0ms, way_back(windows_, run_));
 }
 
 bool AgentWindow::got_users_keys() {

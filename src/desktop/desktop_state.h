@@ -97,6 +97,7 @@ struct DesktopState {
     // While the run has the keyboard, what he types waits for his window to have it again.
     std::function<std::shared_ptr<UsersKeys>()> hold_users_keys = [] { return nullptr; };
     std::shared_ptr<UsersKeys> users_keys{};
+    std::weak_ptr<UsersKeys> keys_given_back{};  // and perhaps still on their way
     std::shared_ptr<FirstKey> keeps_keyboard{};  // after its action, until his first key
     std::shared_ptr<LateWindows> late_windows{}; // that would take the keyboard from him
     std::function<void()> press_escape = [] {};

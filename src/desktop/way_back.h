@@ -7,8 +7,9 @@
 
 namespace zizo {
 
-// Gives the keyboard back to the window that the user was writing in, if that one has it now, and then hands
-// on what he has typed meanwhile. To be called from any thread.
-std::function<bool(WindowId from)> way_back(DesktopWindows& windows, const DesktopState& run);
+// Gives the keyboard back to the window that the user was writing in, if another one has it for the run.
+// False: he has turned to that one himself. Either way what he has typed meanwhile is then handed on. To be
+// called from any thread.
+std::function<bool()> way_back(DesktopWindows& windows, const DesktopState& run);
 
 } // namespace zizo

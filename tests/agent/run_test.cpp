@@ -984,7 +984,7 @@ TEST_F(AnAgentsRun, BreaksOffALongActionForAUserWhoWritesOn) {
     const DesktopWindow letter{.id = 7, .title = "His letter"}, form{.id = 8, .title = "Form"};
     agent.windows.windows = {letter, form};
     const auto keys = std::make_shared<PretendedKeys>(agent.windows);
-    agent.services.hold_users_keys = [&] { return keys; };
+    agent.services.hold_users_keys = [&] { return keys->hold(); };
     agent.tools.add("type_text", [&](const ToolCallContext& context, const ToolArguments&) {
         EXPECT_TRUE(agent.windows.activate(form.id));
         keys->are_typed();
@@ -1013,7 +1013,7 @@ TEST_F(AnAgentsRun, GivesTheKeyboardBackWhileItLooksWhatItHasDone) {
     const DesktopWindow letter{.id = 7, .title = "His letter"}, form{.id = 8, .title = "Form"};
     agent.windows.windows = {letter, form};
     const auto keys = std::make_shared<PretendedKeys>(agent.windows);
-    agent.services.hold_users_keys = [&] { return keys; };
+    agent.services.hold_users_keys = [&] { return keys->hold(); };
     std::binary_semaphore menu_closed(0);
     agent.services.press_escape = [&] {
         agent.windows.shows_menu = false;

@@ -271,7 +271,7 @@ TEST_F(TheWindowOfARun, GivesTheKeyboardBackToHimWhoWrites) {
 
 TEST_F(TheWindowOfARun, KeepsTheKeyboardForWhatIsOpenUntilHisFirstKey) {
     const auto keys = std::make_shared<PretendedKeys>(windows);
-    run.hold_users_keys = [&] { return keys; };
+    run.hold_users_keys = [&] { return keys->hold(); };
     run.press_escape = [&] { windows.shows_menu = false; };
     for (const bool is_menu : {true, false}) {
         SCOPED_TRACE(is_menu);
@@ -293,7 +293,7 @@ TEST_F(TheWindowOfARun, KeepsTheKeyboardForWhatIsOpenUntilHisFirstKey) {
 
 TEST_F(TheWindowOfARun, HandsHisKeysOnToTheWindowThatHeHasTurnedTo) {
     const auto keys = std::make_shared<PretendedKeys>(windows);
-    run.hold_users_keys = [&] { return keys; };
+    run.hold_users_keys = [&] { return keys->hold(); };
     const DesktopWindow diary{.id = 11, .title = "Diary", .program = "notes", .process = 110};
     windows.windows = {film, letter, diary};
     past.windows[diary.id];
@@ -321,7 +321,7 @@ TEST_F(TheWindowOfARun, LeavesNoMenuOpenToHimWhoWrites) {
 
 TEST_F(TheWindowOfARun, GivesTheKeyboardBackToHimWhoOnlyReads) {
     const auto keys = std::make_shared<PretendedKeys>(windows);
-    run.hold_users_keys = [&] { return keys; };
+    run.hold_users_keys = [&] { return keys->hold(); };
     past.user_pressed = acted + 1s; // Alt+Tab
     comes_forward(film, 1s);
     window.begin_to_act();
@@ -386,7 +386,7 @@ TEST_F(TheWindowOfARun, GivesTheKeyboardBackToTheCaretThatHeWritesAt) {
 
 TEST_F(TheWindowOfARun, GetsNoneOfHisKeysInADialogThatOpensMeanwhile) {
     const auto keys = std::make_shared<PretendedKeys>(windows);
-    run.hold_users_keys = [&] { return keys; };
+    run.hold_users_keys = [&] { return keys->hold(); };
     run.keep_caret = [&](const DesktopWindow&) {
         return [&](const std::function<void()>& then) {
             opens(question, 3s);

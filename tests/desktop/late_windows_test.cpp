@@ -1,8 +1,10 @@
 #include "desktop/late_windows.h"
+#include "support/test_keyboard.h"
 #include "support/test_windows.h"
 #include "support/virtual_desktop.h"
 
 #include <gtest/gtest.h>
+#include <xkbcommon/xkbcommon-keysyms.h>
 
 #include <atomic>
 #include <optional>
@@ -37,12 +39,15 @@ TEST(LateWindows, leave_the_keyboard_to_him_who_writes) {
     };
     run.own = {{.window = form.window(), .title = "Form", .process = std::uint32_t(getpid())}};
     run.users = letter.window();
+    run.acted_from = std::chrono::steady_clock::now();
     std::optional<LateWindows> late(std::in_place, *windows, run);
     XConnection of_form;
     const WindowId dialog = open_window(of_form, {.title = "Export to"});
     EXPECT_TRUE(has_come_forward(dialog));
     EXPECT_TRUE(comes_forward(letter.window()));
 
+    TestKeyboard().press({XKB_KEY_a});
+    ASSERT_TRUE(eventually([&] { return activity->history().user_pressed > run.acted_from; }));
     const OtherProgram diary{{.title = "Diary"}};
     EXPECT_TRUE(has_come_forward(diary.window()));
     EXPECT_TRUE(eventually([&] { return looks > 1; }));

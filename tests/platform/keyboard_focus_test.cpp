@@ -83,7 +83,7 @@ TEST_F(TheKeyboardFocus, WaitsOnlyOnceForAFieldThatLeavesItsCaret) {
     EXPECT_FALSE(focus->keep_caret_in(window));
 }
 
-TEST_F(TheKeyboardFocus, LeavesWhatIsMarkedByAProgramThatDescribesNothing) {
+TEST_F(TheKeyboardFocus, GoesBehindWhatAProgramSelectsThatDescribesNothing) {
     const OpenProgram field({"/usr/bin/env", "NO_AT_BRIDGE=1", "/usr/bin/python3", TEST_PROGRAMS "/field.py",
                              "3.0", folder / "content", "selecting"},
                             "Field");

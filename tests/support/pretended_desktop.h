@@ -73,6 +73,10 @@ private:
 class PretendedKeys : public UsersKeys {
 public:
     explicit PretendedKeys(PretendedWindows& windows) : windows_(windows) {}
+    // Whoever lets go of this hands them on.
+    std::shared_ptr<UsersKeys> hold() {
+        return {this, [](UsersKeys* keys) { keys->hand_on(); }};
+    }
     void are_typed() { wait_ = true; }
     std::atomic<WindowId> handed_to = 0;
 

@@ -34,13 +34,6 @@ void read_page_address(const RunServices& services, DesktopState& desktop) {
 
 constexpr Milliseconds keys_may_wait = 2s; // the user's, while the run acts
 
-// To his own window, where his caret is put back first.
-void wait_until_handed_on(const std::weak_ptr<UsersKeys>& keys) {
-    constexpr Milliseconds longest_way = 1s, between_looks = 10ms;
-    for (auto waited = 0ms; waited < longest_way && !keys.expired(); waited += between_looks)
-        if (!system_clock().sleep(between_looks)) return;
-}
-
 // Nothing is wrong with such a call.
 ToolOutcome has_waited_in_vain(const Failure& why) {
     ToolOutcome outcome = tool_error(why);
@@ -80,7 +73,6 @@ ToolOutcome execute_on_desktop(const RunServices& services, const ToolCallContex
         desktop.others_acted = services.input.have_others_acted(context.run_id);
     };
     see_who_acted();
-    std::optional<std::string> users_keys;
     const auto looked_at = [&](ToolOutcome outcome) {
         if (how.look_afterwards) how.look_afterwards(outcome);
         // Between the actions of one reply the model sees nothing, and the user goes on.
@@ -91,8 +83,8 @@ ToolOutcome execute_on_desktop(const RunServices& services, const ToolCallContex
         if (outcome.image) read_page_address(services, desktop);
         if (const auto note = window.note_on_front(); note && outcome.data.is_object())
             outcome.data["in_front"] = *note;
-        if (!users_keys) users_keys = window.note_on_users_keys();
-        if (users_keys && outcome.data.is_object()) outcome.data["users_keys"] = *users_keys;
+        if (const auto note = window.note_on_users_keys(); note && outcome.data.is_object())
+            outcome.data["users_keys"] = *note;
         return outcome;
     };
     const auto has_acted = [&] {
@@ -144,11 +136,9 @@ ToolOutcome execute_on_desktop(const RunServices& services, const ToolCallContex
     const auto as_before =
         std::exchange(desktop.without_input, [&](const DesktopState::Ask& ask) -> Result<> {
             first_key.reset();
-            const std::weak_ptr<UsersKeys> his = desktop.users_keys;
             window.give_keyboard_back();
             input.reset();
             TRY(ask());
-            if (!desktop.users_keys) wait_until_handed_on(his);
             TRY(take_input());
             first_key = hear_first_key();
             return {};

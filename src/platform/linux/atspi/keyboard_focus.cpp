@@ -8,7 +8,7 @@
 #include "platform/linux/atspi/accessible_answers.h"
 #include "platform/linux/atspi/program_window.h"
 #include "platform/linux/atspi/selected_text.h"
-#include "platform/linux/x11/marking_watch.h"
+#include "platform/linux/x11/selection_watch.h"
 
 #include <algorithm>
 #include <array>
@@ -249,13 +249,13 @@ public:
 
     PutBack keep_caret_in(const DesktopWindow& window) override {
         const auto connection = bus_.connect();
-        if (!connection) return leave_what_is_marked_in(window.id);
+        if (!connection) return go_behind_selection_in(window.id);
         BusConversation bus(connection.get(), slowest_program);
         FocusSearch search(bus);
         search.find(window.process);
         const auto field = search.field();
         const auto place = field ? caret_place_in(bus, *field) : std::nullopt;
-        if (!place) return leave_what_is_marked_in(window.id);
+        if (!place) return go_behind_selection_in(window.id);
         if (place->selected > 0 || leaves_caret(*field)) return {};
         return [this, field = *field, caret = std::int32_t(place->caret)](const std::stop_token& stop) {
             put_caret_back(field, caret, stop);
@@ -292,11 +292,11 @@ private:
 
     // Some programs, as those in Java, don't tell where the caret was. Behind their text a letter replaces
     // nothing.
-    PutBack leave_what_is_marked_in(WindowId window) {
+    PutBack go_behind_selection_in(WindowId window) {
         return [this, window,
-                watch = std::make_shared<MarkingWatch>(xcb_window_t(window))](const std::stop_token& stop) {
+                watch = std::make_shared<SelectionWatch>(xcb_window_t(window))](const std::stop_token& stop) {
             for (auto waited = 0ms; waited < time_to_select; waited += between_looks_at_field) {
-                if (watch->has_marked()) return void(input_.press(std::array{*key_named("right")}, window));
+                if (watch->has_selected()) return void(input_.press(std::array{*key_named("right")}, window));
                 if (!system_clock().sleep(between_looks_at_field, stop)) return;
             }
         };

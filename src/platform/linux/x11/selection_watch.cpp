@@ -1,15 +1,15 @@
 // The window's focus and the owner of PRIMARY, heard on one connection, so in the order in which they change.
-#include "platform/linux/x11/marking_watch.h"
+#include "platform/linux/x11/selection_watch.h"
 
 #include <xcb/xfixes.h>
 
 namespace zizo {
 
-MarkingWatch::MarkingWatch(xcb_window_t window) : window_(window) {
+SelectionWatch::SelectionWatch(xcb_window_t window) : window_(window) {
     if (!x_.has(xcb_xfixes_id)) return;
     const Reply<xcb_xfixes_query_version_reply_t> version(
         xcb_xfixes_query_version_reply(x_, xcb_xfixes_query_version(x_, 2, 0), nullptr));
-    marking_ = xcb_get_extension_data(x_, &xcb_xfixes_id)->first_event + XCB_XFIXES_SELECTION_NOTIFY;
+    selection_event_ = xcb_get_extension_data(x_, &xcb_xfixes_id)->first_event + XCB_XFIXES_SELECTION_NOTIFY;
     const std::uint32_t focus = XCB_EVENT_MASK_FOCUS_CHANGE;
     xcb_change_window_attributes(x_, window_, XCB_CW_EVENT_MASK, &focus);
     xcb_xfixes_select_selection_input(x_, x_.root(), XCB_ATOM_PRIMARY,
@@ -17,7 +17,7 @@ MarkingWatch::MarkingWatch(xcb_window_t window) : window_(window) {
     xcb_flush(x_);
 }
 
-bool MarkingWatch::has_marked() {
+bool SelectionWatch::has_selected() {
     if (!x_.works()) return false;
     const std::uint32_t own_bits = xcb_get_setup(x_)->resource_id_mask; // in which a program's windows differ
     while (const Reply<xcb_generic_event_t> event{xcb_poll_for_event(x_)}) {
@@ -25,12 +25,12 @@ bool MarkingWatch::has_marked() {
         if (type == XCB_FOCUS_IN) {
             const auto mode = reinterpret_cast<const xcb_focus_in_event_t&>(*event).mode;
             has_keyboard_ |= mode == XCB_NOTIFY_MODE_NORMAL || mode == XCB_NOTIFY_MODE_WHILE_GRABBED;
-        } else if (type == marking_ && marking_ != 0) {
+        } else if (type == selection_event_ && selection_event_ != 0) {
             const auto owner = reinterpret_cast<const xcb_xfixes_selection_notify_event_t&>(*event).owner;
-            has_marked_ |= has_keyboard_ && (owner | own_bits) == (window_ | own_bits);
+            has_selected_ |= has_keyboard_ && (owner | own_bits) == (window_ | own_bits);
         }
     }
-    return has_marked_;
+    return has_selected_;
 }
 
 } // namespace zizo
