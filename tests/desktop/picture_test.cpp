@@ -1,5 +1,6 @@
 #include "base/encoding.h"
 #include "desktop/picture.h"
+#include "desktop/pointed_place.h"
 #include "desktop/resize.h"
 #include "desktop/screen_capture.h"
 
@@ -133,6 +134,33 @@ TEST(Picture, shows_a_short_word_but_no_blinking_caret) {
     EXPECT_TRUE(shows_something_else(empty, page_with(14, 10)));
     EXPECT_TRUE(shows_something_else(empty, even({800, 601}, 0xffffff)));
     EXPECT_FALSE(shows_something_else(empty, even({800, 600}, 0xf8f8f8)));
+}
+
+TEST(Picture, shows_the_same_button_in_other_colours) {
+    struct Row {
+        std::uint32_t background = 0xffffff, ink = 0x202020;
+        std::uint32_t word = 1; // none: 0
+    };
+    // Between two other rows; a sheet over the page darkens all.
+    const auto list = [](Row row, bool has_sheet = false) {
+        return painted({800, 600}, [=](std::int32_t x, std::int32_t y) {
+            const bool is_row = y >= 290 && y < 310;
+            const Row here = is_row ? row : Row{.word = 7};
+            const bool is_stroke = here.word && x >= 200 && x < 600 && y % 20 >= 4 && y % 20 < 16 &&
+                                   (std::uint32_t(x) / 2 * (here.word + 3) + here.word) % 7 < 3;
+            const std::uint32_t colour = is_stroke ? here.ink : here.background;
+            return has_sheet ? colour >> 1 & 0x7f7f7f : colour;
+        });
+    };
+    const auto stays = [&](Row before, const Pixels& now) {
+        return still_lies_there(list(before), now, {400, 300});
+    };
+    EXPECT_TRUE(stays({}, list({.background = 0x3070c0, .ink = 0xffffff}))) << "selected";
+    EXPECT_TRUE(stays({.ink = 0xb0b0b0}, list({}))) << "can be pressed now";
+    EXPECT_FALSE(stays({}, list({.word = 2}))) << "another row";
+    EXPECT_FALSE(stays({}, list({.background = 0x3070c0, .ink = 0xffffff, .word = 2})));
+    EXPECT_FALSE(stays({}, list({}, true))) << "it can't be clicked through the sheet";
+    EXPECT_FALSE(stays({.word = 0}, list({.background = 0x3070c0, .word = 0}))) << "nothing tells it";
 }
 
 TEST(Picture, is_light_or_dark_as_people_see_it) {

@@ -8,6 +8,7 @@
 #include "agent/run/prompt/notes.h"
 #include "base/text.h"
 #include "desktop/agent_window.h"
+#include "desktop/pointed_place.h"
 #include "desktop/screenshots.h"
 
 #include <fmt/format.h>
@@ -47,26 +48,14 @@ std::string gist(const Json& result) {
 // After a deletion the next row of a list lies where this one was.
 bool points_at_something_else(const ToolCall& call, const std::shared_ptr<const Picture>& seen,
                               const std::shared_ptr<const Picture>& now) {
-    constexpr std::int32_t half_width = 40, half_height = 8; // of what is compared around the place
     const ToolArguments arguments(call.args);
     const auto x = arguments.number("x"), y = arguments.number("y");
     if (!call.tool->points || !call.tool->does_work || !x || !y || !seen || !now) return false;
-    const Size size = now->pixels.size();
-    if (seen->pixels.size().width != size.width || seen->pixels.size().height != size.height) return true;
     const auto pixel = [](double thousandth, std::int32_t length) {
         return std::clamp(std::int32_t(thousandth * length / 1000), 0, length - 1);
     };
-    const std::int32_t left = std::max(pixel(*x, size.width) - half_width, 0),
-                       top = std::max(pixel(*y, size.height) - half_height, 0),
-                       width = std::min(2 * half_width, size.width - left),
-                       height = std::min(2 * half_height, size.height - top);
-    const auto part_of = [&](const Pixels& whole) {
-        const Pixels part({width, height});
-        for (std::int32_t row = 0; row < height; ++row)
-            std::copy_n(whole.row(top + row) + left, width, part.row(row));
-        return part;
-    };
-    return shows_something_else(part_of(seen->pixels), part_of(now->pixels));
+    const Size size = seen->pixels.size();
+    return !still_lies_there(seen->pixels, now->pixels, {pixel(*x, size.width), pixel(*y, size.height)});
 }
 
 // The calls of one reply. Several actions on the desktop can come together; then only the last one is
