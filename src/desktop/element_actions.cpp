@@ -37,10 +37,15 @@ ActionWords words_for(ElementAction action) {
     return {"", "could not focus", "focused"};
 }
 
+// All that a click does to it.
+bool only_opens_menu(const AccessibleNode& node) {
+    return node.type == ControlType::button && node.can_expand && !node.can_invoke;
+}
+
 bool offers(const AccessibleNode& node, ElementAction action) {
     switch (action) {
     case ElementAction::invoke:
-        return node.can_invoke;
+        return node.can_invoke || only_opens_menu(node);
     case ElementAction::toggle:
     case ElementAction::uncheck:
         return node.can_toggle;
@@ -204,9 +209,10 @@ Result<> Elements::act_on(const FoundElement& element, ElementAction action, con
         const auto way = TRY(AgentWindow(windows_, run_).way_to(place, row.window));
         return mouse_.double_click(place);
     }
-    const bool is_pressed = action == ElementAction::invoke &&
-                            (type == ControlType::button || type == ControlType::menu_item ||
-                             type == ControlType::hyperlink || type == ControlType::split_button);
+    const bool is_pressed = (action == ElementAction::invoke &&
+                             (type == ControlType::button || type == ControlType::menu_item ||
+                              type == ControlType::hyperlink || type == ControlType::split_button)) ||
+                            (action == ElementAction::expand && only_opens_menu(element.node));
     if (is_pressed || !element.node.opener.path.empty()) {
         const auto shown = bring_into_sight(element, stop);
         if (shown) return click_at(TRY(uncover(*shown, stop)));

@@ -162,6 +162,23 @@ TEST_P(ShopWithAMenu, HasNoControlsOnATabThatIsBehind) {
 
 INSTANTIATE_TEST_SUITE_P(, ShopWithAMenu, testing::Values(Toolkit::qt, Toolkit::gtk), name_of);
 
+using ShopInQt = Shop;
+
+TEST_P(ShopInQt, HasButtonsWhoseMenusAreOpened) {
+    open();
+    for (const auto& [button, choice] : {std::pair("Wrapping", "As a gift"), {"Pay", "With a receipt"}}) {
+        EXPECT_THAT(agent.use("expand", button), HasSubstr("Expanded button"));
+        ASSERT_TRUE(eventually([&] {
+            const auto item = agent.elements.locate_element({choice});
+            return item && item->clickable();
+        })) << button;
+        EXPECT_TRUE(tells(choice, agent.use("click", choice))) << "and the button did nothing else";
+    }
+    EXPECT_TRUE(tells("paid", agent.use("click", "Pay")));
+}
+
+INSTANTIATE_TEST_SUITE_P(, ShopInQt, testing::Values(Toolkit::qt), name_of);
+
 // tests/support/programs/popovers.py
 class ShopInGtk4 : public Shop {
 protected:

@@ -5,6 +5,7 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QFormLayout>
+#include <QHBoxLayout>
 #include <QLineEdit>
 #include <QListWidget>
 #include <QMenuBar>
@@ -14,6 +15,7 @@
 #include <QScrollArea>
 #include <QSpinBox>
 #include <QTabWidget>
+#include <QToolButton>
 #include <QTreeWidget>
 
 namespace {
@@ -88,11 +90,27 @@ private:
         QPushButton* refund = button("Refund", "refunded");
         refund->setEnabled(false);
         form_->addRow(refund);
+        auto* row = new QHBoxLayout;
+        row->addWidget(with_menu("Wrapping", "As a gift", QToolButton::InstantPopup));
+        row->addWidget(with_menu("Pay", "With a receipt", QToolButton::MenuButtonPopup));
+        form_->addRow(row);
     }
 
     QPushButton* button(const QString& name, const QString& done) {
         auto* button = new QPushButton(name);
         connect(button, &QPushButton::clicked, [=, this] { tell(done); });
+        return button;
+    }
+
+    QToolButton* with_menu(const QString& name, const QString& choice,
+                           QToolButton::ToolButtonPopupMode mode) {
+        auto* button = new QToolButton;
+        auto* menu = new QMenu(button);
+        menu->addAction(choice, [=, this] { tell(choice); });
+        button->setText(name);
+        button->setMenu(menu);
+        button->setPopupMode(mode);
+        connect(button, &QToolButton::clicked, [this] { tell("paid"); });
         return button;
     }
 

@@ -42,6 +42,7 @@ struct Element {
     Rect told;
     std::int64_t child_count = 0;
     std::vector<ElementReference> children;
+    std::vector<std::string> actions; // of Qt's buttons alone
     bool asked = false, place_asked = false, place_known = false, children_placed = false;
     bool of_wanted_type = false, wanted = false;
     bool is_drawn = true; // known of GTK 4 alone
@@ -88,9 +89,13 @@ void note_what_it_can_do(const Element& element, AccessibleNode& node) {
                                                           Role::toggle_button, Role::check_menu_item});
     node.can_select =
         element.is(selectable) || type == ControlType::radio_button || type == ControlType::tab_item;
-    node.can_expand = element.is(expandable) || type == ControlType::combo_box ||
+    // Where a click does something else, Qt tells of that too, though it may call it the same.
+    const auto ways_to_menu = std::ranges::count(element.actions, "ShowMenu");
+    const bool only_opens_menu = ways_to_menu == 1 && std::ranges::count(element.actions, "Press") == 0;
+    node.can_expand = element.is(expandable) || type == ControlType::combo_box || ways_to_menu > 0 ||
                       (type == ControlType::menu_item && element.child_count > 0);
-    node.can_invoke = is_pressed_to_act(type) && (!node.can_toggle || type == ControlType::menu_item);
+    node.can_invoke =
+        is_pressed_to_act(type) && !only_opens_menu && (!node.can_toggle || type == ControlType::menu_item);
 }
 
 // Finds the elements of one window that a question is after. They are read in the order of the tree, some
@@ -521,6 +526,15 @@ private:
                 if (window_.is_gtk_4) ask_whether_drawn(element);
             },
             on_screen);
+        if (window_.is_qt && element.node.type == ControlType::button) ask_actions(element);
+    }
+
+    void ask_actions(Element& element) {
+        const ElementReference& reference = element.node.reference;
+        way_to(reference).ask(reference, action, "GetActions", [&element](DBusMessage* answer) {
+            for (BusAnswer actions = BusAnswer(answer).inside(); !actions.at_end();)
+                element.actions.push_back(actions.inside().text());
+        });
     }
 
     // GTK 4 calls a page that has been left visible, with all its old places. But it contains no point.
