@@ -121,12 +121,16 @@ void tell_apart(const std::vector<FoundElement*>& twins) {
     }
 }
 
+// What a row says below its title, nobody calls it by.
+std::string plain_title(std::string_view text) { return plain_name(text.substr(0, text.find('\n'))); }
+
 // A cell is called by its place, and many a text only by what it says.
 bool is_called(const FoundElement& element, const std::string& wanted) {
     const AccessibleNode& node = element.node;
     const bool is_known_by_value = is_blank(node.name) || node.type == ControlType::data_item;
-    return plain_name(element.record.name) == wanted || plain_name(node.id) == wanted ||
-           (is_known_by_value && plain_name(node.value) == wanted);
+    return plain_name(element.record.name) == wanted || plain_title(element.record.name) == wanted ||
+           plain_name(node.id) == wanted ||
+           (is_known_by_value && (plain_name(node.value) == wanted || plain_title(node.value) == wanted));
 }
 
 bool is_called_in_part(const FoundElement& element, const std::string& wanted) {
