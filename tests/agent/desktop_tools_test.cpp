@@ -107,8 +107,14 @@ TEST_F(DesktopTools, LeaveItToTheUserWhetherHisWorkMayGo) {
     show_control(ControlType::edit, "Name");
     EXPECT_FALSE(is_asked("click_element", {{"name", "Verwerfen"}})) << "it asks for something else";
     controls.nodes.pop_back();
-    show_control(ControlType::tab_item, "Settings");
-    EXPECT_FALSE(is_asked("click_element", {{"name", "Verwerfen"}})) << "it has pages";
+    for (const auto& [type, name] :
+         {std::pair(ControlType::tab_item, "Settings"), {ControlType::button, "Weiter >"}}) {
+        show_control(type, name);
+        EXPECT_FALSE(is_asked("click_element", {{"name", "Verwerfen"}})) << "it has pages";
+        controls.nodes.pop_back();
+    }
+    show_control(ControlType::button, "Later", {400, 250, 20, 10});
+    EXPECT_FALSE(is_asked("click_element", {{"name", "Verwerfen"}})) << "what is offered has a way out below";
     controls.nodes.pop_back();
     show_control(ControlType::button, "Import", {400, 50, 20, 10});
     show_control(ControlType::button, "Export", {400, 80, 20, 10});

@@ -31,9 +31,20 @@ bool stand_together(const std::vector<AccessibleNode>& buttons) {
         const auto is_below = [&](const AccessibleNode& each) {
             return first.box.contains({each.box.x + each.box.width / 2, first.box.y});
         };
-        return std::ranges::count_if(buttons, is_beside) >= fewest ||
-               std::ranges::count_if(buttons, is_below) >= fewest;
+        const auto are_answers = [&](const auto& is_in_line) {
+            return std::ranges::count_if(buttons, is_in_line) >= fewest &&
+                   std::ranges::all_of(buttons, [&](const AccessibleNode& each) {
+                       return is_in_line(each) || each.box.bottom() <= first.box.y;
+                   });
+        };
+        return are_answers(is_beside) || are_answers(is_below);
     });
+}
+
+// "< Back" and "Next >", in whatever language.
+bool turns_page(const AccessibleNode& control) {
+    const std::string_view name = trim(control.name);
+    return control.type == ControlType::tab_item || name.starts_with('<') || name.ends_with('>');
 }
 
 // Three answers and no field: "Save", "Discard" and "Cancel". Where there are pages to turn to, it isn't a
@@ -45,10 +56,10 @@ bool asks_whether_to_save(Accessibility& accessibility, WindowId dialog, const s
     auto controls = accessibility.descendants(dialog, question, stop).value_or(std::vector<AccessibleNode>());
     if (controls.size() >= too_many) return false;
     std::erase_if(controls, [](const AccessibleNode& control) { return !is_in_sight(control); });
-    const auto belongs_to_form = [](ControlType type) {
-        return is_field(type) || type == ControlType::tab_item;
-    };
-    if (std::ranges::any_of(controls, belongs_to_form, &AccessibleNode::type)) return false;
+    if (std::ranges::any_of(controls, [](const AccessibleNode& control) {
+            return is_field(control.type) || turns_page(control);
+        }))
+        return false;
     std::erase_if(controls,
                   [](const AccessibleNode& control) { return control.type != ControlType::button; });
     return stand_together(controls);
