@@ -181,16 +181,21 @@ bool AgentWindow::has_started(const DesktopWindow& window) {
     return has_started_program_of(window, opening_of(window, run_.history()));
 }
 
-// Many a dialog on a dialog names no window but its whole program. It belongs to the one used last there.
+// Many a dialog names no window but its whole program. It belongs to the one used last there, or to the only
+// one.
 WindowId AgentWindow::owner_of(const DesktopWindow& window) {
     const auto own = std::ranges::find(run_.own, window.id, &DesktopState::OwnWindow::window);
     if (own != run_.own.end() && is_claimed(window)) return own->owner;
     if (window.owner == 0 || is_open(window.owner)) return window.owner;
+    auto others = windows_.list();
+    std::erase_if(others, [&](const DesktopWindow& other) {
+        return other.id == window.id || other.process != window.process;
+    });
+    if (others.size() == 1) return others.front().id;
     const DesktopHistory history = run_.history();
     WindowId last = 0;
     DesktopHistory::Time last_used{};
-    for (const DesktopWindow& other : windows_.list()) {
-        if (other.id == window.id || other.process != window.process) continue;
+    for (const DesktopWindow& other : others) {
         auto used = history.user_pressed_in(other.id);
         for (const DesktopState::OwnWindow& each : run_.own)
             if (each.window == other.id) used = std::max(used, each.used);

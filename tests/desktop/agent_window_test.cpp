@@ -100,6 +100,17 @@ TEST_F(TheWindowOfARun, IsAgainTheOneThatItsDialogHasComeOf) {
     EXPECT_EQ(window.window_to_read(), letter.id);
 }
 
+TEST_F(TheWindowOfARun, IsAfterItsDialogTheOnlyOneOfThatProgram) {
+    const DesktopWindow welcome{
+        .id = 9, .title = "Welcome", .program = "player", .process = 80, .owner = 80'000};
+    opens(welcome, 200ms);
+    window.set_agent_target_window(welcome.id, welcome.title);
+    window.look_around();
+    closes(welcome);
+    windows.windows = {ours, letter, film};
+    EXPECT_EQ(window.window_to_read(), film.id);
+}
+
 TEST_F(TheWindowOfARun, IsItsDialogThoughTheUserHasTheKeyboardAgain) {
     opens(question, 100ms);
     user_clicks_in(film, 200ms);
