@@ -150,12 +150,16 @@ Result<FoundElement> Elements::find_meant(const ElementTarget& target, Use use, 
             fmt::format("{}, the {}, is not in the window \"{}\", so nothing was done. Call find_elements "
                         "again, or focus_window the other one first.",
                         seen.record.id, called(seen), windows_.describe(window).title));
-    if (auto same = look_again(seen, stop)) {
+    auto same = look_again(seen, stop);
+    if (stop.stop_requested()) return stopped();
+    // Some programs only hide what they have replaced.
+    const bool is_put_away = same && same->node.hidden && !seen.node.hidden;
+    if (!same || is_put_away)
+        if (auto successor = find_successor(seen, stop)) return std::move(*successor);
+    if (same) {
         TRY(check_unchanged(seen, *same, stop));
         return std::move(*same);
     }
-    if (stop.stop_requested()) return stopped();
-    if (auto successor = find_successor(seen, stop)) return std::move(*successor);
     if (!target.name.empty()) return find_named(target, use, stop);
     return fail(
         fmt::format("{}, the {}, has gone from the window, so nothing was done. Call find_elements again.",
@@ -209,6 +213,8 @@ std::optional<FoundElement> Elements::find_successor(const FoundElement& seen, c
             if (!is_same_row(seen.row, texts[i])) found.erase(found.begin() + std::ptrdiff_t(i));
     }
     if (found.size() != 1) return std::nullopt;
+    if (const auto told = run_.told_values.find(seen.node.reference); told != run_.told_values.end())
+        run_.told_values.try_emplace(found.front().node.reference, told->second);
     return std::move(found.front());
 }
 

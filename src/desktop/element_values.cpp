@@ -60,8 +60,9 @@ Result<Elements::Done> Elements::set_value(const ElementTarget& target, std::str
     const bool is_called_by_value = plain_name(target.name) == plain_name(field.node.value);
     if (!is_called_by_value) TRY(check_told_value(field));
     auto done = replace_value(field, text, stop);
-    if (const auto after = done ? look_again(field, stop) : std::nullopt)
-        run_.told_values[field.node.reference] = after->node.value;
+    if (!done) return done;
+    const auto after = look_again(field, stop);
+    run_.told_values[field.node.reference] = after ? after->node.value : text;
     return done;
 }
 

@@ -215,6 +215,29 @@ TEST_F(ElementsTest, are_found_again_when_their_list_is_drawn_anew) {
     EXPECT_EQ(input_.done, (Names{"move 20,20", "left 1"}));
 }
 
+TEST_F(ElementsTest, are_filled_when_new_ones_have_taken_their_places) {
+    const auto draw = [&](const char* path, const char* value) {
+        for (AccessibleNode& before : controls_.nodes)
+            before.hidden = before.offscreen = true;
+        AccessibleNode& field = controls_.nodes.emplace_back(control(ControlType::edit, "Front"));
+        field.reference.path = path;
+        field.value = value;
+        field.holders.emplace_back();
+        field.has_focus = true;
+    };
+    draw("first", "");
+    ASSERT_TRUE(elements_.find_elements({}));
+    const auto fill = [&] {
+        return elements_.set_value(*elements_.resolve_element_target("u1", "", ""), "cat");
+    };
+    draw("second", "");
+    input_.pressed = [&] { controls_.nodes.back().value = "cat"; };
+    EXPECT_TRUE(fill());
+    draw("third", "his own");
+    EXPECT_FALSE(fill());
+    EXPECT_EQ(controls_.nodes.back().value, "his own");
+}
+
 // As a run fills them that goes through a list, row by row.
 TEST_F(ElementsTest, show_in_a_field_the_row_that_was_clicked) {
     controls_.nodes = {control(ControlType::edit, "Text", {10, 90, 60, 20}),
