@@ -7,6 +7,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <filesystem>
 #include <set>
 
 namespace zizo {
@@ -30,6 +31,14 @@ bool is_in_last_picture(const FoundElement& field, const DesktopState& run) {
     return pictured != run.pictured_windows.end() && pictured->seen_at == run.looked_at &&
            is_in_sight(field.node) && is_quickly_typed(field.node.value) &&
            count_characters(field.node.value) * narrowest_letter <= std::size_t(field.node.box.width);
+}
+
+// As a dialog fits a file's name to the type that is chosen.
+bool is_same_but_for_ending(std::string_view one, std::string_view other) {
+    const auto ending = [](const std::filesystem::path& name) { return name.extension().string(); };
+    std::filesystem::path told(one), now(other);
+    if (ending(now).size() < 2 || !is_letter(ending(now)[1])) return false;
+    return told.replace_extension() == now.replace_extension();
 }
 
 std::unexpected<Failure> still_holds(std::string_view value) {
@@ -75,7 +84,8 @@ Result<> Elements::check_told_value(const FoundElement& field) {
         told->second == field.node.value || is_blank(field.node.value))
         return {};
     // Beside many lists a field follows the row that is chosen.
-    const bool is_known = run_.clicked_texts.contains(field.node.value) || is_in_last_picture(field, run_);
+    const bool is_known = run_.clicked_texts.contains(field.node.value) || is_in_last_picture(field, run_) ||
+                          is_same_but_for_ending(told->second, field.node.value);
     if (is_known && !AgentWindow(windows_, run_).has_user_worked_unseen(field.window)) return {};
     told->second = field.node.value;
     return fail(

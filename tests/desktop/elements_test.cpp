@@ -270,6 +270,22 @@ TEST_F(ElementsTest, show_in_a_field_the_row_that_was_clicked) {
     EXPECT_TRUE(elements_.set_value({"Text", "", {}}, "Good day")) << "the model has its picture";
 }
 
+TEST_F(ElementsTest, fill_in_a_file_name_whose_ending_the_program_has_changed) {
+    controls_.nodes = {control(ControlType::edit, "File name", {10, 90, 60, 20})};
+    AccessibleNode& field = controls_.nodes[0];
+    field.has_focus = true;
+    input_.pressed = [&] { field.value = "soup.txt"; };
+    for (const auto& [told, now, may_go] :
+         {std::tuple("Lentil soup.html", "Lentil soup.txt", true), std::tuple("Plan", "Plan.pdf", true),
+          std::tuple("Plan.pdf", "Report.pdf", false), std::tuple("12.50", "12.75", false),
+          std::tuple("Dr. Abel", "Dr. Bell", false)}) {
+        field.value = told;
+        ASSERT_TRUE(elements_.find_elements({}));
+        field.value = now;
+        EXPECT_EQ(elements_.set_value({"File name", "", {}}, "soup.txt").has_value(), may_go) << now;
+    }
+}
+
 TEST_F(ElementsTest, tell_what_the_user_has_begun_in_a_terminal) {
     controls_.nodes = {control(ControlType::document, "Terminal")};
     controls_.nodes[0].has_focus = true;
