@@ -4,6 +4,7 @@
 #include "base/regular_expression.h"
 #include "base/text.h"
 #include "desktop/late_windows.h"
+#include "desktop/open_menu.h"
 #include "desktop/way_back.h"
 
 #include <fmt/format.h>
@@ -94,6 +95,7 @@ void AgentWindow::await_window() {
 
 void AgentWindow::has_used(WindowId window) {
     run_.writes_in_cell = 0;
+    run_.menu.reset();
     for (DesktopState::OwnWindow& own : run_.own)
         if (own.window == window) own.used = system_clock().steady_now();
 }
@@ -263,7 +265,7 @@ bool AgentWindow::may_be_meant(const DesktopWindow& front, const DesktopHistory&
 void AgentWindow::begin_to_act() {
     run_.late_windows.reset();
     run_.keeps_keyboard.reset();
-    wait_for_keys_on_their_way();
+    if (!keeps_user_waiting_for_menu()) wait_for_keys_on_their_way();
     const DesktopHistory history = run_.history();
     claim_windows(windows_.list(), history);
     // Where the run had a menu open, his click has only closed that.
@@ -458,6 +460,9 @@ Result<std::optional<std::string>> AgentWindow::come_to_front(std::stop_token st
 
 // A window is not yet the place: he may have turned to another tab or file in it.
 Result<> AgentWindow::shows_what_was_seen(WindowId window) {
+    if (has_lost_menu())
+        return fail("the menu that you had open has closed, since the user has gone on in another window, so "
+                    "nothing was done. Open it again, and choose in the same reply.");
     const auto seen = std::ranges::find(run_.windows, window, &SeenWindow::id);
     if (seen == run_.windows.end()) return {};
     const std::string title = windows_.describe(window).title, document = document_in_title(title);
@@ -482,18 +487,10 @@ std::optional<bool> AgentWindow::is_same_page(WindowId window) {
     return now.empty() ? std::nullopt : std::optional(now == *before);
 }
 
-// Another of his own than the one that he was in when the run began to act. 0: he has turned to none.
+// Since the run began to act.
 WindowId AgentWindow::user_has_turned_to(const DesktopHistory& history) {
-    WindowId last = 0;
-    auto at = std::max(run_.acted_from, history.user_pressed_in(run_.users));
-    for (const auto& [id, past] : history.windows) {
-        const DesktopWindow window = windows_.describe(id);
-        const auto pressed = history.user_pressed_in(id);
-        if (pressed <= at || window.id == 0 || window.part_of_desktop || is_own(window)) continue;
-        last = id;
-        at = pressed;
-    }
-    return last;
+    return window_turned_to(windows_, history, run_.users, run_.acted_from,
+                            [&](const DesktopWindow& window) { return is_own(window); });
 }
 
 // He may have clicked in his window just now, and be about to write.
@@ -514,7 +511,7 @@ void AgentWindow::wait_for_keys_on_their_way() {
         system_clock().sleep(between_looks);
 }
 
-AgentWindow::Menu AgentWindow::give_keyboard_back() {
+void AgentWindow::give_keyboard_back() {
     run_.keeps_keyboard.reset();
     const DesktopHistory history = run_.history();
     if (const WindowId turned_to = user_has_turned_to(history)) run_.users = turned_to;
@@ -522,41 +519,52 @@ AgentWindow::Menu AgentWindow::give_keyboard_back() {
     const auto users_keys = std::exchange(run_.users_keys, nullptr); // handed on at the end
     run_.keys_given_back = users_keys;
     const DesktopWindow front = windows_.describe(windows_.foreground());
-    const bool is_writing = is_writing_in(run_.users, history);
+    const bool is_writing =
+        is_writing_in(run_.users, history) || (users_keys && users_keys->have_waited() > 0ms);
     const auto keep_with_him = [&] {
         if (users_keys && is_writing) run_.late_windows = std::make_shared<LateWindows>(windows_, run_);
     };
-    if (front.id == run_.users) {
-        keep_with_him();
-        return Menu::as_it_was;
-    }
+    if (front.id == run_.users) return keep_with_him();
     const auto known = history.windows.find(run_.users);
     const auto turned_to =
         known == history.windows.end() ? DesktopHistory::Time() : known->second.came_forward.at;
     const bool is_wanted =
         run_.users != 0 && is_own(front) && is_open(run_.users) && !windows_.describe(run_.users).minimized &&
         std::max(turned_to, history.user_pressed_in(run_.users)) >= history.user_clicked_in(front.id);
-    if (!is_wanted) {
-        run_.users = 0;
-        return Menu::as_it_was;
-    }
+    if (!is_wanted) return void(run_.users = 0);
     // A menu takes each letter for a command. Who has just written writes on.
     const bool has_menu = windows_.has_open_menu(front.id),
                is_unfinished = run_.writes_in_cell == front.id || (has_menu && !is_writing);
     if (is_unfinished && history.user_typed_in(front.id) <= run_.acted_from) {
         run_.users_keys = users_keys;
         run_.keys_given_back.reset();
-        give_back_at_first_key();
+        run_.keeps_keyboard = std::make_shared<FirstKey>(
+            run_.users_keys, [] { return 0ms; }, give_back);
     } else if (give_back()) {
         run_.in_front = run_.users;
         keep_with_him();
-        return has_menu ? Menu::closed : Menu::as_it_was;
     }
-    return Menu::as_it_was;
 }
 
 void AgentWindow::give_back_at_first_key() {
-    run_.keeps_keyboard = std::make_shared<FirstKey>(run_.users_keys, 0ms, way_back(windows_, run_));
+    run_.menu = std::make_shared<OpenMenu>(windows_, run_);
+    const auto patience = [&windows = windows_] {
+        return windows.has_open_menu(windows.foreground()) ? keys_may_wait : 0ms;
+    };
+    run_.keeps_keyboard = std::make_shared<FirstKey>(run_.users_keys, patience, way_back(windows_, run_));
+}
+
+bool AgentWindow::has_lost_menu() {
+    if (!run_.menu || !run_.menu->is_lost()) return false;
+    run_.menu.reset();
+    return true;
+}
+
+bool AgentWindow::keeps_user_waiting_for_menu() {
+    const auto waited = run_.users_keys ? run_.users_keys->have_waited() : 0ms;
+    const WindowId front = windows_.foreground();
+    return waited > 0ms && waited < keys_may_wait && is_own(windows_.describe(front)) &&
+           windows_.has_open_menu(front);
 }
 
 bool AgentWindow::got_users_keys() {

@@ -63,15 +63,19 @@ public:
     Result<std::optional<std::string>> come_to_front(std::stop_token stop = {}, Aim aim = Aim::focus);
     // The window in which the user was writing gets it again: at once, or at his first key where something
     // is open that would be lost without the keyboard. What he has typed meanwhile comes there too.
-    enum class Menu { as_it_was, closed };
-    Menu give_keyboard_back();
+    void give_keyboard_back();
+    // Closed for the user, with what the run meant to choose there. Said once: whoever asks tells the model.
+    bool has_lost_menu();
+    // He writes on in his own window, but what he types waits until the run has chosen from its menu.
+    bool keeps_user_waiting_for_menu();
     // Since the run began to act, or was told of the last ones: he had not seen yet that it has the keyboard.
     bool got_users_keys();
     std::optional<std::string> note_on_users_keys();
     // He has clicked in one of his own since, which would get the run's next key.
     bool has_lost_keyboard();
 
-    // From now on that window gets it back at his first key, whatever the run is at.
+    // From now on that window gets it back at his first key, whatever the run is at. An open menu is left a
+    // moment for the next action.
     void give_back_at_first_key();
 
     // Whether he has clicked or typed there since the last picture, so that something else may be selected.

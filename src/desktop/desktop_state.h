@@ -21,6 +21,7 @@
 namespace zizo {
 
 class LateWindows; // desktop/late_windows.h
+class OpenMenu;    // desktop/open_menu.h
 
 // A control of another program as the model sees it.
 struct ElementRecord {
@@ -100,6 +101,7 @@ struct DesktopState {
     std::weak_ptr<UsersKeys> keys_given_back{};  // and perhaps still on their way
     std::shared_ptr<FirstKey> keeps_keyboard{};  // after its action, until his first key
     std::shared_ptr<LateWindows> late_windows{}; // that would take the keyboard from him
+    std::shared_ptr<OpenMenu> menu{};            // since its last action
     std::function<void()> press_escape = [] {};
     // Where he writes in that window. What it returns puts the caret back to there, and goes on then.
     using PutBack = std::function<void(std::function<void()> then)>;

@@ -1,6 +1,7 @@
 #include "desktop/way_back.h"
 
 #include "base/clock.h"
+#include "desktop/open_menu.h"
 
 #include <algorithm>
 
@@ -25,9 +26,37 @@ void close_menus(DesktopWindows& windows, WindowId window, const std::function<v
 
 } // namespace
 
+WindowId window_turned_to(DesktopWindows& windows, const DesktopHistory& history, WindowId users,
+                          DesktopHistory::Time since,
+                          const std::function<bool(const DesktopWindow&)>& is_runs) {
+    WindowId last = 0;
+    auto at = std::max(since, history.user_pressed_in(users));
+    for (const auto& [id, past] : history.windows) {
+        const auto pressed = history.user_pressed_in(id);
+        if (pressed <= at) continue;
+        const DesktopWindow window = windows.describe(id);
+        if (window.id == 0 || window.part_of_desktop || is_runs(window)) continue;
+        last = id;
+        at = pressed;
+    }
+    return last;
+}
+
 std::function<bool()> way_back(DesktopWindows& windows, const DesktopState& run) {
-    const auto is_there_for_run = [&windows, history = run.history, own = run.own, users = run.users,
-                                   since = run.acted_from](const DesktopWindow& front) {
+    // Where the run had a menu open, his click has only closed that.
+    const auto find_users = [&windows, history = run.history, own = run.own, users = run.users,
+                             meant = run.target ? run.target->window : 0, since = run.acted_from] {
+        const WindowId turned_to =
+            window_turned_to(windows, history(), users, since, [&](const DesktopWindow& window) {
+                return std::ranges::any_of(own, [&](const DesktopState::OwnWindow& each) {
+                    const bool is_used = each.used != DesktopHistory::Time() || each.opened;
+                    return each.window == window.id && (is_used || window.id == meant);
+                });
+            });
+        return turned_to != 0 ? turned_to : users;
+    };
+    const auto is_there_for_run = [&windows, history = run.history, own = run.own,
+                                   since = run.acted_from](const DesktopWindow& front, WindowId users) {
         if (front.id == 0 || front.id == users) return false;
         const DesktopHistory now = history();
         if (now.user_clicked_in(front.id) > std::max(since, now.user_pressed_in(users))) return false;
@@ -45,17 +74,19 @@ std::function<bool()> way_back(DesktopWindows& windows, const DesktopState& run)
                    (each.window == front.id || each.window == front.owner || is_of_program);
         });
     };
-    return [&windows, is_there_for_run, users = run.users, escape = run.press_escape, caret = run.users_caret,
-            keys = run.users_keys] {
+    return [&windows, find_users, is_there_for_run, escape = run.press_escape, caret = run.users_caret,
+            keys = run.users_keys, menu = run.menu] {
+        const WindowId users = find_users();
         const DesktopWindow front = windows.describe(windows.foreground());
         bool is_back = false;
-        if (is_there_for_run(front)) {
+        if (is_there_for_run(front, users)) {
+            if (menu && windows.has_open_menu(front.id)) menu->is_closed_for_user();
             close_menus(windows, front.id, escape);
             is_back = windows.activate(users).has_value();
         }
         const auto hand_on = [&windows, is_there_for_run, users, keys, is_back] {
             // What the run has asked its program for may have opened in this moment.
-            if (is_back && is_there_for_run(windows.describe(windows.foreground())))
+            if (is_back && is_there_for_run(windows.describe(windows.foreground()), users))
                 (void)windows.activate(users);
             if (keys) keys->hand_on();
         };

@@ -1045,6 +1045,41 @@ TEST_F(AnAgentsRun, GivesTheKeyboardBackWhileItLooksWhatItHasDone) {
                    {});
 }
 
+TEST_F(AnAgentsRun, ChoosesFromItsMenuBeforeItWaitsForAUserWhoWrites) {
+    const DesktopWindow letter{.id = 7, .title = "His letter"}, form{.id = 8, .title = "Form"};
+    agent.windows.windows = {letter, form};
+    const auto keys = std::make_shared<PretendedKeys>(agent.windows);
+    keys->waited = 100ms;
+    agent.services.hold_users_keys = [&] { return keys->hold(); };
+    agent.services.press_escape = [&] { agent.windows.shows_menu = false; };
+    agent.tools.add("click", [&](const ToolCallContext&, const ToolArguments&) {
+        EXPECT_TRUE(agent.windows.activate(form.id));
+        agent.windows.shows_menu = true;
+        keys->are_typed();
+        agent.notice.user_is_idle = false;
+        return tool_ok("clicked");
+    });
+    bool has_chosen = false;
+    agent.tools.add("press_key", [&](const ToolCallContext&, const ToolArguments&) {
+        has_chosen = agent.windows.shows_menu.exchange(false);
+        return tool_ok("pressed");
+    });
+    model.does([&] {
+        agent.notice.user_types_in(letter.id);
+        return ScriptedModel::reply({ScriptedModel::call("click", {{"x", 1}, {"y", 1}}),
+                                     ScriptedModel::call("press_key", {{"keys", "Down"}})});
+    });
+    model.says("He is writing.");
+    run_agent_task(agent.services,
+                   {.source = "main:1",
+                    .user = agent.backend.user(),
+                    .task = "Fill in the form",
+                    .target_window = form.id},
+                   {});
+    EXPECT_TRUE(has_chosen);
+    EXPECT_EQ(keys->handed_to, letter.id);
+}
+
 TEST_F(AnAgentsRun, ShowsTheScreenOnceHisKeysHaveBrokenOffItsSteps) {
     const DesktopWindow letter{.id = 7, .title = "His letter"}, form{.id = 8, .title = "Form"};
     agent.windows.windows = {letter, form};

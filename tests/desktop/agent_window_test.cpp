@@ -1,5 +1,7 @@
 #include "desktop/agent_window.h"
+#include "desktop/open_menu.h"
 #include "desktop/open_windows.h"
+#include "support/eventually.h"
 #include "support/pretended_desktop.h"
 
 #include <gmock/gmock.h>
@@ -324,10 +326,35 @@ TEST_F(TheWindowOfARun, LeavesNoMenuOpenToHimWhoWrites) {
     run.press_escape = [&] { windows.shows_menu = false; };
     window.begin_to_act();
     EXPECT_EQ(title_in_front(), "Letter");
+    window.give_back_at_first_key();
     windows.shows_menu = true;
-    EXPECT_EQ(window.give_keyboard_back(), AgentWindow::Menu::closed);
+    window.give_keyboard_back();
+    EXPECT_TRUE(window.has_lost_menu());
     EXPECT_EQ(windows.foreground(), film.id);
     EXPECT_FALSE(windows.shows_menu);
+}
+
+TEST_F(TheWindowOfARun, SendsNothingToTheWindowBelowAMenuThatHisClickHasClosed) {
+    const auto keys = std::make_shared<PretendedKeys>(windows);
+    run.hold_users_keys = [&] { return keys->hold(); };
+    const DesktopWindow diary{.id = 11, .title = "Diary", .program = "notes", .process = 110};
+    windows.windows.push_back(diary);
+    const auto has_seen_menu = [&] { return windows.looks_for_menu > 1; };
+    user_clicks_in(film, 1s);
+    window.begin_to_act();
+    EXPECT_EQ(title_in_front(), "Letter");
+    window.give_back_at_first_key();
+    windows.looks_for_menu = 0;
+    windows.shows_menu = true;
+    ASSERT_TRUE(eventually(has_seen_menu));
+    past.user_pressed = past.windows[diary.id].clicked_in = std::chrono::steady_clock::now();
+    windows.shows_menu = false;
+    ASSERT_TRUE(eventually([&] { return run.menu->is_lost(); }));
+    keys->are_typed();
+    run.keeps_keyboard.reset();
+    EXPECT_EQ(keys->handed_to, diary.id) << "there he has clicked";
+    EXPECT_THAT(title_in_front(), HasSubstr("the menu that you had open has closed"));
+    EXPECT_EQ(title_in_front(), "Letter");
 }
 
 TEST_F(TheWindowOfARun, GivesTheKeyboardBackToHimWhoOnlyReads) {

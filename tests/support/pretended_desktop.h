@@ -20,7 +20,9 @@ namespace zizo {
 class PretendedWindows : public DesktopWindows {
 public:
     std::vector<DesktopWindow> windows;
-    bool refuses_focus = false, shows_menu = false;
+    bool refuses_focus = false;
+    std::atomic<bool> shows_menu = false;
+    std::atomic<int> looks_for_menu = 0;
     std::map<WindowId, Rect> places;              // of those that lie elsewhere than the others
     std::vector<std::function<void()>> changes;   // that happen while somebody follows them
     WindowId clicked = 0;                         // by the last of them
@@ -44,7 +46,10 @@ public:
         const auto known = starts.find(process);
         return known == starts.end() ? ProgramStart() : known->second;
     }
-    bool has_open_menu(WindowId) override { return shows_menu; }
+    bool has_open_menu(WindowId) override {
+        ++looks_for_menu;
+        return shows_menu;
+    }
     std::optional<Rect> rect(WindowId id) override {
         if (const auto place = places.find(id); place != places.end()) return place->second;
         const std::lock_guard held(lock_);
@@ -75,15 +80,17 @@ public:
     explicit PretendedKeys(PretendedWindows& windows) : windows_(windows) {}
     // Whoever lets go of this hands them on.
     std::shared_ptr<UsersKeys> hold() {
+        if (wait_) return nullptr; // somebody has them
         return {this, [](UsersKeys* keys) { keys->hand_on(); }};
     }
     void are_typed() { wait_ = true; }
     std::atomic<WindowId> handed_to = 0;
+    Milliseconds waited = 3s; // those that wait
 
     void hand_on() override {
         if (wait_.exchange(false)) handed_to = windows_.foreground();
     }
-    Milliseconds have_waited() override { return wait_ ? 3s : 0ms; }
+    Milliseconds have_waited() override { return wait_ ? waited : 0ms; }
 
 private:
     PretendedWindows& windows_;

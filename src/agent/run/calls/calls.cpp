@@ -334,8 +334,9 @@ private:
     }
 
     void give_keyboard_back() {
-        using enum AgentWindow::Menu;
-        if (AgentWindow(services_.windows, run_.desktop).give_keyboard_back() == closed)
+        AgentWindow window(services_.windows, run_.desktop);
+        window.give_keyboard_back();
+        if (window.has_lost_menu())
             answers_[last_answer_]["functionResponse"]["response"]["menu"] = notes::menu_closed;
     }
 

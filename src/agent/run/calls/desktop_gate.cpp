@@ -75,19 +75,21 @@ Result<InputLease::Hold> wait_for_input(const RunServices& services, const ToolC
     TRY(wait_for_unlocked_screen(services, context, deadline));
     AgentWindow window(services.windows, context.desktop);
     const auto takes_his_keys = [&] { return window.got_users_keys(); };
+    const auto is_hopeless = [&] { return takes_his_keys() || window.keeps_user_waiting_for_menu(); };
     const auto has_paused = [&](Milliseconds pause) {
         const auto left = std::chrono::ceil<Milliseconds>(deadline - services.clock.steady_now());
         // He may have been writing to us until now, which takes as long as it takes.
         const Milliseconds at_least = pause > quiet ? 2 * pause : 0ms;
         return services.notice.wait_for_user_idle(context.run_id, pause, std::max(left, at_least),
-                                                  takes_his_keys, context.stop);
+                                                  is_hopeless, context.stop);
     };
-    for (Milliseconds pause = quiet; !takes_his_keys() && has_paused(pause);) {
+    for (Milliseconds pause = quiet; !is_hopeless() && has_paused(pause);) {
         const Milliseconds needed = pause_that_ends_it(services, context.desktop);
         if (needed <= pause) return hold;
         pause = needed;
     }
     if (context.stop.stop_requested()) return fail("Stopped.", FailureKind::stopped);
+    if (window.keeps_user_waiting_for_menu()) return hold;
     if (takes_his_keys())
         return fail("The user has gone on typing, so this GUI action was NOT performed. His own window has "
                     "the keyboard again.");

@@ -32,8 +32,6 @@ void read_page_address(const RunServices& services, DesktopState& desktop) {
         });
 }
 
-constexpr Milliseconds keys_may_wait = 2s; // the user's, while the run acts
-
 // Nothing is wrong with such a call.
 ToolOutcome has_waited_in_vain(const Failure& why) {
     ToolOutcome outcome = tool_error(why);
@@ -130,7 +128,8 @@ ToolOutcome execute_on_desktop(const RunServices& services, const ToolCallContex
             else
                 any_stop.request_stop();
         };
-        return std::make_unique<FirstKey>(desktop.users_keys, keys_may_wait, heard);
+        return std::make_unique<FirstKey>(
+            desktop.users_keys, [] { return keys_may_wait; }, heard);
     };
     auto first_key = hear_first_key();
     const auto as_before =
