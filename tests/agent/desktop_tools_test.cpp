@@ -119,6 +119,16 @@ TEST_F(DesktopTools, LeaveItToTheUserWhetherHisWorkMayGo) {
     show_control(ControlType::button, "Import", {400, 50, 20, 10});
     show_control(ControlType::button, "Export", {400, 80, 20, 10});
     EXPECT_FALSE(is_asked("press_key", {{"keys", "alt+v"}})) << "it is a form, whatever it tells of the rest";
+
+    const auto show_column = [&](std::initializer_list<Rect> boxes) {
+        controls.nodes.clear();
+        for (const Rect& box : boxes)
+            show_control(ControlType::button, "At " + std::to_string(box.y), box);
+    };
+    show_column({{10, 10, 200, 20}, {10, 40, 200, 20}, {10, 70, 200, 20}});
+    EXPECT_TRUE(is_asked("press_key", {{"keys", "alt+v"}}));
+    show_column({{10, 10, 40, 20}, {170, 10, 40, 20}, {10, 40, 200, 20}, {180, 70, 20, 20}});
+    EXPECT_FALSE(is_asked("press_key", {{"keys", "alt+v"}})) << "a list with a long button that adds to it";
 }
 
 TEST_F(DesktopTools, ClickWhereTheLastPictureShowsIt) {
