@@ -59,12 +59,7 @@ void AgentWindow::begin_in(WindowId window) {
 void AgentWindow::set_agent_target_window(WindowId window, std::string title) {
     if (window == 0) return;
     const DesktopWindow now = windows_.describe(window);
-    // Some programs don't tell whose dialog a window is.
-    const bool has_come_of_last =
-        run_.target && now.process != 0 && now.process == run_.target->process && is_new(now);
-    const WindowId told = owner_of(now);
-    const WindowId owner = told == 0 && has_come_of_last ? run_.target->window : told;
-    run_.target = {window, std::move(title), now.process, owner};
+    run_.target = {window, std::move(title), now.process, origin_of(now)};
     if (!is_claimed(now)) run_.own.push_back(*run_.target);
     run_.unclaimed = 0;
     run_.awaits_window = false;
@@ -154,7 +149,7 @@ void AgentWindow::claim_windows(const std::vector<DesktopWindow>& open, const De
             if (is_claimed(window) || !is_somebody_elses(window)) continue;
             if (!has_become_own(window, open, history)) continue;
             const bool is_new = opening_of(window, history).at > run_.acted_from;
-            run_.own.push_back({window.id, window.title, window.process, owner_of(window), is_new});
+            run_.own.push_back({window.id, window.title, window.process, origin_of(window), is_new});
             found_more = true;
         }
     }
@@ -206,6 +201,14 @@ WindowId AgentWindow::owner_of(const DesktopWindow& window) {
         last_used = used;
     }
     return last;
+}
+
+// Some programs don't tell whose dialog a window is. One of the run's has come of the one that it worked in.
+WindowId AgentWindow::origin_of(const DesktopWindow& window) {
+    const WindowId told = owner_of(window);
+    const bool has_come_of_last =
+        run_.target && window.process != 0 && window.process == run_.target->process && is_new(window);
+    return told == 0 && has_come_of_last ? run_.target->window : told;
 }
 
 // However late its window comes. A program that the desktop starts for us carries no mark of ours.

@@ -102,6 +102,7 @@ private:
     bool has_become_own(const DesktopWindow& window, const std::vector<DesktopWindow>& open,
                         const DesktopHistory& history);
     WindowId owner_of(const DesktopWindow& window);
+    WindowId origin_of(const DesktopWindow& window);
     bool has_started_program_of(const DesktopWindow& window, const DesktopHistory::Change& opened);
     DesktopHistory::Change opening_of(const DesktopWindow& window, const DesktopHistory& history) const;
     bool was_led_to(const DesktopWindow& front, const DesktopHistory& history) const;

@@ -100,6 +100,15 @@ TEST_F(TheWindowOfARun, IsAgainTheOneThatItsDialogHasComeOf) {
     closes(dialog);
     windows.windows = {ours, letter, film};
     EXPECT_EQ(window.window_to_read(), letter.id);
+
+    window.look_around();
+    has_acted();
+    opens(dialog, 200ms);
+    user_clicks_in(film, 300ms);
+    window.look_around();
+    EXPECT_EQ(title_in_front(), "Save changes?") << "he has the keyboard again";
+    closes(dialog);
+    EXPECT_EQ(window.window_to_read(), letter.id);
 }
 
 TEST_F(TheWindowOfARun, IsAfterItsDialogTheOnlyOneOfThatProgram) {
