@@ -22,7 +22,9 @@ struct DesktopHistory {
     struct Window {
         Change opened{}, came_forward{};
         Time typed_in{}, clicked_in{}; // by the user
+        Time works_since{};            // without a long pause until the last of these
     };
+    static constexpr Milliseconds long_pause = 3s;
     std::map<WindowId, Window> windows{}; // that are open
     Time user_pressed{};                  // a key or a mouse button, anywhere
 

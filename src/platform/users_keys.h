@@ -11,7 +11,8 @@ public:
     virtual ~UsersKeys() = default; // hands them on
     virtual void hand_on() = 0;     // to whatever has the keyboard now; nothing waits any more
 
-    // The first of them. Escape can't wait, so that counts as forever.
+    // The first of them. Escape can't wait, nor can a mouse on its way to a click, which would overtake them:
+    // that counts as forever.
     virtual Milliseconds have_waited() = 0; // 0: there is none
 };
 

@@ -1239,10 +1239,12 @@ TEST_F(AnAgentsRun, WaitsLongerForAUserWhoWritesElsewhere) {
     });
     agent.notice.waits = [&] { clock.advance(1min); }; // he has had a message to us half written
     std::vector<Milliseconds> pauses;
-    const auto type_after = [&](DesktopHistory::Time DesktopHistory::Window::*pressed, WindowId window) {
-        model.does([&, pressed, window] {
-            agent.notice.past.windows = {{window, {}}};
-            agent.notice.past.windows[window].*pressed = std::chrono::steady_clock::now();
+    const auto type_after = [&](DesktopHistory::Time DesktopHistory::Window::*pressed, WindowId window,
+                                Milliseconds worked_for = 0ms) {
+        model.does([&, pressed, window, worked_for] {
+            const auto now = std::chrono::steady_clock::now();
+            agent.notice.past.windows = {{window, {.works_since = now - worked_for}}};
+            agent.notice.past.windows[window].*pressed = now;
             agent.notice.longest_pause = 0ms;
             return ScriptedModel::reply({ScriptedModel::call("type_text", {{"text", "a"}})});
         });
@@ -1255,11 +1257,12 @@ TEST_F(AnAgentsRun, WaitsLongerForAUserWhoWritesElsewhere) {
     type_after(key, form);
     type_after(key, form);
     type_after(key, letter);
-    type_after(click, letter); // where he may be about to write
-    type_after(click, ours);   // as on "Allow"
+    type_after(key, letter, 1min); // with short pauses only
+    type_after(click, letter);     // where he may be about to write
+    type_after(click, ours);       // as on "Allow"
     model.says("It stands there.");
     agent.run("Fill in the form");
-    EXPECT_EQ(pauses, (std::vector<Milliseconds>{3s, 600ms, 3s, 1500ms, 600ms}))
+    EXPECT_EQ(pauses, (std::vector<Milliseconds>{3s, 600ms, 3s, 600ms, 1500ms, 600ms}))
         << "the form is his until the run uses it";
     EXPECT_GT(agent.notice.least_time, 0ms) << "he has no time left to pause";
 }

@@ -99,10 +99,28 @@ TEST(UserActivity, keeps_keys_that_had_to_wait_where_they_came) {
         EXPECT_TRUE(eventually([&] { return activity->history().user_typed_in(letter.window()) > before; }));
         EXPECT_EQ(activity->history().user_typed_in(form.window()), DesktopHistory::Time());
     }
+}
+
+TEST(UserActivity, lets_no_key_wait_for_long_that_stops_a_run_or_comes_before_a_click) {
+    VirtualDesktop desktop;
+    const auto activity = desktop_user_activity();
+    const auto input = desktop_input(*activity);
+    const auto can_wait = [&](const std::shared_ptr<UsersKeys>& keys) {
+        return !eventually([&] { return keys->have_waited() == Milliseconds::max(); }, 1s);
+    };
+    {
+        const auto keys = input->hold_users_keys();
+        TestKeyboard().press({XKB_KEY_Escape});
+        EXPECT_FALSE(can_wait(keys));
+    }
     const auto keys = input->hold_users_keys();
-    TestKeyboard().press({XKB_KEY_Escape});
-    EXPECT_TRUE(eventually([&] { return keys->have_waited() == Milliseconds::max(); }))
-        << "it may stop a run";
+    TestKeyboard().press({XKB_KEY_a});
+    ASSERT_TRUE(eventually([&] { return keys->have_waited() > 0ms; }));
+    ASSERT_TRUE(input->move_pointer({300, 200}));
+    EXPECT_TRUE(can_wait(keys)) << "that was us";
+    XConnection x;
+    move_pointer(x, 100);
+    EXPECT_FALSE(can_wait(keys));
 }
 
 TEST(UserActivity, cannot_be_told_without_a_desktop) {

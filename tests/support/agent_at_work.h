@@ -118,7 +118,7 @@ public:
     }
     void user_types_in(WindowId window) {
         const std::lock_guard held(lock_);
-        past.windows[window].typed_in = std::chrono::steady_clock::now();
+        past.windows[window].typed_in = past.windows[window].works_since = std::chrono::steady_clock::now();
     }
     DesktopHistory past;
     Milliseconds longest_pause = 0ms; // of the user's that was waited for

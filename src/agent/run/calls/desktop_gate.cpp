@@ -11,7 +11,7 @@ namespace zizo {
 
 namespace {
 
-constexpr Milliseconds quiet = 600ms, quiet_after_click = 1500ms, quiet_after_writing = 3s,
+constexpr Milliseconds quiet = 600ms, quiet_after_click = 1500ms, patience_with_work = 12s,
                        patience_with_runs = 90s, between_looks = 120ms, between_looks_at_lock = 250ms;
 
 Result<InputLease::Hold> wait_for_other_runs(const RunServices& services, std::string_view run_id,
@@ -50,17 +50,25 @@ Result<> wait_for_unlocked_screen(const RunServices& services, const ToolCallCon
     return {};
 }
 
-// Of his work in a window of his own. Where he has just clicked he may be about to write.
-Milliseconds pause_that_ends_it(const RunServices& services, DesktopState& desktop) {
+struct Pause {
+    Milliseconds length;
+    Milliseconds patience = Milliseconds::max(); // a shorter one does after it
+};
+
+// Of his work in a window of his own. Where he has just clicked he may be about to write. Who works on with
+// short pauses only gets what he types while the run acts a moment later.
+Pause pause_that_ends_it(const RunServices& services, DesktopState& desktop) {
     const AgentWindow window(services.windows, desktop);
     const DesktopHistory history = services.notice.history();
     const auto now = system_clock().steady_now();
-    Milliseconds pause = quiet;
+    Pause pause{quiet};
     for (const auto& [id, past] : history.windows) {
         const DesktopWindow where = services.windows.describe(id);
         if (window.is_own(where) && !window.is_untouched(id)) continue;
-        if (now - past.typed_in < quiet_after_writing) return quiet_after_writing;
-        if (now - past.clicked_in < quiet_after_click && !where.ours) pause = quiet_after_click;
+        const auto patience = std::chrono::ceil<Milliseconds>(past.works_since + patience_with_work - now);
+        if (patience <= 0ms) continue;
+        if (now - past.typed_in < DesktopHistory::long_pause) return {DesktopHistory::long_pause, patience};
+        if (now - past.clicked_in < quiet_after_click && !where.ours) pause = {quiet_after_click, patience};
     }
     return pause;
 }
@@ -76,16 +84,19 @@ Result<InputLease::Hold> wait_for_input(const RunServices& services, const ToolC
     AgentWindow window(services.windows, context.desktop);
     const auto takes_his_keys = [&] { return window.got_users_keys(); };
     const auto is_hopeless = [&] { return takes_his_keys() || window.keeps_user_waiting_for_menu(); };
-    const auto has_paused = [&](Milliseconds pause) {
+    const auto has_paused = [&](const Pause& pause) {
         const auto left = std::chrono::ceil<Milliseconds>(deadline - services.clock.steady_now());
         // He may have been writing to us until now, which takes as long as it takes.
-        const Milliseconds at_least = pause > quiet ? 2 * pause : 0ms;
-        return services.notice.wait_for_user_idle(context.run_id, pause, std::max(left, at_least),
+        const Milliseconds at_least = pause.length > quiet ? 2 * pause.length : 0ms;
+        return services.notice.wait_for_user_idle(context.run_id, pause.length,
+                                                  std::min(pause.patience, std::max(left, at_least)),
                                                   is_hopeless, context.stop);
     };
-    for (Milliseconds pause = quiet; !is_hopeless() && has_paused(pause);) {
-        const Milliseconds needed = pause_that_ends_it(services, context.desktop);
-        if (needed <= pause) return hold;
+    for (Pause pause{quiet}; !is_hopeless();) {
+        const bool is_over = has_paused(pause);
+        const Pause needed = pause_that_ends_it(services, context.desktop);
+        if (is_over && needed.length <= pause.length) return hold;
+        if (!is_over && needed.length >= pause.length) break;
         pause = needed;
     }
     if (context.stop.stop_requested()) return fail("Stopped.", FailureKind::stopped);

@@ -98,7 +98,11 @@ void DesktopHistoryKeeper::note_press(bool of_key) {
     history_.user_pressed = now();
     const auto window = history_.windows.find(pressed);
     if (window == history_.windows.end()) return;
-    (of_key ? window->second.typed_in : window->second.clicked_in) = history_.user_pressed;
+    DesktopHistory::Window& there = window->second;
+    const bool had_paused =
+        history_.user_pressed - std::max(there.typed_in, there.clicked_in) >= DesktopHistory::long_pause;
+    if (had_paused) there.works_since = history_.user_pressed;
+    (of_key ? there.typed_in : there.clicked_in) = history_.user_pressed;
 }
 
 // A click in an open menu counts for the window that the menu belongs to.

@@ -38,6 +38,7 @@ HeldKeys::HeldKeys(XConnection& x, xcb_keycode_t escape) : x_(x), escape_(escape
             const std::lock_guard held(lock_);
             if (devices_.empty()) return;
             read_events();
+            if (first_) look_at_pointer();
             if (first_ && system_clock().steady_now() > *first_ + longest_wait) return send_all();
         }
     });
@@ -57,13 +58,20 @@ void HeldKeys::hand_on() {
 Milliseconds HeldKeys::have_waited() {
     const std::lock_guard held(lock_);
     if (devices_.empty() || !first_) return 0ms;
-    if (std::ranges::count(strokes_, escape_, &Stroke::code) > 0) return Milliseconds::max();
+    const bool has_escape = std::ranges::count(strokes_, escape_, &Stroke::code) > 0;
+    if (has_escape || is_about_to_click_) return Milliseconds::max();
     return std::chrono::ceil<Milliseconds>(system_clock().steady_now() - *first_);
 }
 
 bool HeldKeys::have_been_handed_on() {
     const std::lock_guard held(lock_);
     return devices_.empty();
+}
+
+void HeldKeys::put_pointer(Point place) {
+    const std::lock_guard held(lock_);
+    x_.put_pointer(place);
+    if (pointer_) pointer_ = place;
 }
 
 HeldKeys::Passage::Passage(HeldKeys& keys) : keys_(keys), lock_(keys.lock_) {
@@ -125,6 +133,16 @@ void HeldKeys::read_all_events() {
     const Reply<xcb_get_input_focus_reply_t> all_here(
         xcb_get_input_focus_reply(x_, xcb_get_input_focus(x_), nullptr));
     read_events();
+}
+
+void HeldKeys::look_at_pointer() {
+    constexpr int nudge = 10; // by a hand that only types
+    const Reply<xcb_query_pointer_reply_t> now(
+        xcb_query_pointer_reply(x_, xcb_query_pointer(x_, x_.root()), nullptr));
+    if (!now) return;
+    if (!pointer_) pointer_ = Point{now->root_x, now->root_y};
+    is_about_to_click_ |=
+        std::abs(now->root_x - pointer_->x) > nudge || std::abs(now->root_y - pointer_->y) > nudge;
 }
 
 // A key that is down can't go down once more, and one that comes up on another device would stay down. Then

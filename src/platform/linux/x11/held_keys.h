@@ -22,6 +22,7 @@ public:
     void hand_on();
     Milliseconds have_waited();
     bool have_been_handed_on();
+    void put_pointer(Point place); // for us, and not for him
 
     // A remote user's come on the same device as ours. While this lives, it lets pass what is pressed there,
     // and the server hears nobody else.
@@ -47,6 +48,7 @@ private:
     void send(Stroke stroke);
     void read_events();
     void read_all_events();
+    void look_at_pointer();
     std::vector<Stroke> ends_of_pressed() const;
     void wait_until_let_go(xcb_input_device_id_t device = 0); // or any
     void send_all();
@@ -58,6 +60,8 @@ private:
     xcb_input_device_id_t ours_ = 0;
     std::vector<Stroke> strokes_;
     std::optional<std::chrono::steady_clock::time_point> first_;
+    std::optional<Point> pointer_; // since the first has come
+    bool is_about_to_click_ = false;
     std::jthread limit_;
 };
 

@@ -602,8 +602,10 @@ private:
     }
 
     void put_pointer(Point place) {
-        xcb_test_fake_input(x_, XCB_MOTION_NOTIFY, 0, XCB_CURRENT_TIME, x_.root(), std::int16_t(place.x),
-                            std::int16_t(place.y), 0);
+        if (held_keys_)
+            held_keys_->put_pointer(place);
+        else
+            x_.put_pointer(place);
     }
 
     // A left-handed user may have exchanged the buttons, and ours go the same way as his.

@@ -2,6 +2,7 @@
 #include "platform/linux/x11/x_connection.h"
 
 #include <xcb/xinput.h>
+#include <xcb/xtest.h>
 
 namespace zizo {
 
@@ -47,6 +48,11 @@ void XConnection::hear_all_presses() {
 }
 
 void XConnection::hear_all_clicks() { hear_raw(XCB_INPUT_XI_EVENT_MASK_RAW_BUTTON_PRESS); }
+
+void XConnection::put_pointer(Point place) {
+    xcb_test_fake_input(connection_, XCB_MOTION_NOTIFY, 0, XCB_CURRENT_TIME, root(), std::int16_t(place.x),
+                        std::int16_t(place.y), 0);
+}
 
 void XConnection::hear_raw(std::uint32_t events) {
     if (!has(xcb_input_id)) return;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "platform/geometry.h"
+
 #include <xcb/xcb.h>
 
 #include <cstdint>
@@ -44,6 +46,8 @@ public:
     // Of keys and mouse buttons, as events of the input extension, whatever window they go to.
     void hear_all_presses();
     void hear_all_clicks(); // of the mouse buttons alone
+
+    void put_pointer(Point place); // as the mouse does
 
     // For a connection that nobody reads events from: the server sends some to everyone.
     void discard_events();
