@@ -113,7 +113,7 @@ TEST_F(DesktopTools, LeaveItToTheUserWhetherHisWorkMayGo) {
         EXPECT_FALSE(is_asked("click_element", {{"name", "Verwerfen"}})) << "it has pages";
         controls.nodes.pop_back();
     }
-    show_control(ControlType::button, "Later", {400, 250, 20, 10});
+    show_control(ControlType::button, "Later", {110, 250, 10, 10});
     EXPECT_FALSE(is_asked("click_element", {{"name", "Verwerfen"}})) << "what is offered has a way out below";
     controls.nodes.pop_back();
     show_control(ControlType::button, "Import", {400, 50, 20, 10});

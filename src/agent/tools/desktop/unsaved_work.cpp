@@ -6,7 +6,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <functional>
 
 namespace zizo {
 
@@ -25,16 +24,11 @@ bool loses_nothing(std::string_view answer) {
 // the window may stand apart, in its title.
 bool stand_together(const std::vector<AccessibleNode>& buttons) {
     const auto fewest = std::max<std::ptrdiff_t>(3, std::ssize(buttons) - 1);
-    const auto are_level = [](const AccessibleNode& one, const AccessibleNode& other) {
-        return one.box.contains({one.box.x, other.box.y + other.box.height / 2});
-    };
     return std::ranges::any_of(buttons, [&](const AccessibleNode& first) {
-        const auto is_beside = [&](const AccessibleNode& each) { return are_level(first, each); };
-        // With a line for itself: above one long button nearly everything stands.
-        const auto is_below = [&](const AccessibleNode& each) {
-            return first.box.contains({each.box.x + each.box.width / 2, first.box.y}) &&
-                   std::ranges::count_if(buttons, std::bind_front(are_level, each)) == 1;
+        const auto is_beside = [&](const AccessibleNode& each) {
+            return first.box.contains({first.box.x, each.box.y + each.box.height / 2});
         };
+        const auto is_below = [&](const AccessibleNode& each) { return each.box.x == first.box.x; };
         const auto are_answers = [&](const auto& is_in_line) {
             return std::ranges::count_if(buttons, is_in_line) >= fewest &&
                    std::ranges::all_of(buttons, [&](const AccessibleNode& each) {
