@@ -24,14 +24,15 @@ bool is_same_value(std::string_view one, std::string_view other) {
     return one == other || (number_in(one) && number_in(one) == number_in(other));
 }
 
-// As a whole, and the run has done nothing since.
-bool is_in_last_picture(const FoundElement& field, const DesktopState& run) {
+// With its first and its last letter.
+bool is_to_be_read(const AccessibleNode& field) {
     constexpr std::size_t narrowest_letter = 6;
-    const auto pictured = std::ranges::find(run.pictured_windows, field.window, &SeenWindow::id);
-    return pictured != run.pictured_windows.end() && pictured->seen_at == run.looked_at &&
-           is_in_sight(field.node) && is_quickly_typed(field.node.value) &&
-           count_characters(field.node.value) * narrowest_letter <= std::size_t(field.node.box.width);
+    return is_in_sight(field) && is_quickly_typed(field.value) &&
+           count_characters(field.value) * narrowest_letter <= std::size_t(field.box.width);
 }
+
+constexpr ControlType written[] = {ControlType::edit, ControlType::document, ControlType::data_item,
+                                   ControlType::spinner};
 
 // As a dialog fits a file's name to the type that is chosen.
 bool is_same_but_for_ending(std::string_view one, std::string_view other) {
@@ -66,6 +67,7 @@ Result<Elements::Done> Elements::set_value(const ElementTarget& target, std::str
         if (const auto list = list_around(field, stop)) return choose(*list, text, stop);
         return fail("the field is read-only");
     }
+    note_pictured_values(field.window, stop);
     const bool is_called_by_value = plain_name(target.name) == plain_name(field.node.value);
     if (!is_called_by_value) TRY(check_told_value(field));
     auto done = replace_value(field, text, stop);
@@ -75,16 +77,29 @@ Result<Elements::Done> Elements::set_value(const ElementTarget& target, std::str
     return done;
 }
 
+// The model has read them in its last picture, if nobody has done anything since.
+void Elements::note_pictured_values(WindowId window, const std::stop_token& stop) {
+    const auto pictured = std::ranges::find(run_.pictured_windows, window, &SeenWindow::id);
+    if (pictured == run_.pictured_windows.end() || pictured->seen_at != run_.looked_at ||
+        run_.history().user_pressed_in(window) > pictured->seen_at)
+        return;
+    const Accessibility::Question question{.types = {std::begin(written), std::end(written)},
+                                           .hidden_too = false,
+                                           .most_looked_at = 300, // of many cells few are in sight
+                                           .limit = time_to_look_over};
+    for (const AccessibleNode& field :
+         accessibility_.descendants(window, question, stop).value_or(std::vector<AccessibleNode>()))
+        if (is_to_be_read(field)) run_.told_values[field.reference] = field.value;
+}
+
 // The user may have written there meanwhile, or turned to another page.
 Result<> Elements::check_told_value(const FoundElement& field) {
-    constexpr ControlType written[] = {ControlType::edit, ControlType::document, ControlType::data_item,
-                                       ControlType::spinner};
     const auto told = run_.told_values.find(field.node.reference);
     if (std::ranges::count(written, field.node.type) == 0 || told == run_.told_values.end() ||
         told->second == field.node.value || is_blank(field.node.value))
         return {};
     // Beside many lists a field follows the row that is chosen.
-    const bool is_known = run_.clicked_texts.contains(field.node.value) || is_in_last_picture(field, run_) ||
+    const bool is_known = run_.clicked_texts.contains(field.node.value) ||
                           is_same_but_for_ending(told->second, field.node.value);
     if (is_known && !AgentWindow(windows_, run_).has_user_worked_unseen(field.window)) return {};
     told->second = field.node.value;

@@ -64,6 +64,7 @@ Result<std::vector<ElementRecord>> Elements::find_elements(const ElementQuery& q
     std::ranges::stable_sort(candidates, {},
                              [&](const FoundElement& each) { return match_score(wanted, each.record); });
 
+    if (!candidates.empty()) note_pictured_values(candidates.front().window, stop);
     const bool are_all = candidates.size() < limit * 3;
     note_rows(candidates, stop);
     if (candidates.size() > limit) candidates.resize(limit);

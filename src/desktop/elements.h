@@ -103,6 +103,7 @@ private:
     Result<> check_keyboard();
     Result<> press(std::string_view key_combo);
     Result<> act_on(const FoundElement& element, ElementAction action, const std::stop_token& stop);
+    void note_pictured_values(WindowId window, const std::stop_token& stop);
     Result<> check_told_value(const FoundElement& field);
     Result<Done> replace_value(const FoundElement& field, std::string_view text, const std::stop_token& stop);
     Result<Done> choose(const FoundElement& list, std::string_view text, const std::stop_token& stop);

@@ -267,7 +267,16 @@ TEST_F(ElementsTest, show_in_a_field_the_row_that_was_clicked) {
     run_.looked_at = std::chrono::steady_clock::now();
     run_.pictured_windows = {{.id = 7, .seen_at = run_.looked_at}};
     field.value = "In sight";
+    AccessibleNode below = control(ControlType::edit, "Below", {10, 130, 60, 20});
+    below.value = "As well";
+    below.has_focus = true;
+    run_.told_values[below.reference] = "before";
+    controls_.nodes.push_back(below);
+    input_.pressed = [&] { controls_.nodes.front().value = "Good day"; };
     EXPECT_TRUE(elements_.set_value({"Text", "", {}}, "Good day")) << "the model has its picture";
+    run_.looked_at = std::chrono::steady_clock::now();
+    input_.pressed = [&] { controls_.nodes.back().value = "Good night"; };
+    EXPECT_TRUE(elements_.set_value({"Below", "", {}}, "Good night")) << "and fills the next field, too";
 }
 
 TEST_F(ElementsTest, fill_in_a_file_name_whose_ending_the_program_has_changed) {
