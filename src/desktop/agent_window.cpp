@@ -129,9 +129,11 @@ bool AgentWindow::is_users_dialog(const DesktopWindow& window, const DesktopHist
            history.user_pressed_in(window.owner) != DesktopHistory::Time();
 }
 
+// Many a program asks something in a window of its own before it shows the next one.
 bool AgentWindow::is_of_own_program(const DesktopWindow& window) const {
     return window.process != 0 &&
-           std::ranges::count(run_.own, window.process, &DesktopState::OwnWindow::process) > 0;
+           (window.process == run_.program_left ||
+            std::ranges::count(run_.own, window.process, &DesktopState::OwnWindow::process) > 0);
 }
 
 bool AgentWindow::is_new(const DesktopWindow& window) const {
@@ -139,6 +141,8 @@ bool AgentWindow::is_new(const DesktopWindow& window) const {
 }
 
 void AgentWindow::claim_windows(const std::vector<DesktopWindow>& open, const DesktopHistory& history) {
+    if (run_.target && std::ranges::count(open, run_.target->window, &DesktopWindow::id) == 0)
+        run_.program_left = run_.target->process;
     // Some programs only hide a window that is closed, and show it again for somebody else.
     std::erase_if(run_.own, [&](const DesktopState::OwnWindow& own) {
         return std::ranges::count(open, own.window, &DesktopWindow::id) == 0;
@@ -271,6 +275,7 @@ void AgentWindow::begin_to_act() {
     if (!keeps_user_waiting_for_menu()) wait_for_keys_on_their_way();
     const DesktopHistory history = run_.history();
     claim_windows(windows_.list(), history);
+    run_.program_left = 0;
     // Where the run had a menu open, his click has only closed that.
     if (const WindowId turned_to = user_has_turned_to(history)) run_.users = turned_to;
     const DesktopWindow front = windows_.describe(windows_.foreground());

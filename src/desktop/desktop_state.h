@@ -76,6 +76,7 @@ struct DesktopState {
     bool has_begun = false;
     std::optional<OwnWindow> target{}; // the window that it works in
     std::vector<OwnWindow> own{};      // all that are its own (see AgentWindow)
+    std::uint32_t program_left = 0;    // by its process, whose window has closed while the run worked there
     struct Opening {
         Time from{}, until{};
     };

@@ -111,6 +111,24 @@ TEST_F(TheWindowOfARun, IsAgainTheOneThatItsDialogHasComeOf) {
     EXPECT_EQ(window.window_to_read(), letter.id);
 }
 
+TEST_F(TheWindowOfARun, IsTheNextOneOfAProgramThatHasAskedFirst) {
+    const DesktopWindow asking{.id = 11, .title = "Go on?", .program = "sums", .process = 90},
+        sums{.id = 13, .title = "Sums", .program = "sums", .process = 90};
+    for (const bool user_has_clicked : {false, true}) {
+        windows.windows = {asking, letter};
+        window.set_agent_target_window(asking.id, asking.title);
+        window.look_around();
+        has_acted();
+        closes(asking);
+        window.look_around();
+        if (user_has_clicked) user_clicks_in(letter, 100ms);
+        opens(sums, 300ms);
+        window.look_around();
+        EXPECT_EQ(title_in_front() == "Sums", !user_has_clicked);
+        closes(sums);
+    }
+}
+
 TEST_F(TheWindowOfARun, IsAfterItsDialogTheOnlyOneOfThatProgram) {
     const DesktopWindow welcome{
         .id = 9, .title = "Welcome", .program = "player", .process = 80, .owner = 80'000};
