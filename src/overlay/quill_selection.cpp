@@ -311,8 +311,14 @@ Result<> QuillSelection::replace_lines(std::span<const std::string_view> lines,
 // What else the line holds stays as it is.
 Result<> QuillSelection::replace_words(std::string_view line, std::string_view mended, Walk& walk,
                                        Stop stop) {
+    const auto find = [&](std::string_view words) -> Result<std::size_t> {
+        const std::size_t keys = TRY(keys_over(words, walk, stop));
+        if (keys > 0 || !walk.is_prompt) return keys;
+        walk.is_prompt = false; // they are there, so the page is busy
+        return keys_over(words, walk, stop);
+    };
     for (const auto& [differs, old, text] : in_pieces(line, mended)) {
-        const auto found = old.empty() ? Result<std::size_t>(0) : keys_over(old, walk, stop);
+        const auto found = old.empty() ? Result<std::size_t>(0) : find(old);
         bool has_things = false;
         if (found && *found > 0 && differs) { // with a letter more, which tells a mention apart
             TRY(copy_from_caret(*found + 1, walk.to_hear, stop));
