@@ -1267,6 +1267,20 @@ TEST_F(AnAgentsRun, WaitsLongerForAUserWhoWritesElsewhere) {
     EXPECT_GT(agent.notice.least_time, 0ms) << "he has no time left to pause";
 }
 
+TEST_F(AnAgentsRun, WorksInAShortPauseOfAUserWhoHasJustMissedALongOne) {
+    const WindowId letter = 8;
+    agent.windows.windows = {{.id = 7, .title = "Form"}, {.id = letter, .title = "His letter"}};
+    agent.notice.waits = [&] { // however often he is waited for, he has begun anew
+        agent.notice.user_types_in(letter);
+        agent.notice.user_is_idle = std::exchange(agent.notice.longest_pause, 0ms) < 3s;
+    };
+    agent.tools.add("type_text",
+                    [](const ToolCallContext&, const ToolArguments&) { return tool_ok("typed"); });
+    model.calls("type_text", {{"text", "a"}}).says("It stands there.");
+    agent.run("Fill in the form");
+    EXPECT_THAT(write_json(model.results_in(1)), HasSubstr("typed"));
+}
+
 TEST_F(AnAgentsRun, TypesNothingOnALockedScreen) {
     agent.services.is_screen_locked = [] { return true; };
     agent.tools.add("type_text", [](const ToolCallContext&, const ToolArguments&) {

@@ -92,11 +92,13 @@ Result<InputLease::Hold> wait_for_input(const RunServices& services, const ToolC
                                                   std::min(pause.patience, std::max(left, at_least)),
                                                   is_hopeless, context.stop);
     };
+    bool works_on = false; // however often he has begun anew meanwhile
     for (Pause pause{quiet}; !is_hopeless();) {
         const bool is_over = has_paused(pause);
-        const Pause needed = pause_that_ends_it(services, context.desktop);
+        if (!is_over && pause.length == quiet) break;
+        works_on |= !is_over;
+        const Pause needed = works_on ? Pause{quiet} : pause_that_ends_it(services, context.desktop);
         if (is_over && needed.length <= pause.length) return hold;
-        if (!is_over && needed.length >= pause.length) break;
         pause = needed;
     }
     if (context.stop.stop_requested()) return fail("Stopped.", FailureKind::stopped);
