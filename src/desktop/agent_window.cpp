@@ -107,6 +107,14 @@ bool AgentWindow::is_claimed(const DesktopWindow& window) const {
     });
 }
 
+DesktopHistory::Time AgentWindow::used_by_user(const DesktopWindow& window) const {
+    const DesktopHistory history = run_.history();
+    auto last = history.user_pressed_in(window.id);
+    for (const DesktopWindow& each : windows_.list())
+        if (each.owner == window.id) last = std::max(last, history.user_pressed_in(each.id));
+    return last;
+}
+
 // One that it has left untouched is the user's again when he works there.
 bool AgentWindow::is_own(const DesktopWindow& window) const {
     const bool is_meant = run_.target && run_.target->window == window.id;

@@ -80,10 +80,13 @@ std::optional<DesktopWindow> window_meant(const std::vector<DesktopWindow>& all,
         if (match != all.end() && distance(*match) == not_at_all) match = all.end();
     }
     if (match == all.end()) return std::nullopt;
-    const auto own = std::ranges::find_if(all, [&](const auto& window) {
-        return trim(window.title) == trim(match->title) && agent_window.is_own(window);
-    });
-    return own == all.end() ? *match : *own;
+    auto called_so = all;
+    std::erase_if(called_so, [&](const auto& window) { return trim(window.title) != trim(match->title); });
+    const auto own =
+        std::ranges::find_if(called_so, [&](const auto& window) { return agent_window.is_own(window); });
+    if (own != called_so.end()) return *own;
+    return *std::ranges::min_element(called_so, {},
+                                     [&](const auto& window) { return agent_window.used_by_user(window); });
 }
 
 } // namespace

@@ -44,7 +44,8 @@ std::set<pid_t> processes_with_windows(DesktopWindows& windows);
 
 // Brings the window with this title to the front, else the topmost one whose title or program contains the
 // text, in any letter case, and makes it the agent's. Returns its title. Of several with the same title its
-// own is taken, else the topmost; "Letter (2)" means the second of them.
+// own is taken, else the one in which the user was not or long ago, and the topmost of these; "Letter (2)"
+// means the second of them.
 Result<std::string> focus_window_by_title(DesktopWindows& windows, AgentWindow& agent_window,
                                           std::string_view text);
 // Tells the model of the others that are called the same, and by which text it gets them. None: there are

@@ -522,6 +522,15 @@ TEST_F(TheWindowOfARun, IsFoundAmongThoseWithItsTitle) {
     EXPECT_EQ(focus_window_by_title(windows, window, "letter (1)"), "Letter");
     EXPECT_EQ(windows.foreground(), other.id);
     EXPECT_EQ(focus_window_by_title(windows, window, "copy"), "Copy of Letter");
+
+    const DesktopWindow his{.id = 21, .title = "Cards"}, his_dialog{.id = 22, .title = "Add", .owner = 21},
+        free{.id = 23, .title = "Cards"};
+    windows.windows.insert(windows.windows.begin(), {his_dialog, his, free});
+    user_clicks_in(his_dialog, 1s);
+    EXPECT_EQ(focus_window_by_title(windows, window, "Cards"), "Cards");
+    EXPECT_EQ(windows.foreground(), free.id) << "the user is at work in the other one";
+    std::erase_if(windows.windows, [](const DesktopWindow& each) { return each.id > 20; });
+
     windows.windows.insert(windows.windows.begin(),
                            {{.id = 12, .title = "Tools", .program = "paint", .owner = 13},
                             {.id = 13, .title = "Paint - Cat", .program = "paint"}});
