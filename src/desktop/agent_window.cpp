@@ -89,7 +89,7 @@ void AgentWindow::await_window() {
 }
 
 void AgentWindow::has_used(WindowId window) {
-    run_.writes_in_cell = 0;
+    run_.writes_in_cell = run_.may_open_cell = 0;
     run_.menu.reset();
     for (DesktopState::OwnWindow& own : run_.own)
         if (own.window == window) own.used = system_clock().steady_now();
@@ -549,8 +549,8 @@ void AgentWindow::give_keyboard_back() {
         std::max(turned_to, history.user_pressed_in(run_.users)) >= history.user_clicked_in(front.id);
     if (!is_wanted) return void(run_.users = 0);
     // A menu takes each letter for a command. Who has just written writes on.
-    const bool has_menu = windows_.has_open_menu(front.id),
-               is_unfinished = run_.writes_in_cell == front.id || (has_menu && !is_writing);
+    const bool has_menu = windows_.has_open_menu(front.id), has_cell = run_.may_open_cell == front.id,
+               is_unfinished = run_.writes_in_cell == front.id || ((has_menu || has_cell) && !is_writing);
     if (is_unfinished && history.user_typed_in(front.id) <= run_.acted_from) {
         run_.users_keys = users_keys;
         run_.keys_given_back.reset();

@@ -96,6 +96,7 @@ struct DesktopState {
     WindowId users = 0; // that the user worked in when the run took the keyboard
     Time told_of_keys{};
     WindowId writes_in_cell = 0; // which would forget the text without the keyboard
+    WindowId may_open_cell = 0;  // by its last action there; likewise it would close
     // While the run has the keyboard, what he types waits for his window to have it again.
     std::function<std::shared_ptr<UsersKeys>()> hold_users_keys = [] { return nullptr; };
     std::shared_ptr<UsersKeys> users_keys{};

@@ -330,6 +330,23 @@ TEST_F(DesktopTools, SayWhetherATypedTextArrived) {
     EXPECT_FALSE(call("type_text", {{"text", "Dear Ann"}}).contains("verified"));
 }
 
+TEST_F(DesktopTools, LeaveACellOpenForTheNextReply) {
+    const DesktopWindow list{.id = 7, .title = "List", .program = "tags"}, diary{.id = 8, .title = "Diary"};
+    const auto keeps_keyboard = [&](const char* tool, Json arguments) {
+        windows.windows = {list, diary};
+        AgentWindow window(windows, run.desktop);
+        window.set_agent_target_window(list.id, list.title);
+        run.desktop.screenshot.shown = Rect{0, 0, 1000, 1000};
+        call(tool, std::move(arguments));
+        run.desktop.users = diary.id; // who only reads there
+        window.give_keyboard_back();
+        return windows.foreground() == list.id;
+    };
+    EXPECT_TRUE(keeps_keyboard("double_click", {{"x", 500}, {"y", 500}}));
+    EXPECT_FALSE(keeps_keyboard("press_key", {{"keys", "down"}}));
+    EXPECT_TRUE(keeps_keyboard("press_key", {{"keys", "f2"}}));
+}
+
 TEST_F(DesktopTools, GoBackToTheWindowOfAnId) {
     show_control(ControlType::button, "Send");
     run.desktop.has_begun = true;

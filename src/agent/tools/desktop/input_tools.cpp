@@ -42,6 +42,7 @@ Result<std::string> double_click(const AgentDesktop& desktop, const ToolCallCont
     TRY(check_answer_at(desktop, context, place));
     const auto way = TRY(desktop.control().allow_click(context, place));
     TRY(desktop.mouse.double_click(place));
+    context.desktop.may_open_cell = desktop.windows.foreground();
     return fmt::format("Double-clicked ({}, {}).", place.x, place.y);
 }
 
@@ -228,6 +229,8 @@ Result<std::string> press_key(const AgentDesktop& desktop, const ToolCallContext
     const WindowId cell = context.desktop.writes_in_cell;
     desktop.window_of(context).has_used(focus.window.id);
     if (std::ranges::none_of(combos, leaves_cell)) context.desktop.writes_in_cell = cell;
+    if (!combos.empty() && lower_case(trim(combos.back())) == "f2")
+        context.desktop.may_open_cell = focus.window.id;
     context.desktop.went_through_desktop |= std::ranges::any_of(combos, is_for_desktop);
     TRY(desktop.control().keep_keyboard(context));
     TRY(desktop.keyboard.press_keys(combos, context.stop,
