@@ -107,11 +107,11 @@ bool AgentWindow::is_claimed(const DesktopWindow& window) const {
     });
 }
 
-DesktopHistory::Time AgentWindow::used_by_user(const DesktopWindow& window) const {
+DesktopHistory::Time AgentWindow::used_by_user(const DesktopWindow& window) {
     const DesktopHistory history = run_.history();
     auto last = history.user_pressed_in(window.id);
     for (const DesktopWindow& each : windows_.list())
-        if (each.owner == window.id) last = std::max(last, history.user_pressed_in(each.id));
+        if (owner_of(each) == window.id) last = std::max(last, history.user_pressed_in(each.id));
     return last;
 }
 

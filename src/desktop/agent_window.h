@@ -34,7 +34,7 @@ public:
     bool is_selection_users(WindowId window) const;
     bool is_own(const DesktopWindow& window) const;
     // When the user last pressed something in it or in a dialog of it.
-    DesktopHistory::Time used_by_user(const DesktopWindow& window) const;
+    DesktopHistory::Time used_by_user(const DesktopWindow& window);
     WindowId user_has_turned_to(const DesktopHistory& history);
     Result<> wait_for_turning_user();
     // Its own only since the task was given there or it was looked at: whoever writes in it is the user.

@@ -63,8 +63,8 @@ std::optional<DesktopWindow> numbered(const std::vector<DesktopWindow>& windows,
     return place >= 1 && place <= called_so.size() ? std::optional(called_so[place - 1]) : std::nullopt;
 }
 
-std::optional<DesktopWindow> window_meant(const std::vector<DesktopWindow>& all,
-                                          const AgentWindow& agent_window, const std::string& needle) {
+std::optional<DesktopWindow> window_meant(const std::vector<DesktopWindow>& all, AgentWindow& agent_window,
+                                          const std::string& needle) {
     const auto is_called_so = [&](const auto& window) { return lower_case(trim(window.title)) == needle; };
     auto match = std::ranges::find_if(all, is_called_so);
     if (match == all.end()) {

@@ -523,8 +523,9 @@ TEST_F(TheWindowOfARun, IsFoundAmongThoseWithItsTitle) {
     EXPECT_EQ(windows.foreground(), other.id);
     EXPECT_EQ(focus_window_by_title(windows, window, "copy"), "Copy of Letter");
 
-    const DesktopWindow his{.id = 21, .title = "Cards"}, his_dialog{.id = 22, .title = "Add", .owner = 21},
-        free{.id = 23, .title = "Cards"};
+    const DesktopWindow his{.id = 21, .title = "Cards", .process = 90},
+        his_dialog{.id = 22, .title = "Add", .process = 90, .owner = 29}, // which stands for the program
+        free{.id = 23, .title = "Cards", .process = 91};
     windows.windows.insert(windows.windows.begin(), {his_dialog, his, free});
     user_clicks_in(his_dialog, 1s);
     EXPECT_EQ(focus_window_by_title(windows, window, "Cards"), "Cards");
