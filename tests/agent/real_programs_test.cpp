@@ -302,6 +302,13 @@ TEST_P(Preferences, HaveContextMenusThatAreMeantBeforeTheMenuBar) {
     EXPECT_TRUE(holds("removed=row", agent.use("click", "Remove")));
     EXPECT_TRUE(eventually([&] { return !agent.elements.locate_element({"Rename"}); }));
     EXPECT_TRUE(holds("removed=all", agent.use("click", "Remove")));
+
+    ASSERT_TRUE(agent.input->move_pointer(agent.elements.locate_element({"Row 1"}).value().center()));
+    ASSERT_TRUE(agent.input->click(MouseButton::right));
+    ASSERT_TRUE(agent.come_to_find("Rename"));
+    const std::string answer = agent.use("click", "Remove");
+    EXPECT_TRUE(holds("removed=row", answer)) << "it is at another place now";
+    EXPECT_THAT(answer, HasSubstr("Clicked"));
 }
 
 TEST_P(Preferences, AreReachedUnderOtherWindows) {

@@ -118,11 +118,13 @@ private:
             rows->addItem(QString("Row %1").arg(number));
         rows->setFixedHeight(120);
         rows->setContextMenuPolicy(Qt::CustomContextMenu);
+        auto* rename = new QAction("Rename", this);
+        auto* remove = new QAction("Remove", this);
+        connect(remove, &QAction::triggered, [this] { hold("removed", "row"); });
         connect(rows, &QListWidget::customContextMenuRequested, [=, this](QPoint place) {
-            QMenu menu;
-            menu.addAction("Rename");
-            menu.addAction("Remove", [this] { hold("removed", "row"); });
-            menu.exec(rows->viewport()->mapToGlobal(place));
+            auto* menu = new QMenu(this);
+            menu->addActions({rename, remove});
+            menu->exec(rows->viewport()->mapToGlobal(place));
         });
         connect(rows, &QListWidget::itemSelectionChanged, [=, this] {
             if (!rows->selectedItems().isEmpty()) hold("row", rows->selectedItems()[0]->text());

@@ -51,4 +51,20 @@ std::vector<ElementReference> unlisted_menus(BusConversation& program,
     return menus;
 }
 
+std::map<ElementReference, Rect> places_in_menu(BusConversation& program, const ElementReference& menu,
+                                                const Rect& told) {
+    constexpr std::int32_t step = 4; // no item is lower
+    std::map<ElementReference, Rect> places;
+    for (std::int32_t y = told.y; y < told.y + told.height; y += step)
+        ask_child_at(
+            program, menu, {told.x + told.width / 2, y},
+            [&places, &told, y](const std::optional<ElementReference>& item) {
+                if (!item) return;
+                Rect& place = places.try_emplace(*item, Rect{told.x, y, told.width, 0}).first->second;
+                place.height = y - place.y + step;
+            });
+    program.finish();
+    return places;
+}
+
 } // namespace zizo

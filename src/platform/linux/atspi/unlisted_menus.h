@@ -2,6 +2,7 @@
 
 #include "platform/linux/atspi/accessibility_bus.h"
 
+#include <map>
 #include <span>
 #include <vector>
 
@@ -11,5 +12,10 @@ namespace zizo {
 // them, so an open one has a number near those that are known. The menu comes before its open submenus.
 std::vector<ElementReference> unlisted_menus(BusConversation& program,
                                              std::span<const ElementReference> known);
+
+// Many a program makes such a menu anew each time, of the same items. They then tell where they were in the
+// first one, and only the menu knows where they are: by the program's own coordinates.
+std::map<ElementReference, Rect> places_in_menu(BusConversation& program, const ElementReference& menu,
+                                                const Rect& told);
 
 } // namespace zizo

@@ -125,6 +125,8 @@ public:
             for (const ElementReference& menu : menus)
                 add(first, menu, desktop);
             read_on();
+            for (const ElementReference& menu : menus)
+                put_items_in_place(menu);
         }
         if (is_traced()) trace_elements();
 
@@ -185,6 +187,23 @@ private:
             for (ElementReference& child : std::exchange(element->children, {}))
                 add(after, std::move(child), inside);
         }
+    }
+
+    void put_items_in_place(const ElementReference& reference) {
+        const auto menu =
+            std::ranges::find(elements_, reference, [](const Element& each) { return each.node.reference; });
+        const auto is_elsewhere = [&](const Element& each) {
+            return each.around.holder == &*menu && each.place_known &&
+                   (!each.is(ElementState::showing) || common_part(each.told, menu->told) != each.told);
+        };
+        if (menu == elements_.end() || std::ranges::none_of(elements_, is_elsewhere)) return;
+        const auto places = places_in_menu(program_, reference, menu->told);
+        for (Element& item : elements_)
+            if (const auto place = places.find(item.node.reference); place != places.end()) {
+                item.told = place->second;
+                item.states |= std::uint64_t{1} << int(ElementState::showing) |
+                               std::uint64_t{1} << int(ElementState::visible);
+            }
     }
 
     // What lies on a tab that is not in front may well be a twin of what the user sees, and is never meant.
