@@ -246,7 +246,10 @@ Result<FoundElement> Elements::find_named(const ElementTarget& target, Use use, 
 
     std::erase_if(found, [&](const FoundElement& each) { return !is_called_in_part(each, wanted); });
     leave_those_in_front(found, is_to_be_filled);
-    if (found.size() == 1 && takes_value(found.front().node)) return std::move(found.front());
+    // What stands in a field says nothing of what belongs there.
+    const bool is_field_called_so = found.size() == 1 && takes_value(found.front().node) &&
+                                    lower_case(found.front().record.name).contains(wanted);
+    if (is_field_called_so) return std::move(found.front());
     if (found.empty())
         return fail(
             fmt::format("no element is called \"{}\" - find_elements lists what there is", target.name));
@@ -265,6 +268,8 @@ std::string Elements::offer(std::vector<FoundElement> choice, const std::stop_to
         const FoundElement& each = remember(std::move(candidate));
         offered += fmt::format("{}{} {} at ({}, {})", offered.empty() ? "" : "; ", each.record.id,
                                called(each), each.record.center().x, each.record.center().y);
+        if (is_blank(each.record.name) && !is_blank(each.node.value))
+            offered += fmt::format(" with \"{}\"", truncate_ellipsis(on_one_line(each.node.value), 40));
         if (!each.row.empty()) offered += fmt::format(" in \"{}\"", join(each.row, ", "));
         if (!is_in_sight(each.node)) offered += ", out of sight";
     }
