@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 
 namespace zizo {
 
@@ -90,6 +91,15 @@ Point place_to_click(const FoundElement& element) {
 // GTK 3 calls whatever is to be checked there unchecked.
 bool is_in_menu_of_button(const AccessibleNode& node) {
     return std::ranges::count(node.holders, ControlType::button, &AccessibleHolder::type) > 0;
+}
+
+// A bar lies in what it scrolls, or in a frame of its own there.
+bool can_scroll(const AccessibleNode& bar, const AccessibleNode& element) {
+    constexpr std::size_t outermost = 2;
+    return std::ranges::any_of(
+        bar.holders | std::views::take(outermost), [&](const AccessibleHolder& holder) {
+            return std::ranges::count(element.holders, holder.reference, &AccessibleHolder::reference) > 0;
+        });
 }
 
 std::unexpected<Failure> is_put_away() {
@@ -382,7 +392,8 @@ std::optional<AccessibleNode> Elements::scroll_bar_of(const FoundElement& elemen
             .descendants(element.window, {.types = {ControlType::scroll_bar}, .hidden_too = false}, stop)
             .value_or(std::vector<AccessibleNode>());
     std::erase_if(bars, [&](const AccessibleNode& bar) {
-        return !is_in_sight(bar) || bar.box.width > bar.box.height || bar.box.x < element.node.box.x;
+        return !is_in_sight(bar) || bar.box.width > bar.box.height || bar.box.x < element.node.box.x ||
+               !can_scroll(bar, element.node);
     });
     const auto nearest =
         std::ranges::min_element(bars, {}, [](const AccessibleNode& bar) { return bar.box.x; });

@@ -215,6 +215,25 @@ TEST_F(ElementsTest, are_found_again_when_their_list_is_drawn_anew) {
     EXPECT_EQ(input_.done, (Names{"move 20,20", "left 1"}));
 }
 
+TEST_F(ElementsTest, are_brought_into_sight_by_no_bar_of_what_lies_beside_them) {
+    const AccessibleHolder page{{"program", "page"}}, notes{{"program", "notes"}},
+        frame{{"program", "frame"}};
+    AccessibleNode button = control(ControlType::button, "Add", {10, 900, 60, 20});
+    button.offscreen = true;
+    button.holders = {page};
+    controls_.nodes = {button};
+    for (const auto& [name, x, holders] : {std::tuple("inner", 200, std::vector{frame, notes, page}),
+                                           std::tuple("outer", 300, std::vector{frame, page})}) {
+        AccessibleNode& bar =
+            controls_.nodes.emplace_back(control(ControlType::scroll_bar, name, {x, 0, 10, 200}));
+        bar.reference.path = name;
+        bar.value = "0";
+        bar.holders = holders;
+    }
+    ASSERT_TRUE(elements_.click({"Add", "", {}}));
+    EXPECT_EQ(controls_.done.front(), "set outer");
+}
+
 TEST_F(ElementsTest, are_filled_when_new_ones_have_taken_their_places) {
     const auto draw = [&](const char* path, const char* value) {
         for (AccessibleNode& before : controls_.nodes)
