@@ -1,4 +1,5 @@
 // Which control is meant by an id or by a name.
+#include "base/outside_text.h"
 #include "base/text.h"
 #include "desktop/element_kinds.h"
 #include "desktop/elements.h"
