@@ -194,6 +194,20 @@ TEST(Accessibility, tells_a_dialog_from_the_window_under_whose_title_it_is_shown
     EXPECT_FALSE(has("Search"));
 }
 
+TEST(Accessibility, does_not_wait_for_good_for_a_page_that_never_comes) {
+    AccessibleDesktop desktop;
+    const OpenProgram news({"/usr/bin/python3", TEST_PROGRAMS "/empty_page.py"}, "News");
+    const auto windows = desktop_windows();
+    const auto accessibility = desktop_accessibility(*windows);
+    constexpr Milliseconds limit = 6s; // half of it is for a page
+    EXPECT_TRUE(eventually([&] {
+        const auto start = std::chrono::steady_clock::now();
+        const auto nodes = accessibility->descendants(news.window(), {.limit = limit});
+        return nodes && named(*nodes, ControlType::button, "Fetch") &&
+               std::chrono::steady_clock::now() - start < limit / 2;
+    }));
+}
+
 TEST(Accessibility, reaches_a_program_in_a_sandbox) {
     const AccessibleDesktop desktop;
     const TestFolder folder;

@@ -56,7 +56,7 @@ public:
         std::optional<BusConversation> shorter_way;
         if (direct) shorter_way.emplace(direct.get(), bus.time_left(), stop);
         BusConversation& program = shorter_way ? *shorter_way : bus;
-        auto nodes = read_elements(bus, program, *found, question);
+        auto nodes = read_elements(bus, program, *found, question, pages_to_come_);
         if (question.cut_short && !program.has_heard(name)) question.cut_short();
         // What a very large window has told in time is worth something; half of what a program has left is
         // not.
@@ -157,6 +157,7 @@ private:
     DesktopWindows& windows_;
     XConnection x_;
     AccessibilityBus bus_;
+    PagesToCome pages_to_come_;
     OpenActions open_actions_{bus_};
     std::jthread announcer_;
 };

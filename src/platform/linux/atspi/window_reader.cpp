@@ -137,15 +137,19 @@ public:
         return found;
     }
 
-    // A browser begins to describe its page when it is first asked. Until then there is an empty one, or in
-    // Firefox an empty frame, and then a page that is nowhere.
-    bool has_met_page_to_come() const {
-        return std::ranges::any_of(elements_, [](const Element& each) {
-            if (!each.is(ElementState::showing)) return false;
-            if (each.role == Role::internal_frame) return each.child_count == 0 && !each.around.in_page;
-            return each.role == Role::document_web &&
-                   (each.told.width < 0 || (each.child_count == 0 && each.told.empty()));
-        });
+    // Until a browser describes its page there is an empty one, or in Firefox an empty frame, and then a page
+    // that is nowhere.
+    std::vector<ElementReference> empty_pages() const {
+        std::vector<ElementReference> pages;
+        for (const Element& each : elements_) {
+            if (!each.is(ElementState::showing)) continue;
+            const bool is_frame =
+                each.role == Role::internal_frame && each.child_count == 0 && !each.around.in_page;
+            const bool is_page = each.role == Role::document_web &&
+                                 (each.told.width < 0 || (each.child_count == 0 && each.told.empty()));
+            if (is_frame || is_page) pages.push_back(each.node.reference);
+        }
+        return pages;
     }
 
 private:
@@ -680,14 +684,23 @@ private:
 
 } // namespace
 
+bool PagesToCome::may_come(const std::vector<ElementReference>& empty_ones) {
+    constexpr Milliseconds time_to_come = 5s;
+    const auto now = system_clock().steady_now();
+    const std::lock_guard held(lock_);
+    return std::ranges::any_of(empty_ones, [&](const ElementReference& page) {
+        return now - first_asked_.try_emplace(page, now).first->second < time_to_come;
+    });
+}
+
 std::vector<AccessibleNode> read_elements(BusConversation& bus, BusConversation& program,
                                           const ProgramWindow& window,
-                                          const Accessibility::Question& question) {
+                                          const Accessibility::Question& question, PagesToCome& pages) {
     constexpr Milliseconds between_looks = 50ms;
     while (true) {
         WindowReader reader(bus, program, window, question);
         auto nodes = reader.read();
-        if (!reader.has_met_page_to_come() || program.time_left() < question.limit / 2) return nodes;
+        if (!pages.may_come(reader.empty_pages()) || program.time_left() < question.limit / 2) return nodes;
         system_clock().sleep(between_looks);
     }
 }
