@@ -42,6 +42,11 @@ bool is_same_but_for_ending(std::string_view one, std::string_view other) {
     return told.replace_extension() == now.replace_extension();
 }
 
+// A long list of Qt shows the first row that begins with it. In a menu a letter may choose something.
+bool goes_to_what_is_typed(const DesktopWindow& window) {
+    return has_loaded(window.process, "/libQt5Widgets") || has_loaded(window.process, "/libQt6Widgets");
+}
+
 std::unexpected<Failure> still_holds(std::string_view value) {
     return fail(
         fmt::format("set value failed: the field still holds \"{}\"", truncate_ellipsis_n(value, 80)));
@@ -326,26 +331,41 @@ Result<Elements::Done> Elements::choose(const FoundElement& list, std::string_vi
     TRY(click_at(shown));
 
     std::set<std::string> offered;
-    const auto start = system_clock().steady_now();
-    while (system_clock().steady_now() - start < time_to_open) {
-        if (!system_clock().sleep(time_to_settle, stop)) return stopped();
-        for (AccessibleNode& entry : come_into_sight()) {
-            offered.insert(fmt::format("\"{}\"", truncate_ellipsis_n(entry.name, 80)));
-            if (!is_meant(entry)) continue;
-            TRY(click_at(placed(std::move(entry), list.window)));
-            if (!system_clock().sleep(time_to_settle, stop)) return stopped();
-            const bool is_chosen =
-                wait_until(list, time_to_show, stop, [&](const AccessibleNode& now) {
-                    return is_meant(now) || lower_case(trim(now.value)) == lower_case(trim(text));
-                }).has_value();
-            if (is_chosen) return Done{list.record, fmt::format("chose \"{}\"", text), true};
-            return Done{list.record,
-                        fmt::format("clicked \"{}\" in the list, but the program doesn't tell what is chosen "
-                                    "now - verify from the screenshot",
-                                    text),
-                        std::nullopt};
+    const auto await_entry = [&]() -> std::optional<AccessibleNode> {
+        const auto start = system_clock().steady_now();
+        while (system_clock().steady_now() - start < time_to_open) {
+            if (!system_clock().sleep(time_to_settle, stop)) return std::nullopt;
+            for (AccessibleNode& entry : come_into_sight()) {
+                offered.insert(fmt::format("\"{}\"", truncate_ellipsis_n(entry.name, 80)));
+                if (is_meant(entry)) return std::move(entry);
+            }
+            if (!offered.empty() && system_clock().steady_now() - start > time_to_show) break;
         }
-        if (!offered.empty() && system_clock().steady_now() - start > time_to_show) break;
+        return std::nullopt;
+    };
+    auto entry = await_entry();
+    const auto words = split_words(text);
+    if (!entry && !offered.empty() && !words.empty() &&
+        goes_to_what_is_typed(windows_.describe(list.window))) {
+        offered.clear();
+        TRY(check_keyboard());
+        TRY(keyboard_.type_unicode_text(words.front(), stop, 0, Pace::of_program));
+        entry = await_entry();
+    }
+    if (stop.stop_requested()) return stopped();
+    if (entry) {
+        TRY(click_at(placed(std::move(*entry), list.window)));
+        if (!system_clock().sleep(time_to_settle, stop)) return stopped();
+        const bool is_chosen =
+            wait_until(list, time_to_show, stop, [&](const AccessibleNode& now) {
+                return is_meant(now) || lower_case(trim(now.value)) == lower_case(trim(text));
+            }).has_value();
+        if (is_chosen) return Done{list.record, fmt::format("chose \"{}\"", text), true};
+        return Done{list.record,
+                    fmt::format("clicked \"{}\" in the list, but the program doesn't tell what is chosen "
+                                "now - verify from the screenshot",
+                                text),
+                    std::nullopt};
     }
     const bool is_open = !offered.empty() || windows_.popups_of(list.window).size() > popups.size();
     if (!is_open) return fail("a click doesn't open the list"); // so Escape would close its dialog

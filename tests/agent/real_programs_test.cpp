@@ -334,6 +334,12 @@ TEST_P(PreferencesInQt, GetNoKeyBeforeTheyHaveAnswered) {
     EXPECT_TRUE(holds("limit=7", agent.fill("Most connections", "7")));
 }
 
+TEST_P(PreferencesInQt, HaveAListWhoseEndIsOutOfSight) {
+    EXPECT_TRUE(holds("size=US Letter", agent.fill("Paper size", "US Letter")));
+    EXPECT_THAT(agent.fill("Paper size", "US Legal"), HasSubstr(R"(it offers)"));
+    EXPECT_TRUE(holds("size=US Letter", "")) << "it was closed again";
+}
+
 TEST_P(PreferencesInQt, HaveButtonsInABarThatStayDown) {
     ASSERT_TRUE(agent.come_to_find("Grid", "button"));
     EXPECT_TRUE(holds("grid=shown", agent.use("click", "Grid")));

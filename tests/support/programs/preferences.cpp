@@ -99,6 +99,9 @@ private:
     void add_lists() {
         auto* size = new QComboBox;
         size->addItems({"Small", "Large"});
+        for (int number = 0; number < 100; ++number)
+            size->addItem(QString("A%1").arg(number));
+        size->addItem("US Letter");
         connect(size, &QComboBox::currentTextChanged, [this](const QString& text) { hold("size", text); });
         auto* owner = new QComboBox;
         owner->setEditable(true);
