@@ -79,6 +79,33 @@ TEST(UserActivity, keeps_where_the_user_pressed_and_what_opened) {
         << "the last key was ours";
 }
 
+// He is about to click in his letter when a run's form comes up over it.
+TEST(UserActivity, takes_a_click_in_what_has_just_come_up_also_for_one_in_what_he_saw_there) {
+    VirtualDesktop desktop;
+    const auto activity = desktop_user_activity();
+    const auto windows = desktop_windows();
+    const OtherProgram diary{{.title = "Diary"}}, form{{.title = "Form", .place = {100, 100, 700, 300}}},
+        letter{{.title = "Letter"}};
+    const auto kept = activity->keep_history();
+    XConnection x;
+    for (const Point place : {Point{250, 250}, Point{650, 250}}) { // the letter lies only at the first
+        ASSERT_TRUE(windows->activate(letter.window()));
+        ASSERT_TRUE(eventually([&] { return windows->foreground() == letter.window(); }));
+        system_clock().sleep(300ms); // he looks at it
+        ASSERT_TRUE(windows->activate(form.window()));
+        const auto before = activity->history().user_pressed;
+        x.put_pointer(place);
+        for (const auto change : {XCB_BUTTON_PRESS, XCB_BUTTON_RELEASE})
+            xcb_test_fake_input(x, change, 1, XCB_CURRENT_TIME, XCB_NONE, 0, 0, 0);
+        xcb_flush(x);
+        EXPECT_TRUE(eventually([&] { return activity->history().user_pressed > before; }));
+        const DesktopHistory now = activity->history();
+        EXPECT_EQ(now.user_clicked_in(form.window()), now.user_pressed);
+        EXPECT_EQ(now.user_clicked_in(letter.window()) == now.user_pressed, place.x == 250);
+        EXPECT_EQ(now.user_clicked_in(diary.window()), DesktopHistory::Time());
+    }
+}
+
 TEST(UserActivity, keeps_keys_that_had_to_wait_where_they_came) {
     VirtualDesktop desktop;
     const auto activity = desktop_user_activity();

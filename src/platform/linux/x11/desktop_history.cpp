@@ -32,6 +32,7 @@ DesktopHistoryKeeper::DesktopHistoryKeeper() {
         history_.windows[window]; // was there before
     if (const auto front = windows_named_by(x_, "_NET_ACTIVE_WINDOW"); !front.empty())
         in_front_ = front.front();
+    orders_.push_back({{}, windows_named_by(x_, "_NET_CLIENT_LIST_STACKING")});
     follower_ = std::thread([this] { follow(); });
 }
 
@@ -51,7 +52,8 @@ DesktopHistory DesktopHistoryKeeper::history() {
 }
 
 void DesktopHistoryKeeper::follow() {
-    const auto in_front = x_.atom("_NET_ACTIVE_WINDOW"), open = x_.atom("_NET_CLIENT_LIST");
+    const auto in_front = x_.atom("_NET_ACTIVE_WINDOW"), open = x_.atom("_NET_CLIENT_LIST"),
+               order = x_.atom("_NET_CLIENT_LIST_STACKING");
     while (const Reply<xcb_generic_event_t> event{xcb_wait_for_event(x_)}) {
         const int type = event->response_type & 0x7f;
         if (type == XCB_GE_GENERIC) {
@@ -60,6 +62,7 @@ void DesktopHistoryKeeper::follow() {
         } else if (type == XCB_PROPERTY_NOTIFY) {
             const auto what = reinterpret_cast<const xcb_property_notify_event_t&>(*event).atom;
             if (what == in_front || what == open) follow_windows();
+            if (what == order) follow_order();
         }
     }
 }
@@ -93,16 +96,46 @@ bool DesktopHistoryKeeper::was_ours() {
 
 void DesktopHistoryKeeper::note_press(bool of_key) {
     if (was_ours()) return;
-    const xcb_window_t pressed = pressed_window(of_key);
+    const WindowId pressed = pressed_window(of_key), covered = of_key ? 0 : window_covered_by(pressed);
     const std::lock_guard held(lock_);
     history_.user_pressed = now();
-    const auto window = history_.windows.find(pressed);
-    if (window == history_.windows.end()) return;
-    DesktopHistory::Window& there = window->second;
-    const bool had_paused =
-        history_.user_pressed - std::max(there.typed_in, there.clicked_in) >= DesktopHistory::long_pause;
-    if (had_paused) there.works_since = history_.user_pressed;
-    (of_key ? there.typed_in : there.clicked_in) = history_.user_pressed;
+    for (const WindowId each : {pressed, covered}) {
+        const auto window = history_.windows.find(each);
+        if (window == history_.windows.end()) continue;
+        DesktopHistory::Window& there = window->second;
+        const bool had_paused =
+            history_.user_pressed - std::max(there.typed_in, there.clicked_in) >= DesktopHistory::long_pause;
+        if (had_paused) there.works_since = history_.user_pressed;
+        (of_key ? there.typed_in : there.clicked_in) = history_.user_pressed;
+    }
+}
+
+void DesktopHistoryKeeper::follow_order() {
+    constexpr std::size_t most = 16;
+    orders_.push_back({now(), windows_named_by(asking_, "_NET_CLIENT_LIST_STACKING")});
+    if (orders_.size() > most) orders_.pop_front();
+}
+
+// What has come up a moment ago may have got a click that was meant for the window that he saw there before.
+WindowId DesktopHistoryKeeper::window_covered_by(WindowId clicked) {
+    constexpr Milliseconds time_to_notice = 1s, time_to_come_up = 100ms;
+    const auto front = history_.windows.find(clicked);
+    if (front == history_.windows.end() || now() - front->second.came_forward.at > time_to_notice) return 0;
+    const auto came_up = front->second.came_forward.at - time_to_come_up;
+    const auto before = std::ranges::find_if(orders_.rbegin(), orders_.rend(),
+                                             [&](const Order& order) { return order.since < came_up; });
+    const Reply<xcb_query_pointer_reply_t> pointer(
+        xcb_query_pointer_reply(asking_, xcb_query_pointer(asking_, asking_.root()), nullptr));
+    if (before == orders_.rend() || !pointer) return 0;
+    const auto is_there = [&](std::uint32_t window) {
+        const Reply<xcb_get_window_attributes_reply_t> state(
+            xcb_get_window_attributes_reply(asking_, xcb_get_window_attributes(asking_, window), nullptr));
+        const auto place = place_on_screen(asking_, window);
+        return state && state->map_state == XCB_MAP_STATE_VIEWABLE && place &&
+               place->contains({pointer->root_x, pointer->root_y});
+    };
+    const auto seen = std::ranges::find_if(before->windows.rbegin(), before->windows.rend(), is_there);
+    return seen == before->windows.rend() || *seen == clicked ? 0 : *seen;
 }
 
 // A click in an open menu counts for the window that the menu belongs to.

@@ -6,6 +6,7 @@
 #include <deque>
 #include <mutex>
 #include <thread>
+#include <vector>
 
 namespace zizo {
 
@@ -25,11 +26,18 @@ private:
     void note_press(bool of_key);
     bool was_ours();
     xcb_window_t pressed_window(bool of_key);
+    WindowId window_covered_by(WindowId clicked);
+    void follow_order();
 
     XConnection x_, asking_; // the second one is asked, so that no event comes between
     std::mutex lock_;
     DesktopHistory history_;
     WindowId in_front_ = 0;
+    struct Order {
+        DesktopHistory::Time since{};
+        std::vector<std::uint32_t> windows; // the topmost last
+    };
+    std::deque<Order> orders_;                     // the last few
     std::deque<DesktopHistory::Time> own_presses_; // that the server hasn't told yet
     std::thread follower_;
 };
