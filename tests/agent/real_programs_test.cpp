@@ -346,6 +346,17 @@ TEST_P(PreferencesInQt, HaveButtonsInABarThatStayDown) {
     EXPECT_THAT(agent.use("check", "Grid"), HasSubstr("Already checked"));
 }
 
+TEST_P(PreferencesInQt, HaveItemsInSeveralMenus) {
+    ASSERT_TRUE(agent.input->move_pointer(agent.elements.locate_element({"Row 3"}).value().center()));
+    ASSERT_TRUE(agent.input->click(MouseButton::right));
+    ASSERT_TRUE(agent.come_to_find("Rename"));
+    agent.call("press_key", {{"keys", "escape"}});
+    agent.use("click", "Selected");
+    ASSERT_TRUE(agent.come_to_find("Rename"));
+    const std::string answer = agent.use("click", "Remove");
+    EXPECT_TRUE(holds("removed=row", answer)) << "it is the one in the open menu";
+}
+
 INSTANTIATE_TEST_SUITE_P(, PreferencesInQt, testing::Values(Toolkit::qt), name_of);
 
 TEST(Firefox, HasOnlyTheControlsOfTheTabInFront) {

@@ -32,6 +32,7 @@ public:
         auto* file = bar->addMenu("File");
         file->addAction("Save As...", [this] { ask_for_name(); });
         file->addAction("Remove", [this] { hold("removed", "all"); });
+        selected_ = bar->addMenu("Selected");
         column_->setMenuBar(bar);
         auto* tools = new QToolBar;
         QAction* grid = tools->addAction("Grid", [this] { hold("grid", "shown"); });
@@ -129,6 +130,7 @@ private:
             menu->addActions({rename, remove});
             menu->exec(rows->viewport()->mapToGlobal(place));
         });
+        connect(selected_, &QMenu::aboutToShow, [=, this] { selected_->addActions({rename, remove}); });
         connect(rows, &QListWidget::itemSelectionChanged, [=, this] {
             if (!rows->selectedItems().isEmpty()) hold("row", rows->selectedItems()[0]->text());
         });
@@ -158,6 +160,7 @@ private:
     }
 
     QMap<QString, QString> held_;
+    QMenu* selected_ = nullptr;
     QVBoxLayout* column_ = new QVBoxLayout(this);
 };
 

@@ -125,9 +125,11 @@ public:
             for (const ElementReference& menu : menus)
                 add(first, menu, desktop);
             read_on();
-            for (const ElementReference& menu : menus)
-                put_items_in_place(menu);
         }
+        if (window_.is_qt)
+            for (const Element& element : elements_)
+                if (element.node.type == ControlType::menu && element.is(ElementState::showing))
+                    put_items_in_place(element);
         if (is_traced()) trace_elements();
 
         std::vector<AccessibleNode> found;
@@ -193,15 +195,13 @@ private:
         }
     }
 
-    void put_items_in_place(const ElementReference& reference) {
-        const auto menu =
-            std::ranges::find(elements_, reference, [](const Element& each) { return each.node.reference; });
+    void put_items_in_place(const Element& menu) {
         const auto is_elsewhere = [&](const Element& each) {
-            return each.around.holder == &*menu && each.place_known &&
-                   (!each.is(ElementState::showing) || common_part(each.told, menu->told) != each.told);
+            return each.around.holder == &menu && each.place_known &&
+                   (!each.is(ElementState::showing) || common_part(each.told, menu.told) != each.told);
         };
-        if (menu == elements_.end() || std::ranges::none_of(elements_, is_elsewhere)) return;
-        const auto places = places_in_menu(program_, reference, menu->told);
+        if (std::ranges::none_of(elements_, is_elsewhere)) return;
+        const auto places = places_in_menu(program_, menu.node.reference, menu.told);
         for (Element& item : elements_)
             if (const auto place = places.find(item.node.reference); place != places.end()) {
                 item.told = place->second;
