@@ -299,6 +299,56 @@ Elements::HasKeyboard Elements::comes_to_have_keyboard(const FoundElement& field
     return can_have_it ? HasKeyboard::maybe : HasKeyboard::no;
 }
 
+// What is out of sight in a long one comes as it does for a person, who types its first word or turns the
+// pages.
+Result<std::optional<Elements::Entry>>
+Elements::find_in_open_list(const FoundElement& list, std::string_view text, const EntriesInSight& entries,
+                            std::set<std::string>& offered, const std::stop_token& stop) {
+    constexpr int most_pages = 40, most_in_vain = 2;
+    std::optional<Entry> meant;
+    const auto look = [&] {
+        if (!system_clock().sleep(time_to_settle, stop)) return;
+        for (AccessibleNode& entry : entries()) {
+            offered.insert(fmt::format("\"{}\"", truncate_ellipsis_n(entry.name, 80)));
+            if (!meant && lower_case(trim(entry.name)) == lower_case(trim(text))) meant = {std::move(entry)};
+        }
+    };
+    const auto await_entries = [&] {
+        const auto start = system_clock().steady_now();
+        do
+            look();
+        while (!meant && !stop.stop_requested() &&
+               system_clock().steady_now() - start < (offered.empty() ? time_to_open : time_to_show));
+    };
+    await_entries();
+    const auto words = split_words(text);
+    if (meant || offered.empty() || words.empty()) return meant;
+    if (goes_to_what_is_typed(windows_.describe(list.window))) {
+        offered.clear();
+        TRY(check_keyboard());
+        TRY(keyboard_.type_unicode_text(words.front(), stop, 0, Pace::of_program));
+        await_entries();
+        return meant;
+    }
+    TRY(press("home"));
+    look();
+    for (int page = 0, in_vain = 0; !meant && page < most_pages && in_vain < most_in_vain; ++page) {
+        const std::size_t known = offered.size();
+        TRY(press("pagedown"));
+        look();
+        in_vain = offered.size() == known ? in_vain + 1 : 0;
+    }
+    if (meant) meant->was_brought_into_sight = true;
+    return meant;
+}
+
+// At the ends of a long menu arrows lie over its entries.
+Result<> Elements::click_entry(const Entry& entry, WindowId window, const std::stop_token& stop) {
+    if (entry.was_brought_into_sight && entry.node.type == ControlType::menu_item)
+        return accessibility_.act(entry.node.reference, ElementAction::select, time_to_act, stop);
+    return click_at(placed(entry.node, window));
+}
+
 Result<Elements::Done> Elements::choose(const FoundElement& list, std::string_view text,
                                         const std::stop_token& stop) {
     const auto is_meant = [wanted = lower_case(trim(text))](const AccessibleNode& node) {
@@ -331,30 +381,10 @@ Result<Elements::Done> Elements::choose(const FoundElement& list, std::string_vi
     TRY(click_at(shown));
 
     std::set<std::string> offered;
-    const auto await_entry = [&]() -> std::optional<AccessibleNode> {
-        const auto start = system_clock().steady_now();
-        while (system_clock().steady_now() - start < time_to_open) {
-            if (!system_clock().sleep(time_to_settle, stop)) return std::nullopt;
-            for (AccessibleNode& entry : come_into_sight()) {
-                offered.insert(fmt::format("\"{}\"", truncate_ellipsis_n(entry.name, 80)));
-                if (is_meant(entry)) return std::move(entry);
-            }
-            if (!offered.empty() && system_clock().steady_now() - start > time_to_show) break;
-        }
-        return std::nullopt;
-    };
-    auto entry = await_entry();
-    const auto words = split_words(text);
-    if (!entry && !offered.empty() && !words.empty() &&
-        goes_to_what_is_typed(windows_.describe(list.window))) {
-        offered.clear();
-        TRY(check_keyboard());
-        TRY(keyboard_.type_unicode_text(words.front(), stop, 0, Pace::of_program));
-        entry = await_entry();
-    }
+    auto entry = TRY(find_in_open_list(list, text, come_into_sight, offered, stop));
     if (stop.stop_requested()) return stopped();
     if (entry) {
-        TRY(click_at(placed(std::move(*entry), list.window)));
+        TRY(click_entry(*entry, list.window, stop));
         if (!system_clock().sleep(time_to_settle, stop)) return stopped();
         const bool is_chosen =
             wait_until(list, time_to_show, stop, [&](const AccessibleNode& now) {

@@ -8,6 +8,7 @@
 
 #include <functional>
 #include <optional>
+#include <set>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -107,6 +108,16 @@ private:
     Result<> check_told_value(const FoundElement& field);
     Result<Done> replace_value(const FoundElement& field, std::string_view text, const std::stop_token& stop);
     Result<Done> choose(const FoundElement& list, std::string_view text, const std::stop_token& stop);
+    struct Entry {
+        AccessibleNode node;
+        bool was_brought_into_sight = false;
+    };
+    using EntriesInSight = std::function<std::vector<AccessibleNode>()>;
+    Result<std::optional<Entry>> find_in_open_list(const FoundElement& list, std::string_view text,
+                                                   const EntriesInSight& entries,
+                                                   std::set<std::string>& offered,
+                                                   const std::stop_token& stop);
+    Result<> click_entry(const Entry& entry, WindowId window, const std::stop_token& stop);
     std::optional<FoundElement> text_field_in(const FoundElement& list, const std::stop_token& stop);
     std::optional<FoundElement> list_around(const FoundElement& field, const std::stop_token& stop);
     FoundElement part_that_opens(FoundElement list, const std::stop_token& stop);

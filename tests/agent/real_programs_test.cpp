@@ -311,6 +311,12 @@ TEST_P(Preferences, HaveContextMenusThatAreMeantBeforeTheMenuBar) {
     EXPECT_THAT(answer, HasSubstr("Clicked"));
 }
 
+TEST_P(Preferences, HaveAListWhoseEndIsOutOfSight) {
+    EXPECT_TRUE(holds("size=US Letter", agent.fill("Paper size", "US Letter")));
+    EXPECT_THAT(agent.fill("Paper size", "US Legal"), HasSubstr(R"(it offers)"));
+    EXPECT_TRUE(holds("size=US Letter", "")) << "it was closed again";
+}
+
 TEST_P(Preferences, AreReachedUnderOtherWindows) {
     agent.call("find_elements");
     const OpenProgram cover({TEST_SHOP, "-qwindowgeometry", "1900x1000+0+0"}, "Shop");
@@ -332,12 +338,6 @@ TEST_P(PreferencesInQt, GetNoKeyBeforeTheyHaveAnswered) {
     EXPECT_TRUE(holds("saved as=", agent.use("click", "Save")));
     ASSERT_TRUE(agent.come_to_find("Most connections"));
     EXPECT_TRUE(holds("limit=7", agent.fill("Most connections", "7")));
-}
-
-TEST_P(PreferencesInQt, HaveAListWhoseEndIsOutOfSight) {
-    EXPECT_TRUE(holds("size=US Letter", agent.fill("Paper size", "US Letter")));
-    EXPECT_THAT(agent.fill("Paper size", "US Legal"), HasSubstr(R"(it offers)"));
-    EXPECT_TRUE(holds("size=US Letter", "")) << "it was closed again";
 }
 
 TEST_P(PreferencesInQt, HaveButtonsInABarThatStayDown) {

@@ -97,7 +97,7 @@ def list_as_in_webkit(names):
 
 def add_lists():
     size = Gtk.ComboBoxText()
-    for name in ["Small", "Large"]:
+    for name in ["Small", "Large", *(f"A{number}" for number in range(100)), "US Letter"]:
         size.append_text(name)
     size.set_active(0)
     size.connect("changed", lambda _: hold("size", size.get_active_text()))
