@@ -562,6 +562,12 @@ void AgentWindow::give_keyboard_back() {
     }
 }
 
+void AgentWindow::leave_cell() {
+    if (run_.may_open_cell == 0 || !run_.keeps_keyboard) return;
+    run_.may_open_cell = 0;
+    give_keyboard_back();
+}
+
 void AgentWindow::give_back_at_first_key() {
     run_.menu = std::make_shared<OpenMenu>(windows_, run_);
     const auto patience = [&windows = windows_] {

@@ -66,6 +66,7 @@ public:
     // The window in which the user was writing gets it again: at once, or at his first key where something
     // is open that would be lost without the keyboard. What he has typed meanwhile comes there too.
     void give_keyboard_back();
+    void leave_cell(); // that was opened, when the run has ended and nobody will write in it
     // Closed for the user, with what the run meant to choose there. Said once: whoever asks tells the model.
     bool has_lost_menu();
     // He writes on in his own window, but what he types waits until the run has chosen from its menu.

@@ -331,6 +331,20 @@ TEST_F(TheWindowOfARun, KeepsTheKeyboardForWhatIsOpenUntilHisFirstKey) {
     }
 }
 
+TEST_F(TheWindowOfARun, KeepsTheKeyboardForAnOpenCellUntilTheRunEnds) {
+    const auto keys = std::make_shared<PretendedKeys>(windows);
+    run.hold_users_keys = [&] { return keys->hold(); };
+    windows.windows = {letter, film};
+    user_clicks_in(film, 1s);
+    window.begin_to_act();
+    EXPECT_EQ(title_in_front(), "Letter");
+    run.may_open_cell = letter.id;
+    window.give_keyboard_back();
+    EXPECT_EQ(windows.foreground(), letter.id);
+    window.leave_cell();
+    EXPECT_EQ(windows.foreground(), film.id);
+}
+
 TEST_F(TheWindowOfARun, HandsHisKeysOnToTheWindowThatHeHasTurnedTo) {
     const auto keys = std::make_shared<PretendedKeys>(windows);
     run.hold_users_keys = [&] { return keys->hold(); };

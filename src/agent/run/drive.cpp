@@ -11,6 +11,7 @@
 #include "agent/state/own_scratch_dir.h"
 #include "agent/state/past_tasks.h"
 #include "base/text.h"
+#include "desktop/agent_window.h"
 #include "models/completion.h"
 
 #include <fmt/format.h>
@@ -144,6 +145,7 @@ RunEnd drive_run(const RunServices& services, DriveRunInput input) {
     services.files.begin(run.id, run.project_folder);
     tell_plan(run); // that of an earlier run, which this one resumes
     RunEnd end = work(run);
+    AgentWindow(services.windows, run.desktop).leave_cell();
     const bool can_go_on = end.kind == RunEnd::Kind::cancelled || end.kind == RunEnd::Kind::incomplete;
     if (can_go_on) services.runs.keep_mandate(run.mandate);
     const auto file_lines = services.files.end(run.id);
