@@ -57,6 +57,9 @@ public:
     virtual DesktopHistory history() { return {}; }
 
     virtual void note_own_press() {} // of a key or a button, before it is sent
+    // The user's next click waits, so it tells only afterwards where it goes.
+    virtual void expect_late_clicks(bool) {}
+    virtual void note_late_click() {}
     virtual void note_own_input() = 0;
     virtual Milliseconds since_own_input() const = 0; // Milliseconds::max() before the first
 

@@ -100,7 +100,7 @@ TEST(UserActivity, takes_a_click_in_what_has_just_come_up_also_for_one_in_what_h
         xcb_flush(x);
         EXPECT_TRUE(eventually([&] { return activity->history().user_pressed > before; }));
         const DesktopHistory now = activity->history();
-        EXPECT_EQ(now.user_clicked_in(form.window()), now.user_pressed);
+        EXPECT_GT(now.user_clicked_in(form.window()), before);
         EXPECT_EQ(now.user_clicked_in(letter.window()) == now.user_pressed, place.x == 250);
         EXPECT_EQ(now.user_clicked_in(diary.window()), DesktopHistory::Time());
     }
@@ -126,6 +126,34 @@ TEST(UserActivity, keeps_keys_that_had_to_wait_where_they_came) {
         EXPECT_TRUE(eventually([&] { return activity->history().user_typed_in(letter.window()) > before; }));
         EXPECT_EQ(activity->history().user_typed_in(form.window()), DesktopHistory::Time());
     }
+}
+
+TEST(UserActivity, keeps_a_click_for_the_window_that_comes_back_to_the_front) {
+    VirtualDesktop desktop;
+    const auto activity = desktop_user_activity();
+    const auto input = desktop_input(*activity);
+    const OtherProgram letter{{.title = "Letter"}}, form{{.title = "Form"}};
+    const auto windows = desktop_windows();
+    const auto kept = activity->keep_history();
+    ASSERT_TRUE(eventually([&] { return windows->foreground() == form.window(); }));
+    const auto keys = input->hold_users_keys();
+    ASSERT_TRUE(input->move_pointer({250, 250}));
+    ASSERT_TRUE(input->click(MouseButton::left, 2)) << "ours has to wait for nobody";
+    EXPECT_EQ(keys->have_waited(), 0ms);
+    XConnection x;
+    for (const auto change : {XCB_BUTTON_PRESS, XCB_BUTTON_RELEASE})
+        xcb_test_fake_input(x, change, 1, XCB_CURRENT_TIME, XCB_NONE, 0, 0, 0);
+    xcb_flush(x);
+    EXPECT_TRUE(eventually([&] { return keys->have_waited() == Milliseconds::max(); }));
+    EXPECT_FALSE(input->click(MouseButton::left, 1)) << "it would go to the letter, too";
+    ASSERT_TRUE(windows->activate(letter.window()));
+    keys->hand_on();
+    const auto clicked_in = [&](const OtherProgram& program) {
+        return activity->history().user_clicked_in(program.window());
+    };
+    EXPECT_TRUE(eventually([&] { return clicked_in(letter) != DesktopHistory::Time(); }));
+    EXPECT_EQ(clicked_in(form), DesktopHistory::Time());
+    EXPECT_TRUE(eventually([&] { return !activity->is_button_held(); }));
 }
 
 TEST(UserActivity, lets_no_key_wait_for_long_that_stops_a_run_or_comes_before_a_click) {

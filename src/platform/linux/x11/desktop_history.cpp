@@ -96,18 +96,22 @@ bool DesktopHistoryKeeper::was_ours() {
 
 void DesktopHistoryKeeper::note_press(bool of_key) {
     if (was_ours()) return;
-    const WindowId pressed = pressed_window(of_key), covered = of_key ? 0 : window_covered_by(pressed);
+    const WindowId pressed = pressed_window(of_key);
+    const WindowId covered = of_key ? 0 : window_covered_by(pressed);
+    if (of_key || !are_clicks_late_) note_press_in(pressed, of_key);
+    if (covered != 0) note_press_in(covered, of_key);
+}
+
+void DesktopHistoryKeeper::note_press_in(WindowId pressed, bool of_key) {
     const std::lock_guard held(lock_);
     history_.user_pressed = now();
-    for (const WindowId each : {pressed, covered}) {
-        const auto window = history_.windows.find(each);
-        if (window == history_.windows.end()) continue;
-        DesktopHistory::Window& there = window->second;
-        const bool had_paused =
-            history_.user_pressed - std::max(there.typed_in, there.clicked_in) >= DesktopHistory::long_pause;
-        if (had_paused) there.works_since = history_.user_pressed;
-        (of_key ? there.typed_in : there.clicked_in) = history_.user_pressed;
-    }
+    const auto window = history_.windows.find(pressed);
+    if (window == history_.windows.end()) return;
+    DesktopHistory::Window& there = window->second;
+    const bool had_paused =
+        history_.user_pressed - std::max(there.typed_in, there.clicked_in) >= DesktopHistory::long_pause;
+    if (had_paused) there.works_since = history_.user_pressed;
+    (of_key ? there.typed_in : there.clicked_in) = history_.user_pressed;
 }
 
 void DesktopHistoryKeeper::follow_order() {
@@ -119,8 +123,9 @@ void DesktopHistoryKeeper::follow_order() {
 // What has come up a moment ago may have got a click that was meant for the window that he saw there before.
 WindowId DesktopHistoryKeeper::window_covered_by(WindowId clicked) {
     constexpr Milliseconds time_to_notice = 1s, time_to_come_up = 100ms;
-    const auto front = history_.windows.find(clicked);
-    if (front == history_.windows.end() || now() - front->second.came_forward.at > time_to_notice) return 0;
+    const DesktopHistory known = history();
+    const auto front = known.windows.find(clicked);
+    if (front == known.windows.end() || now() - front->second.came_forward.at > time_to_notice) return 0;
     const auto came_up = front->second.came_forward.at - time_to_come_up;
     const auto before = std::ranges::find_if(orders_.rbegin(), orders_.rend(),
                                              [&](const Order& order) { return order.since < came_up; });

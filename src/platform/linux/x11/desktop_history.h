@@ -3,6 +3,7 @@
 #include "platform/linux/x11/x_connection.h"
 #include "platform/user_activity.h"
 
+#include <atomic>
 #include <deque>
 #include <mutex>
 #include <thread>
@@ -18,12 +19,15 @@ public:
     ~DesktopHistoryKeeper();
 
     void note_own_press();
+    void expect_late_clicks(bool late) { are_clicks_late_ = late; }
+    void note_late_click() { note_press_in(pressed_window(false), false); }
     DesktopHistory history();
 
 private:
     void follow();
     void follow_windows();
     void note_press(bool of_key);
+    void note_press_in(WindowId window, bool of_key);
     bool was_ours();
     xcb_window_t pressed_window(bool of_key);
     WindowId window_covered_by(WindowId clicked);
@@ -39,6 +43,7 @@ private:
     };
     std::deque<Order> orders_;                     // the last few
     std::deque<DesktopHistory::Time> own_presses_; // that the server hasn't told yet
+    std::atomic<bool> are_clicks_late_ = false;
     std::thread follower_;
 };
 

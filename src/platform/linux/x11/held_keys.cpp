@@ -11,12 +11,13 @@ namespace zizo {
 
 namespace {
 
-constexpr Milliseconds longest_wait = 3s, between_looks = 10ms;
+constexpr Milliseconds longest_wait = 3s, longest_wait_of_click = 1s, between_looks = 10ms;
 constexpr Milliseconds time_to_let_go = 300ms;
 
 } // namespace
 
-HeldKeys::HeldKeys(XConnection& x, xcb_keycode_t escape) : x_(x), escape_(escape) {
+HeldKeys::HeldKeys(XConnection& x, UserActivity& activity, xcb_keycode_t escape)
+    : x_(x), activity_(activity), escape_(escape) {
     if (!x_.has(xcb_input_id)) return;
     const Reply<xcb_input_xi_query_version_reply_t> version(
         xcb_input_xi_query_version_reply(x_, xcb_input_xi_query_version(x_, 2, 0), nullptr));
@@ -32,6 +33,7 @@ HeldKeys::HeldKeys(XConnection& x, xcb_keycode_t escape) : x_(x), escape_(escape
     }
     for (const auto device : devices_)
         hold(device);
+    hold_clicks(true);
     xcb_flush(x_);
     limit_ = std::jthread([this](const std::stop_token& stop) {
         while (system_clock().sleep(between_looks, stop)) {
@@ -39,6 +41,7 @@ HeldKeys::HeldKeys(XConnection& x, xcb_keycode_t escape) : x_(x), escape_(escape
             if (devices_.empty()) return;
             read_events();
             if (first_) look_at_pointer();
+            if (click_ && system_clock().steady_now() > *click_ + longest_wait_of_click) let_click_go();
             if (first_ && system_clock().steady_now() > *first_ + longest_wait) return send_all();
         }
     });
@@ -57,9 +60,9 @@ void HeldKeys::hand_on() {
 
 Milliseconds HeldKeys::have_waited() {
     const std::lock_guard held(lock_);
-    if (devices_.empty() || !first_) return 0ms;
+    if (devices_.empty() || (!first_ && !click_)) return 0ms;
     const bool has_escape = std::ranges::count(strokes_, escape_, &Stroke::code) > 0;
-    if (has_escape || is_about_to_click_) return Milliseconds::max();
+    if (has_escape || is_about_to_click_ || click_) return Milliseconds::max();
     return std::chrono::ceil<Milliseconds>(system_clock().steady_now() - *first_);
 }
 
@@ -85,6 +88,23 @@ HeldKeys::Passage::~Passage() {
     xcb_ungrab_server(keys_.x_);
 }
 
+HeldKeys::ClickPassage::ClickPassage(HeldKeys& keys) : keys_(keys) {
+    const std::lock_guard held(keys_.lock_);
+    if (!keys_.devices_.empty()) keys_.hold_clicks(false);
+}
+
+HeldKeys::ClickPassage::~ClickPassage() {
+    const std::lock_guard held(keys_.lock_);
+    if (!keys_.devices_.empty()) keys_.hold_clicks(true);
+    xcb_flush(keys_.x_);
+}
+
+bool HeldKeys::has_click() {
+    const std::lock_guard held(lock_);
+    read_all_events();
+    return click_.has_value();
+}
+
 void HeldKeys::take_events() {
     const std::lock_guard held(lock_);
     read_events();
@@ -107,8 +127,26 @@ void HeldKeys::send(Stroke stroke) {
                         XCB_NONE, 0, 0, 0);
 }
 
+// The server keeps what the pointer does after the press, and then looks anew which window it is over.
+void HeldKeys::hold_clicks(bool hold) {
+    activity_.expect_late_clicks(hold);
+    if (hold)
+        xcb_grab_button(x_, 0, x_.root(), XCB_EVENT_MASK_BUTTON_PRESS, XCB_GRAB_MODE_SYNC,
+                        XCB_GRAB_MODE_ASYNC, XCB_NONE, XCB_NONE, XCB_BUTTON_INDEX_ANY, XCB_MOD_MASK_ANY);
+    else
+        xcb_ungrab_button(x_, XCB_BUTTON_INDEX_ANY, x_.root(), XCB_MOD_MASK_ANY);
+}
+
+void HeldKeys::let_click_go() {
+    if (!std::exchange(click_, std::nullopt)) return;
+    xcb_allow_events(x_, XCB_ALLOW_REPLAY_POINTER, XCB_CURRENT_TIME);
+    xcb_flush(x_);
+    activity_.note_late_click();
+}
+
 void HeldKeys::read_events() {
     while (const Reply<xcb_generic_event_t> event{xcb_poll_for_event(x_)}) {
+        if ((event->response_type & 0x7f) == XCB_BUTTON_PRESS) click_ = system_clock().steady_now();
         if ((event->response_type & 0x7f) != XCB_GE_GENERIC || devices_.empty()) continue;
         const auto& key = reinterpret_cast<const xcb_input_key_press_event_t&>(*event);
         const bool down = key.event_type == XCB_INPUT_KEY_PRESS;
@@ -170,7 +208,9 @@ void HeldKeys::send_all() {
     for (const auto device : std::exchange(devices_, {}))
         let_go(device);
     std::ranges::for_each(strokes_, [&](Stroke stroke) { send(stroke); });
+    hold_clicks(false);
     xcb_ungrab_server(x_);
+    let_click_go();
     xcb_flush(x_);
 }
 

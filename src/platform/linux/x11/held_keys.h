@@ -2,6 +2,7 @@
 
 #include "base/clock.h"
 #include "platform/linux/x11/x_connection.h"
+#include "platform/user_activity.h"
 
 #include <xcb/xinput.h>
 
@@ -12,11 +13,12 @@
 
 namespace zizo {
 
-// The user's keys, on whatever device they come, kept from all programs and then handed on in his order.
+// The user's keys, on whatever device they come, kept from all programs and then handed on in his order. A
+// click of his waits for them, and so for the window that he meant.
 class HeldKeys {
 public:
     // On the connection that ours are sent on, and whose events nobody else reads.
-    HeldKeys(XConnection& x, xcb_keycode_t escape);
+    HeldKeys(XConnection& x, UserActivity& activity, xcb_keycode_t escape);
     ~HeldKeys(); // hands them on
 
     void hand_on();
@@ -37,6 +39,17 @@ public:
     };
     void take_events();
 
+    // While this lives, no click has to wait.
+    class ClickPassage {
+    public:
+        explicit ClickPassage(HeldKeys& keys);
+        ~ClickPassage();
+
+    private:
+        HeldKeys& keys_;
+    };
+    bool has_click(); // that waits: one of ours would follow it to wherever it goes
+
 private:
     struct Stroke {
         xcb_keycode_t code = 0;
@@ -49,11 +62,14 @@ private:
     void read_events();
     void read_all_events();
     void look_at_pointer();
+    void hold_clicks(bool hold);
+    void let_click_go();
     std::vector<Stroke> ends_of_pressed() const;
     void wait_until_let_go(xcb_input_device_id_t device = 0); // or any
     void send_all();
 
     XConnection& x_;
+    UserActivity& activity_;
     xcb_keycode_t escape_;
     std::mutex lock_;
     std::vector<xcb_input_device_id_t> devices_; // none: they have been handed on
@@ -62,6 +78,7 @@ private:
     std::optional<std::chrono::steady_clock::time_point> first_;
     std::optional<Point> pointer_; // since the first has come
     bool is_about_to_click_ = false;
+    std::optional<std::chrono::steady_clock::time_point> click_; // the pointer can't go on until it does
     std::jthread limit_;
 };
 

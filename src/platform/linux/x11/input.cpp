@@ -260,7 +260,7 @@ public:
         std::lock_guard lock(acting_);
         const bool are_held = held_keys_ && !held_keys_->have_been_handed_on();
         if (are_held || !take_keyboard() || !release_all_keys()) return nullptr;
-        held_keys_ = std::make_shared<HeldKeys>(x_, layout_.key_with(XKB_KEY_Escape));
+        held_keys_ = std::make_shared<HeldKeys>(x_, activity_, layout_.key_with(XKB_KEY_Escape));
         return std::make_shared<Hold>(*this, held_keys_);
     }
 
@@ -616,6 +616,10 @@ private:
             xcb_get_pointer_mapping_reply(x_, xcb_get_pointer_mapping(x_), nullptr));
         for (int place = 0; mapping && place < mapping->map_len; ++place)
             if (xcb_get_pointer_mapping_map(mapping.get())[place] == meant) button = std::uint8_t(place + 1);
+        if (held_keys_ && held_keys_->has_click())
+            return fail("the user has just clicked, so nothing was clicked for you");
+        std::optional<HeldKeys::ClickPassage> passage;
+        if (held_keys_) passage.emplace(*held_keys_);
         if (const auto place = std::exchange(aimed_at_, std::nullopt)) put_pointer(*place);
         for (; times > 0; --times) {
             activity_.note_own_press();

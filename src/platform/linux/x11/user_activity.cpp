@@ -54,6 +54,14 @@ public:
         if (const auto keeper = present_keeper()) keeper->note_own_press();
     }
 
+    void expect_late_clicks(bool late) override {
+        if (const auto keeper = present_keeper()) keeper->expect_late_clicks(late);
+    }
+
+    void note_late_click() override {
+        if (const auto keeper = present_keeper()) keeper->note_late_click();
+    }
+
     void note_own_input() override { last_own_input_ = SteadyClock::now().time_since_epoch().count(); }
 
     Milliseconds since_own_input() const override {
