@@ -247,9 +247,10 @@ Result<FoundElement> Elements::find_named(const ElementTarget& target, Use use, 
 
     std::erase_if(found, [&](const FoundElement& each) { return !is_called_in_part(each, wanted); });
     leave_those_in_front(found, is_to_be_filled);
-    // What stands in a field says nothing of what belongs there.
-    const bool is_field_called_so = found.size() == 1 && takes_value(found.front().node) &&
-                                    lower_case(found.front().record.name).contains(wanted);
+    // A few words of its text tell a field; one may as well be the label of another.
+    const bool is_field_called_so =
+        found.size() == 1 && takes_value(found.front().node) &&
+        (wanted.contains(' ') || lower_case(found.front().record.name).contains(wanted));
     if (is_field_called_so) return std::move(found.front());
     if (found.empty())
         return fail(
