@@ -481,7 +481,7 @@ TEST_P(TextEditor, can_be_found_and_filled) {
     ASSERT_TRUE(hands.come_to_find("", "edit"));
     ASSERT_TRUE(hands.elements.set_value({"", "edit", {}}, "Dear Ann,\nĝis! 🚀"));
     EXPECT_TRUE(hands.come_to_find("dear ann,\nĝis! 🚀"));
-    ASSERT_TRUE(hands.elements.set_value({"", "edit", {}}, "Another text"));
+    ASSERT_TRUE(hands.elements.set_value({"dear ann", "edit", {}}, "Another text"));
     EXPECT_TRUE(hands.come_to_find("another text"));
     EXPECT_TRUE(!chinese || chinese->engine() == "pinyin");
     ASSERT_TRUE(hands.keyboard.press_key_combo("ctrl+a"));
