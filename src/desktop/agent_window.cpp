@@ -570,8 +570,11 @@ void AgentWindow::leave_cell() {
 
 void AgentWindow::give_back_at_first_key() {
     run_.menu = std::make_shared<OpenMenu>(windows_, run_);
-    const auto patience = [&windows = windows_] {
-        return windows.has_open_menu(windows.foreground()) ? keys_may_wait : 0ms;
+    constexpr Milliseconds time_to_open_menu = 300ms;
+    const auto patience = [&windows = windows_, end = system_clock().steady_now() + time_to_open_menu] {
+        const bool may_be_open =
+            system_clock().steady_now() < end || windows.has_open_menu(windows.foreground());
+        return may_be_open ? keys_may_wait : 0ms;
     };
     run_.keeps_keyboard = std::make_shared<FirstKey>(run_.users_keys, patience, way_back(windows_, run_));
 }
@@ -582,11 +585,14 @@ bool AgentWindow::has_lost_menu() {
     return true;
 }
 
-bool AgentWindow::keeps_user_waiting_for_menu() {
-    const auto waited = run_.users_keys ? run_.users_keys->have_waited() : 0ms;
+bool AgentWindow::is_choosing() {
     const WindowId front = windows_.foreground();
-    return waited > 0ms && waited < keys_may_wait && is_own(windows_.describe(front)) &&
-           windows_.has_open_menu(front);
+    return run_.users_keys && run_.users_keys->have_waited() < keys_may_wait &&
+           is_own(windows_.describe(front)) && windows_.has_open_menu(front);
+}
+
+bool AgentWindow::keeps_user_waiting_for_menu() {
+    return run_.users_keys && run_.users_keys->have_waited() > 0ms && is_choosing();
 }
 
 bool AgentWindow::got_users_keys() {

@@ -69,7 +69,9 @@ public:
     void leave_cell(); // that was opened, when the run has ended and nobody will write in it
     // Closed for the user, with what the run meant to choose there. Said once: whoever asks tells the model.
     bool has_lost_menu();
-    // He writes on in his own window, but what he types waits until the run has chosen from its menu.
+    // From an open menu, and has the keyboard for it.
+    bool is_choosing();
+    // He writes on in his own window, but what he types waits until the run has chosen.
     bool keeps_user_waiting_for_menu();
     // Since the run began to act, or was told of the last ones: he had not seen yet that it has the keyboard.
     bool got_users_keys();

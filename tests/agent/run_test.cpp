@@ -1055,19 +1055,21 @@ TEST_F(AnAgentsRun, ChoosesFromItsMenuBeforeItWaitsForAUserWhoWrites) {
     agent.tools.add("click", [&](const ToolCallContext&, const ToolArguments&) {
         EXPECT_TRUE(agent.windows.activate(form.id));
         agent.windows.shows_menu = true;
-        keys->are_typed();
-        agent.notice.user_is_idle = false;
+        agent.notice.longest_pause = 0ms;
         return tool_ok("clicked");
     });
     bool has_chosen = false;
-    agent.tools.add("press_key", [&](const ToolCallContext&, const ToolArguments&) {
-        has_chosen = agent.windows.shows_menu.exchange(false);
+    agent.tools.add("press_key", [&](const ToolCallContext&, const ToolArguments& arguments) {
+        if (arguments.text("keys") == "Enter") has_chosen = agent.windows.shows_menu.exchange(false);
+        if (!has_chosen) keys->are_typed();
+        agent.notice.user_is_idle = false;
         return tool_ok("pressed");
     });
     model.does([&] {
         agent.notice.user_types_in(letter.id);
         return ScriptedModel::reply({ScriptedModel::call("click", {{"x", 1}, {"y", 1}}),
-                                     ScriptedModel::call("press_key", {{"keys", "Down"}})});
+                                     ScriptedModel::call("press_key", {{"keys", "Down"}}),
+                                     ScriptedModel::call("press_key", {{"keys", "Enter"}})});
     });
     model.says("He is writing.");
     run_agent_task(agent.services,
@@ -1077,6 +1079,7 @@ TEST_F(AnAgentsRun, ChoosesFromItsMenuBeforeItWaitsForAUserWhoWrites) {
                     .target_window = form.id},
                    {});
     EXPECT_TRUE(has_chosen);
+    EXPECT_EQ(agent.notice.longest_pause, 600ms) << "he has written a moment ago";
     EXPECT_EQ(keys->handed_to, letter.id);
 }
 

@@ -97,7 +97,8 @@ Result<InputLease::Hold> wait_for_input(const RunServices& services, const ToolC
         const bool is_over = has_paused(pause);
         if (!is_over && pause.length == quiet) break;
         works_on |= !is_over;
-        const Pause needed = works_on ? Pause{quiet} : pause_that_ends_it(services, context.desktop);
+        const bool may_be_short = works_on || window.is_choosing();
+        const Pause needed = may_be_short ? Pause{quiet} : pause_that_ends_it(services, context.desktop);
         if (is_over && needed.length <= pause.length) return hold;
         pause = needed;
     }

@@ -685,7 +685,7 @@ private:
 } // namespace
 
 bool PagesToCome::may_come(const std::vector<ElementReference>& empty_ones) {
-    constexpr Milliseconds time_to_come = 5s;
+    constexpr Milliseconds time_to_come = 3s;
     const auto now = system_clock().steady_now();
     const std::lock_guard held(lock_);
     return std::ranges::any_of(empty_ones, [&](const ElementReference& page) {
