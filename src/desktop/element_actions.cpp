@@ -139,9 +139,11 @@ Result<Elements::Done> Elements::click(const ElementTarget& target, std::stop_to
     const bool shows_a_mark =
         shown->node.type == ControlType::check_box || shown->node.type == ControlType::radio_button;
     if (!shows_a_mark) return done;
-    done.changed = wait_until(*shown, time_to_show, stop, [&](const AccessibleNode& node) {
-                       return node.checked != shown->node.checked;
-                   }).has_value();
+    const auto changed = wait_until(*shown, time_to_show, stop, [&](const AccessibleNode& node) {
+        return node.checked != shown->node.checked;
+    });
+    if (!changed && stop.stop_requested()) return done; // nobody has waited for it
+    done.changed = changed.has_value();
     if (!*done.changed && !is_in_menu_of_button(shown->node))
         done.message =
             fmt::format("it is still {} after a click on", shown->node.checked ? "checked" : "unchecked");
@@ -173,6 +175,8 @@ Result<Elements::Done> Elements::perform_action(const ElementTarget& target, Ele
     if (action == ElementAction::invoke || action == ElementAction::focus) return done;
     if (wait_until(element, time_to_show, stop, holds))
         done.changed = true;
+    else if (stop.stop_requested())
+        return fail("Stopped.", FailureKind::stopped);
     else if (is_marked && is_in_menu_of_button(element.node))
         done.message = "the program doesn't tell whether it is checked now, the screenshot does: clicked";
     else if (is_marked)

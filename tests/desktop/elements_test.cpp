@@ -416,6 +416,15 @@ TEST_F(ElementsTest, say_what_they_cannot_do) {
               "again)");
 }
 
+TEST_F(ElementsTest, say_nothing_of_a_mark_when_the_click_was_broken_off) {
+    controls_.nodes = {control(ControlType::check_box, "Sensitive", {10, 10, 20, 20})};
+    std::stop_source users_keys;
+    input_.pressed = [&] { users_keys.request_stop(); };
+    const auto done = elements_.click({"Sensitive", "", {}}, users_keys.get_token());
+    ASSERT_TRUE(done);
+    EXPECT_EQ(done->message, "clicked") << "whether it is still unchecked isn't known";
+}
+
 TEST_F(ElementsTest, say_whether_a_list_has_taken_the_choice) {
     for (const bool takes_it : {true, false}) {
         controls_.nodes = {control(ControlType::combo_box, "Country")};
