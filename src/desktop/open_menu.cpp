@@ -2,20 +2,31 @@
 
 #include "base/clock.h"
 
-#include <utility>
-
 namespace zizo {
 
 OpenMenu::OpenMenu(DesktopWindows& windows, const DesktopState& run)
-    : listener_([this, &windows, window = windows.foreground(), history = run.history](std::stop_token stop) {
-          constexpr Milliseconds time_to_open = 3s, between_looks = 20ms;
+    : windows_(windows), window_(windows.foreground()),
+      listener_([this, history = run.history](std::stop_token stop) {
+          constexpr Milliseconds time_to_open = 3s, between_looks = 20ms, until_click_is_known = 150ms;
           const auto begin = system_clock().steady_now();
-          for (bool was_open = false; was_open || system_clock().steady_now() < begin + time_to_open;) {
+          while (was_open_ || system_clock().steady_now() < begin + time_to_open) {
               if (!system_clock().sleep(between_looks, stop)) return;
-              const bool is_open = windows.foreground() == window && windows.has_open_menu(window);
-              const bool has_closed = std::exchange(was_open, is_open) && !is_open;
-              if (has_closed && history().user_pressed > begin) return is_closed_for_user();
+              if (windows_.foreground() == window_ && windows_.has_open_menu(window_)) {
+                  was_open_ = true;
+              } else if (was_open_) {
+                  if (!system_clock().sleep(until_click_is_known, stop)) return;
+                  if (history().user_pressed > begin) return is_closed_for_user();
+                  was_open_ = false;
+              }
           }
       }) {}
+
+bool OpenMenu::is_lost() const {
+    constexpr Milliseconds longest_wait = 500ms, between_looks = 10ms;
+    const auto may_be = [&] { return !is_lost_ && was_open_ && !windows_.has_open_menu(window_); };
+    for (auto waited = 0ms; waited < longest_wait && may_be(); waited += between_looks)
+        system_clock().sleep(between_looks);
+    return is_lost_;
+}
 
 } // namespace zizo

@@ -14,12 +14,16 @@ class OpenMenu {
 public:
     OpenMenu(DesktopWindows& windows, const DesktopState& run);
 
+    bool was_open() const { return was_open_; }
     void is_closed_for_user() { is_lost_ = true; }
-    bool is_lost() const { return is_lost_; }
+    bool is_lost() const; // also by his click beside it
 
 private:
+    DesktopWindows& windows_;
+    const WindowId window_;
+    std::atomic<bool> was_open_ = false; // until it is known why it has closed
     std::atomic<bool> is_lost_ = false;
-    std::jthread listener_; // to his clicks beside it
+    std::jthread listener_;
 };
 
 } // namespace zizo

@@ -380,17 +380,14 @@ TEST_F(TheWindowOfARun, SendsNothingToTheWindowBelowAMenuThatHisClickHasClosed) 
     run.hold_users_keys = [&] { return keys->hold(); };
     const DesktopWindow diary{.id = 11, .title = "Diary", .program = "notes", .process = 110};
     windows.windows.push_back(diary);
-    const auto has_seen_menu = [&] { return windows.looks_for_menu > 1; };
     user_clicks_in(film, 1s);
     window.begin_to_act();
     EXPECT_EQ(title_in_front(), "Letter");
     window.give_back_at_first_key();
-    windows.looks_for_menu = 0;
     windows.shows_menu = true;
-    ASSERT_TRUE(eventually(has_seen_menu));
+    ASSERT_TRUE(eventually([&] { return run.menu->was_open(); }));
     past.user_pressed = past.windows[diary.id].clicked_in = std::chrono::steady_clock::now();
     windows.shows_menu = false;
-    ASSERT_TRUE(eventually([&] { return run.menu->is_lost(); }));
     keys->are_typed();
     run.keeps_keyboard.reset();
     EXPECT_EQ(keys->handed_to, diary.id) << "there he has clicked";

@@ -156,6 +156,31 @@ TEST(UserActivity, keeps_a_click_for_the_window_that_comes_back_to_the_front) {
     EXPECT_TRUE(eventually([&] { return !activity->is_button_held(); }));
 }
 
+TEST(UserActivity, hears_of_a_click_that_only_closes_an_open_menu) {
+    VirtualDesktop desktop;
+    const auto activity = desktop_user_activity();
+    const auto input = desktop_input(*activity);
+    const OtherProgram letter{{.title = "Letter"}};
+    const auto windows = desktop_windows();
+    const auto kept = activity->keep_history();
+    ASSERT_TRUE(eventually([&] { return windows->foreground() == letter.window(); }));
+    const auto keys = input->hold_users_keys();
+    XConnection menu;
+    const Reply<xcb_grab_pointer_reply_t> grabbed(xcb_grab_pointer_reply(
+        menu,
+        xcb_grab_pointer(menu, false, menu.root(), XCB_EVENT_MASK_BUTTON_PRESS, XCB_GRAB_MODE_ASYNC,
+                         XCB_GRAB_MODE_ASYNC, XCB_NONE, XCB_NONE, XCB_CURRENT_TIME),
+        nullptr));
+    ASSERT_TRUE(grabbed && grabbed->status == XCB_GRAB_STATUS_SUCCESS);
+    XConnection x;
+    x.put_pointer({250, 250});
+    for (const auto change : {XCB_BUTTON_PRESS, XCB_BUTTON_RELEASE})
+        xcb_test_fake_input(x, change, 1, XCB_CURRENT_TIME, XCB_NONE, 0, 0, 0);
+    xcb_flush(x);
+    EXPECT_TRUE(eventually(
+        [&] { return activity->history().user_clicked_in(letter.window()) != DesktopHistory::Time(); }));
+}
+
 TEST(UserActivity, lets_no_key_wait_for_long_that_stops_a_run_or_comes_before_a_click) {
     VirtualDesktop desktop;
     const auto activity = desktop_user_activity();

@@ -22,7 +22,6 @@ public:
     std::vector<DesktopWindow> windows;
     bool refuses_focus = false;
     std::atomic<bool> shows_menu = false;
-    std::atomic<int> looks_for_menu = 0;
     std::map<WindowId, Rect> places;              // of those that lie elsewhere than the others
     std::vector<std::function<void()>> changes;   // that happen while somebody follows them
     WindowId clicked = 0;                         // by the last of them
@@ -46,10 +45,7 @@ public:
         const auto known = starts.find(process);
         return known == starts.end() ? ProgramStart() : known->second;
     }
-    bool has_open_menu(WindowId) override {
-        ++looks_for_menu;
-        return shows_menu;
-    }
+    bool has_open_menu(WindowId) override { return shows_menu; }
     std::optional<Rect> rect(WindowId id) override {
         if (const auto place = places.find(id); place != places.end()) return place->second;
         const std::lock_guard held(lock_);

@@ -46,8 +46,21 @@ void DesktopHistoryKeeper::note_own_press() {
     own_presses_.push_back(now());
 }
 
-DesktopHistory DesktopHistoryKeeper::history() {
+void DesktopHistoryKeeper::expect_late_clicks(bool late) {
     const std::lock_guard held(lock_);
+    are_clicks_late_ = late;
+    if (late) last_click_.reset();
+}
+
+DesktopHistory DesktopHistoryKeeper::history() {
+    constexpr Milliseconds time_to_be_held = 100ms;
+    std::unique_lock held(lock_);
+    if (last_click_ && now() - last_click_->at > time_to_be_held) {
+        const Click click = *std::exchange(last_click_, std::nullopt);
+        held.unlock();
+        note_press_in(click.window, false, click.at);
+        held.lock();
+    }
     return history_;
 }
 
@@ -98,20 +111,24 @@ void DesktopHistoryKeeper::note_press(bool of_key) {
     if (was_ours()) return;
     const WindowId pressed = pressed_window(of_key);
     const WindowId covered = of_key ? 0 : window_covered_by(pressed);
-    if (of_key || !are_clicks_late_) note_press_in(pressed, of_key);
-    if (covered != 0) note_press_in(covered, of_key);
+    if (of_key || !are_clicks_late_) {
+        note_press_in(pressed, of_key, now());
+    } else {
+        const std::lock_guard held(lock_);
+        last_click_ = {pressed, now()};
+    }
+    if (covered != 0) note_press_in(covered, of_key, now());
 }
 
-void DesktopHistoryKeeper::note_press_in(WindowId pressed, bool of_key) {
+void DesktopHistoryKeeper::note_press_in(WindowId pressed, bool of_key, DesktopHistory::Time at) {
     const std::lock_guard held(lock_);
-    history_.user_pressed = now();
+    history_.user_pressed = std::max(history_.user_pressed, at);
     const auto window = history_.windows.find(pressed);
     if (window == history_.windows.end()) return;
     DesktopHistory::Window& there = window->second;
-    const bool had_paused =
-        history_.user_pressed - std::max(there.typed_in, there.clicked_in) >= DesktopHistory::long_pause;
-    if (had_paused) there.works_since = history_.user_pressed;
-    (of_key ? there.typed_in : there.clicked_in) = history_.user_pressed;
+    const bool had_paused = at - std::max(there.typed_in, there.clicked_in) >= DesktopHistory::long_pause;
+    if (had_paused) there.works_since = at;
+    (of_key ? there.typed_in : there.clicked_in) = at;
 }
 
 void DesktopHistoryKeeper::follow_order() {

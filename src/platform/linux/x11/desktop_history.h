@@ -6,6 +6,7 @@
 #include <atomic>
 #include <deque>
 #include <mutex>
+#include <optional>
 #include <thread>
 #include <vector>
 
@@ -19,15 +20,15 @@ public:
     ~DesktopHistoryKeeper();
 
     void note_own_press();
-    void expect_late_clicks(bool late) { are_clicks_late_ = late; }
-    void note_late_click() { note_press_in(pressed_window(false), false); }
+    void expect_late_clicks(bool late); // said again when one has come, and waits
+    void note_late_click() { note_press_in(pressed_window(false), false, std::chrono::steady_clock::now()); }
     DesktopHistory history();
 
 private:
     void follow();
     void follow_windows();
     void note_press(bool of_key);
-    void note_press_in(WindowId window, bool of_key);
+    void note_press_in(WindowId window, bool of_key, DesktopHistory::Time at);
     bool was_ours();
     xcb_window_t pressed_window(bool of_key);
     WindowId window_covered_by(WindowId clicked);
@@ -44,6 +45,11 @@ private:
     std::deque<Order> orders_;                     // the last few
     std::deque<DesktopHistory::Time> own_presses_; // that the server hasn't told yet
     std::atomic<bool> are_clicks_late_ = false;
+    struct Click {
+        WindowId window = 0;
+        DesktopHistory::Time at{};
+    };
+    std::optional<Click> last_click_; // which an open menu gets at once, so that it doesn't wait
     std::thread follower_;
 };
 

@@ -146,7 +146,10 @@ void HeldKeys::let_click_go() {
 
 void HeldKeys::read_events() {
     while (const Reply<xcb_generic_event_t> event{xcb_poll_for_event(x_)}) {
-        if ((event->response_type & 0x7f) == XCB_BUTTON_PRESS) click_ = system_clock().steady_now();
+        if ((event->response_type & 0x7f) == XCB_BUTTON_PRESS) {
+            click_ = system_clock().steady_now();
+            activity_.expect_late_clicks(true);
+        }
         if ((event->response_type & 0x7f) != XCB_GE_GENERIC || devices_.empty()) continue;
         const auto& key = reinterpret_cast<const xcb_input_key_press_event_t&>(*event);
         const bool down = key.event_type == XCB_INPUT_KEY_PRESS;
