@@ -59,7 +59,8 @@ public:
     virtual void note_own_press() {} // of a key or a button, before it is sent
     // The user's next click waits, so it tells only afterwards where it goes.
     virtual void expect_late_clicks(bool) {}
-    virtual void note_late_click() {}
+    virtual void note_waiting_click() {} // it has come
+    virtual void note_late_click() {}    // it has gone on
     virtual void note_own_input() = 0;
     virtual Milliseconds since_own_input() const = 0; // Milliseconds::max() before the first
 

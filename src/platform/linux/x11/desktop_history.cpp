@@ -46,10 +46,10 @@ void DesktopHistoryKeeper::note_own_press() {
     own_presses_.push_back(now());
 }
 
-void DesktopHistoryKeeper::expect_late_clicks(bool late) {
+void DesktopHistoryKeeper::note_waiting_click() {
     const std::lock_guard held(lock_);
-    are_clicks_late_ = late;
-    if (late) last_click_.reset();
+    last_click_.reset();
+    click_waits_since_ = now();
 }
 
 DesktopHistory DesktopHistoryKeeper::history() {
@@ -114,8 +114,9 @@ void DesktopHistoryKeeper::note_press(bool of_key) {
     if (of_key || !are_clicks_late_) {
         note_press_in(pressed, of_key, now());
     } else {
+        constexpr Milliseconds slowest_news = 50ms; // "it waits" may come first
         const std::lock_guard held(lock_);
-        last_click_ = {pressed, now()};
+        if (now() - click_waits_since_ > slowest_news) last_click_ = {pressed, now()};
     }
     if (covered != 0) note_press_in(covered, of_key, now());
 }

@@ -20,7 +20,8 @@ public:
     ~DesktopHistoryKeeper();
 
     void note_own_press();
-    void expect_late_clicks(bool late); // said again when one has come, and waits
+    void expect_late_clicks(bool late) { are_clicks_late_ = late; }
+    void note_waiting_click();
     void note_late_click() { note_press_in(pressed_window(false), false, std::chrono::steady_clock::now()); }
     DesktopHistory history();
 
@@ -49,6 +50,7 @@ private:
         WindowId window = 0;
         DesktopHistory::Time at{};
     };
+    DesktopHistory::Time click_waits_since_{};
     std::optional<Click> last_click_; // which an open menu gets at once, so that it doesn't wait
     std::thread follower_;
 };

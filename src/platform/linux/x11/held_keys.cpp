@@ -148,7 +148,7 @@ void HeldKeys::read_events() {
     while (const Reply<xcb_generic_event_t> event{xcb_poll_for_event(x_)}) {
         if ((event->response_type & 0x7f) == XCB_BUTTON_PRESS) {
             click_ = system_clock().steady_now();
-            activity_.expect_late_clicks(true);
+            activity_.note_waiting_click();
         }
         if ((event->response_type & 0x7f) != XCB_GE_GENERIC || devices_.empty()) continue;
         const auto& key = reinterpret_cast<const xcb_input_key_press_event_t&>(*event);

@@ -58,6 +58,10 @@ public:
         if (const auto keeper = present_keeper()) keeper->expect_late_clicks(late);
     }
 
+    void note_waiting_click() override {
+        if (const auto keeper = present_keeper()) keeper->note_waiting_click();
+    }
+
     void note_late_click() override {
         if (const auto keeper = present_keeper()) keeper->note_late_click();
     }
