@@ -922,12 +922,7 @@ TEST_F(AnAgentsRun, WorksInTheWindowThatItsUserCameFrom) {
         return tool_ok("typed");
     });
     model.calls("type_text", {{"text", "a"}}).says("It stands there.");
-    run_agent_task(agent.services,
-                   {.source = "main:1",
-                    .user = agent.backend.user(),
-                    .task = "Go on with this letter",
-                    .target_window = 7},
-                   {});
+    agent.run_in(7, "Go on with this letter");
     EXPECT_EQ(agent.windows.foreground(), 1u) << "he may write on there";
     EXPECT_THAT(first_turn(), AllOf(HasSubstr("Dear Ann"), Not(HasSubstr("Film"))));
 }
@@ -946,12 +941,7 @@ TEST_F(AnAgentsRun, LeavesAloneWhatAnotherHasOpenedWhileItLooked) {
         return tool_ok("typed");
     });
     model.calls("list_windows", {}).calls("type_text", {{"text", "a"}}).says("It stands there.");
-    run_agent_task(agent.services,
-                   {.source = "main:1",
-                    .user = agent.backend.user(),
-                    .task = "Go on with this letter",
-                    .target_window = 7},
-                   {});
+    agent.run_in(7, "Go on with this letter");
     EXPECT_EQ(agent.windows.foreground(), letter.id);
 }
 
@@ -1000,12 +990,7 @@ TEST_F(AnAgentsRun, BreaksOffALongActionForAUserWhoWritesOn) {
         return ScriptedModel::reply({ScriptedModel::call("list_windows", Json::object())});
     });
     model.says("He is writing.");
-    run_agent_task(agent.services,
-                   {.source = "main:1",
-                    .user = agent.backend.user(),
-                    .task = "Fill in the form",
-                    .target_window = form.id},
-                   {});
+    agent.run_in(form.id, "Fill in the form");
     EXPECT_THAT(write_json(model.results_in(1)), HasSubstr("a part of it may be done"));
 }
 
@@ -1037,12 +1022,7 @@ TEST_F(AnAgentsRun, GivesTheKeyboardBackWhileItLooksWhatItHasDone) {
                                      ScriptedModel::call("wait", {{"seconds", 1}})});
     });
     model.says("He is writing.");
-    run_agent_task(agent.services,
-                   {.source = "main:1",
-                    .user = agent.backend.user(),
-                    .task = "Fill in the form",
-                    .target_window = form.id},
-                   {});
+    agent.run_in(form.id, "Fill in the form");
 }
 
 TEST_F(AnAgentsRun, ChoosesFromItsMenuBeforeItWaitsForAUserWhoWrites) {
@@ -1072,12 +1052,7 @@ TEST_F(AnAgentsRun, ChoosesFromItsMenuBeforeItWaitsForAUserWhoWrites) {
                                      ScriptedModel::call("press_key", {{"keys", "Enter"}})});
     });
     model.says("He is writing.");
-    run_agent_task(agent.services,
-                   {.source = "main:1",
-                    .user = agent.backend.user(),
-                    .task = "Fill in the form",
-                    .target_window = form.id},
-                   {});
+    agent.run_in(form.id, "Fill in the form");
     EXPECT_TRUE(has_chosen);
     EXPECT_EQ(agent.notice.longest_pause, 600ms) << "he has written a moment ago";
     EXPECT_EQ(keys->handed_to, letter.id);
@@ -1098,12 +1073,7 @@ TEST_F(AnAgentsRun, ShowsTheScreenOnceHisKeysHaveBrokenOffItsSteps) {
             {ScriptedModel::call("click", place), ScriptedModel::call("click", place)});
     });
     model.says("He is writing.");
-    run_agent_task(agent.services,
-                   {.source = "main:1",
-                    .user = agent.backend.user(),
-                    .task = "Fill in the form",
-                    .target_window = form.id},
-                   {});
+    agent.run_in(form.id, "Fill in the form");
     EXPECT_THAT(write_json(model.results_in(1)), HasSubstr("Look at the latest screenshot"));
     EXPECT_THAT(write_json(model.requests().at(1)), HasSubstr("Screenshot after the action:"));
 }
@@ -1146,12 +1116,7 @@ TEST_F(AnAgentsRun, TakesTheKeyboardAgainOnlyWhenTheUsersCaretIsBack) {
         return ScriptedModel::reply({ScriptedModel::call("type_text", {{"text", "a"}})});
     });
     model.says("It stands there.").says("It stands there.");
-    run_agent_task(agent.services,
-                   {.source = "main:1",
-                    .user = agent.backend.user(),
-                    .task = "Fill in the form",
-                    .target_window = form.id},
-                   {});
+    agent.run_in(form.id, "Fill in the form");
     EXPECT_TRUE(is_back);
 }
 

@@ -15,6 +15,12 @@ void move_pointer(XConnection& x, std::int16_t to) {
     Reply<xcb_get_input_focus_reply_t>(xcb_get_input_focus_reply(x, xcb_get_input_focus(x), nullptr));
 }
 
+void press_button(XConnection& x, std::uint8_t button = 1) {
+    for (const auto change : {XCB_BUTTON_PRESS, XCB_BUTTON_RELEASE})
+        xcb_test_fake_input(x, change, button, XCB_CURRENT_TIME, XCB_NONE, 0, 0, 0);
+    Reply<xcb_get_input_focus_reply_t>(xcb_get_input_focus_reply(x, xcb_get_input_focus(x), nullptr));
+}
+
 TEST(UserActivity, tells_the_users_input_from_our_own) {
     VirtualDesktop desktop(VirtualDesktop::Manager::none);
     auto activity = desktop_user_activity();
@@ -95,9 +101,7 @@ TEST(UserActivity, takes_a_click_in_what_has_just_come_up_also_for_one_in_what_h
         ASSERT_TRUE(windows->activate(form.window()));
         const auto before = activity->history().user_pressed;
         x.put_pointer(place);
-        for (const auto change : {XCB_BUTTON_PRESS, XCB_BUTTON_RELEASE})
-            xcb_test_fake_input(x, change, 1, XCB_CURRENT_TIME, XCB_NONE, 0, 0, 0);
-        xcb_flush(x);
+        press_button(x);
         EXPECT_TRUE(eventually([&] { return activity->history().user_pressed > before; }));
         const DesktopHistory now = activity->history();
         EXPECT_GT(now.user_clicked_in(form.window()), before);
@@ -138,12 +142,10 @@ TEST(UserActivity, keeps_a_click_for_the_window_that_comes_back_to_the_front) {
     ASSERT_TRUE(eventually([&] { return windows->foreground() == form.window(); }));
     const auto keys = input->hold_users_keys();
     ASSERT_TRUE(input->move_pointer({250, 250}));
+    XConnection x;
     ASSERT_TRUE(input->click(MouseButton::left, 2)) << "ours has to wait for nobody";
     EXPECT_EQ(keys->have_waited(), 0ms);
-    XConnection x;
-    for (const auto change : {XCB_BUTTON_PRESS, XCB_BUTTON_RELEASE})
-        xcb_test_fake_input(x, change, 1, XCB_CURRENT_TIME, XCB_NONE, 0, 0, 0);
-    xcb_flush(x);
+    press_button(x);
     EXPECT_TRUE(eventually([&] { return keys->have_waited() == Milliseconds::max(); }));
     EXPECT_FALSE(input->click(MouseButton::left, 1)) << "it would go to the letter, too";
     ASSERT_TRUE(windows->activate(letter.window()));
@@ -154,6 +156,11 @@ TEST(UserActivity, keeps_a_click_for_the_window_that_comes_back_to_the_front) {
     EXPECT_TRUE(eventually([&] { return clicked_in(letter) != DesktopHistory::Time(); }));
     EXPECT_EQ(clicked_in(form), DesktopHistory::Time());
     EXPECT_TRUE(eventually([&] { return !activity->is_button_held(); }));
+
+    constexpr std::uint8_t wheel_up = 4;
+    const auto held_again = input->hold_users_keys();
+    press_button(x, wheel_up);
+    EXPECT_TRUE(input->click(MouseButton::left, 1)) << "the wheel waits for no window";
 }
 
 TEST(UserActivity, hears_of_a_click_that_only_closes_an_open_menu) {
@@ -174,9 +181,7 @@ TEST(UserActivity, hears_of_a_click_that_only_closes_an_open_menu) {
     ASSERT_TRUE(grabbed && grabbed->status == XCB_GRAB_STATUS_SUCCESS);
     XConnection x;
     x.put_pointer({250, 250});
-    for (const auto change : {XCB_BUTTON_PRESS, XCB_BUTTON_RELEASE})
-        xcb_test_fake_input(x, change, 1, XCB_CURRENT_TIME, XCB_NONE, 0, 0, 0);
-    xcb_flush(x);
+    press_button(x);
     EXPECT_TRUE(eventually(
         [&] { return activity->history().user_clicked_in(letter.window()) != DesktopHistory::Time(); }));
 }

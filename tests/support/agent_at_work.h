@@ -215,6 +215,13 @@ struct AgentAtWork {
                               {.source = std::move(id), .user = backend.user(), .task = std::move(task)}, {});
     }
 
+    RunEnd run_in(WindowId window, std::string task) {
+        return run_agent_task(
+            services,
+            {.source = "main:1", .user = backend.user(), .task = std::move(task), .target_window = window},
+            {});
+    }
+
     // "tool Reading a.txt", as the feed of the run shows it.
     std::vector<std::string> feed() const {
         std::vector<std::string> lines;

@@ -83,17 +83,17 @@ Result<InputLease::Hold> wait_for_input(const RunServices& services, const ToolC
     TRY(wait_for_unlocked_screen(services, context, deadline));
     AgentWindow window(services.windows, context.desktop);
     const auto takes_his_keys = [&] { return window.got_users_keys(); };
-    const auto is_hopeless = [&] { return takes_his_keys() || window.keeps_user_waiting_for_menu(); };
+    const auto need_not_wait = [&] { return takes_his_keys() || window.keeps_user_waiting_for_menu(); };
     const auto has_paused = [&](const Pause& pause) {
         const auto left = std::chrono::ceil<Milliseconds>(deadline - services.clock.steady_now());
         // He may have been writing to us until now, which takes as long as it takes.
         const Milliseconds at_least = pause.length > quiet ? 2 * pause.length : 0ms;
         return services.notice.wait_for_user_idle(context.run_id, pause.length,
                                                   std::min(pause.patience, std::max(left, at_least)),
-                                                  is_hopeless, context.stop);
+                                                  need_not_wait, context.stop);
     };
     bool works_on = false; // however often he has begun anew meanwhile
-    for (Pause pause{quiet}; !is_hopeless();) {
+    for (Pause pause{quiet}; !need_not_wait();) {
         const bool is_over = has_paused(pause);
         if (!is_over && pause.length == quiet) break;
         works_on |= !is_over;

@@ -127,14 +127,16 @@ void HeldKeys::send(Stroke stroke) {
                         XCB_NONE, 0, 0, 0);
 }
 
-// The server keeps what the pointer does after the press, and then looks anew which window it is over.
+// The server keeps what the pointer does after the press, and then looks anew which window it is over. The
+// wheel turns where it is: nobody writes there for that.
 void HeldKeys::hold_clicks(bool hold) {
     activity_.expect_late_clicks(hold);
-    if (hold)
-        xcb_grab_button(x_, 0, x_.root(), XCB_EVENT_MASK_BUTTON_PRESS, XCB_GRAB_MODE_SYNC,
-                        XCB_GRAB_MODE_ASYNC, XCB_NONE, XCB_NONE, XCB_BUTTON_INDEX_ANY, XCB_MOD_MASK_ANY);
-    else
-        xcb_ungrab_button(x_, XCB_BUTTON_INDEX_ANY, x_.root(), XCB_MOD_MASK_ANY);
+    for (const std::uint8_t button : {XCB_BUTTON_INDEX_1, XCB_BUTTON_INDEX_2, XCB_BUTTON_INDEX_3})
+        if (hold)
+            xcb_grab_button(x_, 0, x_.root(), XCB_EVENT_MASK_BUTTON_PRESS, XCB_GRAB_MODE_SYNC,
+                            XCB_GRAB_MODE_ASYNC, XCB_NONE, XCB_NONE, button, XCB_MOD_MASK_ANY);
+        else
+            xcb_ungrab_button(x_, button, x_.root(), XCB_MOD_MASK_ANY);
 }
 
 void HeldKeys::let_click_go() {
