@@ -1,5 +1,6 @@
 #pragma once
 
+#include "base/file_identity.h"
 #include "base/json.h"
 #include "base/result.h"
 #include "desktop/picture.h"
@@ -13,12 +14,11 @@
 
 namespace zizo {
 
-// What the model knows of a file's text after a call.
+// What a call has shown the model of a file's text.
 struct SeenText {
     std::filesystem::path file;
-    std::size_t text = 0;                     // the hash of its bytes, as they are now
-    std::optional<std::size_t> text_before{}; // of an edit: who knew all of that knows all of this
-    std::uint64_t first_line = 0, end = 0, all_lines = 0; // those that it was shown; equal ends: the whole
+    FileIdentity state;                                   // before it was read
+    std::uint64_t first_line = 0, end = 0, all_lines = 0; // equal ends: the whole
 };
 
 // What came of one tool call. The model reads `data`; `text` is for the progress feed.
@@ -31,7 +31,7 @@ struct ToolOutcome {
         std::uint64_t added = 0, removed = 0;
     };
     std::optional<ChangedLines> changed_lines{}; // of a file that the tool wrote
-    std::optional<SeenText> seen{};              // of a file that the tool read or wrote
+    std::optional<SeenText> seen{};              // of a file that the tool read
 
     // Whether files, programs or windows are different now, as the tool saw it afterwards. None: it can't
     // tell.

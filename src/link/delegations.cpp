@@ -44,7 +44,9 @@ Result<std::string> Delegations::tool_delegate_to_browser(std::string_view sourc
                                                           std::stop_token stop) {
     const bool linked = connections_.bridge_wait_linked(10s, stop);
     if (stop.stop_requested()) return fail("cancelled", FailureKind::stopped);
-    if (!linked) return fail(connections_.bridge_snapshot().connected ? browser_not_linked : no_browser);
+    if (!linked)
+        return fail(connections_.bridge_snapshot().connected ? browser_not_linked : no_browser,
+                    FailureKind::unreachable);
 
     // Under the lock, so that neither the browser's answer nor its leaving comes before the task is known.
     std::unique_lock held(lock_);

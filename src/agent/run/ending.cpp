@@ -20,8 +20,8 @@ namespace zizo {
 
 namespace {
 
-// With these it is only guessed whether to ask the model once more. How the run has ended never depends on
-// them.
+// With these it is guessed whether to ask the model once more, and whether a failure is what the user has
+// asked about. In another language he is told a little more.
 constexpr std::string_view done_claims[] = {
     "done",     "complete",  "completed", "finished",   "success",    "successful", "successfully",
     "sent",     "posted",    "published", "added",      "saved",      "submitted",  "created",
@@ -29,6 +29,11 @@ constexpr std::string_view done_claims[] = {
     "all set",  "installed", "fixed",     "edited",     "wrote",      "written",    "moved",
     "renamed",  "deleted",   "removed",   "downloaded", "configured", "deployed",   "committed",
     "resolved", "is now",    "are now"};
+constexpr std::string_view tells_of_failure[] = {
+    "couldn't",    "could not",    "couldnt",    "unable",    "failed",          "cannot",
+    "can't",       "cant",         "blocked",    "not able",  "wasn't able",     "was not able",
+    "didn't work", "did not work", "impossible", "no way to", "wasn't possible", "fails",
+    "failing",     "error",        "does not"};
 constexpr std::string_view action_verbs[] = {
     "send",     "post",    "reply",    "respond",  "fill",      "submit",    "add",      "create",
     "book",     "order",   "buy",      "click",    "type",      "write",     "upload",   "delete",
@@ -53,10 +58,16 @@ std::string without_questions(std::string_view text) {
     return question.replace_all(text, "");
 }
 
+bool begins_with_any(std::string_view answer, std::span<const std::string_view> phrases) {
+    return contains_any_phrase(text_match_key(first_characters(answer, 400)), phrases);
+}
+
+bool claims_success(std::string_view answer) {
+    return begins_with_any(without_questions(answer), done_claims);
+}
+
 bool claims_what_it_has_not_done(const Run& run, std::string_view answer) {
-    return run.ledger.effects == 0 &&
-           contains_any_phrase(text_match_key(first_characters(without_questions(answer), 400)),
-                               done_claims) &&
+    return run.ledger.effects == 0 && claims_success(answer) &&
            contains_any_phrase(text_match_key(strip_project_folder_tag(run.task)), action_verbs);
 }
 
@@ -76,7 +87,9 @@ std::vector<std::string> concerns(const Run& run, std::string_view answer) {
     if (const auto& unseen = run.standing.unseen())
         found.push_back(fmt::format(notes::unseen_effect, *unseen));
     if (found.empty() && claims_what_it_has_not_done(run, answer)) found.push_back(notes::nothing_changed);
-    if (is_first_check && ledger.plan.size() > ledger.plan_done) found.push_back(unfinished_steps(ledger));
+    // The last step may be the answer itself.
+    if (is_first_check && ledger.plan.size() > ledger.plan_done && claims_success(answer))
+        found.push_back(unfinished_steps(ledger));
     return found;
 }
 
@@ -109,7 +122,7 @@ std::string goal_and_later_words(const RunLedger& ledger) {
 void hold_completion_check(Run& run, const std::string& answer, const std::vector<std::string>& concerns) {
     trace("run: {} has to check its answer, against which {} things speak", run.id, concerns.size());
     ++run.completion_checks;
-    run.checked_answer = {answer, run.ledger.tool_calls, run.ledger.effects};
+    run.checked_answer = {answer, run.ledger.tool_calls};
     run.standing.look_is_asked_for();
     run.think_next = true;
     run.tell_phase_summary();
@@ -118,15 +131,13 @@ void hold_completion_check(Run& run, const std::string& answer, const std::vecto
         fmt::format(notes::completion_check, goal_and_later_words(run.ledger), join(concerns, "\n- ")));
 }
 
-// After a check models mostly say that all is done, and what they had found out stands in the answer before.
-// Where nothing was done they may take that back, as they may when they have looked again.
-std::string whole_answer(const Run& run, const std::string& answer) {
-    if (!run.checked_answer || run.ledger.effects > run.checked_answer->effects) return answer;
-    const auto& [before, tool_calls, effects] = *run.checked_answer;
+// The newer one, unless it only confirms the other: what the model had found out stands there.
+std::string last_answer(const Run& run, const std::string& answer) {
+    if (!run.checked_answer) return answer;
+    const auto& [before, tool_calls] = *run.checked_answer;
     const bool only_confirms =
         run.ledger.tool_calls == tool_calls && (run.ledger.effects > 0 || run.standing.has_failed());
-    if (only_confirms) return answer.size() > before.size() ? answer : before;
-    return answer.size() > before.size() ? answer : before + "\n\n" + answer;
+    return only_confirms && before.size() > answer.size() ? before : answer;
 }
 
 std::string stopped_early_answer(const RunLedger& ledger, std::string_view reason) {
@@ -150,6 +161,11 @@ std::optional<std::string> shortfall_of(const Run& run, const std::vector<LeftBe
     for (const LeftBehind& left : all_left)
         if (left.kind != LeftBehind::Kind::remark) reasons.push_back(left.for_user);
     return reasons.empty() ? std::nullopt : std::optional(in_a_row(reasons));
+}
+
+// Who asks which tests fail has got his answer.
+bool may_be_the_answer(const LeftBehind& left) {
+    return left.kind == LeftBehind::Kind::remark || left.may_be_the_answer;
 }
 
 // Where nothing was changed there is nothing to tick off, nor anything that was left half done.
@@ -238,10 +254,18 @@ std::optional<RunEnd> consider_answer(Run& run, const std::string& answer) {
         return std::nullopt;
     }
     const auto left = left_behind(run);
-    RunEnd end{RunEnd::Kind::done, whole_answer(run, answer), shortfall_of(run, left)};
+    RunEnd end{RunEnd::Kind::done, last_answer(run, answer), shortfall_of(run, left)};
+    const Ending ending = ending_of(run, end, left);
+    std::string remark = end.shortfall.value_or("");
+    if (ending == Ending::answered && std::ranges::all_of(left, may_be_the_answer) &&
+        !claims_success(end.text)) {
+        end.shortfall.reset();
+        if (begins_with_any(end.text, tells_of_failure)) remark.clear();
+    }
     // Models also claim what was not allowed, and later runs read it. A helper's caller is told by itself.
-    if (end.shortfall && !is_helper(run.id)) end.text = with_remark(std::move(end.text), *end.shortfall);
-    tell_end(run, ending_of(run, end, left), "Done");
+    if (!remark.empty() && !(end.shortfall && is_helper(run.id)))
+        end.text = with_remark(std::move(end.text), remark);
+    tell_end(run, ending, "Done");
     run.services.checkpoints.delete_run_ledger(run.id);
     return end;
 }

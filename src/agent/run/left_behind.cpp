@@ -28,7 +28,8 @@ LeftBehind undone(const Run& run, const UndoneCall& call) {
     return {.kind = Kind::failure,
             .for_model =
                 call.was_forbidden ? "" : fmt::format(notes::last_call_failed, failure_of(run.ledger, call)),
-            .for_user = sentence_about(call)};
+            .for_user = sentence_about(call),
+            .may_be_the_answer = call.has_exit_code};
 }
 
 // Beside other work it may be a script that the task has used.

@@ -2,6 +2,7 @@
 
 #include "agent/run/prompt/phrases.h"
 #include "agent/run/run_services.h"
+#include "agent/state/known_files.h"
 #include "agent/state/past_tasks.h"
 #include "agent/state/project.h"
 #include "base/text.h"
@@ -136,6 +137,7 @@ void go_on_from_earlier_tasks(const RunServices& services, const TaskPlace& plac
     if (auto last = last_task(services, place)) {
         const bool is_at_work = last->source != place.source && services.runs.is_active(last->source);
         if (last->status != "done" && !is_at_work) ledger.earlier_task = record_of_interrupted(*last);
+        services.known_files.go_on_from(last->id, mandate.id);
         mandate.go_on_from(std::move(last->answers));
         mandate.origins.go_on_from(std::move(last->origins));
     }

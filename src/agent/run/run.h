@@ -72,10 +72,9 @@ struct Run {
     Standing standing{ledger.undone};
     ScratchFiles scratch_files;
     int completion_checks = 0, empty_turns = 0;
-    // The answer that was checked last, and how much the run had done until then.
     struct CheckedAnswer {
         std::string text;
-        std::uint64_t tool_calls = 0, effects = 0;
+        std::uint64_t tool_calls = 0; // until then
     };
     std::optional<CheckedAnswer> checked_answer;
 };

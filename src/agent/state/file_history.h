@@ -1,10 +1,10 @@
 #pragma once
 
 #include "agent/changed_path.h"
-#include "agent/state/file_identity.h"
 #include "agent/state/keeper.h"
 #include "agent/tool.h"
 #include "base/clock.h"
+#include "base/file_identity.h"
 #include "base/files.h"
 
 #include <cstdint>

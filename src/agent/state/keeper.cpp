@@ -1,8 +1,8 @@
 #include "agent/state/keeper.h"
 
-#include "agent/state/file_identity.h"
 #include "agent/state/paths.h"
 #include "agent/state/throw_away.h"
+#include "base/file_identity.h"
 #include "base/file_names.h"
 #include "base/files.h"
 #include "base/process_tree.h"
@@ -358,6 +358,7 @@ FileChanges Keeper::changes(Then then) {
     else if (make_private_folder(taken_)) // at one blow: a program may be writing its notes
         (void)::renameat2(AT_FDCWD, folder_.c_str(), AT_FDCWD, taken_.c_str(), RENAME_EXCHANGE);
     FileChanges changes = read_changes(taken_);
+    changes.made = changes.created;
     leave_out_throw_away(changes);
     if (watches_ == Watches::a_call)
         for (FileChanges::Loss& loss : changes.lost)

@@ -21,6 +21,7 @@ struct FileChanges {
     };
     std::vector<Loss> lost; // changed, replaced or deleted; of a whole folder only the folder
     std::vector<std::filesystem::path> created;                   // a folder behind what lies in it
+    std::vector<std::filesystem::path> made;                      // the same, with what nobody needs back
     std::map<std::filesystem::path, std::filesystem::path> moved; // from where, and to where
     std::filesystem::path
     place_now(const std::filesystem::path& place) const; // by moves, also of its folders

@@ -8,15 +8,13 @@ namespace zizo {
 
 namespace {
 
-constexpr std::size_t most = 10'000; // the program runs for weeks
+constexpr std::size_t most = 10'000, most_readers = 200; // the program runs for weeks
 
 std::string key(const std::string& task, const fs::path& path) {
     return task + '\0' + real_path(path).string();
 }
 
 } // namespace
-
-std::size_t hash_of_text(std::string_view bytes) { return std::hash<std::string_view>()(bytes); }
 
 bool KnownFiles::Known::is_all() const {
     auto pieces = shown;
@@ -27,31 +25,54 @@ bool KnownFiles::Known::is_all() const {
     return reached >= all_lines;
 }
 
-void KnownFiles::saw(const std::string& task, const SeenText& seen) {
+bool KnownFiles::is_as_known(const fs::path& file, const Known& known) {
+    return has_same_text(identity_of(file, LastLink::is_followed), known.file);
+}
+
+void KnownFiles::saw(const Reader& reader, const SeenText& seen) {
     const std::lock_guard held(lock_);
-    if (seen_.size() >= most) seen_.clear();
-    const std::string place = key(task, seen.file);
-    if (seen.text_before) {
-        const auto known = seen_.find(place);
-        if (known != seen_.end() && known->second.text == *seen.text_before && known->second.is_all())
-            known->second = {.text = seen.text};
-        return;
-    }
-    Known& known = seen_[place];
-    if (known.text != seen.text) known = {.text = seen.text, .all_lines = seen.all_lines};
+    if (seen_.size() >= most_readers && !seen_.contains(reader)) seen_.clear();
+    Files& files = seen_[reader];
+    if (files.size() >= most) files.clear();
+    Known& known = files[real_path(seen.file)];
+    if (!has_same_text(known.file, seen.state)) known = {.file = seen.state, .all_lines = seen.all_lines};
     known.shown.emplace_back(seen.first_line, seen.end);
+}
+
+void KnownFiles::saw_all(const Reader& reader, const fs::path& file) {
+    const FileIdentity now = identity_of(file, LastLink::is_followed);
+    if (now.is_there()) saw(reader, {.file = file, .state = now});
+}
+
+bool KnownFiles::knows_all(const Reader& reader, const fs::path& file) const {
+    const std::lock_guard held(lock_);
+    const auto files = seen_.find(reader);
+    if (files == seen_.end()) return false;
+    const auto known = files->second.find(real_path(file));
+    return known != files->second.end() && known->second.is_all() && is_as_known(file, known->second);
+}
+
+std::vector<fs::path> KnownFiles::all_known(const Reader& reader) const {
+    std::vector<fs::path> found;
+    const std::lock_guard held(lock_);
+    if (const auto files = seen_.find(reader); files != seen_.end())
+        for (const auto& [file, known] : files->second)
+            if (known.is_all() && is_as_known(file, known)) found.push_back(file);
+    return found;
+}
+
+void KnownFiles::go_on_from(const std::string& earlier_task, const std::string& task) {
+    const std::lock_guard held(lock_);
+    if (auto earlier = seen_.extract({earlier_task})) {
+        earlier.key() = {task};
+        seen_.insert(std::move(earlier));
+    }
 }
 
 void KnownFiles::made(const std::string& task, const fs::path& path) {
     const std::lock_guard held(lock_);
     if (made_.size() >= most) made_.clear();
     made_.insert(key(task, path));
-}
-
-bool KnownFiles::knows_all(const std::string& task, const fs::path& file, std::string_view content) const {
-    const std::lock_guard held(lock_);
-    const auto known = seen_.find(key(task, file));
-    return known != seen_.end() && known->second.text == hash_of_text(content) && known->second.is_all();
 }
 
 bool KnownFiles::has_made(const std::string& task, const fs::path& path) const {

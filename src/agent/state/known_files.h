@@ -1,29 +1,35 @@
 #pragma once
 
 #include "agent/outcome.h"
+#include "base/file_identity.h"
 #include "base/files.h"
 
-#include <cstddef>
 #include <map>
 #include <mutex>
 #include <set>
 #include <string>
-#include <string_view>
 #include <utility>
 #include <vector>
 
 namespace zizo {
 
-std::size_t hash_of_text(std::string_view bytes);
-
 // What tasks have seen in files, and what they have made. Who writes a file anew from memory would else take
 // away what he never saw.
 class KnownFiles {
 public:
-    void saw(const std::string& task, const SeenText& seen);
-    void made(const std::string& task, const fs::path& path); // a file or a folder
+    // To each other, the helpers of a task are strangers, and so they are to the task itself.
+    struct Reader {
+        std::string task, helper{};
+        auto operator<=>(const Reader&) const = default;
+    };
+    void saw(const Reader& reader, const SeenText& seen);
+    void saw_all(const Reader& reader, const fs::path& file); // as it is now
+    bool knows_all(const Reader& reader, const fs::path& file) const;
+    std::vector<fs::path> all_known(const Reader& reader) const; // as they are now
+    // The next task of the same conversation knows what the one before it did.
+    void go_on_from(const std::string& earlier_task, const std::string& task);
 
-    bool knows_all(const std::string& task, const fs::path& file, std::string_view content) const;
+    void made(const std::string& task, const fs::path& path);           // a file or a folder
     bool has_made(const std::string& task, const fs::path& path) const; // or a folder that it lies in
 
     // That it has unsaved changes in an open window: once is enough.
@@ -32,14 +38,17 @@ public:
 
 private:
     struct Known {
-        std::size_t text = 0;
+        FileIdentity file{};
         std::uint64_t all_lines = 0;
         std::vector<std::pair<std::uint64_t, std::uint64_t>> shown{}; // from line to line
         bool is_all() const;
     };
+    using Files = std::map<fs::path, Known>;
+    static bool is_as_known(const fs::path& file, const Known& known);
+
     mutable std::mutex lock_;
-    std::map<std::string, Known> seen_;      // by task and path
-    std::set<std::string> made_, warned_of_; // likewise
+    std::map<Reader, Files> seen_;
+    std::set<std::string> made_, warned_of_; // by task and path
 };
 
 } // namespace zizo

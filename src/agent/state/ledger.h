@@ -32,9 +32,12 @@ std::string format_log_entry(const LogEntry& entry); // "3. Editing a.txt - FAIL
 struct UndoneCall {
     std::string label; // as the feed names it
     bool was_forbidden = false;
+    bool has_exit_code = false; // a command ended by itself, which may be just what the user wants to know
 
     static constexpr auto fields() {
-        return record(field("label", &UndoneCall::label), field("was_forbidden", &UndoneCall::was_forbidden));
+        using U = UndoneCall;
+        return record(field("label", &U::label), field("was_forbidden", &U::was_forbidden),
+                      field("has_exit_code", &U::has_exit_code).or_default());
     }
 };
 

@@ -11,7 +11,6 @@
 #include "agent/safety/relative_names.h"
 #include "agent/skills/skills.h"
 #include "agent/state/file_copies.h"
-#include "agent/state/known_files.h"
 #include "agent/state/paths.h"
 #include "agent/state/throw_away.h"
 #include "agent/tools/files/document_words.h"
@@ -100,9 +99,10 @@ fs::path folder_of(const RunServices& services, const ToolCall& call) {
 } // namespace
 
 FileGate::FileGate(const RunServices& services, const ToolCallContext& context, const ToolCall& call)
-    : services_(services), context_(context), call_(call), task_(context.mandate->id),
-      reader_(task_ + context.run_id), is_command_(runs_commands(call)), goes_on_(goes_on(call)),
-      folder_(folder_of(services, call)), paths_(paths_changed_by(call, folder_)) {
+    : services_(services), context_(context), call_(call),
+      task_(context.mandate->id), reader_{task_, is_helper(context.run_id) ? context.run_id : ""},
+      is_command_(runs_commands(call)), goes_on_(goes_on(call)), folder_(folder_of(services, call)),
+      paths_(paths_changed_by(call, folder_)) {
     std::ranges::move(found_by_server(services, call), std::back_inserter(paths_));
     std::erase_if(paths_, [](const ChangedPath& changed) { return is_throw_away(changed.path); });
     if (call.name == "create_skill")
@@ -116,11 +116,9 @@ std::optional<fs::path> FileGate::unseen_file() const {
     for (const ChangedPath& changed : paths_) {
         std::error_code unknown;
         if (changed.how != How::rewritten || !fs::is_regular_file(changed.path, unknown)) continue;
+        if (services_.known_files.knows_all(reader_, changed.path)) continue;
         const auto content = read_file(changed.path, largest_text);
-        if (content &&
-            (holds_nothing(*content) || services_.known_files.knows_all(reader_, changed.path, *content)))
-            continue;
-        if (!is_build_output({changed.path})) return changed.path;
+        if ((!content || !holds_nothing(*content)) && !is_build_output({changed.path})) return changed.path;
     }
     return std::nullopt;
 }
@@ -177,9 +175,12 @@ ToolOutcome FileGate::show_unseen(const fs::path& file) const {
     const Tool* reader = services_.tools.find("read_file");
     const ToolOutcome read = reader ? perform_call(services_, context_, *reader, {{"path", file.string()}})
                                     : tool_error("Unknown tool: read_file");
-    const std::string_view what_is_shown = read.failed()   ? notes::nothing_is_shown
-                                           : unseen_file() ? notes::part_is_shown
-                                                           : notes::all_is_shown;
+    const bool is_document = !call_.tool->ending.empty(), is_part = unseen_file().has_value();
+    const std::string_view what_is_shown = read.failed() ? notes::nothing_is_shown
+                                           : !is_document
+                                               ? is_part ? notes::part_is_shown : notes::all_is_shown
+                                           : is_part ? notes::part_of_document_is_shown
+                                                     : notes::all_of_document_is_shown;
     ToolOutcome refusal = tool_error(fmt::format(notes::not_seen, file.string(), what_is_shown));
     if (!read.failed()) refusal.data.update(read.data);
     return refusal;
@@ -216,6 +217,7 @@ std::vector<ChangedPath> FileGate::worth_a_copy() const {
 }
 
 Result<> FileGate::keep_copies() {
+    if (changes_anything(call_)) known_before_ = services_.known_files.all_known(reader_);
     kept_ = services_.file_history.keep(task_, call_.name, worth_a_copy());
     if (kept_.warning && call_.name == "delete_file")
         return fail(fmt::format(notes::not_deleted, *kept_.warning));
@@ -247,18 +249,38 @@ void FileGate::call_ended(ToolOutcome& outcome) {
         services_.file_history.call_ended(kept_, changes);
     else if (!environment().empty())
         services_.file_history.goes_on(std::move(kept_), std::move(keeper_));
-    for (const fs::path& path : changes.created)
-        services_.known_files.made(task_, path);
-    if (!outcome.failed()) learn_from(outcome);
+    learn_from(changes);
+    if (!outcome.failed()) learn_from_answer(outcome);
 }
 
-void FileGate::learn_from(const ToolOutcome& outcome) const {
-    if (outcome.seen) services_.known_files.saw(reader_, *outcome.seen);
+// Whoever knew a file knows what his own call has made of it.
+void FileGate::learn_from(const FileChanges& changes) const {
+    KnownFiles& known = services_.known_files;
+    for (const fs::path& file : known_before_)
+        if (const fs::path now = changes.place_now(file); now != file || has_written(file, changes))
+            known.saw_all(reader_, now);
+    for (const fs::path& path : changes.made) {
+        known.made(task_, path);
+        if (!is_folder(path)) known.saw_all(reader_, path);
+    }
+}
+
+bool FileGate::has_written(const fs::path& file, const FileChanges& changes) const {
+    if (changes.written_by_others.contains(file)) return false;
+    const bool is_at_once = call_.tool->effect == Effect::files && !call_.tool->is_outside;
+    return is_at_once || changes.places.contains(file) ||
+           std::ranges::any_of(paths_, [&](const ChangedPath& changed) {
+               return changed.how >= How::changed && real_path(changed.path) == file;
+           });
+}
+
+void FileGate::learn_from_answer(const ToolOutcome& outcome) const {
+    KnownFiles& known = services_.known_files;
+    if (outcome.seen) known.saw(reader_, *outcome.seen);
     for (const ChangedPath& changed : paths_) {
-        if (changed.how == How::created) services_.known_files.made(task_, changed.path);
-        if (!is_command_ || (changed.how != How::created && changed.how != How::rewritten)) continue;
-        if (const auto content = read_file(changed.path, largest_text))
-            services_.known_files.saw(reader_, {.file = changed.path, .text = hash_of_text(*content)});
+        if (changed.how == How::created) known.made(task_, changed.path);
+        if (changed.how == How::created || changed.how == How::rewritten)
+            known.saw_all(reader_, changed.path);
     }
     if (is_command_) learn_from_output(outcome);
 }
@@ -272,10 +294,11 @@ void FileGate::learn_from_output(const ToolOutcome& outcome) const {
         for (const auto* words : {&command.arguments, &command.reads})
             for (const std::string& word : *words) {
                 const fs::path file = path_in(command.folder, word);
+                const FileIdentity state = identity_of(file, LastLink::is_followed);
                 const auto content = read_file(file, longest_output + 1);
                 if (content && !is_blank(*content) &&
                     output.contains("\n" + std::string(trim_end(*content)) + "\n"))
-                    services_.known_files.saw(reader_, {.file = file, .text = hash_of_text(*content)});
+                    services_.known_files.saw(reader_, {.file = file, .state = state});
             }
 }
 

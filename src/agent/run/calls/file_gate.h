@@ -2,6 +2,7 @@
 
 #include "agent/changed_path.h"
 #include "agent/run/run_services.h"
+#include "agent/state/known_files.h"
 
 #include <optional>
 #include <string>
@@ -33,17 +34,20 @@ private:
     std::string what_much_is_deleted() const;
     bool is_own(const fs::path& path) const; // this task has made it
     std::vector<ChangedPath> worth_a_copy() const;
-    void learn_from(const ToolOutcome& outcome) const;
+    void learn_from(const FileChanges& changes) const;
+    void learn_from_answer(const ToolOutcome& outcome) const;
+    bool has_written(const fs::path& file, const FileChanges& changes) const;
     void learn_from_output(const ToolOutcome& outcome) const;
 
     const RunServices& services_;
     const ToolCallContext& context_;
     const ToolCall& call_;
     const std::string& task_;
-    const std::string reader_;        // who has seen a text: what one helper writes, the others haven't
+    const KnownFiles::Reader reader_;
     const bool is_command_, goes_on_; // behind the end of the call
     const std::filesystem::path folder_;
     std::vector<ChangedPath> paths_;
+    std::vector<fs::path> known_before_; // to the run, all of them as they were
     FileHistory::Kept kept_;
     std::unique_ptr<Keeper> keeper_;
 };

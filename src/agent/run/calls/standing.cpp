@@ -21,6 +21,10 @@ bool would_have_been_work(const ToolCall& call) {
            std::ranges::none_of(looks, [&](std::string_view word) { return call.name.contains(word); });
 }
 
+bool has_exit_code(const ToolCall& call, const ToolOutcome& outcome) {
+    return call.tool->effect == Effect::command && integer_member(outcome.data, "exit_code");
+}
+
 } // namespace
 
 std::string sentence_about(const UndoneCall& call) {
@@ -47,9 +51,10 @@ void Standing::call_ended(const ToolCall& call, const ToolOutcome& outcome) {
         if (!is_work && has_succeeded_) return;
         WorkSubject subject = is_work ? WorkSubject(call) : WorkSubject();
         if (is_left_out_by(subject)) leave_out();
-        undone_ = {call.label()};
+        undone_ = {.label = call.label(), .has_exit_code = has_exit_code(call, outcome)};
         subject_ = std::move(subject);
-        failed_at_work_ = is_work;
+        // Without a linked browser the agent goes its own way, and a page that it reads may be all of it.
+        failed_at_work_ = is_work && outcome.failure_kind != FailureKind::unreachable;
         failed_in_reply_ |= is_work;
     } else {
         make_up_for_failures(call, is_work);

@@ -81,6 +81,11 @@ inline constexpr char all_is_shown[] =
 inline constexpr char part_is_shown[] =
     "Its beginning stands here. Change a part with edit_file, or add to its end with write_file and "
     "append=true. Who wants to write all of it anew has to read the rest before.";
+inline constexpr char all_of_document_is_shown[] =
+    "Its text stands here. Call again with all that the document is to hold, also what the user has there.";
+inline constexpr char part_of_document_is_shown[] =
+    "Its beginning stands here. Read the rest with read_file, and then call again with all that the document "
+    "is to hold.";
 inline constexpr char nothing_is_shown[] = "It cannot be shown as text, so take another name.";
 inline constexpr char more_than_markdown[] =
     "Not written: another program has put more into {} than create_document can write, such as pictures and "
@@ -126,7 +131,7 @@ inline constexpr char completion_check[] =
     "[SYSTEM] Completion check before you finish.\n{}Concerns:\n- {}\n\nIf the goal really is met, confirm "
     "it with a fresh observation (re-run the check, read_file the result, capture_screen) and then give your "
     "final answer. If it isn't met, keep working now - you still have steps left. If it truly can't be done, "
-    "say exactly what blocks it.";
+    "say exactly what blocks it. The user sees only your next answer.";
 inline constexpr char said_since_plan[] =
     "The user has said since, and it comes before the plan and its definition of done:\n- {}\n";
 inline constexpr char gives_up_early[] =

@@ -1,6 +1,6 @@
 #include "agent/safety/commands/unpacking.h"
 
-#include "agent/state/file_identity.h"
+#include "base/file_identity.h"
 #include "base/files.h"
 #include "base/process.h"
 #include "base/text.h"

@@ -1,6 +1,5 @@
 #include "agent/tools/files/create_document.h"
 
-#include "agent/state/known_files.h"
 #include "agent/state/paths.h"
 #include "agent/tools/files/how_to_make.h"
 #include "base/file_names.h"
@@ -52,7 +51,6 @@ ToolOutcome create_document_docx(const ToolCallContext&, const ToolArguments& ar
                                             what_next(path, wanted))},
                      {"path", path.string()},
                      {"bytes", bytes->size()}},
-            .seen = SeenText{.file = path, .text = hash_of_text(*bytes)},
             .changed = is_new,
             .amount = counted(bytes->size(), "byte")};
 }

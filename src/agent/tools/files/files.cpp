@@ -1,6 +1,5 @@
 #include "agent/tools/files/files.h"
 
-#include "agent/state/known_files.h"
 #include "agent/state/paths.h"
 #include "agent/tools/files/changed_lines.h"
 #include "agent/tools/files/diagnostics.h"
@@ -99,11 +98,9 @@ std::string how_to_read_on(std::string_view content, std::uint64_t offset) {
 }
 
 // Of what was cut, whole lines alone were seen.
-std::optional<SeenText> seen_lines(const fs::path& path, const TextRead& read, std::string_view content,
-                                   std::uint64_t offset, bool whole, std::size_t all_lines) {
-    const auto bytes = read.bytes ? Result<std::string>(*read.bytes) : read_file(path, largest_text);
-    if (!bytes) return std::nullopt;
-    SeenText seen{.file = path, .text = hash_of_text(*bytes), .first_line = offset, .all_lines = all_lines};
+SeenText seen_lines(const fs::path& path, const FileIdentity& state, std::string_view content,
+                    std::uint64_t offset, bool whole, std::size_t all_lines) {
+    SeenText seen{.file = path, .state = state, .first_line = offset, .all_lines = all_lines};
     if (count_characters(content) > most_characters)
         seen.end = offset + std::ranges::count(first_characters(content, most_characters), '\n');
     else
@@ -112,6 +109,7 @@ std::optional<SeenText> seen_lines(const fs::path& path, const TextRead& read, s
 }
 
 ToolOutcome read_file_tool(const fs::path& path, const ToolArguments& arguments, std::stop_token stop) {
+    const FileIdentity state = identity_of(path, LastLink::is_followed);
     const auto read = read_text(path, std::move(stop));
     if (!read) return tool_error(read.error().sentence);
 
@@ -138,7 +136,7 @@ ToolOutcome read_file_tool(const fs::path& path, const ToolArguments& arguments,
             older, how_to_change(*read->bytes));
     return {.text = fmt::format("Read {} ({} lines)", path.string(), lines.size()),
             .data = std::move(data),
-            .seen = seen_lines(path, *read, content, offset, whole, lines.size()),
+            .seen = seen_lines(path, state, content, offset, whole, lines.size()),
             .amount = counted(lines.size(), "line")};
 }
 
@@ -235,12 +233,6 @@ ToolOutcome write_file_tool(const fs::path& path, const ToolArguments& arguments
     if (before.text)
         outcome.changed_lines = line_change_counts(*before.text, append ? *before.text + content : content);
     outcome.changed = !before.existed || (append ? !content.empty() : before.bytes != *written);
-    if (!append || !before.existed)
-        outcome.seen = {.file = path, .text = hash_of_text(*written)};
-    else if (before.text && before.bytes)
-        outcome.seen = {.file = path,
-                        .text = hash_of_text(*before.bytes + *written),
-                        .text_before = hash_of_text(*before.bytes)};
     if (append && before.text)
         if (const auto joined = note_of_joined_line(*before.text, content)) outcome.data["note"] = *joined;
     if (!append && (before.encoding.mark_bytes > 0 || before.encoding.kind != FileEncoding::Kind::utf8))
@@ -293,9 +285,6 @@ ToolOutcome edit_file_tool(const fs::path& path, const ToolArguments& arguments)
         return could_not("write", path, done.error().sentence);
     ToolOutcome outcome =
         tool_ok(fmt::format("Edited {} ({} replacement{}).", path.string(), count, count > 1 ? "s" : ""));
-    outcome.seen = {.file = path,
-                    .text = hash_of_text(*written),
-                    .text_before = hash_of_text(before->bytes.value_or(before->text))};
     outcome.amount = counted(count, "replacement");
     outcome.changed_lines = line_change_counts(before->text, after);
     outcome.changed = after != before->text;

@@ -1,4 +1,4 @@
-#include "agent/state/file_identity.h"
+#include "base/file_identity.h"
 
 #include <sys/stat.h>
 
@@ -13,6 +13,11 @@ FileIdentity identity_of(const std::filesystem::path& path, LastLink last_link) 
     if (::fstatat(AT_FDCWD, path.c_str(), &found, flags) != 0) return {};
     return {found.st_dev, found.st_ino, std::uint64_t(found.st_size), nanoseconds(found.st_mtim),
             nanoseconds(found.st_ctim)};
+}
+
+bool has_same_text(const FileIdentity& one, const FileIdentity& other) {
+    return one.device == other.device && one.number == other.number && one.size == other.size &&
+           one.written_at == other.written_at;
 }
 
 } // namespace zizo

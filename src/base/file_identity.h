@@ -13,6 +13,8 @@ struct FileIdentity {
     bool is_there() const { return number != 0; }
     bool operator==(const FileIdentity&) const = default;
 };
+// Nobody has written it in between. A new name, or other rights, leave its text as it was.
+bool has_same_text(const FileIdentity& one, const FileIdentity& other);
 enum class LastLink { stays, is_followed };
 FileIdentity identity_of(const std::filesystem::path& path, LastLink last_link);
 
