@@ -3,7 +3,9 @@
 #include "workspace/git/repository_state.h"
 
 #include <filesystem>
+#include <map>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -19,27 +21,40 @@ struct LeftInGit {
 // that it has left. The user meets it in his own work. What was under way before is his. From any thread.
 class BegunInGit {
 public:
+    bool is_empty() const;
+    std::optional<RepositoryState> state_before(const std::filesystem::path& repository) const; // a call
+    // By a call: who stashes his changes and goes on needs them back, and else that was all he wanted.
+    void is_used(const std::filesystem::path& repository);
+    struct Last {
+        bool is_stash = false, is_switch = false; // of what the call has done
+    };
     // After a call of the task's, of which it is known how the repository stood before. What goes on behind
     // the end of the call may still begin something. Gives what the call has left so.
     std::vector<LeftInGit> call_ended(const std::filesystem::path& repository, const RepositoryState& before,
-                                      bool goes_on);
+                                      Last last, bool goes_on);
 
-    std::vector<LeftInGit> left() const; // that still is so
+    std::vector<LeftInGit> left() const; // that still is so, and is in the way
 
 private:
+    enum class Kind { operation, stash, left_branch, conflict };
     struct Begun {
         std::filesystem::path repository;
-        std::string command; // "rebase", "stash"; "switch" goes back to the branch; "conflict" for any other
-        std::string what;    // the commit in the stash, the branch
-        bool operator==(const Begun&) const = default;
+        Kind kind;
+        std::string what; // "rebase", the commit in the stash, the branch
+        bool is_used = true;
+
+        bool is_same(const Begun& other) const {
+            return repository == other.repository && kind == other.kind && what == other.what;
+        }
     };
     static std::vector<Begun> begun_since(const std::filesystem::path& repository,
-                                          const RepositoryState& before);
-    static bool is_open(const Begun& begun);
-    static LeftInGit told(const Begun& begun);
+                                          const RepositoryState& before, const RepositoryState& now);
+    static bool is_open(const Begun& begun, const RepositoryState& now);
+    static LeftInGit told(const Begun& begun, const RepositoryState& now);
 
     mutable std::mutex lock_;
     std::vector<Begun> begun_;
+    std::map<std::filesystem::path, RepositoryState> last_seen_;
     std::vector<std::pair<std::filesystem::path, RepositoryState>> before_jobs_;
 };
 

@@ -5,6 +5,7 @@
 
 #include <array>
 #include <cstdint>
+#include <filesystem>
 #include <map>
 #include <optional>
 #include <span>
@@ -81,7 +82,8 @@ struct ToolRecord {
     // Of these, whose file gets a whole new text from the model, whose file is changed or replaced in another
     // way, and whose is deleted.
     std::vector<std::string> rewrites{}, changes{}, deletes{};
-    std::string ending{};     // that its file has, whatever the path says: ".docx"
+    std::string ending{};                         // that its file has, whatever the path says: ".docx"
+    std::vector<std::filesystem::path> folders{}; // of a tool server, whose relative paths lie there
     bool is_outside = false;  // what it brings are strangers' words or files: a page, a mail
     bool always_asks = false; // the user sees what it would do first, whatever he has set
 

@@ -99,8 +99,9 @@ void ToolSet::add(std::string_view name, ToolExecutor executor) {
     add({tool_record(name), std::move(executor)});
 }
 
-void ToolSet::add(ToolDeclaration declaration, Effect effect, ToolExecutor executor) {
-    ToolRecord record{std::move(declaration), effect};
+void ToolSet::add(ToolDeclaration declaration, Effect effect, ToolExecutor executor,
+                  std::vector<std::filesystem::path> folders) {
+    ToolRecord record{.declaration = std::move(declaration), .effect = effect, .folders = std::move(folders)};
     record.does_work = record.brings_data = record.keeps_gist = effect == Effect::unknown; // it may
     add({std::move(record), std::move(executor)});
 }

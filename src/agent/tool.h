@@ -23,12 +23,14 @@ namespace zizo {
 struct DesktopState; // what the run knows of the desktop (desktop/desktop_state.h)
 
 class ToolSet;
-class UserSession; // backend/user_session.h
+class UserSession;  // backend/user_session.h
+struct CallReading; // agent/safety/call_reading.h
 
 struct ToolCall {
     std::string name;
     Json args;
-    const ToolRecord* tool = &tool_record(name); // never null
+    const ToolRecord* tool = &tool_record(name);    // never null
+    mutable std::shared_ptr<CallReading> reading{}; // what it does; ask agent/safety/call_reading.h
 
     std::string label() const; // "Reading /home/ann/a.txt"
     // What it is about, as the user's rules name it: its command, its path, its address. Empty for tools that
@@ -52,7 +54,8 @@ struct ToolCallContext {
     // True after the user's no, until he allows this run something: whatever changes anything is asked about.
     // Null: nobody keeps it.
     bool* needs_a_yes = nullptr;
-    Environment environment{}; // for the programs that the call starts
+    Environment environment{};              // for the programs that the call starts
+    std::shared_ptr<CallReading> reading{}; // of the call; null: nobody has judged it
 };
 
 // Arguments as the model sent them. A value of the wrong type counts as absent: "30" is no number, 2.0 no
@@ -93,7 +96,8 @@ struct Tool {
 class ToolSet {
 public:
     void add(std::string_view name, ToolExecutor executor); // one of the catalogue
-    void add(ToolDeclaration declaration, Effect effect, ToolExecutor executor);
+    void add(ToolDeclaration declaration, Effect effect, ToolExecutor executor,
+             std::vector<std::filesystem::path> folders = {});
     void add(Tool tool);
     void offer_only_while(std::string_view name, std::function<bool()> holds); // asked when a run begins
     void offer_argument_only_while(std::string_view name, std::string argument, std::function<bool()> holds);

@@ -36,7 +36,9 @@ protected:
         static constexpr const char* names[] = {"perhaps",   "created", "changed",
                                                 "rewritten", "moved",   "deleted"};
         std::string all;
-        for (const ChangedPath& changed : paths_changed_by({change.tool, change.arguments}, project))
+        ToolCall call{change.tool, change.arguments};
+        call.args["cwd"] = project.string();
+        for (const ChangedPath& changed : paths_changed_by(call))
             all += (all.empty() ? "" : ", ") + std::string(changed.is_named ? "" : "~") +
                    changed.path.lexically_relative(project).string() + " " + names[int(changed.how)];
         return all;

@@ -22,7 +22,7 @@ struct Judged {
 };
 
 std::string verdict_on(const std::string& line, const std::filesystem::path& folder) {
-    const CommandVerdict verdict = risky_command_reason(false, line, folder);
+    const CommandVerdict verdict = risky_command_reason(false, {line, folder});
     if (verdict.decision == Decision::allow) return "allow";
     if (verdict.decision == Decision::ask) return "ask: " + verdict.text;
     const std::string begin = "Refused: this looks like ";
@@ -571,7 +571,7 @@ TEST(CommandSafety, KnowsWhereAFilesNameWouldBeAnOption) {
     for (const char* name : {"photos/--checkpoint=1", "photos/a.jpg", "letters/a.txt"})
         ASSERT_TRUE(replace_file(home / name, "text"));
     const auto file_taken = [&](std::string_view line) {
-        const auto found = name_taken_for_option(line, home / "photos");
+        const auto found = name_taken_for_option({std::string(line), home / "photos"});
         return found ? found->file.filename().string() : "";
     };
     for (const char* line : {"tar czf ../a.tgz *", "cd ../letters; cd ../photos && zip a.zip *",

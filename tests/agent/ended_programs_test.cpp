@@ -49,12 +49,12 @@ TEST(EndedPrograms, AreAskedAboutWhereTheUserHasOpenedThem) {
               "P=$(pgrep -f ^" + name + " | head -1); sleep 0; kill $P",
               "pgrep -f ^" + name + " | xargs -r kill", "npx fkill-cli " + process,
               "ps ax | grep ^' *" + process + "' | awk '{print $1}' | xargs kill"}) {
-            const CommandVerdict verdict = risky_command_reason(false, line, "/tmp");
+            const CommandVerdict verdict = risky_command_reason(false, {line, "/tmp"});
             EXPECT_EQ(verdict.decision, is_the_tasks ? Decision::allow : Decision::ask) << line;
         }
         for (const std::string& line :
              {"kill -0 " + process, "pgrep -f ^" + name, std::string("sleep 1 & kill $!")})
-            EXPECT_EQ(risky_command_reason(false, line, "/tmp").decision, Decision::allow) << line;
+            EXPECT_EQ(risky_command_reason(false, {line, "/tmp"}).decision, Decision::allow) << line;
     }
 }
 
@@ -74,7 +74,7 @@ TEST(EndedPrograms, AreAskedAboutAlsoWhereAScriptOfTheProjectEndsThem) {
     ASSERT_TRUE(create_file(project / "stop.sh", "PID=$(pgrep -f ^" + name + ")\nkill $PID\n"));
     ASSERT_TRUE(fs::create_directory(project / "src"));
     const auto decision = [&](const std::string& line) {
-        return risky_command_reason(false, line, project.path()).decision;
+        return risky_command_reason(false, {line, project.path()}).decision;
     };
     for (const char* line :
          {"npm run clean", "yarn clean", "npm restart", "cd src && npm run -s clean -- --all", "make stop",

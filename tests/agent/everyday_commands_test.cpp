@@ -20,7 +20,7 @@ TEST(EverydayCommands, AreInNobodysWay) {
     bool may_run = false;
     agent.tools.add("run_command", [&](const ToolCallContext& context, const ToolArguments& arguments) {
         const auto request =
-            read_command_request(arguments, agent.guard_settings.load_guard_config(), *context.mandate);
+            read_command_request(context, arguments, agent.guard_settings.load_guard_config());
         may_run = request.has_value();
         return request ? tool_ok("It would run.") : tool_error(request.error());
     });

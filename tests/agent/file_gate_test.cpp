@@ -96,6 +96,32 @@ TEST_F(FilesOfTheUser, AreSeenInWhateverWayTheyAreShown) {
     EXPECT_FALSE(write("long", "short").failed());
 }
 
+// Else a scaffold, a formatter or yesterday's list would have to be written twice.
+TEST_F(FilesOfTheUser, AreKnownThroughWhatTheTaskItselfDoesToThem) {
+    put("template/index.html", "old\n");
+    const char* makes[] = {"cp -r template site && mv site/index.html page",
+                           "python3 -c \"open('pa' + 'ge', 'w').write('1')\"",
+                           "echo 1 > page && sed -i s/1/2/ page",
+                           "echo 1 > old && mv old page && python3 -c \"open('pa' + 'ge', 'a').write('1')\""};
+    for (const char* line : makes) {
+        run("rm -rf site page");
+        EXPECT_EQ(run(line).data.value("ok", false), true) << line;
+        EXPECT_FALSE(write("page", "mine").failed()) << line;
+        const std::string task = std::exchange(mandate, std::make_shared<Mandate>())->id;
+        EXPECT_TRUE(write("page", "another's").failed()) << "of which another chat knows nothing";
+        agent.known_files.go_on_from(task, mandate->id);
+        EXPECT_FALSE(write("page", "the next task's").failed());
+    }
+
+    put("letter", "from the user\n");
+    for (const char* line :
+         {"sed -i s/user/me/ letter", "mv letter old && mv old letter", "echo more >> letter"}) {
+        run(line);
+        EXPECT_TRUE(write("letter", "short").failed()) << line << " shows nothing of the rest";
+        mandate = std::make_shared<Mandate>();
+    }
+}
+
 TEST_F(FilesOfTheUser, ComeBackWithWhateverAnotherCallHasChanged) {
     const std::string film(6 << 20, 'x');
     const auto date = fs::file_time_type::clock::from_sys(
@@ -291,6 +317,24 @@ TEST_F(FilesOfTheUser, ComeBackFromGitWhereNobodyHasCommittedThem) {
     EXPECT_EQ(content("shop/a.c"), "int other;\n");
 }
 
+// `git stash; make test; git stash pop` puts his uncommitted work aside for a moment.
+TEST_F(FilesOfTheUser, ComeBackFromTheStashWhateverEndsTheirCommand) {
+    const auto in_repository = [&](const std::string& line) {
+        return run("export TMPDIR=/tmp; " + line).data;
+    };
+    fs::create_directories(folder);
+    in_repository("git init -q; git config user.name a; git config user.email a; echo old > a; git add a; "
+                  "git commit -qm a; echo new > a; echo other > b");
+    for (const char* line :
+         {"git stash -u; kill -9 $$; git stash pop", "git stash -u && false && git stash pop"}) {
+        EXPECT_TRUE(in_repository(line).contains("stash_note")) << line;
+        EXPECT_EQ(content("a") + content("b"), "new\nother\n") << line;
+    }
+    EXPECT_FALSE(in_repository("git stash; git stash pop").contains("stash_note"));
+    in_repository("git stash -u; git commit -q --allow-empty -m b; kill -9 $$; git stash pop");
+    EXPECT_EQ(content("a"), "old\n") << "it belongs to another commit";
+}
+
 // Its line tells neither that it moves files nor which it makes.
 TEST_F(FilesOfTheUser, ComeBackFromAScriptThatLiesElsewhere) {
     const fs::path scripts = agent.home / "Scripts";
@@ -356,10 +400,16 @@ TEST_F(FilesOfTheUser, AreNotDeletedByWhatIsTypedIntoAJobEither) {
     add_job_tools(agent.tools, agent.jobs, agent.guard_settings);
     agent.services.jobs = [&] { return agent.jobs.agent_jobs_list(); };
     put("Invoices/1.pdf", "text");
-    const ToolOutcome shell = call("job_start", {{"command", "bash"}, {"cwd", folder.string()}});
-    const Json rm = {{"job_id", shell.data["job_id"]}, {"input", "rm -rf Invoices"}};
-    EXPECT_THAT(call("job_write", rm).text, HasSubstr("declined this risky command"));
-    EXPECT_EQ(content("Invoices/1.pdf"), "text");
+    for (const std::string begins_in : {folder.string(), agent.home.path().string()}) {
+        mandate = std::make_shared<Mandate>();
+        const ToolOutcome shell = call("job_start", {{"command", "bash"}, {"cwd", begins_in}});
+        const auto type = [&](const std::string& line) {
+            return call("job_write", {{"job_id", shell.data["job_id"]}, {"input", line}}).text;
+        };
+        if (begins_in != folder) type("cd Documents");
+        EXPECT_THAT(type("rm -rf Invoices"), HasSubstr("declined this risky command")) << begins_in;
+        EXPECT_EQ(content("Invoices/1.pdf"), "text");
+    }
     agent.jobs.stop_all();
 }
 

@@ -34,7 +34,7 @@ protected:
     }
     std::optional<std::string> change(const std::string& tool, Json arguments,
                                       const std::string& run = "main") {
-        const auto kept = history->keep(run, tool, paths_changed_by({tool, arguments}, {}));
+        const auto kept = history->keep(run, tool, paths_changed_by({tool, arguments}));
         call(tool, std::move(arguments));
         history->call_ended(kept);
         return kept.warning;

@@ -237,7 +237,7 @@ TEST_F(AJob, IsCheckedAgainstWhatTheUserSaidLast) {
         agent.runs.agent_steer("main:1", "No, leave it in English!");
         return ScriptedModel::reply({ScriptedModel::call("list_directory", {{"path", file("")}})});
     });
-    model.says("It is in English.").says("It is in English.");
+    model.says("It is done, in English.").says("It is done, in English.");
     agent.run("Translate the offer");
     EXPECT_THAT(last_note(),
                 AllOf(HasSubstr("Definition of done: The offer is in German"),
@@ -290,7 +290,7 @@ TEST_F(AJob, IsJudgedByWhatItsLastCallsDid) {
 
 TEST_F(AJob, ShowsTheAnswerThatWasCheckedWhenNothingCameOfTheCheck) {
     const Json plans = ScriptedModel::call("update_plan", {{"plan", {"Count", "Write it down"}}});
-    const std::string found = "There are 42 files, listed in " + file("count.txt");
+    const std::string found = "I have written down that there are 42 files, in " + file("count.txt");
     const Json writes = ScriptedModel::call("write_file", {{"path", file("count.txt")}, {"content", "42"}});
     model.gives({plans, writes}).says(found).says("Everything in the plan is done.");
     EXPECT_EQ(agent.run("Count the files").text, found);
@@ -300,10 +300,10 @@ TEST_F(AJob, ShowsTheAnswerThatWasCheckedWhenNothingCameOfTheCheck) {
     EXPECT_EQ(agent.run("Count the files").text, "There are 43.");
 }
 
-TEST_F(AJob, ThatOnlyHasAnAnswerGivesItOnceAndNamesWhatFailed) {
+TEST_F(AJob, ThatOnlyHasAnAnswerGivesItOnce) {
     const std::string why = "`make` fails since the file price.c is missing.";
     model.gives({command("make")}).says(why).says("The build fails.");
-    EXPECT_EQ(agent.run("The build fails, find out why").text, why + "\n\n> This failed: `$ make`");
+    EXPECT_EQ(agent.run("The build fails, find out why").text, why);
     EXPECT_EQ(ending(), Ending::answered);
 
     model.says("No mail account is set up.");

@@ -40,24 +40,6 @@ TEST_F(Commands, SpeakOfPowerShellWhereItIs) {
     EXPECT_TRUE(is_offered());
 }
 
-TEST_F(Commands, ThatPutWorkIntoTheStashBringItBackWhateverEndsThem) {
-    fs::create_directories(home / "shop");
-    const auto in_repository = [&](const std::string& line) {
-        return run({{"command", "export TMPDIR=/tmp; " + line}, {"cwd", (home / "shop").string()}}).data;
-    };
-    in_repository("git init -q; git config user.name a; git config user.email a; echo old > a; git add a; "
-                  "git commit -qm a; echo new > a; echo other > b");
-    const auto content = [&](const char* name) { return read_file(home / "shop" / name).value_or(""); };
-    for (const char* line :
-         {"git stash -u; kill -9 $$; git stash pop", "git stash -u && false && git stash pop"}) {
-        EXPECT_TRUE(in_repository(line).contains("stash_note")) << line;
-        EXPECT_EQ(content("a") + content("b"), "new\nother\n") << line;
-    }
-    EXPECT_FALSE(in_repository("git stash; git stash pop").contains("stash_note"));
-    in_repository("git stash -u; git commit -q --allow-empty -m b; kill -9 $$; git stash pop");
-    EXPECT_EQ(content("a"), "old\n") << "it belongs to another commit";
-}
-
 TEST_F(Commands, ThatOnlyLookRunNoCodeOfARepository) {
     const std::string repository = home / "shop", ran = home / "ran";
     const auto in_repository = [&](std::string line) {
@@ -177,7 +159,9 @@ TEST_F(Commands, GiveManyPhotosManyNames) {
           "for f in *.jpg; do mv \"$f\" summer.jpg; done"})
         EXPECT_TRUE(fails(line)) << line;
     EXPECT_FALSE(fails("i=1; for f in *.jpg; do mv -n \"$f\" summer-$i.jpg; i=$((i+1)); done"));
-    EXPECT_FALSE(fails("for f in *.jpg; do mv \"$f\" \"old $f\"; done")) << "each keeps its name";
+    EXPECT_EQ(error_of({{"command", "for f in *.jpg; do mv \"$f\" \"old $f\"; done"}, {"cwd", home.path()}}),
+              "")
+        << "each keeps its name";
     EXPECT_FALSE(fails("mv 'old summer-1.jpg' \"summer $(date +%F).jpg\"")) << "it is one";
     EXPECT_EQ(photos(), 3u);
 }

@@ -159,7 +159,8 @@ struct AgentAtWork {
     UsageEvents usage_events{backend.client, preferences, workers, "0.2.26", backend.folder()};
     GuardSettings guard_settings{backend.folder()};
     Confirmations confirmations{events};
-    Guard guard{guard_settings, confirmations, events};
+    Guard guard{guard_settings, confirmations, events,
+                [this](std::string_view job) { return jobs.folder_of(job); }};
     Skills skills{backend.folder()};
     SavedNotes saved_notes{backend.folder()};
     HttpClient http;

@@ -3,6 +3,7 @@
 #include "agent/run/calls/perform_call.h"
 #include "agent/run/calls/tool_arguments.h"
 #include "agent/run/prompt/notes.h"
+#include "agent/safety/call_reading.h"
 #include "base/text.h"
 
 #include <fmt/format.h>
@@ -55,7 +56,7 @@ public:
                               "frame and send it again if still needed."},
                     {"skipped", true}};
         const ToolCall wanted{call.name, check_tool_args(call.name, call.args)};
-        if (is_forbidden_ && changes_anything(wanted))
+        if (is_forbidden_ && does_more_than_look(wanted))
             return {{"error", notes::after_a_no}, {"skipped", true}};
         if (++run_.action_count > most_actions)
             return {{"error", "The live session's action limit was reached. Call task_done now: say what was "
@@ -76,7 +77,7 @@ private:
                                  "action was NOT performed. Wait a few seconds (wait tool) and "
                                  "try again."};
         emit_agent_progress(run_.services.events, call_begins(context_, call));
-        ToolOutcome outcome = perform_call(run_.services, context_, tool, call.args, how);
+        ToolOutcome outcome = perform_call(run_.services, context_, tool, call, how);
         emit_agent_progress(run_.services.events, call_ended(context_, call, outcome));
 
         run_.standing.call_ended(call, outcome);

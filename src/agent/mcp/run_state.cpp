@@ -19,6 +19,11 @@ std::vector<std::string> McpRunState::server_names() const {
     return names;
 }
 
+std::vector<std::filesystem::path> McpRunState::folders_of(std::string_view server) const {
+    const auto config = std::ranges::find(configs_, server, &McpServerConfig::name);
+    return config == configs_.end() ? std::vector<std::filesystem::path>() : folders_named_in(*config);
+}
+
 std::vector<std::string> McpRunState::mcp_tools_to_declarations(std::stop_token stop,
                                                                 const std::optional<std::string>& named) {
     std::vector<McpServerConfig> pending = configs_;

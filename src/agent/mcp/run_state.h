@@ -16,6 +16,7 @@ public:
     ~McpRunState();
 
     std::vector<std::string> server_names() const;
+    std::vector<std::filesystem::path> folders_of(std::string_view server) const; // folders_named_in()
 
     // Connects those that are not connected yet, or the named one alone, and imports their tools. A line for
     // each says how it went.

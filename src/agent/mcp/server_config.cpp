@@ -1,5 +1,6 @@
 #include "agent/mcp/server_config.h"
 
+#include "agent/state/paths.h"
 #include "base/text.h"
 
 #include <algorithm>
@@ -12,6 +13,18 @@ std::vector<McpServerConfig> mcp_server_configs_from_json(const Json& stored) {
     std::erase_if(configs,
                   [](const McpServerConfig& config) { return config.disabled || is_blank(config.name); });
     return configs;
+}
+
+std::vector<std::filesystem::path> folders_named_in(const McpServerConfig& config) {
+    namespace fs = std::filesystem;
+    std::vector<fs::path> folders;
+    for (const std::string& argument : config.args) // also "--root=~/notes"
+        if (const std::size_t path = argument.find_first_of("/~"); path != std::string::npos) {
+            fs::path folder = resolve_agent_path(argument.substr(path));
+            std::error_code unknown;
+            if (fs::is_directory(folder, unknown)) folders.push_back(std::move(folder));
+        }
+    return folders;
 }
 
 std::string mcp_fingerprint(const McpServerConfig& config) {

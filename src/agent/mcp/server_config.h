@@ -3,6 +3,7 @@
 #include "base/json.h"
 #include "base/record.h"
 
+#include <filesystem>
 #include <map>
 #include <optional>
 #include <string>
@@ -30,6 +31,9 @@ struct McpServerConfig {
 
 // The entries that take part in runs. One bad entry, and there are none.
 std::vector<McpServerConfig> mcp_server_configs_from_json(const Json& stored);
+
+// The folders of this machine that an entry names: there the server finds relative paths.
+std::vector<std::filesystem::path> folders_named_in(const McpServerConfig& config);
 
 // Equal for two entries that one running server can serve. It holds their secrets.
 std::string mcp_fingerprint(const McpServerConfig& config);

@@ -1,7 +1,8 @@
 #include "agent/safety/call_subjects.h"
 
-#include "agent/safety/commands/command_line.h"
+#include "agent/safety/call_reading.h"
 #include "agent/safety/commands/data_in_line.h"
+#include "agent/safety/commands/programs.h"
 #include "agent/state/paths.h"
 #include "base/encoding.h"
 #include "base/files.h"
@@ -47,17 +48,20 @@ bool is_javascript(std::string_view text) {
     return std::ranges::any_of(signs, [&](std::string_view sign) { return text.contains(sign); });
 }
 
+// A sentence is none.
+bool may_be_relative(std::string_view text) {
+    if (is_blank(text) || text.size() >= PATH_MAX || text.contains('\n')) return false;
+    return !text.contains(' ') || text.contains('/') || fs::path(text).extension().string().size() > 1;
+}
+
 // Whether the command takes the whole of a folder that it is given.
 bool works_on_trees(const PlainCommand& command) {
-    static constexpr Names always = {"mv", "rsync", "zip", "7z", "rg", "ag", "rgrep"};
-    static constexpr Names with_switch = {"rm",   "cp",    "grep",  "egrep", "scp",
-                                          "diff", "chmod", "chown", "chgrp"};
     if (command.program == "tar")
         return command.has_switch("c", "--create") ||
                (!command.arguments.empty() && !command.arguments[0].starts_with('-') &&
                 command.arguments[0].contains('c'));
-    return is_one_of(command.program, always) ||
-           (is_one_of(command.program, with_switch) && command.has_switch("rR", "--recursive")) ||
+    return does(command.program, takes_folders) ||
+           (does(command.program, takes_folders_with_r) && command.has_switch("rR", "--recursive")) ||
            (command.program == "cp" && command.has_switch("a", "--archive"));
 }
 
@@ -87,36 +91,40 @@ public:
         found.names.push_back(std::move(read));
     }
 
-    void add_command(std::string_view line, const fs::path& folder) {
-        const CommandLine read = read_command_line(line, folder);
-        for (const auto* commands : {&read.commands, &read.in_scripts})
+    void add_command(const ReadLine& line) {
+        for (const auto* commands : {&line.runs().commands, &line.runs().in_scripts})
             for (const PlainCommand& command : *commands) {
-                if (command.folder != folder) add_path(command.folder);
+                if (command.folder != line.folder()) add_path(command.folder);
                 add_plain_command(command);
             }
     }
 
     // False: its programs may change files by themselves.
-    bool add_what_is_written(std::string_view line, const fs::path& folder) {
+    bool add_what_is_written(const ReadLine& line) {
         if (!only_reads_and_prints(line)) return false;
-        for (const PlainCommand& command : read_command_line(line, folder).commands)
+        for (const PlainCommand& command : line.runs().commands)
             for (const std::string& file : command.writes)
                 add_word(file, command.folder);
         return true;
     }
 
-    // Arguments that nobody has told us the meaning of.
-    void add_values(const Json& value) {
-        if (value.is_string()) {
-            const auto& text = value.get_ref<const std::string&>();
-            if (text.contains("://"))
-                add_address(text);
-            else if (text.starts_with('/') || text.starts_with('~'))
-                add_path(resolve_agent_path(text));
-        } else if (value.is_structured()) {
+    // Arguments that nobody has told us the meaning of, and the folders in which they may name something.
+    void add_values(const Json& value, const std::vector<fs::path>& folders = {}) {
+        if (value.is_structured())
             for (const Json& member : value)
-                add_values(member);
-        }
+                add_values(member, folders);
+        if (!value.is_string()) return;
+        const auto& text = value.get_ref<const std::string&>();
+        // A list may come as text.
+        if (const auto inner = text.starts_with('[') || text.starts_with('{') ? parse_json(text) : fail(""))
+            add_values(*inner, folders);
+        else if (text.contains("://"))
+            add_address(text);
+        else if (text.starts_with('/') || text.starts_with('~'))
+            add_path(resolve_agent_path(text));
+        else if (may_be_relative(text))
+            for (const fs::path& folder : folders)
+                add_path((folder / text).lexically_normal());
     }
 
 private:
@@ -206,16 +214,38 @@ private:
     std::set<std::string> seen_; // paths, and words behind their folder
 };
 
+OtherNames collect_names(const ToolCall& call) {
+    Collector collector;
+    if (call.tool->effect == Effect::unknown) {
+        collector.add_values(call.args, call.tool->folders);
+        return std::move(collector.found);
+    }
+    for (const std::string& written : call.paths())
+        collector.add_path(with_ending(resolve_agent_path(written), call.tool->ending));
+    if (const std::string url = text_argument(call, "url"); !url.empty()) collector.add_address(url);
+    if (const Json* urls = member(call.args, "urls")) collector.add_values(*urls);
+    const ReadLine& line = line_of(call);
+    collector.add_command(line);
+    if (runs_commands(call)) {
+        if (!text_argument(call, "cwd").empty()) collector.add_path(line.folder()); // a job's, too
+        collector.found.are_of_a_command = true;
+        if (Collector written; written.add_what_is_written(line))
+            collector.found.all_that_is_written = std::move(written.found.paths);
+    }
+    if (const std::string target = text_argument(call, "target"); !target.empty()) {
+        collector.add_command({target, agent_scratch_dir()});
+        collector.add_path(resolve_agent_path(target));
+    }
+    return std::move(collector.found);
+}
+
 } // namespace
 
 bool runs_commands(const ToolCall& call) {
     return call.tool->effect == Effect::command || call.tool->effect == Effect::process;
 }
 
-fs::path call_folder(const ToolCall& call) {
-    const std::string written = text_argument(call, "cwd");
-    return is_blank(written) ? agent_scratch_dir() : resolve_agent_path(written);
-}
+fs::path call_folder(const ToolCall& call) { return line_of(call).folder(); }
 
 std::string command_of_starter(const ToolCall& call) {
     if (call.name != "open_app" && call.name != "open_url") return "";
@@ -261,30 +291,10 @@ std::vector<std::string> lines_for_a_shell(const Json& args) {
     return lines;
 }
 
-OtherNames other_names(const ToolCall& call) {
-    Collector collector;
-    if (call.tool->effect == Effect::unknown) {
-        collector.add_values(call.args);
-        return std::move(collector.found);
-    }
-    for (const std::string& written : call.paths())
-        collector.add_path(with_ending(resolve_agent_path(written), call.tool->ending));
-    if (const std::string url = text_argument(call, "url"); !url.empty()) collector.add_address(url);
-    if (const Json* urls = member(call.args, "urls")) collector.add_values(*urls);
-    if (runs_commands(call)) {
-        const fs::path folder = call_folder(call);
-        if (!text_argument(call, "cwd").empty()) collector.add_path(folder); // a job's, too
-        collector.add_command(call.subject(), folder);
-        collector.found.are_of_a_command = true;
-        if (Collector written; written.add_what_is_written(call.subject(), folder))
-            collector.found.all_that_is_written = std::move(written.found.paths);
-    }
-    if (const std::string target = text_argument(call, "target"); !target.empty()) {
-        collector.add_command(target, agent_scratch_dir());
-        collector.add_path(resolve_agent_path(target));
-    }
-    collector.add_command(command_of_starter(call), agent_scratch_dir());
-    return std::move(collector.found);
+const OtherNames& other_names(const ToolCall& call) {
+    auto& names = reading_of(call).names;
+    if (!names) names = collect_names(call);
+    return *names;
 }
 
 } // namespace zizo

@@ -11,8 +11,7 @@ namespace zizo {
 
 bool runs_commands(const ToolCall& call); // its subject is a command line
 
-// Where the command of a call runs.
-std::filesystem::path call_folder(const ToolCall& call);
+std::filesystem::path call_folder(const ToolCall& call); // where it runs
 
 // What a desktop may run when it opens the starter (a ".desktop" file) that a call names.
 std::string command_of_starter(const ToolCall& call);
@@ -32,6 +31,6 @@ struct OtherNames {
     bool are_of_a_command = false;
     bool are_too_many = false; // its wildcards were not followed to their end
 };
-OtherNames other_names(const ToolCall& call);
+const OtherNames& other_names(const ToolCall& call);
 
 } // namespace zizo

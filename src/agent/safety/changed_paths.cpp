@@ -1,8 +1,8 @@
 #include "agent/safety/changed_paths.h"
 
-#include "agent/safety/call_subjects.h"
+#include "agent/safety/call_reading.h"
 #include "agent/safety/commands/linux_commands.h"
-#include "agent/safety/commands/read_only_command.h"
+#include "agent/safety/commands/programs.h"
 #include "agent/safety/commands/unpacking.h"
 #include "agent/state/paths.h"
 #include "base/file_names.h"
@@ -78,10 +78,9 @@ bool holds_its_text(const PlainCommand& command) {
            !std::ranges::all_of(command.operands(), is_made);
 }
 
-bool edits_in_place(const PlainCommand& command) {
-    static constexpr Names always = {"truncate", "shred", "mogrify", "dos2unix", "unix2dos", "sponge"};
+bool edits_its_files(const PlainCommand& command) {
     static constexpr Names with_switch = {"sed", "perl", "ruby"};
-    return is_one_of(command.program, always) ||
+    return does(command.program, edits_in_place) ||
            (is_one_of(command.program, with_switch) && command.has_switch("i", "--in-place"));
 }
 
@@ -118,13 +117,12 @@ public:
                 add(path, How::may_change);
     }
 
-    void add_line(std::string_view line, const fs::path& folder) {
-        line_ = read_command_line(line, folder);
-        for (const auto* commands : {&line_.commands, &line_.in_scripts})
+    void add_line(const CommandLine& line) {
+        for (const auto* commands : {&line.commands, &line.in_scripts})
             for (const PlainCommand& command : *commands) {
                 if (command.program == "find") search_ = &command;
                 if (command.program != "for")
-                    add_command(command, commands == &line_.in_scripts);
+                    add_command(command, commands == &line.in_scripts);
                 else if (command.arguments.size() > 2)
                     loops_[command.arguments[0]] = {command.arguments.begin() + 2, command.arguments.end()};
             }
@@ -171,7 +169,7 @@ private:
             add_git(command);
         else if (is_one_of(command.program, Names{"dconf", "gsettings"})) // a service writes it
             add(path_in("/", "~/.config/dconf/user"), How::may_change, false);
-        else if (!is_in_script || command.program == "program" || edits_in_place(command))
+        else if (!is_in_script || command.program == "program" || edits_its_files(command))
             add_what_is_named(command);
     }
 
@@ -226,7 +224,7 @@ private:
 
     // A formatter or a script of the user's may change whatever it is given, also as "of=FILE".
     void add_what_is_named(const PlainCommand& command) {
-        const How how = edits_in_place(command) ? How::changed : How::may_change;
+        const How how = edits_its_files(command) ? How::changed : How::may_change;
         const bool only_leads_there = is_one_of(command.program, Names{"cd", "pushd", "find"});
         for (const std::string& argument : command.arguments) {
             const std::string_view value = std::string_view(argument).substr(argument.find('=') + 1);
@@ -337,7 +335,6 @@ private:
     }
 
     int names_left_ = 20'000;
-    CommandLine line_;
     const PlainCommand* search_ = nullptr;                               // the last `find` in it
     std::map<std::string, std::vector<std::string>, std::less<>> loops_; // what they go through
     std::map<fs::path, Found> found_;
@@ -345,13 +342,17 @@ private:
 
 } // namespace
 
-std::vector<ChangedPath> paths_changed_by(const ToolCall& call, const fs::path& folder) {
-    Reading reading;
-    if (!runs_commands(call))
-        reading.add_tool(call);
-    else if (!is_read_only_command(call.name, call.args))
-        reading.add_line(call.subject(), folder);
-    return reading.take();
+const std::vector<ChangedPath>& paths_changed_by(const ToolCall& call) {
+    auto& paths = reading_of(call).changed_paths;
+    if (!paths) {
+        Reading reading;
+        if (!runs_commands(call))
+            reading.add_tool(call);
+        else if (may_change_something(call))
+            reading.add_line(line_of(call).runs());
+        paths = reading.take();
+    }
+    return *paths;
 }
 
 std::optional<Transfer> read_transfer(const PlainCommand& command) {

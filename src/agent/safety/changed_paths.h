@@ -11,8 +11,8 @@
 namespace zizo {
 
 // Which files and folders a call replaces, changes, moves or deletes, as far as that can be read: from the
-// tool's record, or from the command line that it runs in `folder`. None twice.
-std::vector<ChangedPath> paths_changed_by(const ToolCall& call, const std::filesystem::path& folder);
+// tool's record, or from its command line. None twice.
+const std::vector<ChangedPath>& paths_changed_by(const ToolCall& call);
 
 // What `mv`, `cp` and the like do.
 struct Transfer {

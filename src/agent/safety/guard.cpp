@@ -1,20 +1,17 @@
 #include "agent/safety/guard.h"
 
 #include "agent/progress.h"
+#include "agent/safety/call_reading.h"
 #include "agent/safety/changed_paths.h"
-#include "agent/safety/commands/command_line.h"
 #include "agent/safety/commands/command_safety.h"
 #include "agent/safety/commands/linux_commands.h"
 #include "agent/safety/commands/names_as_options.h"
-#include "agent/safety/commands/read_only_command.h"
 #include "agent/safety/commands/sent_out.h"
-#include "agent/safety/commands/shell_line.h"
 #include "agent/safety/guard_rules.h"
 #include "agent/safety/hooks.h"
 #include "agent/safety/lasting_places.h"
 #include "agent/safety/outside_code.h"
 #include "agent/safety/question_about.h"
-#include "agent/safety/relative_names.h"
 #include "agent/state/paths.h"
 #include "base/text.h"
 #include "platform/folders.h"
@@ -48,15 +45,9 @@ bool covers(const std::string& rule, std::string_view tool, const OtherNames& ot
 
 GuardVerdict check_deny_rules(const GuardConfig& config, std::string_view tool, const ToolCall& call,
                               const OtherNames& others) {
-    const auto relative = relative_names(call);
-    const auto covers_one = [&](const std::string& rule) {
-        return covers(rule, tool, others) || std::ranges::any_of(relative, [&](const std::string& name) {
-                   return guard_rule_matches_somewhere(rule, tool, name);
-               });
-    };
     for (const std::string& rule : config.deny)
-        if (guard_rule_matches(rule, tool, call.subject()) || covers_one(rule) ||
-            covers_one(with_real_folder(rule)))
+        if (guard_rule_matches(rule, tool, call.subject()) || covers(rule, tool, others) ||
+            covers(with_real_folder(rule), tool, others))
             return fail(
                 fmt::format("Blocked by the user's deny rule \"{}\". Do not try to get around it - tell the "
                             "user what you wanted to do and why it was blocked.",
@@ -66,18 +57,17 @@ GuardVerdict check_deny_rules(const GuardConfig& config, std::string_view tool, 
 }
 
 // Before anything else looks at it.
-GuardVerdict check_command_text(std::string_view command, const fs::path& folder) {
-    if (command.size() > longest_command)
+GuardVerdict check_command_text(const ReadLine& line) {
+    if (line.text().size() > longest_command)
         return fail("This is too long for a command (over 128 KiB). Put it into a file with write_file.");
     // What runs ends there, or leaves it out: not what was judged.
-    if (command.contains('\0')) return fail("A command cannot contain NUL characters.");
-    if (const auto name = name_taken_for_option(command, folder))
+    if (line.text().contains('\0')) return fail("A command cannot contain NUL characters.");
+    if (const auto name = name_taken_for_option(line))
         return fail(
             fmt::format("Nothing was run: \"{0}\" also means {1}, whose name the program would take for "
                         "an option. Write \"./{0}\" in its place.",
                         name->pattern, name->file.string()));
-    const CommandLine line = read_command_line(command, folder);
-    for (const auto* commands : {&line.commands, &line.in_scripts})
+    for (const auto* commands : {&line.runs().commands, &line.runs().in_scripts})
         if (std::ranges::any_of(*commands, sends_input))
             return fail(
                 "Nothing was run: such a program presses keys and buttons in whatever window the user is "
@@ -85,15 +75,10 @@ GuardVerdict check_command_text(std::string_view command, const fs::path& folder
     return {};
 }
 
-bool changes_something(const ToolCall& call) {
-    if (call.tool->effect == Effect::command) return !is_read_only_command(call.name, call.args);
-    return call.tool->effect > Effect::own;
-}
-
 // Otherwise the agent could take its own rules away.
 GuardVerdict check_own_settings(const GuardSettings& settings, const ToolCall& call,
                                 const OtherNames& others) {
-    if (settings.path().empty() || !changes_something(call)) return {};
+    if (settings.path().empty() || !may_change_something(call)) return {};
     const fs::path folder = settings.path().parent_path();
     for (const fs::path& path : others.all_that_is_written.value_or(others.paths))
         TRY(settings.may_be_written(path == folder || path == folder / "" ? settings.path() : path));
@@ -104,7 +89,7 @@ GuardVerdict check_own_settings(const GuardSettings& settings, const ToolCall& c
 
 GuardVerdict check_read_only(const GuardConfig& config, std::string_view role, const ToolCall& call) {
     const bool is_researcher = role == "researcher";
-    if ((config.mode != "read_only" && !is_researcher) || !changes_something(call)) return {};
+    if ((config.mode != "read_only" && !is_researcher) || !may_change_something(call)) return {};
     if (is_researcher)
         return fail(
             "This is a read-only research sub-agent: it can read, search and fetch, but not change anything. "
@@ -117,7 +102,7 @@ GuardVerdict check_read_only(const GuardConfig& config, std::string_view role, c
 }
 
 bool asks_in_approve_mode(const ToolCall& call) {
-    return call.tool->effect >= Effect::files && changes_something(call);
+    return call.tool->effect >= Effect::files && may_change_something(call);
 }
 
 // Else what the user has just said no to would be done in another way: by another tool, or a script.
@@ -126,7 +111,7 @@ bool asks_after_a_no(const ToolCallContext& context, const ToolCall& call) {
     const auto paths = call.paths();
     const bool is_own = call.tool->effect == Effect::files && !paths.empty() &&
                         path_within_dir(resolve_agent_path(paths.front()), agent_scratch_dir());
-    return !is_own && changes_something(call);
+    return !is_own && may_change_something(call);
 }
 
 // What is there already and may be different after the call, as it really lies. Of the home folder and what
@@ -134,7 +119,7 @@ bool asks_after_a_no(const ToolCallContext& context, const ToolCall& call) {
 std::vector<ChangedPath> paths_at_stake(const ToolCall& call) {
     const fs::path home = real_path(user_folder(UserFolder::home).value_or("/"));
     std::vector<ChangedPath> at_stake;
-    for (const ChangedPath& changed : paths_changed_by(call, call_folder(call))) {
+    for (const ChangedPath& changed : paths_changed_by(call)) {
         const fs::path path = real_path(changed.path);
         std::error_code unknown;
         if (changed.how != ChangedPath::How::created && !path_within_dir(home, path) &&
@@ -145,7 +130,7 @@ std::vector<ChangedPath> paths_at_stake(const ToolCall& call) {
 }
 
 bool is_refused(Mandate& mandate, std::string_view tool, const ToolCall& call) {
-    if (!mandate.has_refusals() || !changes_something(call)) return false;
+    if (!mandate.has_refusals() || !may_change_something(call)) return false;
     const std::string what = fmt::format("{}: {}", tool, call.subject());
     const auto at_stake = paths_at_stake(call);
     mandate.begins(what, at_stake);
@@ -168,14 +153,15 @@ bool is_harmless(const GuardConfig& config, const ShellCommand& command, const f
         return false;
     const std::string text = command.text();
     if (text.empty() || text.starts_with("cd ")) return true;
-    if (config.mode == "approve") return is_read_only_command("run_command", Json{{"command", text}});
-    return risky_command_reason(false, text, folder).decision == Decision::allow;
+    const ReadLine line(text, folder);
+    return config.mode == "approve" ? line.only_looks()
+                                    : risky_command_reason(false, line).decision == Decision::allow;
 }
 
 // An allowed command brings no others along: for "npm test*", "npm test; rm -rf ../x" is still asked about,
 // unless a rule names the two together.
-bool is_allowed_command(const GuardConfig& config, std::string_view tool, std::string_view line,
-                        const fs::path& folder) {
+bool is_allowed_command(const GuardConfig& config, std::string_view tool, const ReadLine& read) {
+    const std::string_view line = read.text();
     std::vector<std::string> patterns;
     bool matches_line = false, names_files = false;
     for (const std::string& rule : config.allow) {
@@ -187,38 +173,36 @@ bool is_allowed_command(const GuardConfig& config, std::string_view tool, std::s
         matches_line = true;
         names_files = names_files || pattern->contains('>');
         if (pattern->find_first_of(";&|\n") != std::string::npos)
-            for (const ShellCommand& named : read_shell_line(*pattern))
+            for (const ShellCommand& named : read_shell_line(*pattern).commands)
                 patterns.push_back(named.text());
     }
-    const auto commands = read_shell_line(line);
+    const auto& commands = read.written().commands;
     return matches_line && std::ranges::all_of(commands, [&](const ShellCommand& command) {
                const auto names_it = [&](const std::string& pattern) {
                    return glob_match(pattern, command.text());
                };
                const bool is_named = commands.size() == 1 || std::ranges::any_of(patterns, names_it);
-               return (is_named && (names_files || !writes_elsewhere(command, folder))) ||
-                      is_harmless(config, command, folder);
+               return (is_named && (names_files || !writes_elsewhere(command, read.folder()))) ||
+                      is_harmless(config, command, read.folder());
            });
 }
 
 // For what only shows itself on the disk: no command passes as harmless beside one that a rule allows.
 bool is_allowed_word_for_word(const GuardConfig& config, std::string_view tool, const ToolCall& call) {
-    const std::string line = call.subject();
     const auto is_named = [&](std::string_view text) {
         return std::ranges::any_of(config.allow, [&](const std::string& rule) {
             const auto pattern = guard_rule_pattern(rule, tool);
             return pattern && (*pattern == "*" || glob_match(*pattern, text));
         });
     };
-    const auto commands = read_shell_line(line);
-    return std::ranges::all_of(commands,
+    return std::ranges::all_of(line_of(call).written().commands,
                                [&](const ShellCommand& command) { return is_named(command.text()); });
 }
 
 // What counts is where a path leads: "~/project/*" does not allow "~/project/../.bashrc".
 bool is_allowed(const GuardConfig& config, std::string_view tool, const ToolCall& call) {
     std::string subject = call.subject();
-    if (runs_commands(call)) return is_allowed_command(config, tool, subject, call_folder(call));
+    if (runs_commands(call)) return is_allowed_command(config, tool, line_of(call));
     std::optional<fs::path> real;
     if (const auto paths = call.paths(); !paths.empty() && subject.ends_with(paths.back())) {
         const std::string& written = paths.back();
@@ -261,51 +245,70 @@ GuardVerdict check_opened_program(const ToolCall& call) {
 Result<std::string> find_risk(const GuardConfig& config, const ToolCallContext& context,
                               const ToolCall& call) {
     if (call.name == "open_app") TRY(check_opened_program(call));
-    const std::string command = runs_commands(call) ? call.subject() : command_of_starter(call);
-    CommandVerdict verdict = risky_command_reason(config.unrestricted, command, call_folder(call));
+    const ReadLine& line = line_of(call);
+    CommandVerdict verdict = risky_command_reason(config.unrestricted, line);
     // What reads it may be no shell: shutil.rmtree("/home")
     if (call.name == "job_write" && verdict.decision == Decision::allow)
-        verdict = risky_command_reason(config.unrestricted,
-                                       fmt::format("python -c '{}'", replace_all(command, "'", "'\\''")),
-                                       call_folder(call));
+        verdict = risky_command_reason(
+            config.unrestricted,
+            {fmt::format("python -c '{}'", replace_all(line.text(), "'", "'\\''")), line.folder()});
+    const bool is_its_own =
+        reading_of(call).deletes_only_its_own && verdict.text == "deleting a whole folder tree by path";
+    if (is_its_own) verdict = {};
     if (verdict.decision == Decision::refuse) return fail(std::move(verdict.text), FailureKind::refused);
     if (verdict.decision == Decision::allow && !config.unrestricted) {
         const Origins& origins = context.mandate->origins;
         if (!sources_of_code_in(call, origins).empty())
             return std::string("running code downloaded from the internet");
         if (runs_commands(call))
-            if (auto sending = sending_of_secrets(read_command_line(command, call_folder(call)), origins))
-                return std::move(*sending);
+            if (auto sending = sending_of_secrets(line.runs(), origins)) return std::move(*sending);
     }
     return std::move(verdict.text);
 }
 
 } // namespace
 
+void Guard::find_place_of(const ToolCall& call) const {
+    if (call.name != "job_write") return;
+    const ToolArguments arguments(call.args);
+    const auto before = state_of_job(arguments.trimmed("job_id").value_or(""));
+    is_typed(call, before.unfinished + arguments.text("input"), before.folder);
+}
+
+TypedLines::State Guard::state_of_job(const std::string& job) const {
+    if (auto state = jobs_.state_of(job)) return std::move(*state);
+    const auto folder = job_folder_ ? job_folder_(job) : std::nullopt;
+    return {"", resolve_agent_path(folder.value_or("~"))};
+}
+
+void Guard::note_input(const ToolCall& call) {
+    const ToolArguments arguments(call.args);
+    const std::string job = arguments.trimmed("job_id").value_or("");
+    if (!job_folder_ || !job_folder_(job)) return;
+    // Without input the tool types nothing, not even the end of a line.
+    const bool ends_the_line = !arguments.text("input").empty() && bool_member(call.args, "newline") != false;
+    jobs_.add(job, line_of(call), ends_the_line ? TypedLines::Enter::pressed : TypedLines::Enter::not_yet);
+}
+
 GuardVerdict Guard::guard_check_call(const ToolCallContext& context, const ToolCall& call,
                                      const Objection& objection) {
     const GuardConfig config = settings_.load_guard_config();
     tell_of_lost_settings(context);
-    if (call.name == "job_write") {
-        const std::string more = objection ? TRY(objection()) : "";
-        if (!more.empty() && TRY(find_risk(config, context, call)).empty() && !config.unrestricted &&
-            !is_allowed_word_for_word(config, call.name, call))
-            TRY(ask_the_user(context, {call.name, call}, more));
-        return check_job_input(config, context, call);
-    }
-    TRY(check(config, context, readings_of(call), objection));
-    return check_hooks(config, context, call);
+    if (!call.reading) find_place_of(call);
+    TRY(check(config, context, all_in(call), objection));
+    TRY(check_hooks(config, context, call));
+    if (call.name == "job_write") note_input(call);
+    return {};
 }
 
 GuardVerdict Guard::check(const GuardConfig& config, const ToolCallContext& context,
-                          const std::vector<Reading>& readings, const Objection& objection) {
-    const Reading* to_ask = nullptr;
+                          const std::vector<Judged>& all, const Objection& objection) {
+    const Judged* to_ask = nullptr;
     std::string reason;
-    for (const Reading& reading : readings) {
-        const auto& [tool, call] = reading;
-        const std::string subject = call.subject();
-        if (runs_commands(call)) TRY(check_command_text(subject, call_folder(call)));
-        const OtherNames others = other_names(call);
+    for (const Judged& judged : all) {
+        const auto& [tool, call] = judged;
+        if (runs_commands(call)) TRY(check_command_text(line_of(call)));
+        const OtherNames& others = other_names(call);
         TRY(check_deny_rules(config, tool, call, others));
         TRY(check_own_settings(settings_, call, others));
         TRY(check_read_only(config, role_of(context.run_id), call));
@@ -318,77 +321,54 @@ GuardVerdict Guard::check(const GuardConfig& config, const ToolCallContext& cont
                                   (config.mode == "approve" && asks_in_approve_mode(call)));
         if (reason.empty() && (is_refused(*context.mandate, tool, call) ||
                                ((!risk.empty() || needs_approval) && !is_allowed(config, tool, call)))) {
-            to_ask = &reading;
+            to_ask = &judged;
             reason = risk;
         }
     }
     if (const std::string more = objection ? TRY(objection()) : ""; reason.empty() && !more.empty())
-        if (const auto& [tool, call] = readings.front();
+        if (const auto& [tool, call] = all.front();
             !config.unrestricted && !(runs_commands(call) ? is_allowed_word_for_word(config, tool, call)
                                                           : is_allowed(config, tool, call))) {
-            to_ask = &readings.front();
+            to_ask = &all.front();
             reason = more;
         }
-    if (!to_ask) return {};
-    return ask_the_user(context, *to_ask, reason);
+    return to_ask ? ask_the_user(context, *to_ask, reason) : GuardVerdict();
 }
 
 // Behind somebody else's tool there may be a shell. Nobody knows where that runs; at home the most can be
 // lost.
-std::vector<Guard::Reading> Guard::readings_of(const ToolCall& call) {
-    std::vector<Reading> readings = {{call.name, call}};
-    if (call.tool->effect != Effect::unknown) return readings;
+std::vector<Guard::Judged> Guard::all_in(const ToolCall& call) {
+    if (call.name == "job_write") return all_typed(call.name, call, ToolArguments(call.args).text("input"));
+    std::vector<Judged> all = {{call.name, call}};
+    if (call.tool->effect != Effect::unknown) return all;
     for (const std::string& line : lines_for_a_shell(call.args))
-        readings.push_back({"run_command", {"job_write", {{"input", line}, {"cwd", "~"}}}});
-    return readings;
+        all.push_back({"run_command", {"job_write", {{"input", line}, {"cwd", "~"}}}});
+    return all;
 }
 
-std::vector<Guard::Reading> Guard::readings_of_typed(const std::string& tool, const std::string& text,
-                                                     const TypedLines::State& before) {
-    const auto reading_of = [&](const std::string& input) {
-        return Reading{tool, {"job_write", {{"input", input}, {"cwd", before.folder.string()}}}};
-    };
-    if (before.unfinished.empty()) return {reading_of(text)};
-    return {reading_of(text), reading_of(before.unfinished + text)};
-}
-
-// What is typed into a terminal passes no other gate for the files that it changes.
-Guard::Objection Guard::objection_to_typed(const std::vector<Reading>& readings) {
-    return [&]() -> Result<std::string> {
-        for (const auto& [tool, call] : readings)
-            if (auto reason = reason_to_ask_about_places(call, paths_changed_by(call, call_folder(call)));
-                !reason.empty())
-                return reason;
-        return std::string();
-    };
-}
-
-GuardVerdict Guard::check_job_input(const GuardConfig& config, const ToolCallContext& context,
-                                    const ToolCall& call) {
-    const ToolArguments arguments(call.args);
-    const std::string job = arguments.trimmed("job_id").value_or(""), input = arguments.text("input");
-    const auto folder = job_folder_ ? job_folder_(job) : std::nullopt;
-    const auto before =
-        jobs_.state_of(job).value_or(TypedLines::State{"", resolve_agent_path(folder.value_or("~"))});
-    TRY(check(config, context, readings_of_typed(call.name, input, before)));
-    TRY(check_hooks(config, context, call));
-    // Without input the tool types nothing, not even the end of a line.
-    const bool ends_the_line = !input.empty() && bool_member(call.args, "newline") != false;
-    if (folder) jobs_.add(job, before, ends_the_line ? input + "\n" : input);
-    return {};
+std::vector<Guard::Judged> Guard::all_typed(const std::string& tool, const ToolCall& call,
+                                            const std::string& text) {
+    std::vector<Judged> all = {{tool, call}};
+    const ReadLine& line = line_of(call);
+    if (line.text() != text)
+        all.push_back({tool, {"job_write", {{"input", text}, {"cwd", line.folder().string()}}}});
+    return all;
 }
 
 GuardVerdict Guard::check_typed_command(const ToolCallContext& context, const std::string& text) {
-    const std::string lines = replace_all(text, "\r", "\n");
+    std::string typed = replace_all(text, "\r", "\n");
+    const bool ends_the_line = typed.ends_with('\n');
+    if (ends_the_line) typed.pop_back();
     // It may be another terminal each time, and nobody knows its folder. At home the most can be lost.
-    auto before = terminals_.state_of(context.run_id).value_or(TypedLines::State{});
-    before.folder = resolve_agent_path("~");
+    const std::string before = terminals_.state_of(context.run_id).value_or(TypedLines::State{}).unfinished;
+    const ToolCall call{"job_write", {{"input", before + typed}, {"cwd", "~"}}};
     // Enter alone runs what has been judged already.
-    if (!is_blank(lines)) {
-        const auto readings = readings_of_typed("type_text", lines, before);
-        TRY(check(settings_.load_guard_config(), context, readings, objection_to_typed(readings)));
-    }
-    terminals_.add(context.run_id, before, lines);
+    if (!is_blank(typed))
+        TRY(check(settings_.load_guard_config(), context, all_typed("type_text", call, typed),
+                  // What is typed into a terminal passes no other gate for the files that it changes.
+                  [&] { return reason_to_ask_about_places(call, paths_changed_by(call)); }));
+    terminals_.add(context.run_id, line_of(call),
+                   ends_the_line ? TypedLines::Enter::pressed : TypedLines::Enter::not_yet);
     return {};
 }
 
@@ -424,23 +404,23 @@ void Guard::tell_of_lost_settings(const ToolCallContext& context) {
                             *file));
 }
 
-GuardVerdict Guard::ask_the_user(const ToolCallContext& context, const Reading& reading,
+GuardVerdict Guard::ask_the_user(const ToolCallContext& context, const Judged& judged,
                                  std::string_view risk) {
-    Question question = question_about(context, reading.tool, reading.call, risk);
-    question.at_stake = paths_at_stake(reading.call);
+    Question question = question_about(context, judged.tool, judged.call, risk);
+    question.at_stake = paths_at_stake(judged.call);
     while (true) {
         TRY(confirmations_.ask(context, question,
                                fmt::format("The user declined this {}. Do not retry it - ask what they would "
                                            "like instead, or stop.",
                                            risk.empty() ? "action" : "risky command")));
         // He may have gone on with the file while he thought about it.
-        auto change = question_about(context, reading.tool, reading.call, risk).change;
+        auto change = question_about(context, judged.tool, judged.call, risk).change;
         if (change == question.change) break;
         question.change = std::move(change);
     }
     // He has been asked about it on its way; from here on it is as good as his own.
     Origins& origins = context.mandate->origins;
-    for (const std::string& source : sources_of_code_in(reading.call, origins))
+    for (const std::string& source : sources_of_code_in(judged.call, origins))
         origins.allow(source);
     return {};
 }

@@ -37,6 +37,8 @@ public:
     // What else speaks against a call that no rule forbids: a reason to ask the user, or a refusal.
     using Objection = std::function<Result<std::string>()>;
 
+    // Has to be known before anybody asks what the call does, if it types into a job.
+    void find_place_of(const ToolCall& call) const;
     // May wait for the user and for hooks.
     GuardVerdict guard_check_call(const ToolCallContext& context, const ToolCall& call,
                                   const Objection& objection = {});
@@ -46,22 +48,21 @@ public:
     bool ask_whether_to_keep(const ToolCallContext& context, const std::vector<std::string>& files);
 
 private:
-    // A call as it is judged. What is typed is judged by itself, and together with what was typed before.
-    struct Reading {
+    // A call as it is judged. What is typed is judged together with what was typed before, and by itself.
+    struct Judged {
         std::string tool; // as rules and questions name it
         ToolCall call;
     };
-    static std::vector<Reading> readings_of(const ToolCall& call);
-    static std::vector<Reading> readings_of_typed(const std::string& tool, const std::string& text,
-                                                  const TypedLines::State& before);
-    static Objection objection_to_typed(const std::vector<Reading>& readings);
+    static std::vector<Judged> all_in(const ToolCall& call);
+    static std::vector<Judged> all_typed(const std::string& tool, const ToolCall& call,
+                                         const std::string& text);
 
+    TypedLines::State state_of_job(const std::string& job) const;
+    void note_input(const ToolCall& call);
     GuardVerdict check(const GuardConfig& config, const ToolCallContext& context,
-                       const std::vector<Reading>& readings, const Objection& objection = {});
-    GuardVerdict check_job_input(const GuardConfig& config, const ToolCallContext& context,
-                                 const ToolCall& call);
+                       const std::vector<Judged>& all, const Objection& objection);
     void tell_of_lost_settings(const ToolCallContext& context);
-    GuardVerdict ask_the_user(const ToolCallContext& context, const Reading& reading, std::string_view risk);
+    GuardVerdict ask_the_user(const ToolCallContext& context, const Judged& judged, std::string_view risk);
 
     const GuardSettings& settings_;
     Confirmations& confirmations_;

@@ -70,16 +70,6 @@ bool guard_rule_names_path(std::string_view rule, std::string_view tool, const f
     return words.contains(" " + word + " ") || words.contains(" " + word + "s ");
 }
 
-bool guard_rule_matches_somewhere(std::string_view rule, std::string_view tool, std::string_view relative) {
-    if (guard_rule_names_path(rule, tool, relative)) return true;
-    const std::string_view pattern = guard_rule_pattern(rule, tool).value_or("");
-    const std::string_view known = pattern.substr(0, pattern.find('*'));
-    // In the folder whose whole content is covered, every name would be.
-    for (std::size_t end = known.find('/') + 1; end > 0 && end < known.size(); end = known.find('/', end) + 1)
-        if (glob_match(pattern, std::string(known.substr(0, end)).append(relative))) return true;
-    return false;
-}
-
 bool guard_rule_reaches_into(std::string_view rule, std::string_view tool, const fs::path& folder) {
     const std::size_t path_begin = rule.find_first_of("/~");
     if (path_begin == std::string_view::npos) return false;

@@ -25,8 +25,6 @@ bool guard_rule_matches_path(std::string_view rule, std::string_view tool, const
 // The same for a file that a command comes upon. A short word is mostly meant for the command's text, and
 // counts only where it is a word of the path too: "rm" doesn't cover the folder "firmware".
 bool guard_rule_names_path(std::string_view rule, std::string_view tool, const std::filesystem::path& path);
-// Whether it covers a relative path, whatever folder that is meant to lie in.
-bool guard_rule_matches_somewhere(std::string_view rule, std::string_view tool, std::string_view relative);
 // Whether something in the folder may be covered, as far as the rule names a whole path.
 bool guard_rule_reaches_into(std::string_view rule, std::string_view tool,
                              const std::filesystem::path& folder);

@@ -1,10 +1,9 @@
 #include "agent/safety/outside_code.h"
 
-#include "agent/safety/call_subjects.h"
-#include "agent/safety/commands/command_line.h"
+#include "agent/safety/call_reading.h"
 #include "agent/safety/commands/harmless_programs.h"
 #include "agent/safety/commands/program_text.h"
-#include "agent/safety/commands/read_only_command.h"
+#include "agent/safety/commands/programs.h"
 #include "agent/safety/commands/unpacking.h"
 #include "agent/shell.h"
 #include "base/files.h"
@@ -38,11 +37,6 @@ constexpr Names build_files = {"Makefile",        "makefile",       "GNUmakefile
                                "Dockerfile",      "compose.yaml",   "docker-compose.yml",
                                "requirements.txt"};
 
-// They fetch a project to work on, or what it needs.
-constexpr Names fetch_projects = {"git",      "gh",     "hg",     "svn", "bzr",  "npm",  "npx",
-                                  "pnpm",     "yarn",   "bun",    "pip", "pip3", "pipx", "uv",
-                                  "poetry",   "conda",  "cargo",  "go",  "gem",  "mvn",  "gradle",
-                                  "composer", "docker", "podman", "helm"};
 constexpr Names only_print = {"echo", "printf"};
 
 // "https://example.org/a.sh" and "--url=https://example.org", but no sentence that speaks of an address.
@@ -73,7 +67,7 @@ std::optional<std::string> address_named_by(const PlainCommand& command) {
 }
 
 bool fetches_project(const PlainCommand& command) {
-    return is_one_of(command.program, fetch_projects) || is_one_of(module_of(command), fetch_projects);
+    return does(command.program, fetches_projects) || does(module_of(command), fetches_projects);
 }
 
 // ".hgrc", ".eslintrc.json", "jest.config.js", "Vagrantfile": programs look there by themselves for what to
@@ -335,22 +329,20 @@ void OriginsWithin::expect(const PlainCommand& command, const Arrival& arrival) 
 
 std::vector<std::string> sources_of_code_in(const ToolCall& call, const Origins& origins) {
     if (!runs_commands(call)) return {};
-    const CommandLine line = read_command_line(call.subject(), call_folder(call));
-    const OriginsWithin within(line, origins);
+    const ReadLine& line = line_of(call);
+    const OriginsWithin within(line.runs(), origins);
     if (!within.get().are_known()) return {};
-    CodeFromOutside code(within.get(), is_read_only_command(call.name, call.args));
-    code.add(line);
+    CodeFromOutside code(within.get(), !may_change_something(call));
+    code.add(line.runs());
     return {code.sources.begin(), code.sources.end()};
 }
 
-std::optional<Arrival> arrival_by_command(std::string_view line, const fs::path& folder,
-                                          const Origins& origins) {
-    const CommandLine read = read_command_line(line, folder);
+std::optional<Arrival> arrival_by_command(const CommandLine& line, const Origins& origins) {
     std::optional<Arrival> found;
     const auto add = [&](std::optional<Arrival> arrival) {
         if (arrival && (!found || found->may_run)) found = std::move(arrival);
     };
-    for (const auto* commands : {&read.commands, &read.in_scripts})
+    for (const auto* commands : {&line.commands, &line.in_scripts})
         for (const PlainCommand& command : *commands) {
             if (auto address = address_named_by(command))
                 add(Arrival{.source = std::move(*address), .may_run = fetches_project(command)});
@@ -361,9 +353,9 @@ std::optional<Arrival> arrival_by_command(std::string_view line, const fs::path&
     return found;
 }
 
-std::vector<fs::path> files_written_in(std::string_view line, const fs::path& folder) {
+std::vector<fs::path> files_written_in(const CommandLine& line) {
     std::vector<fs::path> files;
-    for (const PlainCommand& command : read_command_line(line, folder).commands)
+    for (const PlainCommand& command : line.commands)
         if (is_one_of(command.program, only_print) || (command.program == "cat" && !command.input.empty()))
             for (const std::string& file : command.writes)
                 files.push_back(path_in(command.folder, file));

@@ -32,11 +32,9 @@ private:
 
 // From where that comes which a command line leaves on the disk: the address that it names, or the source of
 // a file that it works with.
-std::optional<Arrival> arrival_by_command(std::string_view line, const std::filesystem::path& folder,
-                                          const Origins& origins);
+std::optional<Arrival> arrival_by_command(const CommandLine& line, const Origins& origins);
 
 // The files whose text stands in the line itself: the model has written them.
-std::vector<std::filesystem::path> files_written_in(std::string_view line,
-                                                    const std::filesystem::path& folder);
+std::vector<std::filesystem::path> files_written_in(const CommandLine& line);
 
 } // namespace zizo

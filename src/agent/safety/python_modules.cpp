@@ -1,6 +1,5 @@
 #include "agent/safety/python_modules.h"
 
-#include "agent/safety/commands/command_line.h"
 #include "agent/safety/commands/harmless_programs.h"
 #include "agent/safety/outside_code.h"
 #include "base/files.h"
@@ -79,8 +78,7 @@ private:
 
 } // namespace
 
-bool python_has_to_pass_by(std::string_view line, const fs::path& folder, const Origins& origins) {
-    const CommandLine read = read_command_line(line, folder);
+bool python_has_to_pass_by(const CommandLine& read, const Origins& origins) {
     const OriginsWithin within(read, origins);
     if (!within.get().are_known()) return false;
     std::set<fs::path> folders;

@@ -1,9 +1,7 @@
 #include "agent/safety/question_about.h"
 
-#include "agent/safety/call_subjects.h"
-#include "agent/safety/commands/command_line.h"
+#include "agent/safety/call_reading.h"
 #include "agent/safety/commands/command_safety.h"
-#include "agent/safety/commands/shell_line.h"
 #include "agent/state/paths.h"
 #include "base/files.h"
 #include "base/line_changes.h"
@@ -23,21 +21,21 @@ namespace zizo {
 namespace {
 
 // The last command of the shortest beginning of the line that is as risky as all of it.
-std::optional<std::string> risky_part(std::string_view line, const fs::path& folder, std::string_view risk) {
+std::optional<std::string> risky_part(const ReadLine& line, std::string_view risk) {
     struct Written {
         std::size_t begin, end;
     };
     std::vector<Written> commands;
-    for (const ShellCommand& command : read_shell_line(line)) {
+    for (const ShellCommand& command : line.written().commands) {
         if (command.words.empty() || command.words.back().end == 0) continue;
         commands.push_back({command.words.front().begin, command.words.back().end});
     }
     std::ranges::sort(commands, {}, &Written::end);
     const auto found = std::ranges::partition_point(commands, [&](const Written& last) {
-        return risky_command_reason(false, line.substr(0, last.end), folder).text != risk;
+        return risky_command_reason(false, {line.text().substr(0, last.end), line.folder()}).text != risk;
     });
     if (found == commands.end() || found->begin >= found->end) return std::nullopt;
-    return std::string(line.substr(found->begin, found->end - found->begin));
+    return line.text().substr(found->begin, found->end - found->begin);
 }
 
 std::string signed_lines(std::string_view before, std::string_view after) {
@@ -78,7 +76,7 @@ std::vector<fs::path> named_files(const ToolCall& call) {
         for (const std::string& path : call.paths())
             files.push_back(with_ending(resolve_agent_path(path), call.tool->ending));
     if (runs_commands(call))
-        for (const PlainCommand& command : read_command_line(call.subject(), call_folder(call)).commands)
+        for (const PlainCommand& command : line_of(call).runs().commands)
             for (const auto* words : {&command.writes, &command.arguments})
                 for (const std::string& word : *words)
                     files.push_back(path_in(command.folder, word));
@@ -162,7 +160,7 @@ std::string new_scripts_of(const ToolCall& call) {
     constexpr std::uint64_t longest = 256 * 1024;
     if (!runs_commands(call)) return "";
     std::string shown;
-    for (const fs::path& script : read_command_line(call.subject(), call_folder(call)).scripts) {
+    for (const fs::path& script : line_of(call).runs().scripts) {
         std::error_code missing;
         const auto written = fs::last_write_time(script, missing);
         if (missing || fs::file_time_type::clock::now() - written > longest_ago) continue;
@@ -194,9 +192,10 @@ Question question_about(const ToolCallContext& context, const std::string& tool,
         question.change = more + question.change.value_or("");
     if (!risk.empty()) question.risk = risk;
     if (runs_commands(call)) {
-        if (!risk.empty()) question.risky_part = risky_part(subject, call_folder(call), risk);
+        if (!risk.empty()) question.risky_part = risky_part(line_of(call), risk);
         // Of a terminal on the desktop, nobody knows where it stands.
-        if (tool == call.name && !is_blank(text_member(call.args, "cwd").value_or("")))
+        if (tool == call.name &&
+            (call.name == "job_write" || !is_blank(text_member(call.args, "cwd").value_or(""))))
             question.folder = call_folder(call).string();
     }
     return question;

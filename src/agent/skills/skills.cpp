@@ -134,9 +134,8 @@ std::vector<Skill> Skills::list_skills() const {
     return skills;
 }
 
-Result<std::string> Skills::save_skill(const std::string& name, const std::string& description,
-                                       const std::string& body,
-                                       const std::optional<std::string>& replaces) const {
+Result<> Skills::check_skill(const std::string& name, const std::string& description,
+                             const std::string& body) {
     const std::string slug = skill_slug(name);
     if (slug.empty()) return fail("A skill needs a name (letters, numbers, dashes).");
     if (std::ranges::count(built_in_skills(), slug, &Skill::name) > 0)
@@ -145,14 +144,21 @@ Result<std::string> Skills::save_skill(const std::string& name, const std::strin
     if (steps.size() < 20) return fail("The skill's steps are empty or too short to be useful.");
     if (count_characters(steps) > longest_body)
         return fail("The skill is longer than 12,000 characters; shorten it.");
-    std::string line(first_characters(trim(description), 160));
-    if (line.empty()) return fail("A skill needs a one-line description saying when to use it.");
-    if (!skills_dir_) return fail("no config folder");
+    if (is_blank(description)) return fail("A skill needs a one-line description saying when to use it.");
+    return {};
+}
 
+Result<std::string> Skills::save_skill(const std::string& name, const std::string& description,
+                                       const std::string& body,
+                                       const std::optional<std::string>& replaces) const {
+    TRY(check_skill(name, description, body));
+    if (!skills_dir_) return fail("no config folder");
+    const std::string slug = skill_slug(name);
+    std::string line(first_characters(trim(description), 160));
     std::ranges::replace(line, '\n', ' ');
     std::ranges::replace(line, '"', '\'');
     TRY(replace_file(*skills_dir_ / slug / "SKILL.md",
-                     fmt::format("---\nname: {}\ndescription: \"{}\"\n---\n{}\n", slug, line, steps),
+                     fmt::format("---\nname: {}\ndescription: \"{}\"\n---\n{}\n", slug, line, trim(body)),
                      Access::only_the_owner));
     if (replaces && replaces != slug)
         for (const StoredSkill& stored : stored_skills(skills_dir_))

@@ -28,6 +28,9 @@ public:
     explicit Skills(const std::optional<fs::path>& app_folder);
 
     std::vector<Skill> list_skills() const; // one of the user's replaces a built-in one of its name
+    // Whether it can be saved at all: the user is asked about no other.
+    static Result<> check_skill(const std::string& name, const std::string& description,
+                                const std::string& body);
     // Answers the name under which it was saved. Of the skill that it `replaces`, only the text is removed:
     // its steps may name what else lies in that folder.
     Result<std::string> save_skill(const std::string& name, const std::string& description,

@@ -56,7 +56,7 @@ void gain(ToolSet& tools, McpRunState& servers, const McpTool& tool) {
     const std::string description =
         truncate_ellipsis_n(fmt::format("[MCP:{}] {}", tool.server, tool.description), 400);
     tools.add({tool.name, description, tool.parameters}, Effect::unknown,
-              std::bind_front(call_mcp_tool, std::ref(servers), tool));
+              std::bind_front(call_mcp_tool, std::ref(servers), tool), servers.folders_of(tool.server));
 }
 
 // What there is, for a model whose words were not the servers' own.

@@ -70,10 +70,28 @@ std::set<std::string> torn_files(const fs::path& repository) {
 
 } // namespace
 
-std::optional<RepositoryState> state_of_repository(const fs::path& folder) {
+std::optional<RepositoryState> state_of_repository(const fs::path& folder, const RepositoryState* before) {
     const fs::path git = folder_of_git(folder);
     if (!is_there(git / "HEAD")) return std::nullopt;
-    return RepositoryState{branch_of(git), under_way(git), stashed(git), torn_files(folder)};
+    RepositoryState state{.branch = branch_of(git),
+                          .under_way = under_way(git),
+                          .stashed = stashed(git),
+                          .index = identity_of(git / "index", LastLink::is_followed),
+                          .history = identity_of(git / "logs/HEAD", LastLink::is_followed).size};
+    state.torn = before && before->index == state.index ? before->torn : torn_files(folder);
+    return state;
+}
+
+std::vector<std::string> commits_since(const fs::path& folder, const RepositoryState& before) {
+    const fs::path log = folder_of_git(folder) / "logs/HEAD";
+    std::vector<std::string> commits;
+    if (identity_of(log, LastLink::is_followed).size <= before.history) return commits;
+    const std::string moves = read_file(log).value_or("");
+    for (const std::string_view move :
+         split_lines(std::string_view(moves).substr(std::min<std::size_t>(moves.size(), before.history))))
+        if (const auto words = split_words(move); words.size() > 1 && move.contains("\tcommit"))
+            commits.emplace_back(words[1]);
+    return commits;
 }
 
 } // namespace zizo

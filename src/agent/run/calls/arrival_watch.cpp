@@ -1,8 +1,7 @@
 #include "agent/run/calls/arrival_watch.h"
 
 #include "agent/run/calls/perform_call.h"
-#include "agent/safety/call_subjects.h"
-#include "agent/safety/commands/command_line.h"
+#include "agent/safety/call_reading.h"
 #include "agent/safety/commands/sent_out.h"
 #include "agent/safety/outside_code.h"
 #include "agent/state/paths.h"
@@ -61,7 +60,7 @@ std::optional<Arrival> ArrivalWatch::arrival() const {
         return Arrival{.source = place_read_by(context_, call_)};
     if (runs_commands(call_)) {
         know_by_number();
-        return arrival_by_command(call_.subject(), call_folder(call_), origins);
+        return arrival_by_command(line_of(call_).runs(), origins);
     }
     const bool is_written_anew = !call_.tool->rewrites.empty() && bool_member(call_.args, "append") != true;
     if (!is_written_anew)
@@ -92,8 +91,8 @@ void ArrivalWatch::call_ended() const {
                              .names = {*downloads / ""}});
     if (arrival_ && !is_secret(arrival_->source)) origins.has_read(arrival_->source);
     if (!call_.tool->rewrites.empty() || !call_.tool->changes.empty()) return note_files(call_.paths());
-    const bool leaves_files =
-        runs_commands(call_) ? changes_anything(call_) : call_.tool->is_outside && !call_.tool->needs_windows;
+    const bool leaves_files = runs_commands(call_) ? does_more_than_look(call_)
+                                                   : call_.tool->is_outside && !call_.tool->needs_windows;
     if (runs_commands(call_) && leaves_files) note_secrets();
     if (!arrival_ || !leaves_files) return;
     Arrival arrival = *arrival_;
@@ -103,15 +102,14 @@ void ArrivalWatch::call_ended() const {
     arrival.names = names_;
     if (!goes_on_ || !names_.empty()) origins.arrived(std::move(arrival));
     if (runs_commands(call_))
-        for (const fs::path& file : files_written_in(call_.subject(), call_folder(call_)))
+        for (const fs::path& file : files_written_in(line_of(call_).runs()))
             origins.arrived_as(own, file);
 }
 
 // What the call has put into other files may be sent away by a later one, under names that tell nothing.
 void ArrivalWatch::note_secrets() const {
     Origins& origins = context_.mandate->origins;
-    const CommandLine line = read_command_line(call_.subject(), call_folder(call_));
-    for (const auto& [file, secret] : files_made_of_secrets(line, origins)) {
+    for (const auto& [file, secret] : files_made_of_secrets(line_of(call_).runs(), origins)) {
         struct stat found {};
         if (::stat(file.c_str(), &found) == 0 &&
             found.st_ctim.tv_sec * 1'000'000'000 + found.st_ctim.tv_nsec >= begin_)

@@ -6,6 +6,7 @@
 #include "agent/run/ending.h"
 #include "agent/run/plan.h"
 #include "agent/run/prompt/notes.h"
+#include "agent/safety/call_reading.h"
 #include "base/text.h"
 #include "desktop/agent_window.h"
 #include "desktop/pointed_place.h"
@@ -92,7 +93,7 @@ private:
         const std::string label = call.label();
         run_.watch.begin_call(call);
         if (const auto reason = reason_to_skip(call)) return skip(call, label, *reason);
-        if (services_.runs.has_user_updates(run_.id) && changes_anything(call))
+        if (services_.runs.has_user_updates(run_.id) && does_more_than_look(call))
             return answer(call, {{"error", notes::user_has_spoken}, {"skipped", true}});
 
         run_.tell(call_begins(context_, call));
@@ -103,7 +104,7 @@ private:
         if (run_.is_stopped()) {
             if (outcome.failure_kind == FailureKind::stopped && outcome.changed == false)
                 run_.ledger.under_way.reset();
-            if (run_.ledger.under_way && changes_anything(call)) run_.half_done = label;
+            if (run_.ledger.under_way && does_more_than_look(call)) run_.half_done = label;
             return report(call, std::move(outcome));
         }
         run_.ledger.under_way.reset();
@@ -121,7 +122,7 @@ private:
     // ---- Before
 
     std::optional<std::string> reason_to_skip(const ToolCall& call) const {
-        if (is_forbidden_ && changes_anything(call)) return notes::after_a_no;
+        if (is_forbidden_ && does_more_than_look(call)) return notes::after_a_no;
         if (!is_on_desktop(call)) return std::nullopt;
         if (skipped_since_) return fmt::format(notes::not_performed, *skipped_since_);
         if (window_changed_ && call.tool->points)
@@ -172,7 +173,7 @@ private:
             if (outcome.image) run_.desktop.picture = outcome.image;
         };
         return perform_call(
-            services_, context_, *tool, call.args,
+            services_, context_, *tool, call,
             {.begin = begin, .look_beforehand = look_beforehand, .look_afterwards = look_afterwards});
     }
 
@@ -260,7 +261,7 @@ private:
         RunLedger& ledger = run_.ledger;
         // Helpers may only have looked around.
         const bool did_nothing = call.tool->effect == Effect::own && outcome.changed == false;
-        if (call.tool->does_work && changes_anything(call) && !writes_into_scratch(call) && !did_nothing)
+        if (call.tool->does_work && does_more_than_look(call) && !writes_into_scratch(call) && !did_nothing)
             ++ledger.effects;
         run_.scratch_files.call_succeeded(call);
         run_.watch.call_succeeded(outcome);

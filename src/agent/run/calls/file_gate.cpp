@@ -1,20 +1,17 @@
 #include "agent/run/calls/file_gate.h"
 
-#include "agent/mcp/server_config.h"
 #include "agent/run/calls/open_editors.h"
 #include "agent/run/calls/perform_call.h"
 #include "agent/run/prompt/notes.h"
-#include "agent/safety/call_subjects.h"
+#include "agent/safety/call_reading.h"
 #include "agent/safety/changed_paths.h"
 #include "agent/safety/commands/linux_commands.h"
 #include "agent/safety/lasting_places.h"
-#include "agent/safety/relative_names.h"
 #include "agent/skills/skills.h"
 #include "agent/state/file_copies.h"
 #include "agent/state/paths.h"
 #include "agent/state/throw_away.h"
 #include "agent/tools/files/document_words.h"
-#include "backend/backend_client.h"
 #include "base/file_names.h"
 #include "base/text.h"
 #include "workspace/documents/word_writer.h"
@@ -23,7 +20,6 @@
 
 #include <algorithm>
 #include <ranges>
-#include <set>
 
 namespace zizo {
 
@@ -56,26 +52,6 @@ bool holds_nothing(std::string_view content) {
     return content.find_first_not_of(std::string_view("\0 \t\r\n", 5)) == std::string_view::npos;
 }
 
-// What a tool server may find under the relative paths that it is given: in a folder that its entry names, or
-// at home.
-std::vector<ChangedPath> found_by_server(const RunServices& services, const ToolCall& call) {
-    const auto relative = relative_names(call);
-    if (relative.empty()) return {};
-    std::set<fs::path> folders = {resolve_agent_path("~")};
-    for (const McpServerConfig& server : mcp_server_configs_from_json(services.backend.mcp_servers()))
-        for (const std::string& argument : server.args)
-            if (const std::size_t path = argument.find_first_of("/~"); path != std::string::npos)
-                folders.insert(resolve_agent_path(argument.substr(path)));
-    std::vector<ChangedPath> found;
-    for (const fs::path& folder : folders)
-        for (const std::string& name : relative) {
-            std::error_code unknown;
-            const fs::path file = (folder / name).lexically_normal();
-            if (fs::is_regular_file(file, unknown)) found.push_back({file, How::may_change});
-        }
-    return found;
-}
-
 // A script that renames by date or title gives two files one name without a word.
 void tell_collisions(const std::vector<FileChanges::Collision>& collisions, Json& result) {
     constexpr std::size_t most_named = 10;
@@ -87,27 +63,17 @@ void tell_collisions(const std::vector<FileChanges::Collision>& collisions, Json
     result["files_replaced"] = fmt::format(notes::files_replaced, collisions.size(), join(gone, "; "));
 }
 
-// Where its command runs, or the job that it is typed into.
-fs::path folder_of(const RunServices& services, const ToolCall& call) {
-    if (call.name != "job_write") return call_folder(call);
-    const std::string id(trim(text_member(call.args, "job_id").value_or("")));
-    const auto jobs = services.jobs();
-    const auto job = std::ranges::find(jobs, id, &JobSummary::job_id);
-    return job == jobs.end() ? call_folder(call) : resolve_agent_path(job->cwd);
-}
-
 } // namespace
 
 FileGate::FileGate(const RunServices& services, const ToolCallContext& context, const ToolCall& call)
     : services_(services), context_(context), call_(call),
       task_(context.mandate->id), reader_{task_, is_helper(context.run_id) ? context.run_id : ""},
-      is_command_(runs_commands(call)), goes_on_(goes_on(call)), folder_(folder_of(services, call)),
-      paths_(paths_changed_by(call, folder_)) {
-    std::ranges::move(found_by_server(services, call), std::back_inserter(paths_));
+      is_command_(runs_commands(call)), goes_on_(goes_on(call)), paths_(paths_changed_by(call)) {
     std::erase_if(paths_, [](const ChangedPath& changed) { return is_throw_away(changed.path); });
     if (call.name == "create_skill")
         if (auto replaced = services.skills.file_of(ToolArguments(call.args).text("name")))
             paths_.push_back({std::move(*replaced), How::changed});
+    reading_of(call).deletes_only_its_own = deletes_only_its_own();
 }
 
 // ---- Before the call
@@ -146,12 +112,15 @@ Result<std::string> FileGate::objection() const {
     if (richer_document() || unseen_file() || file_open_elsewhere()) return fail("");
     if (const std::string much = is_command_ ? what_much_is_deleted() : ""; !much.empty())
         return "deleting " + much;
-    if (call_.name == "create_skill" && !paths_.empty())
-        return std::string("replacing a skill of the user's");
+    if (call_.name == "create_skill") {
+        const ToolArguments skill(call_.args);
+        TRY(Skills::check_skill(skill.text("name"), skill.text("description"), skill.text("steps")));
+        if (!paths_.empty()) return std::string("replacing a skill of the user's");
+    }
     if (std::string reason = reason_to_ask_about_places(call_, paths_); !reason.empty()) return reason;
     auto kept = worth_a_copy();
     std::erase_if(kept, [&](const ChangedPath& changed) { return is_own(changed.path); });
-    const bool is_unforeseen = is_command_ && paths_.empty() && changes_anything(call_);
+    const bool is_unforeseen = is_command_ && paths_.empty() && does_more_than_look(call_);
     if (call_.name != "delete_file" &&
         (!services_.file_history.has_room_for(kept) || (is_unforeseen && services_.file_history.is_full())))
         return std::string("changing what there is no room to keep a copy of");
@@ -198,7 +167,16 @@ std::string FileGate::what_much_is_deleted() const {
     }
     const std::string_view what = folders.empty() ? "several files at once" : "a whole folder tree by path";
     if (files.size() > 1) folders.insert(folders.end(), files.begin(), files.end());
-    return std::string(folders.empty() || is_build_output(folders) ? "" : what);
+    return std::string(folders.empty() || can_be_made_anew(folders, call_folder(call_)) ? "" : what);
+}
+
+// As far as the line names all of it.
+bool FileGate::deletes_only_its_own() const {
+    const auto deleted =
+        paths_ | std::views::filter([](const ChangedPath& changed) { return changed.how == How::deleted; });
+    return is_command_ && line_of(call_).text().find_first_of("$`") == std::string::npos &&
+           !deleted.empty() &&
+           std::ranges::all_of(deleted, [&](const ChangedPath& changed) { return is_own(changed.path); });
 }
 
 bool FileGate::is_own(const fs::path& path) const { return services_.known_files.has_made(task_, path); }
@@ -217,14 +195,14 @@ std::vector<ChangedPath> FileGate::worth_a_copy() const {
 }
 
 Result<> FileGate::keep_copies() {
-    if (changes_anything(call_)) known_before_ = services_.known_files.all_known(reader_);
+    if (does_more_than_look(call_)) known_before_ = services_.known_files.all_known(reader_);
     kept_ = services_.file_history.keep(task_, call_.name, worth_a_copy());
     if (kept_.warning && call_.name == "delete_file")
         return fail(fmt::format(notes::not_deleted, *kept_.warning));
     using enum Keeper::Watches;
     const bool may_be_watched = (is_command_ && call_.name != "job_write") || // the job is watched already
                                 call_.tool->effect == Effect::unknown;        // a tool server
-    if (may_be_watched && changes_anything(call_))
+    if (may_be_watched && does_more_than_look(call_))
         keeper_ = services_.file_history.keeper(goes_on_ ? what_goes_on_behind_it : a_call);
     return {};
 }
@@ -290,7 +268,7 @@ void FileGate::learn_from_output(const ToolOutcome& outcome) const {
     constexpr std::uint64_t longest_output = 6000;
     const std::string output = "\n" + text_member(outcome.data, "stdout").value_or("") + "\n";
     if (is_blank(output)) return;
-    for (const PlainCommand& command : read_command_line(call_.subject(), folder_).commands)
+    for (const PlainCommand& command : line_of(call_).runs().commands)
         for (const auto* words : {&command.arguments, &command.reads})
             for (const std::string& word : *words) {
                 const fs::path file = path_in(command.folder, word);

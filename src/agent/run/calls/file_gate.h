@@ -22,8 +22,7 @@ public:
     std::optional<ToolOutcome> refuse() const;
 
     Result<> keep_copies(); // right before the call; fails when it must not delete what can't be kept
-    Environment environment() const;                                // for the programs that it starts
-    const std::filesystem::path& folder() const { return folder_; } // where its command runs
+    Environment environment() const; // for the programs that it starts
     void call_ended(ToolOutcome& outcome);
 
 private:
@@ -33,6 +32,7 @@ private:
     ToolOutcome show_unseen(const fs::path& file) const;
     std::string what_much_is_deleted() const;
     bool is_own(const fs::path& path) const; // this task has made it
+    bool deletes_only_its_own() const;
     std::vector<ChangedPath> worth_a_copy() const;
     void learn_from(const FileChanges& changes) const;
     void learn_from_answer(const ToolOutcome& outcome) const;
@@ -45,7 +45,6 @@ private:
     const std::string& task_;
     const KnownFiles::Reader reader_;
     const bool is_command_, goes_on_; // behind the end of the call
-    const std::filesystem::path folder_;
     std::vector<ChangedPath> paths_;
     std::vector<fs::path> known_before_; // to the run, all of them as they were
     FileHistory::Kept kept_;

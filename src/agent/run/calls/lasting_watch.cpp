@@ -2,9 +2,8 @@
 
 #include "agent/run/calls/perform_call.h"
 #include "agent/run/prompt/notes.h"
-#include "agent/safety/call_subjects.h"
+#include "agent/safety/call_reading.h"
 #include "agent/safety/changed_paths.h"
-#include "agent/safety/commands/command_line.h"
 #include "agent/safety/lasting_places.h"
 #include "base/text.h"
 #include "platform/desktop_files.h"
@@ -28,13 +27,12 @@ bool is_made_by_its_program(const fs::path& file, const CommandLine& line) {
 
 } // namespace
 
-LastingWatch::LastingWatch(const RunServices& services, const ToolCallContext& context, const ToolCall& call,
-                           const fs::path& folder)
-    : services_(services), context_(context), call_(call), folder_(folder),
-      is_wanted_((runs_commands(call) || call.tool->effect == Effect::unknown) && changes_anything(call)),
-      was_asked_(is_wanted_ && !reason_to_ask_about_places(call, paths_changed_by(call, folder)).empty()),
+LastingWatch::LastingWatch(const RunServices& services, const ToolCallContext& context, const ToolCall& call)
+    : services_(services), context_(context), call_(call),
+      is_wanted_((runs_commands(call) || call.tool->effect == Effect::unknown) && does_more_than_look(call)),
+      was_asked_(is_wanted_ && !reason_to_ask_about_places(call, paths_changed_by(call)).empty()),
       before_(is_wanted_ ? files_that_act_by_themselves() : std::set<fs::path>()),
-      settings_before_(services.guard_settings.text_of_file()) {}
+      settings_before_(is_wanted_ ? services.guard_settings.text_of_file() : std::nullopt) {}
 
 void LastingWatch::call_ended(ToolOutcome& outcome) const {
     if (!is_wanted_) return;
@@ -45,8 +43,8 @@ void LastingWatch::call_ended(ToolOutcome& outcome) const {
     std::vector<std::string> added;
     for (const fs::path& file : files_that_act_by_themselves())
         if (!before_.contains(file)) added.push_back(file);
-    const CommandLine line = added.empty() ? CommandLine() : read_command_line(call_.subject(), folder_);
-    std::erase_if(added, [&](const std::string& file) { return is_made_by_its_program(file, line); });
+    std::erase_if(
+        added, [&](const std::string& file) { return is_made_by_its_program(file, line_of(call_).runs()); });
     if (added.empty() || services_.guard.ask_whether_to_keep(context_, added)) return;
     for (const std::string& file : added)
         if (const auto moved = move_to_trash(file); !moved)

@@ -1,17 +1,15 @@
 #include "agent/run/calls/perform_call.h"
 
 #include "agent/run/calls/arrival_watch.h"
-#include "agent/run/calls/commit_watch.h"
 #include "agent/run/calls/file_gate.h"
 #include "agent/run/calls/git_watch.h"
 #include "agent/run/calls/lasting_watch.h"
 #include "agent/run/calls/tool_arguments.h"
 #include "agent/run/calls/unsaved_changes.h"
 #include "agent/run/prompt/notes.h"
-#include "agent/safety/commands/read_only_command.h"
-#include "agent/safety/commands/shell_line.h"
+#include "agent/safety/call_reading.h"
+#include "agent/safety/commands/programs.h"
 #include "agent/safety/hooks.h"
-#include "agent/tools/commands/exit_codes.h"
 #include "agent/tools/output_spill.h"
 #include "base/regular_expression.h"
 #include "base/text.h"
@@ -41,9 +39,9 @@ void run_hooks(const GuardConfig& config, const ToolCallContext& context, const 
 bool answers_no(const ToolCall& call, const Json& result) {
     if (integer_member(result, "exit_code") != 1 || !is_blank(text_member(result, "stderr").value_or("")))
         return false;
-    const auto commands = read_shell_line(text_member(call.args, "command").value_or(""));
+    const auto& commands = line_of(call).written().commands;
     return !commands.empty() && !commands.back().words.empty() &&
-           answers_no_with_1(commands.back().words.front().text);
+           does(commands.back().words.front().text, says_no);
 }
 
 std::optional<CallFailure> failure_of(const ToolCall& call, const ToolOutcome& outcome) {
@@ -72,6 +70,13 @@ std::string words_for_people(const ToolCall& call, const ToolOutcome& outcome) {
 
 ToolOutcome perform_call(const RunServices& services, const ToolCallContext& context, const Tool& tool,
                          const Json& args, const Performing& how) {
+    return perform_call(services, context, tool, ToolCall{tool.record.declaration.name, args, &tool.record},
+                        how);
+}
+
+ToolOutcome perform_call(const RunServices& services, const ToolCallContext& context, const Tool& tool,
+                         const ToolCall& call, const Performing& how) {
+    const Json& args = call.args;
     // Without them a tool would do something else than was meant, or say that they are missing.
     if (member(args, "_unparsed_arguments")) return tool_error(notes::unreadable_arguments);
     if (const auto given = refuse_missing_texts(tool.record, args); !given) return tool_error(given.error());
@@ -80,7 +85,7 @@ ToolOutcome perform_call(const RunServices& services, const ToolCallContext& con
     context.desktop.give_keyboard_back = [&windows = services.windows, &desktop = context.desktop] {
         AgentWindow(windows, desktop).give_keyboard_back();
     };
-    const ToolCall call{tool.record.declaration.name, args, &tool.record};
+    services.guard.find_place_of(call);
     FileGate files(services, context, call);
     const auto allowed = services.guard.guard_check_call(context, call, [&] { return files.objection(); });
     if (!allowed && context.stop.stop_requested()) return stopped();
@@ -92,11 +97,11 @@ ToolOutcome perform_call(const RunServices& services, const ToolCallContext& con
 
     if (how.begin) how.begin();
     const ArrivalWatch arrivals(context, call);
-    const GitWatch git(context, call, files.folder());
-    const CommitWatch commits(services, context, call, files.folder());
-    const LastingWatch lasting(services, context, call, files.folder());
+    const GitWatch git(services, context, call);
+    const LastingWatch lasting(services, context, call);
     ToolCallContext watched = context;
     watched.environment = files.environment();
+    watched.reading = call.reading;
     ToolOutcome outcome = execute_on_desktop(services, watched, tool, args, how);
     arrivals.call_ended();
     // A question that the tool had asked has ended with the run, and not with the user's no.
@@ -108,7 +113,6 @@ ToolOutcome perform_call(const RunServices& services, const ToolCallContext& con
     if (!outcome.data.is_object()) outcome.data = {{"result", std::move(outcome.data)}};
     files.call_ended(outcome);
     git.call_ended(outcome);
-    commits.call_ended(outcome);
     lasting.call_ended(outcome);
     if (const auto note = note_of_unsaved_changes(call)) outcome.data["unsaved_changes"] = *note;
     if (!outcome.failed()) run_hooks(services.guard_settings.load_guard_config(), context, call, outcome);
@@ -125,7 +129,7 @@ AgentProgress call_begins(const ToolCallContext& context, const ToolCall& call) 
 }
 
 AgentProgress call_ended(const ToolCallContext& context, const ToolCall& call, const ToolOutcome& outcome) {
-    const bool may_write = call.tool->effect >= Effect::files && changes_anything(call);
+    const bool may_write = call.tool->effect >= Effect::files && does_more_than_look(call);
     return {.source = context.run_id,
             .kind = "tool-result",
             .message = words_for_people(call, outcome),
@@ -141,10 +145,6 @@ bool is_a_no(const ToolOutcome& outcome) {
 
 bool gives_no_permission(const ToolCall& call, const ToolOutcome& outcome) {
     return is_a_no(outcome) || (call.name == "request_confirmation" && outcome.failed());
-}
-
-bool changes_anything(const ToolCall& call) {
-    return call.tool->effect != Effect::none && !is_read_only_command(call.name, call.args);
 }
 
 bool goes_on(const ToolCall& call) {

@@ -1,6 +1,6 @@
 #include "agent/run/calls/scratch_files.h"
 
-#include "agent/run/calls/perform_call.h"
+#include "agent/safety/call_reading.h"
 #include "agent/state/paths.h"
 #include "base/files.h"
 
@@ -42,7 +42,7 @@ void ScratchFiles::call_begins(const ToolCall& call) {
 
 void ScratchFiles::call_succeeded(const ToolCall& call) {
     if (writes_into_scratch(call)) written_.insert(resolve_agent_path(call.paths().front()));
-    if (call.tool->effect != Effect::command || !changes_anything(call)) return;
+    if (call.tool->effect != Effect::command || !does_more_than_look(call)) return;
     const std::string command = ToolArguments(call.args).text("command");
     std::erase_if(written_, [&](const fs::path& file) { return command.contains(file.filename().string()); });
     if (!runs_in_scratch(call)) return;

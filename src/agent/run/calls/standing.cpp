@@ -1,6 +1,7 @@
 #include "agent/run/calls/standing.h"
 
 #include "agent/run/calls/perform_call.h"
+#include "agent/safety/call_reading.h"
 #include "base/outside_text.h"
 #include "base/text.h"
 
@@ -40,7 +41,7 @@ void Standing::call_ended(const ToolCall& call, const ToolOutcome& outcome) {
     // That there is nothing to undo is an answer.
     if (outcome.failed() && outcome.changed == false && call.tool->effect == Effect::files) return;
     // "ok" tells how a command or a job has ended, and a job does so while the run only looks at it.
-    const bool is_work = call.tool->does_work ? changes_anything(call)
+    const bool is_work = call.tool->does_work ? does_more_than_look(call)
                                               : outcome.data.contains("ok") || would_have_been_work(call);
     if (is_a_no(outcome)) {
         undone_ = {call.label(), true};

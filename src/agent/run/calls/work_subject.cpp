@@ -1,7 +1,6 @@
 #include "agent/run/calls/work_subject.h"
 
-#include "agent/safety/call_subjects.h"
-#include "agent/safety/commands/command_line.h"
+#include "agent/safety/call_reading.h"
 #include "agent/state/paths.h"
 #include "base/files.h"
 
@@ -28,7 +27,7 @@ WorkSubject::WorkSubject(const ToolCall& call) {
         programs_.insert(call.name);
         return;
     }
-    const CommandLine line = read_command_line(call.subject(), call_folder(call));
+    const CommandLine& line = line_of(call).runs();
     for (const PlainCommand& command : line.commands)
         programs_.insert(command.program);
     for (const fs::path& script : line.scripts)

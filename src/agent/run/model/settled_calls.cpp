@@ -1,6 +1,6 @@
 #include "agent/run/model/settled_calls.h"
 
-#include "agent/run/calls/perform_call.h"
+#include "agent/safety/call_reading.h"
 #include "base/text.h"
 #include "models/written_calls.h"
 
@@ -85,7 +85,7 @@ bool is_surely_meant(const Run& run, std::span<const CompletedCall> calls) {
     const auto changes_more_than_its_own = [&](const CompletedCall& written) {
         ToolCall call{written.name, parse_json(written.arguments).value_or(Json::object())};
         if (const Tool* tool = run.find_tool(written.name)) call.tool = &tool->record;
-        return call.tool->effect > Effect::own && changes_anything(call);
+        return call.tool->effect > Effect::own && does_more_than_look(call);
     };
     return run.writes_calls || run.asked_for_a_call || std::ranges::none_of(calls, changes_more_than_its_own);
 }

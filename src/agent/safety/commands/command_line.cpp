@@ -1,13 +1,15 @@
 #include "agent/safety/commands/command_line.h"
 
 #include "agent/safety/commands/program_text.h"
+#include "agent/safety/commands/programs.h"
 #include "agent/safety/commands/project_scripts.h"
-#include "agent/safety/commands/shell_line.h"
+#include "agent/safety/commands/read_only_command.h"
 #include "agent/safety/commands/unpacking.h"
 #include "agent/state/paths.h"
 #include "base/file_names.h"
 #include "base/files.h"
 #include "base/text.h"
+#include "base/trace.h"
 #include "platform/folders.h"
 
 #include <algorithm>
@@ -85,7 +87,6 @@ constexpr Names long_options_with_value = {
     "--user",      "--group",    "--unset",    "--chdir",    "--signal",  "--kill-after",   "--adjustment",
     "--class",     "--output",   "--interval", "--jobs",     "--timeout", "--max-args",     "--max-procs",
     "--delimiter", "--arg-file", "--unit",     "--property", "--command", "--split-string", "--file"};
-constexpr Names downloaders = {"curl", "wget", "fetch", "aria2c"};
 // They print settings for the shell, and every guide tells to `eval` them.
 constexpr Names environment_setups = {"ssh-agent", "pyenv",     "rbenv",   "nodenv", "fnm",
                                       "mise",      "direnv",    "conda",   "brew",   "opam",
@@ -167,10 +168,16 @@ public:
     explicit Unfolding(const fs::path& begin) : begin_(begin / "") {}
     CommandLine result;
 
-    // Tells in which folder it ends.
+    // Each tells in which folder it ends.
+    fs::path add_whole(const ReadLine& line) {
+        return spend(line.text().size()) ? add_commands(line.written().commands, line.folder())
+                                         : line.folder();
+    }
     fs::path add_line(std::string_view line, const fs::path& folder) {
-        if (!spend(line.size())) return folder;
-        const auto commands = read_shell_line(line);
+        return spend(line.size()) ? add_commands(read_shell_line(line).commands, folder) : folder;
+    }
+
+    fs::path add_commands(const std::vector<ShellCommand>& commands, const fs::path& folder) {
         std::map<std::vector<std::size_t>, fs::path> folders = {{{}, folder}}; // by subshell
         for (const ShellCommand& command : commands) {
             auto outer = command.subshells;
@@ -242,7 +249,7 @@ private:
     void note_what_is_made(const Place& place) {
         const ShellCommand& command = place.command;
         const std::string program = command.words.empty() ? "" : base_name(command.words[0].text);
-        const bool downloads = is_one_of(program, downloaders);
+        const bool downloads = does(program, fetches);
         downloads_ = downloads_ || downloads;
         const auto note_file = [&](const ShellWord& file, const ShellCommand* source) {
             if (downloads) downloaded_.insert(base_name(file.text));
@@ -684,10 +691,40 @@ bool PlainCommand::has_switch(std::string_view letters, std::string_view long_na
     });
 }
 
-CommandLine read_command_line(std::string_view line, const fs::path& folder) {
-    Unfolding unfolding(folder);
-    unfolding.result.folder = unfolding.add_line(line, folder);
-    return std::move(unfolding.result);
+PlainCommand as_written(const ShellCommand& command) {
+    PlainCommand plain;
+    for (const ShellWord& word : command.words)
+        if (&word == &command.words.front())
+            plain.program = word.text;
+        else
+            plain.arguments.push_back(word.text);
+    return plain;
+}
+
+ReadLine::ReadLine(std::string text, fs::path folder, Shell shell)
+    : text_(std::move(text)), folder_(std::move(folder)), shell_(shell) {}
+
+const ShellLine& ReadLine::written() const {
+    if (!written_) {
+        trace("a line of {} bytes is read", text_.size());
+        written_ = read_shell_line(text_);
+    }
+    return *written_;
+}
+
+const CommandLine& ReadLine::runs() const {
+    if (!runs_) {
+        Unfolding unfolding(folder_);
+        const fs::path end = unfolding.add_whole(*this);
+        runs_ = std::move(unfolding.result);
+        runs_->folder = end;
+    }
+    return *runs_;
+}
+
+bool ReadLine::only_looks() const {
+    if (!only_looks_) only_looks_ = is_read_only(*this);
+    return *only_looks_;
 }
 
 bool runs_other_programs(std::string_view program) {

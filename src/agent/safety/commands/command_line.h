@@ -1,6 +1,9 @@
 #pragma once
 
+#include "agent/safety/commands/shell_line.h"
+
 #include <filesystem>
+#include <memory>
 #include <optional>
 #include <span>
 #include <string>
@@ -32,6 +35,8 @@ struct PlainCommand {
     bool has_switch(std::string_view letters, std::string_view long_name = {}) const;
 };
 
+PlainCommand as_written(const ShellCommand& command); // without what it starts
+
 struct CommandLine {
     std::vector<PlainCommand> commands;
     std::vector<PlainCommand> in_scripts; // what the scripts run that it starts, also `npm run NAME`
@@ -50,9 +55,32 @@ struct CommandLine {
     std::optional<EmptiedSource> emptied_source{};
 };
 
-// Looks through quotes, variables, substitutions, `env`, `xargs`, `find -exec`, `sh -c`, here-documents and
-// the like. Whoever tries hard enough can still hide something; what looks hidden is reported as unseen.
-CommandLine read_command_line(std::string_view line, const std::filesystem::path& folder);
+// A command line, and all that is known of it before it runs. It is read once, however many ask, and each
+// answer is worked out for the first of them.
+class ReadLine {
+public:
+    enum class Shell { bash, powershell };
+    ReadLine(std::string text, std::filesystem::path folder, Shell shell = Shell::bash);
+
+    const std::string& text() const { return text_; }
+    const std::filesystem::path& folder() const { return folder_; } // in which it runs
+    Shell shell() const { return shell_; }
+
+    const ShellLine& written() const; // its commands, as they stand there
+    // What they start in the end: through quotes, variables, substitutions, `env`, `xargs`, `find -exec`,
+    // `sh -c`, here-documents and the like. Whoever tries hard enough can still hide something; what looks
+    // hidden is reported as unseen.
+    const CommandLine& runs() const;
+    bool only_looks() const; // read_only_command.h
+
+private:
+    const std::string text_;
+    const std::filesystem::path folder_;
+    const Shell shell_;
+    mutable std::optional<ShellLine> written_;
+    mutable std::optional<CommandLine> runs_;
+    mutable std::optional<bool> only_looks_;
+};
 
 // Behind a folder among the arguments: some of what lies in it, as `find` hands it on.
 inline constexpr std::string_view some_of_it = "/…";

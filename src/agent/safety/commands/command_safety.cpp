@@ -296,15 +296,14 @@ struct JudgedText {
     std::string line; // in lower case
     std::vector<std::string> commands;
 
-    JudgedText(std::string_view written, const CommandLine& read, const std::filesystem::path& folder,
-               WrittenCode written_code) {
+    JudgedText(const ReadLine& written, WrittenCode written_code) {
         const std::string left =
-            read.runs_unseen_code ? std::string(written) : without_data(written, written_code);
+            written.runs().runs_unseen_code ? written.text() : without_data(written, written_code);
         line = lower_case(left);
         commands = written_commands(line);
-        std::ranges::move(
-            texts_of(left == written ? read.commands : read_command_line(left, folder).commands),
-            std::back_inserter(commands));
+        std::ranges::move(left == written.text() ? texts_of(written.runs().commands)
+                                                 : texts_of(ReadLine(left, written.folder()).runs().commands),
+                          std::back_inserter(commands));
     }
 };
 
@@ -349,24 +348,20 @@ CommandVerdict refuse(std::string_view reason) {
 
 } // namespace
 
-std::optional<std::string> destructive_command_kind(std::string_view command,
-                                                    const std::filesystem::path& folder) {
-    const CommandLine read = read_command_line(command, folder);
-    auto kind = destructive_kind_of_texts(JudgedText(command, read, folder, WrittenCode::is_data).commands);
-    if (!kind) kind = destructive_on_linux(read);
+std::optional<std::string> destructive_command_kind(const ReadLine& command) {
+    auto kind = destructive_kind_of_texts(JudgedText(command, WrittenCode::is_data).commands);
+    if (!kind) kind = destructive_on_linux(command.runs());
     return kind ? std::optional(std::string(*kind)) : std::nullopt;
 }
 
-CommandVerdict risky_command_reason(bool unrestricted, std::string_view command,
-                                    const std::filesystem::path& folder) {
+CommandVerdict risky_command_reason(bool unrestricted, const ReadLine& command) {
     if (unrestricted) return {};
-    const CommandLine read = read_command_line(command, folder);
-    if (const auto reason =
-            reason_to_refuse(JudgedText(command, read, folder, WrittenCode::is_data).commands))
+    const CommandLine& read = command.runs();
+    if (const auto reason = reason_to_refuse(JudgedText(command, WrittenCode::is_data).commands))
         return refuse(*reason);
     if (const auto kind = destructive_on_linux(read)) return refuse(*kind);
     // What it only writes down, to be run another time, is a matter for the user.
-    const JudgedText text(command, read, folder, WrittenCode::stays);
+    const JudgedText text(command, WrittenCode::stays);
     if (const auto reason = reason_to_refuse(text.commands)) return {Decision::ask, std::string(*reason)};
     const bool runs_download = runs_a_download(text.line);
     const Rule* rule = first_rule(Decision::ask, text.commands, runs_download);
@@ -376,7 +371,7 @@ CommandVerdict risky_command_reason(bool unrestricted, std::string_view command,
     if (const auto reason = risky_on_linux(read)) return {Decision::ask, std::string(*reason)};
     if (const auto reason = worst_in_scripts(read)) return {Decision::ask, std::string(*reason)};
     if (auto sending = sending_of_secrets(read)) return {Decision::ask, std::move(*sending)};
-    if (ends_program_of_the_user(command, read))
+    if (ends_program_of_the_user(command))
         return {Decision::ask, "ending a program that the user has opened"};
     return {};
 }

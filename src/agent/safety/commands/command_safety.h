@@ -1,16 +1,15 @@
 #pragma once
 
-#include <filesystem>
+#include "agent/safety/commands/command_line.h"
+
 #include <optional>
 #include <string>
-#include <string_view>
 
-// What a command line would do to the machine, judged before it runs. `folder` is where it would run.
+// What a command line would do to the machine, judged before it runs.
 namespace zizo {
 
 // "disk format" and the like: what no tool does by itself. None for all else.
-std::optional<std::string> destructive_command_kind(std::string_view command,
-                                                    const std::filesystem::path& folder);
+std::optional<std::string> destructive_command_kind(const ReadLine& command);
 
 struct CommandVerdict {
     enum class Decision { allow, ask, refuse };
@@ -18,7 +17,6 @@ struct CommandVerdict {
     std::string text{}; // ask: the reason, for the user; refuse: the whole answer, for the model
 };
 
-CommandVerdict risky_command_reason(bool unrestricted, std::string_view command,
-                                    const std::filesystem::path& folder);
+CommandVerdict risky_command_reason(bool unrestricted, const ReadLine& command);
 
 } // namespace zizo

@@ -1,7 +1,7 @@
 #include "agent/safety/commands/data_in_line.h"
 
 #include "agent/safety/commands/program_text.h"
-#include "agent/safety/commands/shell_line.h"
+#include "agent/safety/commands/programs.h"
 #include "agent/shell.h"
 #include "base/text.h"
 
@@ -27,34 +27,7 @@ std::span<const ShellWord> arguments_of(const ShellCommand& command) {
     return std::span(command.words).subspan(command.words.empty() ? 0 : 1);
 }
 
-// Also among others, as in "-ro", and where a word may turn out to be one.
-bool may_have_option(const ShellCommand& command, std::string_view letters,
-                     std::span<const std::string_view> starts) {
-    return std::ranges::any_of(arguments_of(command), [&](const ShellWord& word) {
-        const std::string& text = word.text;
-        if (!word.known && text.starts_with('$')) return true;
-        if (!text.starts_with("--")) return text.starts_with('-') && text.find_first_of(letters) != text.npos;
-        return std::ranges::any_of(starts, [&](std::string_view start) { return text.starts_with(start); });
-    });
-}
-
-bool reads_and_prints(const ShellCommand& command) {
-    static constexpr Names programs = {"echo", "cat", "grep", "egrep",  "fgrep",   "head",      "tail",
-                                       "wc",   "cut", "tr",   "nl",     "tac",     "column",    "jq",
-                                       "diff", "ls",  "du",   "df",     "stat",    "which",     "type",
-                                       "true", "cd",  "pwd",  "md5sum", "sha1sum", "sha256sum", "sha512sum"};
-    const std::string_view program = word_at(command, 0);
-    if (program == "printf") return !word_at(command, 1).starts_with("-v");
-    if (program == "rg") return !may_have_option(command, "", Names{"--pre", "--hostname-bin"});
-    if (program == "sort") return !may_have_option(command, "o", Names{"--o", "--co"});
-    if (program == "uniq")
-        return std::ranges::all_of(arguments_of(command),
-                                   [](const ShellWord& word) { return word.text.starts_with('-'); });
-    if (program == "git")
-        return is_one_of(word_at(command, 1), Names{"log", "grep", "show", "diff", "blame"}) &&
-               !may_have_option(command, "O", Names{"--op", "--out", "--ext"});
-    return is_one_of(program, programs);
-}
+bool reads_and_prints(const ShellCommand& command) { return only_prints(as_written(command)); }
 
 // git commit -m MESSAGE, gh pr create --body MESSAGE
 bool takes_messages(const ShellCommand& command) {
@@ -82,7 +55,9 @@ bool passes_data_on(const ShellCommand& command) {
 }
 
 // Where a name may have been given another meaning, or a text may go another way than it seems to.
-bool is_hard_to_follow(std::string_view line, const Commands& commands) {
+bool is_hard_to_follow(const ReadLine& read) {
+    const std::string_view line = read.text();
+    const Commands& commands = read.written().commands;
     static constexpr Names redirecting = {"exec", "coproc", "alias", "enable", "hash"},
                            ends = {"fi", "done", "esac", ""};
     const auto is_odd = [](const ShellCommand& command) {
@@ -97,8 +72,8 @@ bool is_hard_to_follow(std::string_view line, const Commands& commands) {
                (command.words.size() == 1 && trim_start(line.substr(command.words[0].end)).starts_with('('));
     });
     const bool reads_otherwise_in_powershell = line.contains("\\\"") && pwsh_path();
-    return is_unfinished(line) || may_define_functions || line.contains("$_") || line.contains("${_") ||
-           reads_otherwise_in_powershell || std::ranges::any_of(commands, is_odd);
+    return read.written().is_unfinished || may_define_functions || line.contains("$_") ||
+           line.contains("${_") || reads_otherwise_in_powershell || std::ranges::any_of(commands, is_odd);
 }
 
 // No program takes commands from it, or only within a container.
@@ -227,19 +202,19 @@ private:
 
 } // namespace
 
-std::string without_data(std::string_view line, WrittenCode written_code) {
+std::string without_data(const ReadLine& line, WrittenCode written_code) {
     constexpr std::size_t most_commands = 200; // each is held against all others
-    const Commands commands = read_shell_line(line);
-    if (commands.size() > most_commands || is_hard_to_follow(line, commands)) return std::string(line);
-    return Blanking(line, commands, written_code).result();
+    const Commands& commands = line.written().commands;
+    if (commands.size() > most_commands || is_hard_to_follow(line)) return line.text();
+    return Blanking(line.text(), commands, written_code).result();
 }
 
-bool only_reads_and_prints(std::string_view line) {
-    const Commands commands = read_shell_line(line);
+bool only_reads_and_prints(const ReadLine& line) {
+    const Commands& commands = line.written().commands;
     const auto writes_unseen = [](const ShellCommand& command) {
         return !std::ranges::all_of(command.writes, &ShellWord::known);
     };
-    return !is_hard_to_follow(line, commands) && std::ranges::all_of(commands, reads_and_prints) &&
+    return !is_hard_to_follow(line) && std::ranges::all_of(commands, reads_and_prints) &&
            std::ranges::none_of(commands, writes_unseen);
 }
 

@@ -1,7 +1,8 @@
 #pragma once
 
+#include "agent/safety/commands/command_line.h"
+
 #include <string>
-#include <string_view>
 
 // Much of a command line never runs: a commit message, what is searched for, a here-document.
 namespace zizo {
@@ -11,9 +12,9 @@ enum class WrittenCode { is_data, stays };
 
 // The same line with what is surely data blanked out, for the rules that look at text. Whatever is not sure
 // stays as it is written, and so does all of a line that can't be followed.
-std::string without_data(std::string_view line, WrittenCode written_code);
+std::string without_data(const ReadLine& line, WrittenCode written_code);
 
 // Whether all of its programs are known to change no file by themselves, and to start no other.
-bool only_reads_and_prints(std::string_view line);
+bool only_reads_and_prints(const ReadLine& line);
 
 } // namespace zizo

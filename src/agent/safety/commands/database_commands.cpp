@@ -1,6 +1,6 @@
 #include "agent/safety/commands/database_commands.h"
 
-#include "agent/safety/commands/read_only_command.h"
+#include "agent/safety/commands/harmless_programs.h"
 #include "base/files.h"
 #include "base/regular_expression.h"
 #include "base/text.h"
@@ -23,14 +23,6 @@ bool says_so_in_sql(const PlainCommand& command) {
     return command.program == "dropdb" ||
            (is_one_of(command.program, clients) &&
             std::ranges::any_of(statements, [&](std::string_view part) { return said.contains(part); }));
-}
-
-// Their words are names of files and texts, and no tasks.
-bool runs_no_task(const PlainCommand& command) {
-    static constexpr Names programs = {"git", "gh", "touch", "mkdir", "rmdir", "rm",         "mv",
-                                       "cp",  "ln", "code",  "nano",  "sed",   "notify-send"};
-    return is_one_of(command.program, programs) ||
-           is_read_only_command("run_command", {{"command", command.text()}});
 }
 
 // RAILS_ENV=test, --env=testing, --settings shop.settings.test
@@ -82,7 +74,8 @@ bool is_told_to_lose_data(const PlainCommand& command, const std::string& task) 
 
 bool empties_database(const PlainCommand& command) {
     if (says_so_in_sql(command)) return true;
-    if (command.arguments.empty() || runs_no_task(command) || names_test_environment(command)) return false;
+    if (command.arguments.empty() || only_handles_files(command) || names_test_environment(command))
+        return false;
     const std::string task = task_of(command);
     return is_task_that_empties(task) || is_told_to_lose_data(command, task);
 }

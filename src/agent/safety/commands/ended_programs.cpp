@@ -1,6 +1,6 @@
 #include "agent/safety/commands/ended_programs.h"
 
-#include "agent/safety/commands/shell_line.h"
+#include "agent/safety/commands/programs.h"
 #include "base/files.h"
 #include "base/process.h"
 #include "base/text.h"
@@ -59,19 +59,15 @@ Processes told_by(std::vector<std::string> question, const fs::path& folder) {
 
 // So it may be asked before the line runs.
 bool only_asks(std::string_view line, const fs::path& folder) {
-    static constexpr Names programs = {"awk",  "cat",  "cut",     "egrep", "fuser", "grep",
-                                       "head", "lsof", "mawk",    "pgrep", "pidof", "ps",
-                                       "sort", "ss",   "netstat", "tail",  "tr",    "uniq"};
-    const CommandLine read = read_command_line(line, folder);
+    const ReadLine question(std::string(line), folder);
+    const CommandLine& read = question.runs();
     return !read.runs_unseen_code && !read.commands.empty() &&
            std::ranges::all_of(read.commands, [](const PlainCommand& command) {
                const auto acts = [](std::string_view word) {
                    return word.contains("system") || word.contains('|') || word.contains('>');
                };
                const bool is_code = command.program == "program" || command.program.ends_with("awk");
-               return (command.program == "program" || is_one_of(command.program, programs)) &&
-                      !(is_code && std::ranges::any_of(command.arguments, acts)) &&
-                      !(command.program == "fuser" && command.has_switch("k", "--kill")) &&
+               return (is_code ? std::ranges::none_of(command.arguments, acts) : only_prints(command)) &&
                       std::ranges::all_of(command.writes,
                                           [](const std::string& file) { return file == "/dev/null"; });
            });
@@ -89,7 +85,7 @@ std::vector<std::string> questions_in(std::string_view line) {
     const auto quoted = split(line, "`");
     for (std::size_t at = 1; at < quoted.size(); at += 2)
         questions.emplace_back(quoted[at]);
-    const auto commands = read_shell_line(line);
+    const auto commands = read_shell_line(line).commands;
     for (const ShellCommand& reader : commands) {
         if (reader.words.empty() || reader.words[0].text != "xargs" || !reader.fed_by) continue;
         const ShellCommand *last = &commands[*reader.fed_by], *first = last;
@@ -194,13 +190,14 @@ Processes ended_by(const PlainCommand& command, std::string_view line) {
 
 } // namespace
 
-bool ends_program_of_the_user(std::string_view line, const CommandLine& read) {
+bool ends_program_of_the_user(const ReadLine& line) {
+    const CommandLine& read = line.runs();
     const auto end_one = [](const std::vector<PlainCommand>& commands, std::string_view text) {
         return std::ranges::any_of(commands, [&](const PlainCommand& command) {
             return std::ranges::any_of(ended_by(command, text), is_the_users);
         });
     };
-    return end_one(read.commands, line) || end_one(read.in_scripts, read.text_of_scripts);
+    return end_one(read.commands, line.text()) || end_one(read.in_scripts, read.text_of_scripts);
 }
 
 bool is_signal(std::string_view argument) {

@@ -1,5 +1,6 @@
 #include "agent/safety/commands/harmless_programs.h"
 
+#include "agent/safety/commands/programs.h"
 #include "agent/safety/commands/read_only_command.h"
 #include "base/text.h"
 
@@ -12,50 +13,6 @@ namespace {
 
 using Names = std::string_view[];
 
-// What a repository of git's makes it run is looked at by itself.
-constexpr Names handle_files = {
-    "7z",        "7za",          "[",         "[[",          "antiword",  "ar",           "aspell",
-    "base64",    "basename",     "bat",       "bsdtar",      "bunzip2",   "bzip2",        "cat",
-    "catdoc",    "cc",           "chgrp",     "chmod",       "chown",     "cjxl",         "clang",
-    "cmp",       "code",         "column",    "comm",        "composite", "convert",      "cp",
-    "cpio",      "csplit",       "csvcut",    "csvgrep",     "csvlook",   "csvstat",      "curl",
-    "cut",       "cwebp",        "dd",        "diff",        "dirname",   "djpeg",        "dos2unix",
-    "dpkg-deb",  "du",           "dwebp",     "enca",        "exiftool",  "expand",       "ffmpeg",
-    "ffprobe",   "file",         "find",      "flac",        "fmt",       "fold",         "for",
-    "g++",       "gcc",          "gedit",     "ghostscript", "gio",       "git",          "gpg",
-    "grep",      "gs",           "gunzip",    "gzip",        "head",      "heif-convert", "hexdump",
-    "iconv",     "identify",     "img2pdf",   "inkscape",    "install",   "join",         "jpegoptim",
-    "jpegtran",  "jq",           "kate",      "lame",        "less",      "libreoffice",  "ln",
-    "localc",    "lowriter",     "ls",        "magick",      "md5sum",    "mediainfo",    "mkdir",
-    "mktemp",    "mlr",          "mogrify",   "montage",     "mv",        "nano",         "nl",
-    "objdump",   "ocrmypdf",     "od",        "optipng",     "pandoc",    "paste",        "patch",
-    "pdfimages", "pdfinfo",      "pdflatex",  "pdfseparate", "pdftk",     "pdftocairo",   "pdftohtml",
-    "pdftoppm",  "pdftotext",    "pdfunite",  "pngquant",    "ps2pdf",    "qpdf",         "readelf",
-    "readlink",  "realpath",     "recode",    "rename",      "rev",       "rg",           "rm",
-    "rmdir",     "rsvg-convert", "rsync",     "scp",         "sed",       "sha1sum",      "sha256sum",
-    "sha512sum", "shellcheck",   "shred",     "shuf",        "soffice",   "sort",         "sox",
-    "split",     "ssconvert",    "stat",      "strings",     "strip",     "tac",          "tail",
-    "tar",       "tee",          "tesseract", "test",        "touch",     "tr",           "tree",
-    "truncate",  "unar",         "unexpand",  "uniq",        "unix2dos",  "unoconv",      "unrar",
-    "unxz",      "unzip",        "unzstd",    "wc",          "wget",      "wkhtmltopdf",  "xcf2png",
-    "xdg-open",  "xelatex",      "xmllint",   "xxd",         "xz",        "zcat",         "zgrep",
-    "zip",       "zipinfo",      "zstd"};
-
-// They read no file, or only the code that they are given, whose files and imports are looked at by
-// themselves. Some start the program behind them, which is a command of its own.
-constexpr Names run_what_they_are_given = {
-    "",        "!",      ".",       ":",        "alias",  "awk",     "bash",     "break",    "builtin",
-    "case",    "cd",     "command", "continue", "dash",   "date",    "declare",  "dirs",     "do",
-    "doas",    "done",   "echo",    "elif",     "else",   "env",     "esac",     "eval",     "exec",
-    "exit",    "export", "expr",    "false",    "fi",     "flock",   "free",     "function", "gawk",
-    "getopts", "hash",   "history", "id",       "if",     "ionice",  "jobs",     "kill",     "killall",
-    "ksh",     "let",    "local",   "lsof",     "lua",    "mawk",    "nice",     "node",     "nodejs",
-    "nohup",   "nproc",  "perl",    "pgrep",    "ping",   "pkill",   "popd",     "printenv", "printf",
-    "program", "ps",     "pushd",   "pwd",      "python", "read",    "readonly", "return",   "ruby",
-    "select",  "seq",    "set",     "setsid",   "sh",     "shift",   "shopt",    "sleep",    "source",
-    "ss",      "stdbuf", "sudo",    "then",     "time",   "timeout", "trap",     "true",     "type",
-    "ulimit",  "umask",  "unalias", "uname",    "unset",  "until",   "uptime",   "wait",     "watch",
-    "which",   "while",  "whoami",  "xargs",    "yes",    "zsh",     "{",        "}"};
 constexpr Names harmless_modules = {"calendar",  "ensurepip",  "gzip",    "http.server",
                                     "json.tool", "py_compile", "tarfile", "timeit",
                                     "tokenize",  "venv",       "zipfile"};
@@ -88,8 +45,7 @@ bool is_own_program(const PlainCommand& command) {
 } // namespace
 
 bool only_handles_files(const PlainCommand& command) {
-    return is_one_of(command.program, handle_files) ||
-           is_read_only_command("run_command", {{"command", command.text()}});
+    return does(command.program, handles_files) || only_looks(command);
 }
 
 std::vector<std::string> files_to_run(const PlainCommand& command) {
@@ -115,7 +71,7 @@ bool may_run_what_it_finds(const PlainCommand& command) {
         return !is_one_of(module, harmless_modules);
     const std::string_view program = command.program; // "python3.11"
     const std::string_view name = program.substr(0, program.find_last_not_of("0123456789.") + 1);
-    return !is_one_of(program, run_what_they_are_given) && !is_one_of(name, run_what_they_are_given) &&
+    return !program.empty() && !does(program, runs_given) && !does(name, runs_given) &&
            !is_own_program(command) && !only_handles_files(command);
 }
 

@@ -5,8 +5,7 @@
 #include <string>
 #include <vector>
 
-// What programs do with a stranger's files. The lists behind it only say what is harmless: of a program that
-// stands in none of them, it counts as unknown.
+// What programs do with a stranger's files. One that isn't known (programs.h) may run them.
 namespace zizo {
 
 // It looks at files, copies, moves, packs, compares, edits or converts them, whatever stands in these and

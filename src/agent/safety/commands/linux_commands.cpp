@@ -520,6 +520,18 @@ bool is_build_output(std::vector<fs::path> paths) {
     return kept && kept->empty();
 }
 
+bool can_be_made_anew(const std::vector<fs::path>& paths, const fs::path& folder) {
+    const fs::path home = real_path(user_folder(UserFolder::home).value_or("/"));
+    const auto is_called_so = [&](const fs::path& written) {
+        const fs::path path = real_path(written);
+        // What programs keep there for themselves is no build output, whatever it is called.
+        const bool is_of_a_program = path.lexically_relative(home).native().starts_with('.');
+        return path_within_dir(path, real_path(folder)) && repository_around(path).empty() &&
+               !is_there(path / ".git") && !is_of_a_program && is_named_as_made_anew(path.filename());
+    };
+    return is_build_output(paths) || (!paths.empty() && std::ranges::all_of(paths, is_called_so));
+}
+
 bool deletes_only_build_output(const PlainCommand& removal) {
     int names_left = 20'000;
     std::vector<fs::path> paths;
@@ -527,7 +539,7 @@ bool deletes_only_build_output(const PlainCommand& removal) {
         paths.push_back(real_path(whole_of(removal, operand))); // also one that is not there
         std::ranges::move(files_matching(paths.back(), names_left), std::back_inserter(paths));
     }
-    return names_left > 0 && is_build_output(std::move(paths));
+    return names_left > 0 && can_be_made_anew(paths, removal.folder);
 }
 
 bool discards_work(const PlainCommand& command) {

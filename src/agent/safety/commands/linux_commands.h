@@ -15,6 +15,9 @@ std::optional<std::string_view> risky_on_linux(const CommandLine& line);
 
 // Whether git ignores all of it in a project, as build output: the next build makes it anew.
 bool is_build_output(std::vector<std::filesystem::path> paths);
+// That, or what is called so below the folder of the command, where there is no git to tell: nobody is asked
+// about it.
+bool can_be_made_anew(const std::vector<std::filesystem::path>& paths, const std::filesystem::path& folder);
 bool deletes_only_build_output(const PlainCommand& removal);
 
 // Whether git, or an `rm` in its folder, takes what nobody has committed.

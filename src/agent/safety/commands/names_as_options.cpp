@@ -1,8 +1,5 @@
 #include "agent/safety/commands/names_as_options.h"
 
-#include "agent/safety/commands/command_line.h"
-#include "agent/safety/commands/shell_line.h"
-
 #include <algorithm>
 #include <fnmatch.h>
 #include <set>
@@ -16,12 +13,14 @@ namespace {
 constexpr std::string_view wildcards = "*?[";
 
 // Within quotes it is no pattern of the shell's.
-std::set<std::string> open_patterns(std::string_view line) {
+std::set<std::string> open_patterns(const ReadLine& line) {
     std::set<std::string> patterns;
-    for (const ShellCommand& command : read_shell_line(line))
+    for (const ShellCommand& command : line.written().commands)
         for (const ShellWord& word : command.words) {
             const bool is_written_there = word.end > word.begin;
-            const char first = is_written_there ? line[word.begin] : word.text.empty() ? ' ' : word.text[0];
+            const char first = is_written_there    ? line.text()[word.begin]
+                               : word.text.empty() ? ' '
+                                                   : word.text[0];
             if (wildcards.contains(first)) patterns.insert(word.text);
         }
     return patterns;
@@ -45,10 +44,10 @@ std::optional<fs::path> option_among(const fs::path& folder, const std::string& 
 
 } // namespace
 
-std::optional<NameAsOption> name_taken_for_option(std::string_view line, const fs::path& folder) {
+std::optional<NameAsOption> name_taken_for_option(const ReadLine& line) {
     const auto patterns = open_patterns(line);
     if (patterns.empty()) return std::nullopt;
-    for (const PlainCommand& command : read_command_line(line, folder).commands)
+    for (const PlainCommand& command : line.runs().commands)
         for (const std::string& word : command.arguments) {
             if (word == "--") break; // no option stands behind it
             if (!patterns.contains(word)) continue;

@@ -1,9 +1,10 @@
 #pragma once
 
+#include "agent/safety/commands/command_line.h"
+
 #include <filesystem>
 #include <optional>
 #include <string>
-#include <string_view>
 
 namespace zizo {
 
@@ -14,6 +15,6 @@ struct NameAsOption {
     std::string pattern; // as it stands in the line
     std::filesystem::path file;
 };
-std::optional<NameAsOption> name_taken_for_option(std::string_view line, const std::filesystem::path& folder);
+std::optional<NameAsOption> name_taken_for_option(const ReadLine& line);
 
 } // namespace zizo

@@ -145,19 +145,26 @@ constexpr Exception exceptions[] = {
     {"py", does_more_than_tell_its_version},
 };
 
+bool may_change_something(std::string_view program, const PlainCommand& command) {
+    const auto exception = std::ranges::find(exceptions, program, &Exception::program);
+    return exception == std::end(exceptions) ? !is_one_of(program, looking_programs)
+                                             : exception->changes(command);
+}
+
 bool may_change_something(const ShellCommand& command) {
     if (command.words.empty() || !command.writes.empty()) return true;
     const std::string first = lower_case(command.words[0].text);
     if (is_blank(first)) return true;
     const std::string_view program = split_words(first).front();
-    const auto exception = std::ranges::find(exceptions, program, &Exception::program);
-    if (exception == std::end(exceptions)) return !is_one_of(program, looking_programs);
     PlainCommand plain;
+    bool all_known = true;
     for (const ShellWord& word : std::span(command.words).subspan(1)) {
-        if (!word.known) return true;
+        all_known = all_known && word.known;
         plain.arguments.push_back(word.text);
     }
-    return exception->changes(plain);
+    const bool has_ways_to_change =
+        std::ranges::find(exceptions, program, &Exception::program) != std::end(exceptions);
+    return (has_ways_to_change && !all_known) || may_change_something(program, plain);
 }
 
 // "${x@P}", "${x:y}" and "$[x]" run the commands in a variable's value, and "${x:=...}" can put them there.
@@ -169,22 +176,15 @@ bool evaluates_variables(std::string_view command) {
     return command.contains("$[");
 }
 
-// PowerShell, which is only used where it is asked for, runs what stands in brackets.
-bool runs_in_powershell(const Json& args) {
-    const std::string shell = lower_case(trim(text_member(args, "shell").value_or("")));
-    return shell == "pwsh" || shell == "ps7" || shell.starts_with("powershell");
-}
-
 } // namespace
 
-bool is_read_only_command(std::string_view tool, const Json& args) {
-    if (tool != "run_command") return false;
-    const std::string written = text_member(args, "command").value_or("");
-    const std::string command = lower_case(trim(written));
+bool is_read_only(const ReadLine& line) {
+    const std::string command = lower_case(trim(line.text()));
     if (command.contains('>') || command.contains("$(") || command.find_first_of("`\r") != std::string::npos)
         return false;
     if (evaluates_variables(replace_all(command, "\\\n", ""))) return false;
-    if (runs_in_powershell(args) && command.find_first_of("({") != std::string::npos) return false;
+    if (line.shell() == ReadLine::Shell::powershell && command.find_first_of("({") != std::string::npos)
+        return false;
 
     bool any = false;
     std::string separated = command;
@@ -195,7 +195,25 @@ bool is_read_only_command(std::string_view tool, const Json& args) {
         if (!is_known_to_look(trim(piece))) return false;
         any = true;
     }
-    return any && std::ranges::none_of(read_shell_line(written), may_change_something);
+    return any && std::ranges::none_of(line.written().commands,
+                                       [](const ShellCommand& each) { return may_change_something(each); });
+}
+
+bool is_read_only_command(std::string_view tool, const Json& args) {
+    return tool == "run_command" &&
+           is_read_only({text_member(args, "command").value_or(""), "/", shell_asked_for(args)});
+}
+
+ReadLine::Shell shell_asked_for(const Json& args) {
+    const std::string shell = lower_case(trim(text_member(args, "shell").value_or("")));
+    const bool is_powershell = shell == "pwsh" || shell == "ps7" || shell.starts_with("powershell");
+    return is_powershell ? ReadLine::Shell::powershell : ReadLine::Shell::bash;
+}
+
+bool only_looks(const PlainCommand& command) {
+    const std::string text = lower_case(command.text());
+    return !is_blank(text) && is_known_to_look(text) &&
+           !may_change_something(split_words(text).front(), command);
 }
 
 } // namespace zizo

@@ -1,5 +1,6 @@
 #include "agent/safety/commands/sent_out.h"
 
+#include "agent/safety/commands/programs.h"
 #include "agent/state/paths.h"
 #include "base/files.h"
 #include "base/text.h"
@@ -21,9 +22,7 @@ namespace {
 using Names = std::string_view[];
 using Commands = std::vector<PlainCommand>;
 
-constexpr Names copies = {"scp", "rsync", "rclone"}, loads = {"curl", "wget"};
-constexpr Names connects = {"nc",   "ncat", "netcat", "socat", "telnet", "ftp",
-                            "lftp", "sftp", "http",   "https", "ssh"};
+constexpr Names copies = {"scp", "rsync", "rclone"};
 
 // An earlier call may have copied it, under whatever name.
 std::optional<fs::path> secret_copied_to(const fs::path& file) {
@@ -121,9 +120,9 @@ std::optional<Sending> uploads(const PlainCommand& command) {
 
 std::optional<Sending> sending_by(const PlainCommand& command) {
     if (is_one_of(command.program, copies)) return copies_to_host(command);
-    if (is_one_of(command.program, loads)) return uploads(command);
+    if (does(command.program, fetches)) return uploads(command);
     const auto operands = command.operands();
-    if (is_one_of(command.program, connects) && !operands.empty())
+    if (does(command.program, connects) && !operands.empty())
         return Sending{command.program == "ssh" ? std::vector<std::string>() : operands,
                        host_in(operands.front())};
     if (command.program == "openssl" && command.has_argument(Names{"s_client"})) return Sending{};
@@ -141,7 +140,7 @@ std::optional<Sending> sending_by(const PlainCommand& command) {
 
 // So what it writes is no secret for having been told of one.
 bool needs_key_to_get_in(const PlainCommand& command) {
-    return is_one_of(command.program, loads) || is_one_of(command.program, connects) ||
+    return does(command.program, fetches) || does(command.program, connects) ||
            (is_one_of(command.program, copies) && std::ranges::any_of(command.arguments, is_remote));
 }
 

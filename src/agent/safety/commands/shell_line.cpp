@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <fnmatch.h>
 #include <map>
 #include <ranges>
 #include <span>
@@ -774,6 +775,34 @@ std::optional<std::string> printed_by_printf(std::span<const ShellWord> words) {
     return std::string(trim_end(printed));
 }
 
+// "%.JPG", "##*/", ",,", "/ /_": what stands behind the name in "${NAME…}".
+std::optional<std::string> changed_value(std::string value, std::string_view change) {
+    if (change.empty()) return value;
+    if (change == ",,") return lower_case(value);
+    const char sign = change[0];
+    const bool takes_all = change.size() > 1 && change[1] == sign;
+    const std::string pattern(change.substr(1 + takes_all));
+    if (pattern.find_first_of("$`\"'\\") != std::string::npos) return std::nullopt;
+    if (sign == '/') {
+        const std::size_t end = std::min(pattern.find('/'), pattern.size());
+        const std::string before = pattern.substr(0, end),
+                          after = pattern.substr(std::min(end + 1, pattern.size()));
+        if (before.empty() || before.find_first_of("*?[#%") != std::string::npos) return std::nullopt;
+        if (takes_all) return replace_all(value, before, after);
+        if (const std::size_t at = value.find(before); at != std::string::npos)
+            value.replace(at, before.size(), after);
+        return value;
+    }
+    if (sign != '%' && sign != '#') return std::nullopt;
+    for (std::size_t length = 0; length <= value.size(); ++length) {
+        const std::size_t taken = takes_all ? value.size() - length : length,
+                          begin = sign == '%' ? value.size() - taken : 0;
+        if (::fnmatch(pattern.c_str(), value.substr(begin, taken).c_str(), 0) == 0)
+            return value.erase(begin, taken);
+    }
+    return value;
+}
+
 } // namespace
 
 std::string ShellCommand::text() const {
@@ -783,12 +812,29 @@ std::string ShellCommand::text() const {
     return line;
 }
 
-std::vector<ShellCommand> read_shell_line(std::string_view line) { return Reader(line).read(); }
-
-bool is_unfinished(std::string_view line) {
+ShellLine read_shell_line(std::string_view line) {
     Reader reader(line);
-    reader.read();
-    return reader.ended_too_early();
+    auto commands = reader.read();
+    return {std::move(commands), reader.ended_too_early()};
+}
+
+std::optional<std::string> with_value(std::string_view word, std::string_view variable,
+                                      const std::string& value) {
+    std::string text;
+    for (std::size_t mark; (mark = word.find_first_of("$`")) != std::string_view::npos;) {
+        text += word.substr(0, mark);
+        word.remove_prefix(mark + 1);
+        const bool in_braces = word.starts_with('{');
+        word.remove_prefix(in_braces);
+        if (name_length(word) != variable.size() || !word.starts_with(variable)) return std::nullopt;
+        word.remove_prefix(variable.size());
+        const std::size_t end = in_braces ? word.find('}') : 0;
+        const auto changed = end == word.npos ? std::nullopt : changed_value(value, word.substr(0, end));
+        if (!changed) return std::nullopt;
+        text += *changed;
+        word.remove_prefix(end + in_braces);
+    }
+    return text.append(word);
 }
 
 std::optional<std::string> printed_text(const ShellCommand& command) {

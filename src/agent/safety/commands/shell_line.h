@@ -36,12 +36,17 @@ struct ShellCommand {
     std::string text() const; // its words on one line
 };
 
-// The commands of a bash line as bash would read it, those in substitutions and subshells too. Never fails:
-// of what bash refuses it gives what can be read.
-std::vector<ShellCommand> read_shell_line(std::string_view line);
+// A bash line as bash would read it.
+struct ShellLine {
+    std::vector<ShellCommand> commands; // those in substitutions and subshells too
+    bool is_unfinished = false; // bash would wait for more: within quotes, behind a backslash or a pipe
+};
+// Never fails: of what bash refuses it gives what can be read.
+ShellLine read_shell_line(std::string_view line);
 
-// Whether bash would wait for another line: within quotes, behind a backslash or a pipe.
-bool is_unfinished(std::string_view line);
+// A word in which a loop's variable has that value: "${f%.JPG}.jpg". None: only the shell can tell.
+std::optional<std::string> with_value(std::string_view word, std::string_view variable,
+                                      const std::string& value);
 
 // What `echo`, `printf`, `pwd`, `which`, or `cat` with a here-document would print; none for all other
 // commands, and when it only shows itself later.

@@ -1,9 +1,17 @@
 #include "agent/safety/commands/typed_lines.h"
 
-#include "agent/safety/commands/command_line.h"
-#include "agent/safety/commands/shell_line.h"
-
 namespace zizo {
+
+namespace {
+
+// A quote that stays open for so long was typed into something else than a shell.
+constexpr std::size_t longest_quote = 64 * 1024;
+
+bool runs_now(const ReadLine& lines) {
+    return lines.text().size() > longest_quote || !lines.written().is_unfinished;
+}
+
+} // namespace
 
 std::optional<TypedLines::State> TypedLines::state_of(const std::string& shell) const {
     const std::lock_guard held(lock_);
@@ -11,16 +19,13 @@ std::optional<TypedLines::State> TypedLines::state_of(const std::string& shell) 
     return found == shells_.end() ? std::nullopt : std::optional(found->second);
 }
 
-void TypedLines::add(const std::string& shell, State state, std::string_view typed) {
-    // A quote that stays open for so long was typed into something else than a shell.
-    constexpr std::size_t longest_quote = 64 * 1024;
-    state.unfinished += typed;
-    if (const std::size_t end = state.unfinished.rfind('\n'); end != std::string::npos) {
-        const std::string_view lines = std::string_view(state.unfinished).substr(0, end);
-        if (lines.size() > longest_quote || !is_unfinished(lines)) {
-            state.folder = read_command_line(lines, state.folder).folder;
-            state.unfinished.erase(0, end + 1);
-        }
+void TypedLines::add(const std::string& shell, const ReadLine& typed, Enter enter) {
+    State state{typed.text(), typed.folder()};
+    if (enter == Enter::pressed) {
+        state = runs_now(typed) ? State{"", typed.runs().folder} : State{typed.text() + "\n", typed.folder()};
+    } else if (const std::size_t end = typed.text().rfind('\n'); end != std::string::npos) {
+        const ReadLine lines(typed.text().substr(0, end), typed.folder());
+        if (runs_now(lines)) state = {typed.text().substr(end + 1), lines.runs().folder};
     }
     const std::lock_guard held(lock_);
     shells_[shell] = std::move(state);

@@ -1,11 +1,12 @@
 #pragma once
 
+#include "agent/safety/commands/command_line.h"
+
 #include <filesystem>
 #include <map>
 #include <mutex>
 #include <optional>
 #include <string>
-#include <string_view>
 
 namespace zizo {
 
@@ -17,9 +18,11 @@ public:
         std::string unfinished; // what it has not run yet
         std::filesystem::path folder;
     };
+    enum class Enter { pressed, not_yet };
 
     std::optional<State> state_of(const std::string& shell) const; // none: nothing was typed
-    void add(const std::string& shell, State before, std::string_view typed);
+    // Read where the shell stood, and with what it had not run yet.
+    void add(const std::string& shell, const ReadLine& typed, Enter enter);
 
 private:
     mutable std::mutex lock_;

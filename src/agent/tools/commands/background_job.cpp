@@ -176,8 +176,8 @@ JobSummary BackgroundJob::summary() {
     const Look end{.running = is_running, .exit_code = exit_code_};
     return {.job_id = description.id,
             .name = description.name,
-            .command = truncate_ellipsis(description.request.command, 120),
-            .cwd = description.request.folder.string(),
+            .command = truncate_ellipsis(std::string(trim(description.request.line->text())), 120),
+            .cwd = description.request.line->folder().string(),
             .pid = process_.id(),
             .running = is_running,
             .exit_code = exit_code_,

@@ -1,6 +1,5 @@
 #include "agent/tools/commands/background_jobs.h"
 
-#include "agent/safety/commands/command_line.h"
 #include "base/encoding.h"
 #include "base/process_tree.h"
 #include "base/text.h"
@@ -125,8 +124,7 @@ Result<BackgroundJobs::Job> BackgroundJobs::find(std::string_view written) const
 std::optional<std::string> BackgroundJobs::folder_of(std::string_view id) const {
     const auto job = find(id);
     if (!job) return std::nullopt;
-    const CommandRequest& request = (*job)->description.request;
-    return read_command_line(request.command, request.folder).folder;
+    return (*job)->description.request.line->runs().folder;
 }
 
 void BackgroundJobs::stop_all() {

@@ -1,16 +1,19 @@
 #include "agent/tools/commands/command_request.h"
 
+#include "agent/safety/call_reading.h"
 #include "agent/safety/changed_paths.h"
-#include "agent/safety/commands/command_line.h"
 #include "agent/safety/commands/command_safety.h"
 #include "agent/safety/guard_rules.h"
 #include "agent/safety/python_modules.h"
-#include "agent/state/paths.h"
 #include "agent/tools/commands/exit_codes.h"
+#include "base/file_names.h"
+#include "base/files.h"
+#include "base/text.h"
 
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <ranges>
 #include <set>
 #include <span>
 
@@ -30,12 +33,51 @@ bool is_silent_move(const PlainCommand& command) {
            std::ranges::none_of(command.arguments, decides);
 }
 
+// for f in *.JPG; do mv "$f" "${f%.JPG}.jpg"; done
+struct Loop {
+    std::string variable;
+    std::string pattern;         // which the reading puts in place of the variable, if there is but one
+    std::vector<fs::path> files; // that it goes through
+};
+
+// None: nobody can tell the names before it runs.
+std::optional<std::vector<std::pair<fs::path, fs::path>>> moves_in(const Loop& loop, const Transfer& move,
+                                                                   const fs::path& folder) {
+    std::vector<std::pair<fs::path, fs::path>> moves;
+    for (const fs::path& file : loop.files) {
+        const std::string value = file.lexically_relative(folder);
+        const auto in_this_round = [&](const std::string& word) {
+            return with_value(replace_all(word, loop.pattern, value), loop.variable, value);
+        };
+        const auto from = in_this_round(move.files[0]), to = in_this_round(move.target);
+        if (!from || !to) return std::nullopt;
+        moves.emplace_back(path_in(folder, *from), path_in(folder, *to));
+    }
+    return moves;
+}
+
+// The name that two of them would get, or that another file has.
+std::optional<fs::path> name_taken_twice(const std::vector<std::pair<fs::path, fs::path>>& moves) {
+    std::set<fs::path> taken;
+    for (const auto& [from, to] : moves)
+        if (from != to && (!taken.insert(to).second || name_is_taken(to))) return to;
+    return std::nullopt;
+}
+
 // mv may only overwrite what the command names. Two photos of one day get the same name, or the folder that
 // takes them has it already.
 std::optional<std::string> lost_by_moving(std::span<const PlainCommand> line) {
     constexpr std::string_view same_name = "where two files get the same name, mv would overwrite one";
     std::set<fs::path> new_folders;
+    std::optional<Loop> loop;
+    int names_left = most_names;
     for (const PlainCommand& command : line) {
+        if (command.program == "for" && command.arguments.size() > 2) {
+            loop = {command.arguments[0], command.arguments[2], {}};
+            for (const std::string& pattern : command.arguments | std::views::drop(2))
+                std::ranges::move(files_matching(path_in(command.folder, pattern), names_left),
+                                  std::back_inserter(loop->files));
+        }
         const auto folder_at = [&](const std::string& word) { return path_in(command.folder, word) / ""; };
         if (command.program == "mkdir")
             for (const std::string& folder : command.operands())
@@ -52,6 +94,12 @@ std::optional<std::string> lost_by_moving(std::span<const PlainCommand> line) {
         };
         const fs::path folder = folder_at(move->target);
         const bool takes_files = fs::is_directory(folder, unreadable) || new_folders.contains(folder);
+        if (loop && command.in_loop && !takes_files && !command.folder_is_unseen && move->files.size() == 1)
+            if (const auto moves = moves_in(*loop, *move, command.folder); moves && names_left > 0) {
+                if (const auto taken = name_taken_twice(*moves))
+                    return fmt::format("mv would overwrite \"{}\"", taken->string());
+                continue;
+            }
         const bool is_one_file = move->files.size() == 1 && exists(move->files[0]) && !command.in_loop;
         if ((shows_itself_later(move->target) && !is_one_file) ||
             (takes_files && std::ranges::any_of(move->files, shows_itself_later)))
@@ -61,7 +109,6 @@ std::optional<std::string> lost_by_moving(std::span<const PlainCommand> line) {
             !move->target.contains(move->files[0]))
             return std::string(same_name);
         if (!takes_files || command.folder_is_unseen) continue;
-        int names_left = most_names;
         std::set<fs::path> arriving;
         for (const std::string& pattern : move->files)
             for (const fs::path& file : files_matching(path_in(command.folder, pattern), names_left)) {
@@ -75,8 +122,7 @@ std::optional<std::string> lost_by_moving(std::span<const PlainCommand> line) {
 }
 
 // Fails with what the model can do instead.
-Result<> refuse_what_loses_files(const std::string& command, const fs::path& folder) {
-    const CommandLine line = read_command_line(command, folder);
+Result<> refuse_what_loses_files(const CommandLine& line) {
     if (const auto& emptied = line.emptied_source) {
         const std::string file = emptied->file.string();
         const std::string way =
@@ -98,38 +144,37 @@ Result<> refuse_what_loses_files(const std::string& command, const fs::path& fol
 } // namespace
 
 ProcessSpec CommandRequest::process() const {
-    const PipeJudge judge = shell == ShellKind::bash ? judge_of_pipes(command) : PipeJudge();
+    const PipeJudge judge = shell == ShellKind::bash ? judge_of_pipes(*line) : PipeJudge();
     const std::string traps = judge.at_exit.empty() ? ""
                               : judge.before_each_command.empty()
                                   ? "trap \"$1\" EXIT; shift 2; "
                                   : "trap \"$1\" EXIT; trap \"$2\" DEBUG; shift 2; ";
-    ProcessSpec spec = shell_command_line(shell, traps + command);
+    ProcessSpec spec = shell_command_line(shell, traps + line->text());
     if (!traps.empty())
         spec.arguments.insert(spec.arguments.end(), {"bash", judge.at_exit, judge.before_each_command});
-    spec.folder = folder;
+    spec.folder = line->folder();
     for (const auto& [name, value] : environment)
         spec.environment[name] = value;
     return spec;
 }
 
-Result<CommandRequest> read_command_request(const ToolArguments& arguments, const GuardConfig& config,
-                                            const Mandate& mandate) {
-    const auto command = arguments.trimmed("command");
-    if (!command) return fail("no command provided");
-    const fs::path folder =
-        arguments.trimmed("cwd") ? resolve_agent_path(arguments.text("cwd")) : agent_scratch_dir();
-    if (const auto kind = config.unrestricted ? std::nullopt : destructive_command_kind(*command, folder))
+Result<CommandRequest> read_command_request(const ToolCallContext& context, const ToolArguments& arguments,
+                                            const GuardConfig& config) {
+    const ToolCall call{"run_command", arguments.all(), &tool_record("run_command"), context.reading};
+    if (is_blank(call.subject())) return fail("no command provided");
+    const std::shared_ptr<const ReadLine> line = reading_of(call).line;
+    if (const auto kind = config.unrestricted ? std::nullopt : destructive_command_kind(*line))
         return fail(
             fmt::format("Refused: this looks like {}. I won't run destructive commands automatically.",
                         *kind),
             FailureKind::refused);
     const ShellKind shell = parse_shell_kind(arguments.text("shell"));
-    if (shell == ShellKind::bash) TRY(refuse_what_loses_files(*command, folder));
+    if (shell == ShellKind::bash) TRY(refuse_what_loses_files(line->runs()));
     std::error_code missing;
-    if (!fs::is_directory(folder, missing))
-        return fail(fmt::format("cwd \"{}\" doesn't exist or isn't a folder.", folder.string()));
-    CommandRequest request{*command, folder, shell, {{task_variable, mandate.id}}};
-    if (python_has_to_pass_by(*command, folder, mandate.origins))
+    if (!fs::is_directory(line->folder(), missing))
+        return fail(fmt::format("cwd \"{}\" doesn't exist or isn't a folder.", line->folder().string()));
+    CommandRequest request{line, shell, {{task_variable, context.mandate->id}}};
+    if (python_has_to_pass_by(line->runs(), context.mandate->origins))
         request.environment.emplace("PYTHONSAFEPATH", "1");
     // For src/keeper/: the line doesn't tell which paths its code will put together.
     if (std::string forbidden = forbidden_paths(config, "run_command"); !forbidden.empty())

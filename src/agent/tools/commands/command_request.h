@@ -10,14 +10,13 @@ namespace zizo {
 // What `run_command` and `job_start` are asked to run. Fails with the sentence for the model, also when the
 // command would destroy something that no tool may destroy.
 struct CommandRequest {
-    std::string command;
-    std::filesystem::path folder;
+    std::shared_ptr<const ReadLine> line;
     ShellKind shell;
     Environment environment{}; // besides the usual
 
     ProcessSpec process() const;
 };
-Result<CommandRequest> read_command_request(const ToolArguments& arguments, const GuardConfig& config,
-                                            const Mandate& mandate);
+Result<CommandRequest> read_command_request(const ToolCallContext& context, const ToolArguments& arguments,
+                                            const GuardConfig& config);
 
 } // namespace zizo

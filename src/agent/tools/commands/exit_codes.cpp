@@ -1,12 +1,12 @@
 #include "agent/tools/commands/exit_codes.h"
 
+#include "agent/safety/commands/programs.h"
 #include "agent/safety/commands/read_only_command.h"
-#include "agent/safety/commands/shell_line.h"
+#include "base/text.h"
 
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <cctype>
 #include <map>
 #include <ranges>
 #include <span>
@@ -18,16 +18,9 @@ namespace {
 
 constexpr std::string_view any_code = ".*";
 
-// By its words alone: what stands in quotes separates no commands.
 bool only_looks(const ShellCommand& command) {
-    std::string text = command.text();
-    std::ranges::replace_if(
-        text,
-        [](unsigned char sign) {
-            return sign < 0x80 && !std::isalnum(sign) && !std::string_view(" ./-_=+").contains(char(sign));
-        },
-        '_');
-    return is_read_only_command("run_command", {{"command", text}});
+    const PlainCommand plain = as_written(command);
+    return only_looks(plain) || only_prints(plain);
 }
 
 // The exit codes with which it has not failed, as a regular expression. 141 is the end of one whose reader
@@ -35,7 +28,7 @@ bool only_looks(const ShellCommand& command) {
 std::string good_ends(const ShellCommand& command) {
     if (command.words.empty() || only_looks(command)) return std::string(any_code);
     const std::string& program = command.words.front().text;
-    return std::string("0|141") + (answers_no_with_1(program) ? "|1" : "") + (program == "curl" ? "|23" : "");
+    return std::string("0|141") + (does(program, says_no) ? "|1" : "") + (program == "curl" ? "|23" : "");
 }
 
 // Of each command before the last of a pipe. A group in brackets counts as one, of which little is known.
@@ -124,8 +117,8 @@ PipeJudge judge_of(const ShellCommand& work) {
 
 } // namespace
 
-PipeJudge judge_of_pipes(std::string_view line) {
-    const auto commands = read_shell_line(line);
+PipeJudge judge_of_pipes(const ReadLine& line) {
+    const auto& commands = line.written().commands;
     const auto pipes = pipes_of(commands);
     const Pipe* const noted = last_work(commands, pipes);
     std::map<std::size_t, std::vector<std::string>> by_length;
@@ -141,7 +134,7 @@ PipeJudge judge_of_pipes(std::string_view line) {
         if (std::ranges::any_of(ends, may_fail))
             cases += fmt::format("{}) good=('{}');; ", length, join(ends, "' '"));
     if (cases.empty()) {
-        const ShellCommand* work = work_before_looks(line, commands);
+        const ShellCommand* work = work_before_looks(line.text(), commands);
         return work ? judge_of(*work) : PipeJudge();
     }
     PipeJudge judge{.at_exit =

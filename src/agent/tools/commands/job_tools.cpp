@@ -43,10 +43,10 @@ Json job_read_result(BackgroundJob& job, const Look& look, bool awaits_text = fa
 
 ToolOutcome job_start(BackgroundJobs& jobs, const GuardSettings& settings, const ToolCallContext& context,
                       const ToolArguments& arguments) {
-    auto request = read_command_request(arguments, settings.load_guard_config(), *context.mandate);
+    auto request = read_command_request(context, arguments, settings.load_guard_config());
     if (!request) return tool_error(request.error());
     request->environment.insert(context.environment.begin(), context.environment.end());
-    const std::string command = request->command;
+    const std::string command(trim(request->line->text()));
     const std::string name =
         truncate_ellipsis(arguments.trimmed("name").value_or(std::string(split_words(command).front())), 24);
     const auto job = jobs.start(name, context.run_id, context.mandate->id, std::move(*request));

@@ -1,9 +1,6 @@
 #include "agent/tools/commands/run_command.h"
 
-#include "agent/safety/commands/read_only_command.h"
-#include "agent/safety/commands/shell_line.h"
 #include "agent/tools/commands/command_request.h"
-#include "agent/tools/commands/stashed_work.h"
 #include "agent/tools/output_spill.h"
 #include "base/encoding.h"
 #include "base/files.h"
@@ -85,7 +82,7 @@ ToolOutcome leave_running(const CommandRequest& request) {
     if (!child) return tool_error("failed to start: " + child.error().sentence);
     child->let_go();
     return {
-        .text = "started in background: " + request.command,
+        .text = "started in background: " + std::string(trim(request.line->text())),
         .data = {{"started", true},
                  {"pid", child->id()},
                  {"log_path", log->string()},
@@ -100,17 +97,16 @@ ToolOutcome leave_running(const CommandRequest& request) {
 Result<GitEnvironment> environment_for_looking(const CommandRequest& request, Milliseconds limit,
                                                std::stop_token stop) {
     const auto is_git = [](const ShellCommand& command) { return command.text().starts_with("git"); };
-    if (!is_read_only_command("run_command", {{"command", request.command}}) ||
-        std::ranges::none_of(read_shell_line(request.command), is_git))
+    if (!request.line->only_looks() || std::ranges::none_of(request.line->written().commands, is_git))
         return {};
-    return git_environment(request.folder, limit, std::move(stop));
+    return git_environment(request.line->folder(), limit, std::move(stop));
 }
 
 } // namespace
 
 void add_command_tool(ToolSet& tools, const GuardSettings& settings) {
     tools.add("run_command", [&](const ToolCallContext& context, const ToolArguments& arguments) {
-        auto request = read_command_request(arguments, settings.load_guard_config(), *context.mandate);
+        auto request = read_command_request(context, arguments, settings.load_guard_config());
         if (!request) return tool_error(request.error());
         const std::chrono::seconds limit(arguments.count("timeout_seconds", 45, 1, 300));
         const auto git = environment_for_looking(*request, limit, context.stop);
@@ -119,10 +115,8 @@ void add_command_tool(ToolSet& tools, const GuardSettings& settings) {
         request->environment.insert(context.environment.begin(), context.environment.end());
 
         const bool goes_on = arguments.flag("background");
-        const auto stashed = goes_on ? std::nullopt : std::optional<StashedWork>(*request);
         ToolOutcome outcome =
             goes_on ? leave_running(*request) : run_to_its_end(*request, limit, context.stop);
-        if (stashed) stashed->bring_back(outcome.data);
         if (bool_member(outcome.data, "ok") == false && !is_login_environment_known())
             outcome.data["path_note"] =
                 "The user's login shell has not told its PATH yet, so programs that only it names are "

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "agent/safety/commands/command_line.h"
+
+#include <string_view>
+
+// What is known of programs. Each stands in one row of the table in programs.cpp, and whoever has to know
+// what a command does asks here.
+namespace zizo {
+
+enum Does : unsigned {
+    prints = 1 << 0,               // it reads and prints
+    handles_files = 1 << 1,        // it looks at files, copies, moves, packs, edits or converts them,
+    runs_given = 1 << 2,           // or runs the code that it is given, whatever lies beside that
+    edits_in_place = 1 << 3,       // the files that it names
+    takes_folders = 1 << 4,        // with all that lies in them,
+    takes_folders_with_r = 1 << 5, // or only with "-r"
+    says_no = 1 << 6,              // it ends with 1 when something isn't there or not the same
+    fetches = 1 << 7,              // from an address that it is given
+    fetches_projects = 1 << 8,     // to work on, or what these need
+    connects = 1 << 9,             // to another computer, and sends there what it reads
+};
+bool does(std::string_view program, unsigned any_of_these);
+
+// Whether it does no more than print, also by its options: `sort -o` writes a file.
+bool only_prints(const PlainCommand& command);
+
+} // namespace zizo
