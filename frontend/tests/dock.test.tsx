@@ -95,6 +95,26 @@ test.each([
     expect(disk.content.startsWith(before + more)).toBe(true);
 });
 
+test("a text with letters that its file's old encoding lacks is saved as UTF-8, if its user likes", async () => {
+    const disk: Parameters<typeof editing>[0] = { content: "café\n" };
+    const { edited, unsaved, addLine, program } = await editing(disk);
+    const why = "Could not write /a.txt: it is stored as windows-1252, which lacks some of these letters.";
+    program.answers.fs_write_text_file = () =>
+        Promise.reject(Object.assign(new Error(why), { kind: "refused" }));
+    program.answers.fs_write_base64 = ({ b64 }) =>
+        void (disk.content = new TextDecoder().decode(
+            Uint8Array.from(atob(b64), (byte) => byte.charCodeAt(0)),
+        ));
+    addLine("😀");
+    expect(await edited.save()).toBe(false);
+    expect([edited.lacking.get(), unsaved.get()]).toEqual([why, edited]);
+    disk.content = "theirs\n";
+    expect(await edited.saveAsUtf8()).toBe(false);
+    expect(disk.content).toBe("theirs\n");
+    expect(await edited.save(true)).toBe(true);
+    expect([disk.content, unsaved.get()]).toEqual(["café\n😀\n", null]);
+});
+
 test("a text that could not be saved stays unsaved, and is there after a crash", async () => {
     const disk: Parameters<typeof editing>[0] = { content: "one\r\n", full: true };
     const before = await editing(disk);

@@ -66,6 +66,16 @@ bool Arguments::refuse(std::string_view key, std::string_view reason) {
     return false;
 }
 
+namespace {
+
+// The sentence alone, but where a page may offer another way.
+std::string for_page(const Failure& failure) {
+    if (failure.kind != FailureKind::refused) return write_json(failure.sentence);
+    return write_json(Json{{"message", failure.sentence}, {"kind", "refused"}});
+}
+
+} // namespace
+
 // A call on its way. It is answered once, also when its function throws, or is dropped because the program
 // ends.
 class PendingCall {
@@ -108,7 +118,7 @@ private:
         if (result)
             answer(true, *result);
         else
-            answer(false, write_json(result.error().sentence));
+            answer(false, for_page(result.error()));
     }
 
     template<class Step>

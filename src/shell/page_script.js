@@ -44,7 +44,7 @@
         const call = calls.get(number);
         calls.delete(number);
         if (succeeded) call?.resolve(value);
-        else call?.reject(value);
+        else call?.reject(typeof value === "string" ? value : Object.assign(new Error(value.message), { kind: value.kind }));
     }
 
     function deliver(event, payload) {

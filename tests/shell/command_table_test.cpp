@@ -67,6 +67,8 @@ TEST_F(ACall, GetsTheValueOrTheSentence) {
                           command("nothing", Runs::on_workers, {}, [] {}),
                           command("refused", Runs::in_order, {},
                                   []() -> Result<int> { return fail("It is \"closed\"."); }),
+                          command("another way", Runs::in_order, {},
+                                  []() -> Result<> { return fail("Not so.", FailureKind::refused); }),
                           command("window", Runs::on_the_window, {"free"},
                                   [](const CallingWindow& window, const Json& free) {
                                       return window.label + write_json(free);
@@ -78,6 +80,7 @@ TEST_F(ACall, GetsTheValueOrTheSentence) {
               (Answer{true, R"({"x":2,"name":"here"})"}));
     EXPECT_EQ(call("nothing"), (Answer{true, "null"}));
     EXPECT_EQ(call("refused"), (Answer{false, R"("It is \"closed\".")"}));
+    EXPECT_EQ(call("another way"), (Answer{false, R"({"kind":"refused","message":"Not so."})"}));
     EXPECT_EQ(call("window", R"({"free": null})"), (Answer{true, R"("mainnull")"}));
     EXPECT_EQ(call("broken"), (Answer{false, R"("Something went wrong inside Zuze Vuvurar.")"}));
 

@@ -52,6 +52,8 @@ TEST_F(ChangingFiles, NeverSavesOverLettersThatCouldNotBeRead) {
     EXPECT_EQ(bytes(), "caf\xE9");
     EXPECT_TRUE(fs_write_text_file(file, fs_read_text_file(file).value() + "s"));
     EXPECT_EQ(bytes(), "caf\xE9s");
+    EXPECT_EQ(fs_write_text_file(file, "café 😀").error().kind, FailureKind::refused);
+    EXPECT_EQ(bytes(), "caf\xE9s");
     ASSERT_TRUE(replace_file(file, "café"));
     EXPECT_TRUE(fs_write_text_file(file, "\uFFFD is meant"));
 
@@ -59,7 +61,8 @@ TEST_F(ChangingFiles, NeverSavesOverLettersThatCouldNotBeRead) {
                                       "caf\xE9"s,
                                       "\xFF\xFE\x00\xD8\x61\x00"s, "\xFF\xFE\x61\x00\x62"s}) {
         ASSERT_TRUE(replace_file(file, broken));
-        EXPECT_FALSE(fs_write_text_file(file, fs_read_text_file(file).value() + "!"));
+        const auto written = fs_write_text_file(file, fs_read_text_file(file).value() + "!");
+        EXPECT_EQ(written.error().kind, FailureKind::other) << "no other encoding helps here";
         EXPECT_EQ(bytes(), broken);
     }
 }

@@ -23,7 +23,8 @@ type Arguments<Name extends keyof All, Taken = Parameters<All[Name]>> = Taken ex
     ? [Given<Args>]
     : Taken;
 
-// Answers what the command answers. What fails is rejected with one sentence, a plain string, to be shown as it is.
+// Answers what the command answers. What fails is rejected with one sentence, to be shown as it is: a plain string, or an
+// Error that has a kind too.
 export function invoke<Name extends keyof All>(
     command: Name,
     ...args: Extract<Arguments<Name>, unknown[]>
@@ -49,6 +50,10 @@ export function emitTo<Name extends keyof Events>(label: WindowLabel, event: Nam
 export function assetUrl(path: string): string {
     return window.shell.assetUrl(path);
 }
+
+// A rule forbids it as it was asked: there may be another way.
+export const isRefused = (failure: unknown): boolean =>
+    failure instanceof Error && "kind" in failure && failure.kind === "refused";
 
 // The sentence for whatever a call was rejected with.
 export function sentence(failure: unknown): string {

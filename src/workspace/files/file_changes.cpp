@@ -38,7 +38,9 @@ Result<> write_text(const fs::path& path, std::string_view text) {
     const std::string older = older_character_set(old);
     const auto encoded = [&](std::string_view content) -> Result<std::string> {
         auto bytes = encode_for_file(content, old);
-        if (!bytes) return fail(fmt::format("it is stored as {}, which lacks some of these letters.", older));
+        if (!bytes)
+            return fail(fmt::format("it is stored as {}, which lacks some of these letters.", older),
+                        FailureKind::refused);
         bytes->insert(0, old, 0, encoding.mark_bytes);
         // Without a mark, UTF-16 is only known while it is Latin.
         if (encoding_of(*bytes).kind != encoding.kind) bytes->insert(0, "\xFF\xFE");
@@ -53,7 +55,7 @@ Result<> write_text(const fs::path& path, std::string_view text) {
 
 Result<> saved(const Result<>& attempt, const std::string& path) {
     if (attempt) return {};
-    return fail(fmt::format("Could not write {}: {}", path, attempt.error().sentence));
+    return fail(fmt::format("Could not write {}: {}", path, attempt.error().sentence), attempt.error().kind);
 }
 
 // `given` is what the user knows it by. Only a whole path cannot be taken for an option or an address.

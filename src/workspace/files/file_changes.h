@@ -10,6 +10,7 @@
 namespace zizo {
 
 // In the encoding and with the byte-order mark that the file has. Neither creates a folder.
+// Refused: the encoding that the file has lacks some of the letters.
 Result<> fs_write_text_file(const std::string& path, const std::string& content);
 Result<> fs_write_base64(const std::string& path, const std::string& b64);
 

@@ -1,7 +1,7 @@
 import type { Text } from "@codemirror/state";
 
 import { checksum } from "../../../../content/checksum";
-import { invoke, listen, sentence } from "../../../../native/shell";
+import { invoke, isRefused, listen, sentence } from "../../../../native/shell";
 import { tellFailure } from "../../../../ui/notices";
 import { Store } from "../../../../ui/store";
 import { lookAgain } from "../fresh";
@@ -11,6 +11,8 @@ import { type Unsaved, unsaved } from "./unsaved";
 import { draft } from "./viewed";
 
 const readWhole = (path: string) => invoke("fs_read_newer_text", { path, length: 0, sum: 0 });
+const base64 = (text: string) =>
+    btoa(Array.from(new TextEncoder().encode(text), (byte) => String.fromCharCode(byte)).join(""));
 const isGone = (path: string) => `There is no ${path} any more.`;
 
 // A file's text between the disk and the editor. Others write the file too, the agent above all: their changes are
@@ -22,6 +24,9 @@ export class EditedText implements Unsaved {
     focus = () => {}; // the editor that shows it
     // Saving has found somebody else's changes, or can't see what it would replace, and waits for an answer.
     readonly overtaken = new Store<{ unreadable?: string } | null>(null);
+    // The file's old encoding lacks a letter: why it wasn't saved.
+    readonly lacking = new Store<string | null>(null);
+    private becomesUtf8 = false;
     private file: Lines;
     private origin: Lines; // of what is in the editor
     private began: number;
@@ -99,6 +104,11 @@ export class EditedText implements Unsaved {
         return (this.saving = this.saving.then(() => this.write(overwrite).catch(failed)));
     }
 
+    saveAsUtf8() {
+        this.becomesUtf8 = true;
+        return this.save();
+    }
+
     discard() {
         this.began = checksum(contentOf(this.file, this.file.text));
         this.showFile();
@@ -118,7 +128,18 @@ export class EditedText implements Unsaved {
         if (inTheWay) return false;
 
         ++this.writes;
-        await invoke("fs_write_text_file", { path: this.path, content }).finally(() => ++this.writes);
+        const { path } = this;
+        const written = this.becomesUtf8
+            ? invoke("fs_write_base64", { path, b64: base64(content) })
+            : invoke("fs_write_text_file", { path, content });
+        try {
+            await written.finally(() => ++this.writes);
+        } catch (failure) {
+            if (!isRefused(failure)) throw failure;
+            this.lacking.set(sentence(failure));
+            return false;
+        }
+        this.becomesUtf8 = false;
         this.file = this.origin = linesOf(content, this.origin.lineEnd);
         [this.began, this.length] = [checksum(content), content.length];
         if (this.isAttended) this.noteChanges(); // else another text is in the editor

@@ -47,6 +47,27 @@ function OvertakenDialog({ edited }: { edited: EditedText }) {
     );
 }
 
+function EncodingDialog({ edited }: { edited: EditedText }) {
+    const why = edited.lacking.use();
+    if (!why) return null;
+    const answer = (action: () => unknown) => () => {
+        flushSync(() => edited.lacking.set(null));
+        action();
+    };
+    return createPortal(
+        <Dialog
+            title={`Save ${edited.name} as UTF-8?`}
+            keep="Keep editing"
+            goOn="Save as UTF-8"
+            onClose={answer(() => edited.focus())}
+            onGoOn={answer(() => edited.saveAsUtf8())}
+        >
+            <p>{why}</p>
+        </Dialog>,
+        document.body,
+    );
+}
+
 // There may be a new last commit.
 async function followCommit({ compared, head }: Viewed) {
     const { folder: repoPath, change: filePath } = compared!;
@@ -90,6 +111,7 @@ function Opened({ edited, file, shown }: { edited: EditedText; file: Viewed; sho
             {/* Who begins to type has to see the text as it is now. */}
             <div className="editor" ref={place} onKeyDown={onKeyDown} onFocus={lookAgain} />
             <OvertakenDialog edited={edited} />
+            <EncodingDialog edited={edited} />
         </>
     );
 }
