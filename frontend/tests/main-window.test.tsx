@@ -64,7 +64,7 @@ test("tabs are walked through and closed by keyboard, and one chat is always lef
 });
 
 test("in a small window a dock that lies over the chat gives way to another one", async () => {
-    const { narrowWindow } = await import("../src/pages/main/dock/place");
+    const { narrowWindow } = await import("../src/pages/main/dock/open");
     const dock = () => screen.queryByRole("complementary", { name: "Workspace" });
     for (const matches of [false, true]) {
         Object.assign(narrowWindow, { matches });

@@ -11,7 +11,7 @@ import { Changes } from "./changes/changes";
 import { useRepository } from "./changes/repository";
 import { Files } from "./files/files";
 import { lookAgain, lookAgainSoon } from "./fresh";
-import { dockOpen, narrowWindow } from "./place";
+import { dockOpen, narrowWindow } from "./open";
 import { remembered } from "../../../ui/remembered";
 import { enlarged } from "./section";
 import { Terminals } from "./terminals/terminals";

@@ -10,7 +10,7 @@ import { followRuns, type Question, questions } from "../../../run/runs";
 import { tellFailure } from "../../../ui/notices";
 import { hasUnsentText } from "../chat/conversation";
 import { turnToChat } from "../chat/keyboard";
-import { useDockOverTab } from "../dock/place";
+import { useDockOverTab } from "../dock/open";
 import { changeTab, openTabs, shownTab, showTab, useTabs } from "../tabs";
 import { originOf, rememberTask, tabOfRun } from "./origins";
 import { pickUpRuns, working } from "./tasks";
