@@ -108,10 +108,10 @@ Result<Json> chat(const Call& call) {
     const auto request = from_json_value<ChatRequest>(call.body);
     if (!request) return refuse(400, "This is no chat message: " + request.error().sentence);
     Json said = Json::array();
-    for (const ChatTurn& turn : request->messages)
-        said.push_back({{"role", turn.role}, {"content", turn.content}});
     if (request->conversation_id)
         said = TRY(messages_of(call, *request->conversation_id, -1, "role, content, " + latest_pictures));
+    for (const ChatTurn& turn : request->messages) // what the history doesn't have yet
+        said.push_back({{"role", turn.role}, {"content", turn.content}});
     said.push_back({{"role", "user"}, {"content", request->user_text}});
     if (request->image_data_url) said.back()["picture"] = *request->image_data_url;
 

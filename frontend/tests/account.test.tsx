@@ -145,7 +145,9 @@ test("what could not be loaded says why, and comes with the next try", async () 
 test("what was typed waits for the user who typed it", async () => {
     const { accept, signOut } = await import("../src/pages/main/account/session");
     const { conversationOf } = await import("../src/pages/main/chat/conversation");
+    const { followOwner } = await import("../src/pages/main/chat/unsent");
     const { changeTab, openTab, openTabs } = await import("../src/pages/main/tabs");
+    followOwner();
     const typed = () => openTabs().map(({ id }) => conversationOf(id).draft.get());
     const signInAs = (id: string) =>
         act(() =>

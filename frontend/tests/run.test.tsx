@@ -301,32 +301,20 @@ test("a job with a file that the program has forgotten asks for the file again",
     expect(await screen.findByText("Attach report.pdf again.")).toBeTruthy();
 });
 
-test("an answer is shown before the history has a place for it, and what is said next comes after it", async () => {
+test("what is said next waits for no history, and comes after the last answer", async () => {
     await say("Write letters");
     tell("main:1", line.plan(0, "Write", "Check")); // which the model forgets to tick off
     tell("main:1", line.calls("write_file", "Writing a.txt"));
     tell("main:1", line.result("Created a.txt"));
     tell("main:1", line.ends("done"));
-    await act(async () => ends["main:1"]!({ text: "Written", conversation_id: null, filing: "f1" }));
-    expect(await screen.findByText("Written")).toBeTruthy();
+    await act(async () => ends["main:1"]!({ text: "Written", conversation_id: "unfiled-1" }));
     await say("Print them");
-    expect(program.called("agent_run")).toHaveLength(1);
-    program.emit("run-filed", { filing: "f1", conversation_id: "c9" });
-    await waitFor(() => expect(program.called("agent_run")).toHaveLength(2));
-    expect(program.called("set_conversation_id").at(-1)).toEqual({ id: "c9" });
-
-    // Where it takes too long, the next one doesn't wait for it. The place still comes.
-    await act(async () => ends["main:1"]!({ text: "Printed", conversation_id: null, filing: "f3" }));
-    program.emit("run-filed", { filing: "f3", conversation_id: null });
-    program.emit("run-filed", { filing: "f3", conversation_id: "c10" });
-    await say("Fold them");
-    expect(program.called("set_conversation_id").at(-1)).toEqual({ id: "c10" });
-
-    // The event may also overtake the reply.
-    program.emit("run-filed", { filing: "f2", conversation_id: "c9" });
-    await act(async () => ends["main:1"]!({ text: "Printed", conversation_id: null, filing: "f2" }));
+    expect(program.called("agent_run")).toHaveLength(2);
+    expect(program.called("set_conversation_id").at(-1)).toEqual({ id: "unfiled-1" });
+    program.emit("conversation-moved", { earlier: "unfiled-1", now: "c9" });
+    await act(async () => ends["main:1"]!({ text: "Printed", conversation_id: "c9" }));
     await say("And post them");
-    expect(program.called("agent_run")).toHaveLength(4);
+    expect(program.called("set_conversation_id").at(-1)).toEqual({ id: "c9" });
 
     // What was done can still be read when only the history knows the answer.
     await finish("main:1", "Posted");
@@ -339,28 +327,28 @@ test("an answer is shown before the history has a place for it, and what is said
     expect(done.querySelector(".lucide-check")).toBeTruthy();
 });
 
-test.each(["stop", "close", "sign out"])(
-    "what waits until the last answer is filed isn't sent after all: %s",
-    async (way) => {
-        await say("Write letters");
-        tell("main:1", line.ends("done"));
-        await act(async () => ends["main:1"]!({ text: "Written", conversation_id: null, filing: "f1" }));
-        await say("Print them");
-        if (way === "stop") await user.click(screen.getByRole("button", { name: "Stop" }));
-        if (way === "close") {
-            await user.keyboard("{Control>}w{/Control}");
-            await user.click(screen.getByRole("button", { name: "Stop and close" }));
-        }
-        if (way === "sign out")
-            program.emit("auth-changed", { signed_in: false, user: null, has_left: true });
-        program.emit("run-filed", { filing: "f1", conversation_id: "c9" });
-        await act(async () => {});
-        expect(program.called("agent_run")).toHaveLength(1);
-        if (way === "stop") await waitFor(() => expect(field().value).toBe("Print them"));
-        if (way === "sign out")
-            expect(localStorage.getItem("vedid-av-unsent-ana")).toContain('"text":"Print them"');
-    },
-);
+test.each(["stop", "close", "sign out"])("what waits for its files isn't sent after all: %s", async (way) => {
+    let answer = () => {};
+    const info = { size: 1, kind: "text", crlf: false, modified: 0 } as const;
+    program.answers["plugin:dialog|open"] = () => ["/home/ana/names.txt"];
+    program.answers.fs_file_info = () => info;
+    program.answers.fs_extract_text = () => "Ben";
+    await user.click(within(panel()).getByRole("button", { name: "Attach" }));
+    await screen.findByRole("button", { name: "Remove names.txt" });
+    program.answers.fs_file_info = () => new Promise((resolve) => (answer = () => resolve(info)));
+    await say("Print them");
+    if (way === "stop") await user.click(screen.getByRole("button", { name: "Stop" }));
+    if (way === "close") {
+        await user.keyboard("{Control>}w{/Control}");
+        await user.click(screen.getByRole("button", { name: "Stop and close" }));
+    }
+    if (way === "sign out") program.emit("auth-changed", { signed_in: false, user: null, has_left: true });
+    await act(async () => answer());
+    expect(program.called("agent_run")).toHaveLength(0);
+    if (way === "stop") await waitFor(() => expect(field().value).toBe("Print them"));
+    if (way === "sign out")
+        expect(localStorage.getItem("vedid-av-unsent-ana")).toContain('"text":"Print them"');
+});
 
 test("a stopped run cannot be continued before its answer has come", async () => {
     await say("Write letters");
@@ -629,21 +617,16 @@ test("a failure is told once, and the way on is still there after a restart", as
     expect(program.called("agent_run").at(-1)).toMatchObject({ task: "continue", source: "main:1" });
 });
 
-test.each(["before", "after"])(
-    "a first job that fails %s its filing goes on in the same chat",
-    async (order) => {
-        let fail = (_: Error) => {};
-        program.answers.agent_run = () => new Promise((_, reject) => (fail = reject)) as never;
-        await say("Write letters");
-        const isFiled = () => program.emit("run-filed", { filing: "main:1", conversation_id: "c9" });
-        if (order === "after") isFiled();
-        await act(async () => fail(new Error("No model answers.")));
-        if (order === "before") act(isFiled);
-        await user.type(field(), "{Enter}");
-        expect(program.called("agent_run")).toHaveLength(2);
-        expect(program.called("set_conversation_id").at(-1)).toEqual({ id: "c9" });
-    },
-);
+test("what follows a first job that has failed goes on in the same chat", async () => {
+    let fail = (_: Error) => {};
+    program.answers.agent_run = () => new Promise((_, reject) => (fail = reject)) as never;
+    await say("Write letters");
+    program.emit("conversation-moved", { earlier: "main:1", now: "unfiled-1" });
+    await act(async () => fail(new Error("No model answers.")));
+    await user.type(field(), "{Enter}");
+    expect(program.called("agent_run")).toHaveLength(2);
+    expect(program.called("set_conversation_id").at(-1)).toEqual({ id: "unfiled-1" });
+});
 
 test("words that look like ours are still the model's", () => {
     const told = [

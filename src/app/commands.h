@@ -18,6 +18,15 @@ auto in_the_users_name(BackendClient& backend, Result<T> (*function)(const UserS
     };
 }
 
+template<class T, class Owner, class... Parameters>
+auto in_the_users_name(BackendClient& backend, Owner& owner,
+                       Result<T> (Owner::*function)(const UserSession&, Parameters...)) {
+    return [&, function](std::decay_t<Parameters>... given) -> Later<T> {
+        return [&owner, function, user = backend.present_user(),
+                ... given = std::move(given)](std::stop_token) { return (owner.*function)(user, given...); };
+    };
+}
+
 void add_window_commands(CommandTable& table, Services& services);
 void add_screen_commands(CommandTable& table, Services& services);
 void add_agent_commands(CommandTable& table, Services& services);

@@ -19,7 +19,7 @@ Later<ChatReply> chat_for_page(Services& services, const std::string& text, Opti
         if (services.own_model.config().chat_uses_own_model())
             return send_chat_to_own_model(services.own_model, services.shell, services.history, open, turn,
                                           message, std::move(stop));
-        return send_chat(open, turn, message, std::move(stop));
+        return send_chat(services.history, open, turn, message, std::move(stop));
     };
     return services.chat_turns.begin(turn_id.value_or(""), std::move(ask));
 }
@@ -30,7 +30,8 @@ Later<ChatReply> analyze_for_page(Services& services, OptionalText question,
     auto ask = [&, turn = open.begin_turn(services.backend.present_user()), question,
                 radius](std::stop_token stop) -> Result<ChatReply> {
         auto pointed = TRY(services.screen_context.pointed_at(radius.value_or(300)));
-        return send_chat(open, turn, screen_question(std::move(pointed), question), std::move(stop));
+        return send_chat(services.history, open, turn, screen_question(std::move(pointed), question),
+                         std::move(stop));
     };
     return services.chat_turns.begin(turn_id.value_or(""), std::move(ask));
 }
@@ -39,29 +40,31 @@ Later<ChatReply> analyze_for_page(Services& services, OptionalText question,
 
 void add_chat_commands(CommandTable& table, Services& services) {
     auto& backend = services.backend;
-    auto& open = services.open_conversation;
-    table.add("chat", {
-                          command("set_conversation_id", Runs::at_once, {"id"},
-                                  [&](const CallingWindow& caller, OptionalText id) {
-                                      services.conversation_of(caller.label).set_conversation_id(id);
-                                  }),
-                          command("new_conversation", Runs::at_once, {},
-                                  [&](const CallingWindow& caller) {
-                                      services.conversation_of(caller.label).new_conversation();
-                                  }),
-                          command("send_chat", Runs::on_workers,
-                                  {"text", "imageDataUrl", "webSearch", "turnId"}, services, &chat_for_page),
-                          command("analyze_at_cursor", Runs::on_workers, {"userQuestion", "radius", "turnId"},
-                                  services, &analyze_for_page),
-                          command("cancel_chat", Runs::at_once, {"turnId"}, services.chat_turns,
-                                  &CancellableCalls::cancel),
-                      });
+    auto& history = services.history;
+    table.add(
+        "chat",
+        {
+            command("set_conversation_id", Runs::at_once, {"id"},
+                    [&](const CallingWindow& caller, OptionalText id) {
+                        services.conversation_of(caller.label)
+                            .set_conversation_id(id ? std::optional(history.present_id(*id)) : id);
+                    }),
+            command("new_conversation", Runs::at_once, {},
+                    [&](const CallingWindow& caller) {
+                        services.conversation_of(caller.label).new_conversation();
+                    }),
+            command("send_chat", Runs::on_workers, {"text", "imageDataUrl", "webSearch", "turnId"}, services,
+                    &chat_for_page),
+            command("analyze_at_cursor", Runs::on_workers, {"userQuestion", "radius", "turnId"}, services,
+                    &analyze_for_page),
+            command("cancel_chat", Runs::at_once, {"turnId"}, services.chat_turns, &CancellableCalls::cancel),
+        });
     table.add("conversations",
               {
                   command("get_conversations", Runs::on_workers, {"limit"},
-                          in_the_users_name(backend, &backend_conversations)),
+                          in_the_users_name(backend, history, &HistoryWriter::conversations)),
                   command("get_conversation_messages", Runs::on_workers, {"id", "limit"},
-                          in_the_users_name(backend, &backend_conversation_messages)),
+                          in_the_users_name(backend, history, &HistoryWriter::messages)),
                   command("get_history_stats", Runs::on_workers, {},
                           in_the_users_name(backend, &backend_history_stats)),
                   command("get_history_changes", Runs::on_workers, {"since"},
@@ -70,8 +73,8 @@ void add_chat_commands(CommandTable& table, Services& services) {
                           [&](const std::string& id) -> Later<void> {
                               return
                                   [&, id, user = backend.present_user()](std::stop_token stop) -> Result<> {
-                                      TRY(backend_delete_conversation(user, id, std::move(stop)));
-                                      open.forget(id);
+                                      TRY(history.delete_conversation(user, id, std::move(stop)));
+                                      services.open_conversation.forget(id);
                                       services.lens_conversation.forget(id);
                                       return {};
                                   };

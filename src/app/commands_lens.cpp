@@ -26,7 +26,7 @@ Later<ChatReply> ask_for_page(Services& services, const CallingWindow& caller, O
     OpenConversation& open = services.conversation_of(caller.label);
     auto ask = [&services, &open, turn = open.begin_turn(services.backend.present_user()),
                 asked = std::move(asked)](std::stop_token stop) {
-        return ask_about_hover(services.screen_context, open, turn, asked, std::move(stop));
+        return ask_about_hover(services.screen_context, services.history, open, turn, asked, std::move(stop));
     };
     return services.chat_turns.begin(turn_id.value_or(""), std::move(ask));
 }
@@ -52,7 +52,7 @@ void open_in_main(Services& services, const CallingWindow& caller, OptionalText 
     const auto id =
         wanted && !wanted->empty() ? wanted : services.conversation_of(caller.label).current_conversation();
     services.shell.bring_up("main");
-    if (id) services.shell.emit_to("main", "open-conversation", *id);
+    if (id) services.shell.emit_to("main", "open-conversation", services.history.present_id(*id));
 }
 
 } // namespace

@@ -24,6 +24,11 @@ namespace zizo {
 
 Services::Services(Shell& shell, const std::string& backend_url)
     : shell(shell), backend(http, *secrets, backend_url, app_data_dir()) {
+    history.when_moved([this](const std::string& earlier, const std::string& now) {
+        open_conversation.moved(earlier, now);
+        lens_conversation.moved(earlier, now);
+        past_tasks.moved(earlier, now);
+    });
     add_file_tools(tools);
     add_document_tool(tools);
     add_skill_tools(tools, skills);

@@ -6,31 +6,35 @@
 #include "base/waiting.h"
 
 #include <algorithm>
-#include <map>
 
 namespace zizo {
 
 namespace {
 
-struct FiledRun {
-    std::string filing;                         // of a failed run: its source
-    std::optional<std::string> conversation_id; // none: it could not be filed
+struct MovedConversation {
+    std::string earlier, now;
 
     static constexpr auto fields() {
-        return record(field("filing", &FiledRun::filing),
-                      field("conversation_id", &FiledRun::conversation_id));
+        return record(field("earlier", &MovedConversation::earlier), field("now", &MovedConversation::now));
     }
 };
+
+constexpr std::string_view ours = "unfiled-";
+std::string new_id() { return std::string(ours) + random_uuid(); }
+bool is_known_to_backend(const std::string& conversation) { return !conversation.starts_with(ours); }
+
+std::string time_of(std::int64_t unix_ms) {
+    return utc_time_text(std::chrono::system_clock::time_point(Milliseconds(unix_ms)));
+}
 
 bool says_the_same(std::string_view filed, std::string_view ours) {
     constexpr std::size_t enough = 500; // a history may shorten
     return first_characters(trim(filed), enough) == first_characters(trim(ours), enough);
 }
 
-bool holds(const std::vector<HistoryMessage>& messages, const AgentLogRequest& answer) {
+bool holds(const std::vector<HistoryMessage>& messages, std::string_view task, std::string_view result) {
     for (std::size_t i = 1; i < messages.size(); ++i)
-        if (says_the_same(messages[i].content, answer.result) &&
-            says_the_same(messages[i - 1].content, answer.task))
+        if (says_the_same(messages[i].content, result) && says_the_same(messages[i - 1].content, task))
             return true;
     return false;
 }
@@ -47,7 +51,7 @@ Result<std::optional<std::string>> find_filed(const UserSession& user, const Age
     for (const std::string& place : places) {
         const auto messages = backend_conversation_messages(user, place, 20, stop);
         if (!messages && messages.error().status != 404) return std::unexpected(messages.error());
-        if (messages && holds(*messages, answer)) return place;
+        if (messages && holds(*messages, answer.task, answer.result)) return place;
     }
     return std::nullopt;
 }
@@ -76,89 +80,105 @@ HistoryWriter::HistoryWriter(BackendClient& client, Events& events, Workers& wor
 
 void HistoryWriter::go_on() {
     std::call_once(goes_on_, [this] {
-        std::map<std::string, std::vector<Unfiled>> left;
+        std::map<std::string, std::vector<std::string>> left;
         const std::lock_guard held(lock_);
         waiting_ = file_.get();
-        for (const Unfiled& unfiled : waiting_)
-            left[unfiled.user].push_back(unfiled);
+        for (Unfiled& unfiled : waiting_) {
+            if (!unfiled.answer.conversation_id) unfiled.answer.conversation_id = new_id();
+            given_out_.insert(*unfiled.answer.conversation_id);
+            left[unfiled.user].push_back(unfiled.id);
+        }
         for (auto& [user, his] : left)
             workers_.run([this, user, his = std::move(his)](std::stop_token stop) {
                 const auto back = client_.wait_for_user(user, stop);
-                for (const Unfiled& unfiled : his)
-                    if (!stop.stop_requested()) write(unfiled, *back, true, {}, stop);
+                for (const std::string& id : his)
+                    if (!stop.stop_requested()) write(id, *back, true, stop);
             });
     });
 }
 
-void HistoryWriter::file(UserSession user, AgentLogRequest answer, TellPlace tell, std::string source) {
+// ---- What was answered
+
+void HistoryWriter::file(const UserSession& user, AgentLogRequest answer) {
     go_on(); // before this one counts as left by the last time
-    const Unfiled unfiled{random_uuid(), user.user_id(), std::move(answer), std::move(source)};
+    const std::string id = random_uuid();
+    if (!answer.conversation_id) answer.conversation_id = new_id();
     {
         const std::lock_guard held(lock_);
-        waiting_.push_back(unfiled);
-        const auto kept = file_.change([&](std::vector<Unfiled>& all) { all = waiting_; });
-        if (!kept) log("history", "an answer may not outlast the program: " + kept.error().sentence);
+        waiting_.push_back({id, user.user_id(), std::move(answer), clock_.unix_milliseconds()});
+        save();
     }
-    workers_.run([this, unfiled, user = std::move(user), tell = std::move(tell)](std::stop_token stop) {
-        write(unfiled, user, false, tell, std::move(stop));
-    });
+    workers_.run([this, id, user](std::stop_token stop) { write(id, user, false, std::move(stop)); });
 }
 
-std::vector<HistoryMessage> HistoryWriter::not_filed_yet(const UserSession& user,
-                                                         const std::optional<std::string>& conversation,
-                                                         const std::string& source) const {
-    std::vector<HistoryMessage> said;
-    const std::lock_guard held(lock_);
-    for (const Unfiled& unfiled : waiting_) {
-        if (!unfiled.is_said_in(user.user_id(), conversation, source)) continue;
-        said.push_back({.role = "user", .content = unfiled.answer.task});
-        said.push_back({.role = "assistant", .content = unfiled.answer.result});
-    }
-    return said;
+std::optional<std::string> HistoryWriter::file_turn(OpenConversation& open,
+                                                    const OpenConversation::Turn& turn,
+                                                    AgentLogRequest answer, Milliseconds patience) {
+    const std::string conversation = turn.conversation ? present_id(*turn.conversation) : new_id();
+    answer.conversation_id = conversation;
+    file(turn.user, std::move(answer));
+    auto id = id_within(patience, conversation, {});
+    if (id) open.end_turn(turn, *id);
+    return id;
 }
 
-std::optional<AgentLogRequest> HistoryWriter::next_try(const Unfiled& unfiled) const {
-    const std::lock_guard held(lock_);
-    const auto own = std::ranges::find(waiting_, unfiled.id, &Unfiled::id);
-    const auto goes_first = [&](const Unfiled& other) {
-        return other.is_said_in(own->user, own->answer.conversation_id, own->source);
+ChatReply HistoryWriter::reply_with(OpenConversation& open, const OpenConversation::Turn& turn,
+                                    AgentLogRequest answer) {
+    ChatReply reply{answer.result};
+    reply.conversation_id = file_turn(open, turn, std::move(answer), 1s);
+    return reply;
+}
+
+Result<ChatReply> HistoryWriter::ask_backend(const OpenConversation::Turn& turn, ChatRequest request,
+                                             std::stop_token stop) {
+    request.model = chat_model_name();
+    const auto id = turn.conversation ? id_within(5s, *turn.conversation, stop) : std::nullopt;
+    if (id && is_known_to_backend(*id)) request.conversation_id = id;
+    for (HistoryMessage& message : not_filed_yet(turn.user, turn.conversation))
+        request.messages.push_back({std::move(message.role), std::move(message.content)});
+    ChatResponse answer = TRY(backend_chat(turn.user, request, std::move(stop)));
+    if (id && answer.conversation_id && id != answer.conversation_id)
+        moves(std::unique_lock(lock_), *id, *answer.conversation_id);
+    return ChatReply{std::move(answer.text).value_or(""), std::move(answer.conversation_id)};
+}
+
+// ---- How it reaches the history
+
+void HistoryWriter::save() {
+    const auto kept = file_.change([&](std::vector<Unfiled>& all) { all = waiting_; });
+    if (!kept) log("history", "an answer may not outlast the program: " + kept.error().sentence);
+}
+
+std::optional<AgentLogRequest> HistoryWriter::next_try(const std::string& id,
+                                                       const std::stop_token& stop) const {
+    std::unique_lock held(lock_);
+    const auto own = [&] { return std::ranges::find(waiting_, id, &Unfiled::id); };
+    const auto is_next = [&] {
+        const auto end = own();
+        return end == waiting_.end() || std::none_of(waiting_.begin(), end, [&](const Unfiled& earlier) {
+                   return earlier.is_in(*end->answer.conversation_id);
+               });
     };
-    return std::any_of(waiting_.begin(), own, goes_first) ? std::nullopt : std::optional(own->answer);
+    if (!filed_.wait(held, stop, is_next) || own() == waiting_.end()) return std::nullopt;
+    return own()->answer;
 }
 
-void HistoryWriter::is_done(const Unfiled& unfiled, const std::optional<std::string>& place) {
-    const std::lock_guard held(lock_);
-    const auto own = std::ranges::find(waiting_, unfiled.id, &Unfiled::id);
-    const Unfiled done = *own;
-    waiting_.erase(own);
-    for (Unfiled& other : waiting_)
-        if (place && other.is_said_in(done.user, done.answer.conversation_id, done.source))
-            other.answer.conversation_id = place;
-    (void)file_.change([&](std::vector<Unfiled>& all) { all = waiting_; });
-}
-
-void HistoryWriter::write(const Unfiled& unfiled, UserSession user, bool may_be_there, TellPlace tell,
-                          std::stop_token stop) {
-    constexpr Milliseconds first_pause = 1s, longest_pause = 5min, patience_of_pages = 5s;
-    bool was_told = false;
-    const auto tell_where = [&](const std::optional<std::string>& place) {
-        if (tell && (place || !std::exchange(was_told, true))) tell(place);
-    };
+void HistoryWriter::write(const std::string& id, UserSession user, bool may_be_there, std::stop_token stop) {
+    constexpr Milliseconds first_pause = 1s, longest_pause = 5min;
     for (Milliseconds pause = first_pause;; pause = std::min(2 * pause, longest_pause)) {
-        if (const auto answer = next_try(unfiled)) {
-            const auto place =
-                may_be_there ? file_once(user, *answer, stop) : backend_log_agent_run(user, *answer, stop);
-            if (place || is_for_good(place.error())) {
-                if (!place) log("history", "an answer was refused: " + place.error().sentence);
-                const auto found = place ? std::optional(*place) : std::nullopt;
-                is_done(unfiled, found);
-                return tell_where(found);
-            }
-            may_be_there = true;
+        auto answer = next_try(id, stop);
+        if (!answer) return;
+        const std::string conversation = *answer->conversation_id;
+        if (!is_known_to_backend(conversation)) answer->conversation_id.reset();
+        const auto place =
+            may_be_there ? file_once(user, *answer, stop) : backend_log_agent_run(user, *answer, stop);
+        if (place || is_for_good(place.error())) {
+            if (!place) log("history", "an answer was refused: " + place.error().sentence);
+            return is_done(id, conversation, place ? std::optional(*place) : std::nullopt);
         }
-        if (!user.is_signed_in() || pause > patience_of_pages) tell_where(std::nullopt);
+        may_be_there = true;
         if (!user.is_signed_in()) {
-            const auto back = client_.wait_for_user(unfiled.user, stop);
+            const auto back = client_.wait_for_user(user.user_id(), stop);
             if (!back) return;
             user = *back;
         } else if (!clock_.sleep(pause, stop)) {
@@ -167,31 +187,133 @@ void HistoryWriter::write(const Unfiled& unfiled, UserSession user, bool may_be_
     }
 }
 
-ChatReply HistoryWriter::reply_with(OpenConversation& open, const OpenConversation::Turn& turn,
-                                    AgentLogRequest answer,
-                                    std::function<void(const std::string& conversation)> was_filed,
-                                    std::string source) {
-    constexpr Milliseconds patience = 1s;
-    ChatReply reply{answer.result};
-    OneAnswer<std::string> filed;
-    const std::string filing = random_uuid(); // the next run in this tab may end before the event comes
-    // It is called once, but std::function would copy it.
-    const auto answered = std::make_shared<decltype(filed)::Sender>(filed.sender());
-    const auto tell = [this, &open, turn, filing, answered, was_filed](const auto& place) {
-        if (place && was_filed) was_filed(*place);
-        if (place) open.end_turn(turn, *place);
-        if (!place || !answered->send(*place)) tell_page(filing, place);
-    };
-    file(turn.user, std::move(answer), tell, std::move(source));
-    if (auto place = filed.wait(patience))
-        reply.conversation_id = std::move(*place);
-    else
-        reply.filing = filing;
-    return reply;
+void HistoryWriter::is_done(const std::string& id, const std::string& tried_in,
+                            const std::optional<std::string>& place) {
+    std::unique_lock held(lock_);
+    const auto own = std::ranges::find(waiting_, id, &Unfiled::id);
+    if (own == waiting_.end()) return; // its conversation was deleted meanwhile
+    const bool has_gone_on = !own->is_in(tried_in);
+    waiting_.erase(own);
+    moves(std::move(held), tried_in, place && !has_gone_on ? *place : tried_in);
 }
 
-void HistoryWriter::tell_page(const std::string& filing, const std::optional<std::string>& conversation) {
-    events_.emit("run-filed", FiledRun{filing, conversation});
+void HistoryWriter::moves(std::unique_lock<std::mutex> held, const std::string& earlier,
+                          const std::string& now) {
+    const bool is_known = earlier != now && (given_out_.erase(earlier) > 0 || is_known_to_backend(earlier));
+    if (earlier != now) places_[earlier] = now;
+    for (Unfiled& other : waiting_)
+        if (other.is_in(earlier)) other.answer.conversation_id = now;
+    save();
+    held.unlock();
+    if (is_known) {
+        moved_(earlier, now);
+        tell_pages(earlier, now);
+    }
+    filed_.notify_all();
+}
+
+void HistoryWriter::tell_pages(const std::string& earlier, const std::string& now) {
+    events_.emit("conversation-moved", MovedConversation{earlier, now});
+}
+
+// ---- What was said
+
+std::string HistoryWriter::present_id(const std::string& conversation) const {
+    const std::lock_guard held(lock_);
+    return id_of(conversation);
+}
+
+std::string HistoryWriter::id_of(const std::string& conversation) const {
+    const auto place = places_.find(conversation);
+    return place == places_.end() ? conversation : place->second;
+}
+
+std::optional<std::string> HistoryWriter::id_within(Milliseconds patience, const std::string& conversation,
+                                                    const std::stop_token& stop) {
+    std::unique_lock held(lock_);
+    const auto first = [&] {
+        return std::ranges::find_if(waiting_, [&](const auto& each) { return each.is_in(conversation); });
+    };
+    const auto may_move = [&] {
+        return !is_known_to_backend(id_of(conversation)) && first() != waiting_.end();
+    };
+    if (may_move()) {
+        const Milliseconds age(clock_.unix_milliseconds() - first()->said_at_ms);
+        filed_.wait_for(held, stop, std::clamp(patience - age, Milliseconds(0), patience),
+                        [&] { return !may_move(); });
+    }
+    std::string id = id_of(conversation);
+    if (is_known_to_backend(id)) return id;
+    if (!may_move()) return std::nullopt;
+    given_out_.insert(id);
+    return id;
+}
+
+std::vector<HistoryMessage>
+HistoryWriter::not_filed_yet(const UserSession& user, const std::optional<std::string>& conversation) const {
+    std::vector<HistoryMessage> said;
+    if (!conversation) return said;
+    const std::string his = user.user_id();
+    const std::lock_guard held(lock_);
+    for (const Unfiled& unfiled : waiting_) {
+        if (unfiled.user != his || !unfiled.is_in(id_of(*conversation))) continue;
+        const std::string time = time_of(unfiled.said_at_ms);
+        said.push_back({unfiled.id, "user", unfiled.answer.task, time});
+        said.push_back({unfiled.id, "assistant", unfiled.answer.result, time});
+    }
+    return said;
+}
+
+std::vector<HistoryMessage> HistoryWriter::said_in(const UserSession& user,
+                                                   const std::optional<std::string>& conversation,
+                                                   std::uint32_t most, std::stop_token stop) {
+    if (!conversation) return {};
+    return messages(user, *conversation, most, std::move(stop)).value_or(not_filed_yet(user, conversation));
+}
+
+Result<std::vector<HistoryMessage>> HistoryWriter::messages(const UserSession& user,
+                                                            const std::string& conversation,
+                                                            std::optional<std::uint32_t> limit,
+                                                            std::stop_token stop) {
+    go_on();
+    auto unfiled = not_filed_yet(user, conversation); // first: it may be filed meanwhile
+    const std::string id = present_id(conversation);
+    if (!is_known_to_backend(id)) return unfiled;
+    auto messages = TRY(backend_conversation_messages(user, id, limit, std::move(stop)));
+    for (auto asked = unfiled.begin(); asked != unfiled.end(); asked += 2)
+        if (!holds(messages, asked->content, std::next(asked)->content))
+            std::move(asked, asked + 2, std::back_inserter(messages));
+    return messages;
+}
+
+Result<std::vector<HistoryConversation>> HistoryWriter::conversations(const UserSession& user,
+                                                                      std::optional<std::uint32_t> limit,
+                                                                      std::stop_token stop) {
+    go_on();
+    auto saved = TRY(backend_conversations(user, limit, std::move(stop)));
+    const std::string his = user.user_id();
+    std::vector<HistoryConversation> all;
+    const std::lock_guard held(lock_);
+    for (const Unfiled& unfiled : waiting_) {
+        const std::string& id = *unfiled.answer.conversation_id;
+        if (unfiled.user != his || is_known_to_backend(id) || !given_out_.contains(id)) continue;
+        if (std::ranges::find(all, id, &HistoryConversation::id) != all.end()) continue;
+        const std::string title(first_characters(unfiled.answer.task, 200)),
+            time = time_of(unfiled.said_at_ms);
+        all.push_back({.id = id, .title = title, .created_at = time, .updated_at = time});
+    }
+    std::ranges::move(saved, std::back_inserter(all));
+    return all;
+}
+
+Result<> HistoryWriter::delete_conversation(const UserSession& user, const std::string& conversation,
+                                            std::stop_token stop) {
+    const std::string id = present_id(conversation);
+    if (is_known_to_backend(id)) TRY(backend_delete_conversation(user, id, std::move(stop)));
+    const std::lock_guard held(lock_);
+    if (std::erase_if(waiting_, [&](const Unfiled& unfiled) { return unfiled.is_in(id); }) > 0) save();
+    filed_.notify_all();
+    return {};
 }
 
 } // namespace zizo

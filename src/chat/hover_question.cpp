@@ -1,6 +1,5 @@
 #include "chat/hover_question.h"
 
-#include "backend/chat.h"
 #include "base/outside_text.h"
 #include "base/text.h"
 
@@ -27,7 +26,7 @@ std::string prompt_of(const HoverQuestion& asked, std::string_view why_no_pictur
 
 } // namespace
 
-Result<ChatReply> ask_about_hover(ScreenContext& screen, OpenConversation& open,
+Result<ChatReply> ask_about_hover(ScreenContext& screen, HistoryWriter& history, OpenConversation& open,
                                   const OpenConversation::Turn& turn, const HoverQuestion& asked,
                                   std::stop_token stop) {
     std::optional<std::string> image = asked.image_data_url;
@@ -40,15 +39,13 @@ Result<ChatReply> ask_about_hover(ScreenContext& screen, OpenConversation& open,
         image = std::move(picture).value_or(std::nullopt);
     }
     const auto folder = screen.folder_in_sight(asked.window, asked.point, stop);
-    const ChatResponse reply = TRY(backend_chat(turn.user,
-                                                {.user_text = prompt_of(asked, why_no_picture, folder),
-                                                 .model = chat_model_name(),
-                                                 .image_data_url = std::move(image),
-                                                 .web_search_needed = asked.web_search,
-                                                 .conversation_id = turn.conversation},
-                                                std::move(stop)));
+    ChatReply reply = TRY(history.ask_backend(turn,
+                                              {.user_text = prompt_of(asked, why_no_picture, folder),
+                                               .image_data_url = std::move(image),
+                                               .web_search_needed = asked.web_search},
+                                              std::move(stop)));
     if (reply.conversation_id) open.end_turn(turn, *reply.conversation_id);
-    return ChatReply{reply.text.value_or(""), reply.conversation_id};
+    return reply;
 }
 
 } // namespace zizo

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "chat/turn.h"
+#include "chat/history_writer.h"
 #include "desktop/screen_context.h"
 
 #include <optional>
@@ -20,7 +20,7 @@ struct HoverQuestion {
 };
 
 // One turn with the backend's model. Whoever has gone to another conversation meanwhile stays there.
-Result<ChatReply> ask_about_hover(ScreenContext& screen, OpenConversation& open,
+Result<ChatReply> ask_about_hover(ScreenContext& screen, HistoryWriter& history, OpenConversation& open,
                                   const OpenConversation::Turn& turn, const HoverQuestion& asked,
                                   std::stop_token stop = {});
 

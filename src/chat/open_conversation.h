@@ -23,6 +23,10 @@ public:
         if (!id) ++begun_;
     }
     void new_conversation() { set_conversation_id(std::nullopt); }
+    void moved(const std::string& earlier, const std::string& now) { // it has another id
+        const std::lock_guard held(lock_);
+        if (id_ == earlier) id_ = now;
+    }
     // When that one is deleted.
     void forget(const std::string& id) {
         const std::lock_guard held(lock_);

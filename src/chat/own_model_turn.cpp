@@ -7,17 +7,11 @@ namespace zizo {
 
 namespace {
 
-std::vector<ChatMsg> said_before(const HistoryWriter& history, const OpenConversation::Turn& turn,
+std::vector<ChatMsg> said_before(HistoryWriter& history, const OpenConversation::Turn& turn,
                                  std::stop_token stop) {
     std::vector<ChatMsg> said;
-    if (!turn.conversation) return said;
-    const auto add = [&](const std::vector<HistoryMessage>& messages) {
-        for (const HistoryMessage& message : messages)
-            said.push_back({message.role, without_file_contents(message.content)});
-    };
-    if (const auto saved = backend_conversation_messages(turn.user, *turn.conversation, 20, std::move(stop)))
-        add(*saved);
-    add(history.not_filed_yet(turn.user, turn.conversation));
+    for (const HistoryMessage& message : history.said_in(turn.user, turn.conversation, 20, std::move(stop)))
+        said.push_back({message.role, without_file_contents(message.content)});
     return said;
 }
 
@@ -52,10 +46,8 @@ Result<ChatReply> send_chat_to_own_model(OwnModel& model, Events& events, Histor
 
     ChatReply reply = history.reply_with(
         open, turn, {.conversation_id = turn.conversation, .task = message.text, .result = answer});
-    if (reply.conversation_id)
-        open.go_on_in(turn, *reply.conversation_id);
-    else
-        reply.conversation_id = turn.conversation;
+    if (!reply.conversation_id) reply.conversation_id = turn.conversation;
+    if (reply.conversation_id) open.go_on_in(turn, *reply.conversation_id);
     return reply;
 }
 

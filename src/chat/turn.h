@@ -9,15 +9,15 @@
 
 namespace zizo {
 
+class HistoryWriter; // chat/history_writer.h
+
 // The answer to whatever a page asks the model.
 struct ChatReply {
     std::string text;
-    std::optional<std::string> conversation_id{}; // where the turn was filed
-    std::optional<std::string> filing{}; // under way: the event "run-filed" names it, and tells where
+    std::optional<std::string> conversation_id{}; // where the turn is filed
 
     static constexpr auto fields() {
-        return record(field("text", &ChatReply::text), field("conversation_id", &ChatReply::conversation_id),
-                      field("filing", &ChatReply::filing).left_out());
+        return record(field("text", &ChatReply::text), field("conversation_id", &ChatReply::conversation_id));
     }
 };
 
@@ -29,7 +29,8 @@ struct ChatMessage {
 
 // One turn of a conversation with the backend's model, which keeps what was said. Where it is filed is the
 // open conversation afterwards.
-Result<ChatReply> send_chat(OpenConversation& open, const OpenConversation::Turn& turn,
-                            const ChatMessage& message, std::stop_token stop);
+Result<ChatReply> send_chat(HistoryWriter& history, OpenConversation& open,
+                            const OpenConversation::Turn& turn, const ChatMessage& message,
+                            std::stop_token stop);
 
 } // namespace zizo

@@ -3,6 +3,7 @@
 #include "agent/tools/research_model.h"
 #include "chat/own_model_turn.h"
 #include "support/agent_at_work.h"
+#include "support/eventually.h"
 #include "support/scripted_own_model.h"
 
 #include <fmt/format.h>
@@ -174,7 +175,7 @@ TEST_F(OnTheOwnModel, AChatKnowsWhatWasSaidAndIsFiled) {
     EXPECT_EQ(reply.conversation_id, "c1") << "also when the backend does not take it";
     EXPECT_EQ(own.chats().at(0)["messages"][0]["content"], "I like blue.");
     EXPECT_THAT(own.chats().at(0)["messages"][1]["content"], HasSubstr("Which?\n\n[An image was attached"));
-    EXPECT_EQ(parse_json(agent.backend.last_request().body).value()["task"], "Which?");
+    EXPECT_TRUE(eventually([&] { return agent.backend.last_request().body.contains(R"("task":"Which?")"); }));
 }
 
 } // namespace

@@ -578,12 +578,11 @@ TEST_F(AnAgentsRun, AnswersBeforeASlowHistoryHasNamedItsConversation) {
     const auto reply = agent_run(agent.services, open, open.begin_turn(agent.backend.user()),
                                  {.source = "main:1", .user = agent.backend.user(), .task = "Hello"}, {});
     EXPECT_EQ(reply->text, "Hello.");
-    ASSERT_TRUE(reply->filing);
+    EXPECT_EQ(open.current_conversation(), reply->conversation_id);
     goes_on = true;
-    EXPECT_TRUE(eventually([&] { return agent.events.told().back().first == "run-filed"; }));
+    EXPECT_TRUE(eventually([&] { return agent.events.told().back().first == "conversation-moved"; }));
     EXPECT_EQ(agent.events.told().back().second,
-              R"({"filing":")" + *reply->filing + R"(","conversation_id":"c7"})");
-    EXPECT_EQ(open.current_conversation(), "c7");
+              R"({"earlier":")" + reply->conversation_id.value() + R"(","now":"c7"})");
 }
 
 TEST_F(AnAgentsRun, LeavesInTheHistoryWhatTheUserAddedMeanwhile) {
@@ -870,8 +869,9 @@ TEST_F(AnAgentsRun, IsFiledInTheUsersHistory) {
         eventually([&] { return agent.backend.last_request().body.contains(R"("status":"failed")"); }));
     model.calls("run_command", {{"command", "true"}}).fails(400);
     ASSERT_TRUE(agent_run(agent.services, open, open.begin_turn(agent.backend.user()), request, {}));
-    EXPECT_THAT(agent.backend.last_request().body,
-                AllOf(HasSubstr("I stopped before finishing"), Not(HasSubstr(R"("status":"done")"))));
+    EXPECT_TRUE(
+        eventually([&] { return agent.backend.last_request().body.contains("I stopped before finishing"); }));
+    EXPECT_THAT(agent.backend.last_request().body, Not(HasSubstr(R"("status":"done")")));
     EXPECT_EQ(agent_run(agent.services, open, {agent.backend.user()},
                         {.source = "main:1", .user = agent.backend.user(), .task = " "}, {})
                   .error()

@@ -1,4 +1,3 @@
-#include "base/waiting.h"
 #include "chat/history_writer.h"
 #include "support/eventually.h"
 #include "support/recorded_shell.h"
@@ -70,14 +69,10 @@ TEST_F(AnAnswer, IsFiledOnceThoughTheHistoryRefusesItOrOnlySeemsTo) {
         tasks.clear();
         arrives_nevertheless = arrives;
         next_status = 503;
-        OneAnswer<std::optional<std::string>> place;
-        const auto tell = std::make_shared<decltype(place)::Sender>(place.sender());
-        history.file(backend.user(), {.task = "Sort", .result = "Did it"},
-                     [tell](const auto& found) { tell->send(found); });
-        EXPECT_EQ(place.wait(20s).value(), "c1");
+        history.file(backend.user(), {.task = "Sort", .result = "Did it"});
+        EXPECT_TRUE(eventually([&] { return kept() == "[]"; }));
         workers.finish(10s);
         EXPECT_THAT(filed(), ElementsAre("Sort"));
-        EXPECT_EQ(kept(), "[]");
     }
 }
 
@@ -105,7 +100,6 @@ TEST_F(AnAnswer, WaitsForWhomItWasGivenAlsoOverTheEndOfTheProgram) {
     EXPECT_THAT(tasks, ElementsAre("Bearer his: Print", "Bearer hers again: Sort"));
 }
 
-// What follows in the same chat is known meanwhile, and comes to lie in the same conversation.
 TEST_F(AnAnswer, IsPartOfItsChatAlsoWhereTheHistoryTakesItLate) {
     std::atomic<bool> is_away = true;
     std::vector<std::string> places; // that were asked for
@@ -115,35 +109,84 @@ TEST_F(AnAnswer, IsPartOfItsChatAlsoWhereTheHistoryTakesItLate) {
         places.push_back(write_json(parse_json(request.body)->at("conversationId")));
         return ScriptedBackend::reply(R"({"conversationId":"c1"})");
     });
-    Workers workers;
-    HistoryWriter history(backend.client, events, workers, backend.folder(), clock);
-    OpenConversation open;
-    const auto turn = open.begin_turn(backend.user());
-    std::vector<ChatReply> replies;
-    for (const char* task : {"What fills my disk?", "Delete that folder"})
-        replies.push_back(
-            history.reply_with(open, turn, {.task = task, .result = "Videos/Lisbon"}, {}, "main:1"));
-    const auto told = [&](const ChatReply& reply, std::string_view place) {
-        const std::string news =
-            fmt::format(R"({{"filing":"{}","conversation_id":{}}})", *reply.filing, place);
-        return eventually([&] {
-            return std::ranges::count(events.told(),
-                                      std::pair<std::string, std::string>("run-filed", news)) == 1;
-        });
-    };
-    EXPECT_TRUE(told(replies[0], "null"));
-    const auto known = history.not_filed_yet(backend.user(), std::nullopt, "main:1");
-    ASSERT_EQ(known.size(), 4u);
-    EXPECT_EQ(known[1].content, "Videos/Lisbon");
-    EXPECT_THAT(history.not_filed_yet(backend.user(), std::nullopt, "main:2"), IsEmpty());
+    std::string id; // before the history gives it one
+    for (const bool is_new_start : {false, true}) {
+        Workers workers;
+        HistoryWriter history(backend.client, events, workers, backend.folder(), clock);
+        OpenConversation open;
+        if (is_new_start) {
+            history.go_on();
+        } else {
+            for (const char* task : {"What fills my disk?", "Delete that folder"})
+                id = history
+                         .reply_with(open, open.begin_turn(backend.user()),
+                                     {.task = task, .result = "Videos/Lisbon"})
+                         .conversation_id.value();
+        }
+        const auto known = history.messages(backend.user(), id, 10, {}).value();
+        ASSERT_EQ(known.size(), 4u);
+        EXPECT_EQ(known[1].content, "Videos/Lisbon");
+        const auto chats = history.conversations(backend.user(), 10, {}).value();
+        ASSERT_EQ(chats.size(), 1u);
+        EXPECT_EQ(chats[0].id, id);
+        EXPECT_EQ(chats[0].title, "What fills my disk?");
 
-    is_away = false;
-    for (const ChatReply& reply : replies)
-        EXPECT_TRUE(told(reply, R"("c1")"));
-    workers.finish(10s);
+        is_away = !is_new_start;
+        if (is_away) continue;
+        const std::pair<std::string, std::string> news("conversation-moved",
+                                                       fmt::format(R"({{"earlier":"{}","now":"c1"}})", id));
+        EXPECT_TRUE(eventually([&] { return std::ranges::count(events.told(), news) == 1; }));
+        EXPECT_TRUE(eventually([&] { return kept() == "[]"; }));
+        EXPECT_THAT(history.not_filed_yet(backend.user(), id), IsEmpty());
+        EXPECT_EQ(history.present_id(id), "c1");
+        workers.finish(10s);
+    }
     EXPECT_THAT(places, ElementsAre("null", R"("c1")"));
-    EXPECT_EQ(open.current_conversation(), "c1");
-    EXPECT_THAT(history.not_filed_yet(backend.user(), "c1", "main:1"), IsEmpty());
+}
+
+// The backend's model knows of a new chat only what the history has of it.
+TEST_F(AnAnswer, HoldsUpOnlyAMessageInANewChatAndForAMoment) {
+    std::atomic<int> hangs = 0;
+    std::atomic<bool> goes_on = false;
+    std::vector<std::string> places;
+    backend.on("POST /api/agent/log", [&](const ServedRequest& request) {
+        ++hangs;
+        eventually([&] { return goes_on.load(); });
+        const std::lock_guard held(lock);
+        places.push_back(write_json(parse_json(request.body)->at("conversationId")));
+        return ScriptedBackend::reply(R"({"conversationId":"c1"})");
+    });
+    Json asked;
+    backend.on("POST /api/chat", [&](const ServedRequest& request) {
+        asked = parse_json(request.body).value();
+        return ScriptedBackend::reply(R"({"success":true,"text":"Yes","conversationId":"c5"})");
+    });
+    TestClock still;
+    Workers workers;
+    HistoryWriter history(backend.client, events, workers, backend.folder(), still);
+    for (const bool is_patient : {true, false}) {
+        OpenConversation open;
+        goes_on = false;
+        hangs = 0;
+        history.reply_with(open, open.begin_turn(backend.user()), {.task = "Look", .result = "A cat"});
+        ASSERT_TRUE(eventually([&] { return hangs == 1; }));
+        if (!is_patient) still.advance(5s);
+        asked = nullptr;
+        const std::jthread history_answers([&] { goes_on = is_patient; });
+        const auto reply =
+            history.ask_backend(open.begin_turn(backend.user()), {.user_text = "Is it black?"}, {});
+        EXPECT_EQ(reply->conversation_id, "c5");
+        EXPECT_EQ(asked.value("conversationId", "none"), is_patient ? "c1" : "none");
+        EXPECT_EQ(asked["messages"].size(), is_patient ? 0u : 2u);
+    }
+    // The next answer comes to lie where the chat is now.
+    OpenConversation open;
+    open.set_conversation_id("c5");
+    history.reply_with(open, open.begin_turn(backend.user()), {.task = "Feed it", .result = "Done"});
+    goes_on = true;
+    EXPECT_TRUE(eventually([&] { return kept() == "[]"; }));
+    workers.finish(10s);
+    EXPECT_THAT(places, ElementsAre("null", "null", R"("c5")"));
 }
 
 TEST_F(AnAnswer, IsGivenUpWhereItsHistoryWillNeverTakeIt) {
@@ -154,6 +197,19 @@ TEST_F(AnAnswer, IsGivenUpWhereItsHistoryWillNeverTakeIt) {
     ASSERT_TRUE(eventually([&] { return kept() == "[]"; }));
     workers.finish(10s);
     EXPECT_THAT(filed(), IsEmpty());
+}
+
+TEST_F(AnAnswer, IsForgottenWithItsChat) {
+    backend.on("POST /api/agent/log", "{}", 503);
+    Workers workers;
+    HistoryWriter history(backend.client, events, workers, backend.folder(), clock);
+    OpenConversation open;
+    const auto reply = history.reply_with(open, open.begin_turn(backend.user()), {.task = "Sort"});
+    EXPECT_TRUE(history.delete_conversation(backend.user(), reply.conversation_id.value(), {}));
+    EXPECT_EQ(kept(), "[]");
+    backend.on("POST /api/agent/log", R"({"conversationId":"c1"})");
+    workers.finish(10s);
+    EXPECT_THAT(history.conversations(backend.user(), 10, {}).value(), IsEmpty());
 }
 
 } // namespace

@@ -3,6 +3,7 @@
 #include "chat/mentions.h"
 #include "support/pretended_desktop.h"
 #include "support/pretended_screen.h"
+#include "support/recorded_shell.h"
 #include "support/scripted_backend.h"
 
 #include <gmock/gmock.h>
@@ -71,7 +72,7 @@ protected:
         return folder / name;
     }
     Result<ChatReply> ask(const HoverQuestion& question) {
-        return ask_about_hover(context, open, open.begin_turn(backend.user()), question);
+        return ask_about_hover(context, history, open, open.begin_turn(backend.user()), question);
     }
     std::string sent(const char* key) {
         return text_member(parse_json(backend.last_request().body).value(), key).value_or("none");
@@ -86,6 +87,9 @@ protected:
     OneFolder file_manager;
     ScreenCapture capture{screen, windows};
     ScreenContext context{screen, windows, controls, file_manager, capture};
+    RecordedEvents events;
+    Workers workers;
+    HistoryWriter history{backend.client, events, workers, {}};
     OpenConversation open;
 };
 
@@ -174,7 +178,7 @@ TEST_F(InTheLens, NoOtherWindowIsPicturedInPlaceOfAHiddenOne) {
 TEST_F(InTheLens, ALateAnswerLeavesTheUserInTheChatThatHeHasGoneTo) {
     const auto turn = open.begin_turn(backend.user());
     open.set_conversation_id("other");
-    EXPECT_EQ(ask_about_hover(context, open, turn, {}).value().conversation_id, "c1");
+    EXPECT_EQ(ask_about_hover(context, history, open, turn, {}).value().conversation_id, "c1");
     EXPECT_EQ(open.current_conversation(), "other");
 }
 

@@ -1,4 +1,5 @@
-#include "chat/turn.h"
+#include "chat/history_writer.h"
+#include "support/recorded_shell.h"
 #include "support/scripted_backend.h"
 
 #include <gmock/gmock.h>
@@ -11,7 +12,7 @@ class AConversation : public testing::Test {
 protected:
     AConversation() { backend.sign_in(); }
     Result<ChatReply> say(const std::string& text) {
-        return send_chat(open, open.begin_turn(backend.user()), {.text = text}, {});
+        return send_chat(history, open, open.begin_turn(backend.user()), {.text = text}, {});
     }
     std::string sent_conversation() {
         return text_member(parse_json(backend.last_request().body).value(), "conversationId")
@@ -19,6 +20,9 @@ protected:
     }
 
     ScriptedBackend backend;
+    RecordedEvents events;
+    Workers workers;
+    HistoryWriter history{backend.client, events, workers, {}};
     OpenConversation open;
 };
 

@@ -9,10 +9,10 @@ import type { ResearchConfigView, ResearchDelta, ResearchProgress } from "./own-
 import type {
     AgentProgress,
     AuthChange,
-    FiledRun,
     HoverPayload,
     LinkInfo,
     LinkTask,
+    MovedConversation,
     QuillCapture,
     WindowPrefs,
 } from "./records";
@@ -29,6 +29,7 @@ export interface Events {
     "bridge-task": LinkTask;
     "capture-analyze": null;
     closing: null; // the program ends, and what a page says now is still heard
+    "conversation-moved": MovedConversation;
     "copilot-assist": "screen" | "suggest";
     "copilot-context": BrowserPage;
     "copilot-folded": boolean;
@@ -61,7 +62,6 @@ export interface Events {
     "research-config": ResearchConfigView;
     "research-delta": ResearchDelta;
     "research-progress": ResearchProgress;
-    "run-filed": FiledRun;
     "shield-escape": boolean; // Esc comes to us from every program; so it is until told otherwise
     "shield-microphone": boolean; // a live session has it open
     "shield-show": { source?: string; task?: string } | null;

@@ -303,12 +303,12 @@ export interface SheetWindow {
 export interface ChatReply {
     text: string;
     conversation_id: string | null;
-    filing?: string; // under way: "run-filed" names it, and tells where
 }
 
-export interface FiledRun {
-    filing: string; // of a failed run: its source
-    conversation_id: string | null; // null: it could not be filed
+// Until the history has a chat, it goes by an id of the program's, or by that of its run.
+export interface MovedConversation {
+    earlier: string;
+    now: string;
 }
 
 // Said in full by the views that come to use them.

@@ -4,7 +4,6 @@ import type { AgentProgress } from "../native/records";
 import { emitTo, invoke, listen } from "../native/shell";
 import { tell, tellFailure } from "../ui/notices";
 import { Store } from "../ui/store";
-import { noteFiled } from "./filing";
 import { after, isFromTheBrowser, newRun, type Run, type Told } from "./run";
 import type { Asked } from "./wording";
 
@@ -92,10 +91,7 @@ export function accept(progress: AgentProgress) {
 }
 
 // From now on this page knows what all runs do. Resolves with the function that ends it.
-export async function followRuns(): Promise<() => void> {
-    const stops = await Promise.all([listen("agent-progress", accept), listen("run-filed", noteFiled)]);
-    return () => stops.forEach((stop) => stop());
-}
+export const followRuns = (): Promise<() => void> => listen("agent-progress", accept);
 
 // What the user has last decided on this page.
 export const lastAnswer = new Store<{ approved: boolean } | null>(null);

@@ -156,8 +156,8 @@ Result<ChatReply> agent_run_live(const LiveServices& services, OpenConversation&
     const std::string source = request.source;
     RunEnd end = live_mode_run(services, std::move(request), task, std::move(stop));
     if (end.kind != RunEnd::Kind::done)
-        return failure_of_run(services.run, turn, source, task.text, std::move(end));
-    return answer_of_run(services.run, open, turn, source, task.text, std::move(end));
+        return failure_of_run(services.run, open, turn, source, task.text, std::move(end));
+    return answer_of_run(services.run, open, turn, task.text, std::move(end));
 }
 
 } // namespace zizo

@@ -21,39 +21,32 @@ std::string all_that_was_asked(const std::string& task, const RunLedger& ledger)
 } // namespace
 
 ChatReply answer_of_run(const RunServices& services, OpenConversation& open,
-                        const OpenConversation::Turn& turn, const std::string& source,
-                        const std::string& task, RunEnd end) {
-    return services.history.reply_with(
-        open, turn,
-        {.conversation_id = turn.conversation,
-         .task = all_that_was_asked(task, end.ledger),
-         .result = std::move(end.text),
-         .status = status_in_history(end.kind)},
-        [&past_tasks = services.past_tasks, mandate = end.mandate](const std::string& conversation) {
-            past_tasks.was_filed(mandate, conversation);
-        },
-        source);
+                        const OpenConversation::Turn& turn, const std::string& task, RunEnd end) {
+    ChatReply reply = services.history.reply_with(open, turn,
+                                                  {.task = all_that_was_asked(task, end.ledger),
+                                                   .result = std::move(end.text),
+                                                   .status = status_in_history(end.kind)});
+    if (reply.conversation_id) services.past_tasks.was_filed(end.mandate, *reply.conversation_id);
+    return reply;
 }
 
-std::unexpected<Failure> failure_of_run(const RunServices& services, const OpenConversation::Turn& turn,
-                                        const std::string& source, const std::string& task, RunEnd end) {
+std::unexpected<Failure> failure_of_run(const RunServices& services, OpenConversation& open,
+                                        const OpenConversation::Turn& turn, const std::string& source,
+                                        const std::string& task, RunEnd end) {
     emit_progress_event(services.events,
                         {.source = source,
                          .kind = "error",
                          .message = end.text,
                          .end = end.kind == RunEnd::Kind::cancelled ? Ending::stopped : Ending::failed});
-    services.history.file(
-        turn.user,
-        {.conversation_id = turn.conversation,
-         .task = all_that_was_asked(task, end.ledger),
-         .result = "⚠️ " + std::string(first_characters(end.text, 600)),
-         .status = status_in_history(end.kind)},
-        [&history = services.history, &past_tasks = services.past_tasks, mandate = end.mandate,
-         source](const std::optional<std::string>& place) {
-            if (place) past_tasks.was_filed(mandate, *place);
-            history.tell_page(source, place);
-        },
-        source);
+    const auto conversation =
+        services.history.file_turn(open, turn,
+                                   {.task = all_that_was_asked(task, end.ledger),
+                                    .result = "⚠️ " + std::string(first_characters(end.text, 600)),
+                                    .status = status_in_history(end.kind)});
+    if (conversation) {
+        services.past_tasks.was_filed(end.mandate, *conversation);
+        services.history.tell_pages(source, *conversation); // a failure doesn't name it
+    }
     return fail(std::move(end.text));
 }
 
@@ -66,8 +59,9 @@ Result<ChatReply> agent_run(const RunServices& services, OpenConversation& open,
     RunEnd end = run_agent_task(services, std::move(request), stop);
     // With the program. The page has kept the task, and can go on with it.
     if (end.kind == RunEnd::Kind::cancelled && stop.stop_requested()) return ChatReply{std::move(end.text)};
-    if (end.kind == RunEnd::Kind::failed) return failure_of_run(services, turn, source, task, std::move(end));
-    return answer_of_run(services, open, turn, source, task, std::move(end));
+    if (end.kind == RunEnd::Kind::failed)
+        return failure_of_run(services, open, turn, source, task, std::move(end));
+    return answer_of_run(services, open, turn, task, std::move(end));
 }
 
 } // namespace zizo

@@ -16,9 +16,9 @@ Result<ChatReply> agent_run(const RunServices& services, OpenConversation& open,
 
 // How such a run is filed and answered, whoever has carried it out.
 ChatReply answer_of_run(const RunServices& services, OpenConversation& open,
-                        const OpenConversation::Turn& turn, const std::string& source,
-                        const std::string& task, RunEnd end);
-std::unexpected<Failure> failure_of_run(const RunServices& services, const OpenConversation::Turn& turn,
-                                        const std::string& source, const std::string& task, RunEnd end);
+                        const OpenConversation::Turn& turn, const std::string& task, RunEnd end);
+std::unexpected<Failure> failure_of_run(const RunServices& services, OpenConversation& open,
+                                        const OpenConversation::Turn& turn, const std::string& source,
+                                        const std::string& task, RunEnd end);
 
 } // namespace zizo

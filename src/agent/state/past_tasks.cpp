@@ -57,6 +57,15 @@ void PastTasks::was_filed(std::string_view id, const std::string& conversation) 
     write(file, *task);
 }
 
+void PastTasks::moved(const std::string& earlier, const std::string& now) {
+    const std::lock_guard held(lock_);
+    for (PastTask& task : all()) {
+        if (task.conversation != earlier) continue;
+        task.conversation = now;
+        write(file_of(task.id), task);
+    }
+}
+
 void PastTasks::came_back(std::string_view id) {
     const std::lock_guard held(lock_);
     const fs::path file = file_of(id);
@@ -66,19 +75,24 @@ void PastTasks::came_back(std::string_view id) {
     write(file, *task);
 }
 
-std::vector<PastTask> PastTasks::at(const TaskPlace& place) const {
+std::vector<PastTask> PastTasks::all() const {
     std::vector<PastTask> tasks;
-    const std::lock_guard held(lock_);
     std::error_code ignored;
     for (fs::directory_iterator entry(folder_, ignored), end; !ignored && entry != end;
-         entry.increment(ignored)) {
-        auto task = read(entry->path());
-        if (!task || task->user != place.user) continue;
-        const bool belongs = task->conversation.empty()
-                                 ? task->source == place.source && task->start == start_
-                                 : task->conversation == place.conversation;
-        if (belongs) tasks.push_back(std::move(*task));
-    }
+         entry.increment(ignored))
+        if (auto task = read(entry->path())) tasks.push_back(std::move(*task));
+    return tasks;
+}
+
+std::vector<PastTask> PastTasks::at(const TaskPlace& place) const {
+    std::unique_lock held(lock_);
+    std::vector<PastTask> tasks = all();
+    held.unlock();
+    std::erase_if(tasks, [&](const PastTask& task) {
+        const bool belongs = task.conversation.empty() ? task.source == place.source && task.start == start_
+                                                       : task.conversation == place.conversation;
+        return !belongs || task.user != place.user;
+    });
     std::ranges::stable_sort(tasks, std::greater(), &PastTask::updated_at_ms);
     return tasks;
 }

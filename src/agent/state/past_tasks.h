@@ -47,6 +47,7 @@ public:
     void keep(const Mandate& mandate, const TaskPlace& place, std::string_view task, std::string_view status,
               const RunLedger& ledger);
     void was_filed(std::string_view id, const std::string& conversation);
+    void moved(const std::string& earlier, const std::string& now); // the conversation has another id
     // One that the end of the program has cut off before that: its chat has come back at the same place.
     void came_back(std::string_view id);
 
@@ -58,6 +59,7 @@ public:
 
 private:
     fs::path file_of(std::string_view id) const;
+    std::vector<PastTask> all() const; // with the lock held
 
     const fs::path folder_;
     Clock& clock_;

@@ -14,6 +14,7 @@ import { acceptChange, startSession } from "./account/session";
 import { explainScreen } from "./chat/explain";
 import { openSaved, useFollowedConversations } from "./chat/saved";
 import { SearchChats } from "./chat/search";
+import { followOwner } from "./chat/unsent";
 import { dockOpen, narrowWindow, useMatches } from "./dock/open";
 import { DockKey, DockPlace } from "./dock/place";
 import { Listening } from "./meetings/listening";
@@ -101,6 +102,7 @@ export function Frame() {
     useEffect(() => {
         if (!shown) newChat();
     }, [shown]);
+    useEffect(followOwner, []);
     useEffect(() => void startSession(), []);
     useFollowedConversations();
     useEvent("auth-changed", acceptChange);

@@ -50,6 +50,7 @@ export function useTabs(): { open: readonly Tab[]; shown: Tab | undefined } {
     return { open, shown: open.find((tab) => tab.id === recent[0]) };
 }
 
+export const runOf = (tab: number): string => `main:${tab}`;
 export const openTabs = (): readonly Tab[] => tabs.get().open;
 export const shownTab = (): Tab | undefined => openTabs().find(({ id }) => id === tabs.get().recent[0]);
 export const watchTabs = tabs.watch;

@@ -3,7 +3,6 @@ import { friendlyError } from "../../content/friendly-error";
 import type { AuthChange, ChatReply, HoverPayload } from "../../native/records";
 import { invoke, sentence } from "../../native/shell";
 import { askingAsNow, nextUser, presentUser } from "../../native/user";
-import { Filing } from "../../run/filing";
 import { ended, type Run } from "../../run/run";
 import { closeQuestion, startRun, steer, stop, unread } from "../../run/runs";
 import { remembered } from "../../ui/remembered";
@@ -114,11 +113,6 @@ export function submit() {
     });
 }
 
-const filing = new Filing();
-
-const stopped = (run?: Store<Run>) =>
-    new Promise<void>((resolve) => run?.watch(() => run.get().stopping && resolve()));
-
 type Become = (change: Partial<Turn>) => void;
 
 // False: it has failed, and says why.
@@ -130,14 +124,9 @@ async function takeTurn(begun: Omit<Turn, "id" | "from">, answer: (become: Becom
     turns.set([...turns.get().filter(({ failure }) => failure === undefined), turn]);
     busy.set(turn);
     try {
-        await Promise.race([filing.ended(), stopped(turn.run)]);
         if (turn.run) unanswered.set("");
         const reply = await answer(become);
-        const goOnIn = (id: string) => user === presentUser() && conversation.set(id);
-        if (reply.conversation_id) goOnIn(reply.conversation_id);
-        const open = conversation.get();
-        const isHere = () => open === conversation.get() && turns.get().some(({ id }) => id === turn.id);
-        filing.follow(reply, (id) => isHere() && goOnIn(id));
+        if (reply.conversation_id && user === presentUser()) conversation.set(reply.conversation_id);
         become({ answer: reply.text.trim() || (turn.run ? "(done)" : "(no answer)") });
         return true;
     } catch (failure) {

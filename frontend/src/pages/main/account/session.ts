@@ -1,12 +1,7 @@
-import type { AuthChange, AuthState, AuthUser } from "../../../native/records";
+import type { AuthChange, AuthState } from "../../../native/records";
 import { invoke, listen, sentence } from "../../../native/shell";
-import { nextUser } from "../../../native/user";
 import { tellFailure } from "../../../ui/notices";
 import { Store } from "../../../ui/store";
-import { bringBackUnsent, keepUnsentChats } from "../chat/unsent";
-import { newChat } from "../open";
-import { forgetDirectChat } from "../own-model/direct-chat";
-import { closeTabs } from "../tabs";
 
 const key = "vedid-av-account";
 const session = new Store<AuthState | null>(null); // null: the program has not told yet
@@ -20,34 +15,21 @@ const signingIn = new Store<SigningIn>({ state: "no" });
 export const useSession = (): AuthState | null => session.use();
 export const useSigningIn = (): SigningIn => signingIn.use();
 
-// What one user had open is not for the next one. What he has not sent waits for him.
-function closeChats(of: string) {
-    keepUnsentChats(of);
-    forgetDirectChat();
-    nextUser();
-    closeTabs((tab) => tab.view === "chat");
-    newChat();
-}
-
-function belongsTo(user: AuthUser) {
-    const before = localStorage.getItem(key);
-    if (before === user.id) return;
-    if (before !== null) closeChats(before);
-    localStorage.setItem(key, user.id);
-    bringBackUnsent(user.id);
-}
+// Whose chats are open; he may come back to them after his session has ended.
+export const owner = new Store(localStorage.getItem(key));
+owner.watch(() => {
+    const id = owner.get();
+    if (id === null) localStorage.removeItem(key);
+    else localStorage.setItem(key, id);
+});
 
 export function accept(state: AuthState) {
-    if (state.signed_in && state.user) belongsTo(state.user);
+    if (state.signed_in && state.user) owner.set(state.user.id);
     session.set(state);
 }
 
 export function acceptChange({ has_left, ...state }: AuthChange) {
-    const user = localStorage.getItem(key);
-    if (has_left && !state.signed_in && user !== null) {
-        localStorage.removeItem(key);
-        closeChats(user);
-    }
+    if (has_left && !state.signed_in) owner.set(null);
     accept(state);
 }
 

@@ -3,18 +3,17 @@ import { withoutCode } from "../../../content/friendly-error";
 import type { ChatReply, HistoryMessage } from "../../../native/records";
 import { invoke, sentence } from "../../../native/shell";
 import { presentUser } from "../../../native/user";
-import { Filing, whenFailureIsFiled } from "../../../run/filing";
 import type { Run } from "../../../run/run";
 import { keepText, keptText } from "../../../ui/kept-text";
 import { tell, tellFailure } from "../../../ui/notices";
 import { Store } from "../../../ui/store";
+import type { Unsent } from "../../../ui/unsent";
 import { lookAtSession } from "../account/session";
 import { followingWakeUp } from "../own-model/wake-up";
 import { keptLines, type PastRun } from "../run/kept-lines";
-import { changeTab, newChatTitle, openTabs, type Tab, watchTabs } from "../tabs";
+import { changeTab, newChatTitle, openTab, openTabs, shownTab, showTab, type Tab, watchTabs } from "../tabs";
 import { asItIsNow, type Attachment, attachPath, messageWith, type Reading } from "./attachments";
 import { refreshConversations } from "./saved";
-import { bringBack } from "./unsent";
 
 // A request and what came of it. While it has neither answer nor failure, Zizo is at it.
 export interface Turn {
@@ -102,9 +101,8 @@ export class Conversation {
     readonly hasEarlier = new Store(false); // than the messages that were loaded
     private mostLoaded = 200;
     private underWay = nothing; // what was sent and has no answer yet
-    private waits: "for its turn" | "for an answer" | "for the agent" | null = null;
+    private waits: "for its files" | "for an answer" | "for the agent" | null = null;
     giveUp = () => {}; // that wait
-    private readonly filing = new Filing();
 
     constructor(private readonly tab: number) {
         this.draft = new Store(keptText(draftKey(tab)) ?? "");
@@ -144,7 +142,7 @@ export class Conversation {
     }
 
     get hasUnsent(): boolean {
-        return Boolean(this.draft.get().trim() || (this.waits === "for its turn" && this.underWay.text));
+        return Boolean(this.draft.get().trim() || (this.waits === "for its files" && this.underWay.text));
     }
 
     // For later. A task that the agent has is in the history in any case.
@@ -157,7 +155,7 @@ export class Conversation {
 
     // An answer still reaches the history. What nobody has begun to answer isn't asked any more.
     close() {
-        if (this.waits === "for its turn") this.giveUp();
+        if (this.waits === "for its files") this.giveUp();
     }
 
     detach(which: (attachment: Attachment) => boolean) {
@@ -262,28 +260,22 @@ export class Conversation {
         const gaveUp = new Promise<never>((_, reject) => (this.giveUp = () => reject(givenUp)));
         const stopWatching = road.run?.watch(() => road.run!.get().stopping && this.close());
         try {
-            this.waits = "for its turn";
-            await Promise.race([this.filing.ended(), gaveUp]);
+            this.waits = "for its files";
+            const files = await Promise.race([Promise.all(attachments.map(asItIsNow)), gaveUp]);
             this.waits = road.run ? "for the agent" : "for an answer";
             this.keepTyped();
-            const files = await Promise.race([Promise.all(attachments.map(asItIsNow)), gaveUp]);
             const message: Message = {
                 text: messageWith(files, typed),
                 picture: files.find(({ picture }) => picture)?.picture ?? null,
                 turnId: turn.id,
             };
             // Both calls at once, so that no other tab's conversation comes between them.
-            const { subject: open } = this;
-            const opened = invoke("set_conversation_id", { id: open });
+            const opened = invoke("set_conversation_id", { id: this.subject });
             const reply = await Promise.race([road.ask(message, this.tab), gaveUp]);
             await opened;
             this.underWay = nothing;
             this.keepTyped();
             become({ answer: reply.text });
-            this.filing.follow(reply, (subject) => {
-                if (this.subject === open) changeTab(this.tab, { subject });
-                void refreshConversations();
-            });
             changeTab(this.tab, {
                 lamp: null,
                 ...(reply.conversation_id && { subject: reply.conversation_id }),
@@ -299,23 +291,18 @@ export class Conversation {
                 return changeTab(this.tab, { lamp: null, ...(isFirst && { title: newChatTitle }) });
             }
             if (!conversations.has(this.tab)) {
-                const isLost = toKeep && !road.run && user === presentUser();
-                return isLost
-                    ? bringBack({
-                          subject,
-                          title: title ?? newChatTitle,
-                          text: toKeep,
-                          files: pathsOf(attachments),
-                      })
-                    : undefined;
+                if (!toKeep || road.run || user !== presentUser()) return;
+                const shown = shownTab();
+                openAgain({
+                    subject,
+                    title: title ?? newChatTitle,
+                    text: toKeep,
+                    files: pathsOf(attachments),
+                });
+                return shown && showTab(shown.id);
             }
             become({ failure: withoutCode(sentence(failure)) });
             changeTab(this.tab, { lamp: "failed" });
-            if (road.run && this.subject === null)
-                whenFailureIsFiled(
-                    road.run.get().id,
-                    (subject) => this.subject ?? changeTab(this.tab, { subject }),
-                );
             await lookAtSession();
         } finally {
             this.waits = null;
@@ -349,6 +336,16 @@ export function conversationOf(tab: number): Conversation {
         found.attachFiles(JSON.parse(keptText(filesKey(tab)) ?? "[]"));
     }
     return found;
+}
+
+// With what was typed there when it was closed.
+export function openAgain({ subject, title, text, files = [], mode, project }: Unsent): Conversation {
+    const tab = openTab("chat", title, subject);
+    if (mode) changeTab(tab, { mode, project });
+    const conversation = conversationOf(tab);
+    conversation.draft.set(together(text, conversation.draft.get()));
+    conversation.attachFiles(files);
+    return conversation;
 }
 
 watchTabs(() => {

@@ -1,13 +1,14 @@
 import { useEffect } from "react";
 
 import { conversationTitle } from "../../../content/asked";
-import type { HistoryConversation } from "../../../native/records";
+import type { HistoryConversation, MovedConversation } from "../../../native/records";
 import { invoke, sentence } from "../../../native/shell";
+import { useEvent } from "../../../native/use-event";
 import { tellFailure } from "../../../ui/notices";
 import { Store } from "../../../ui/store";
 import { lookAtSession, useSession } from "../account/session";
 import { openConversation } from "../open";
-import { changeTab, closeTabs, openTabs } from "../tabs";
+import { changeTab, closeTabs, openTabs, runOf } from "../tabs";
 import { turnToChat } from "./keyboard";
 
 // The user's conversations, as the backend keeps them for all his devices. The newest first.
@@ -120,11 +121,20 @@ function followConversations(): () => void {
     };
 }
 
+function follow({ earlier, now }: MovedConversation) {
+    for (const { id, view, subject } of openTabs())
+        if (view === "chat" && (subject === earlier || runOf(id) === earlier))
+            changeTab(id, { subject: now });
+    drop([earlier]);
+    void refreshConversations();
+}
+
 // Keeps the list that of whoever is signed in.
 export function useFollowedConversations() {
     const session = useSession();
     const owner = session?.signed_in ? (session.user?.id ?? "") : null;
     useEffect(() => (owner === null ? undefined : followConversations()), [owner]);
+    useEvent("conversation-moved", follow);
 }
 
 // Also those for which the list has no room, as soon as they are there.

@@ -1,8 +1,12 @@
-import { keepUnsent, takeUnsent, type Unsent } from "../../../ui/unsent";
-import { changeTab, openTab, openTabs, shownTab, showTab } from "../tabs";
-import { conversationOf } from "./conversation";
+import { nextUser } from "../../../native/user";
+import { keepUnsent, takeUnsent } from "../../../ui/unsent";
+import { owner } from "../account/session";
+import { newChat } from "../open";
+import { forgetDirectChat } from "../own-model/direct-chat";
+import { closeTabs, openTabs } from "../tabs";
+import { conversationOf, openAgain } from "./conversation";
 
-export function keepUnsentChats(user: string) {
+function keepUnsentChats(user: string) {
     const chats = openTabs().filter(({ view }) => view === "chat");
     keepUnsent(
         user,
@@ -17,20 +21,22 @@ export function keepUnsentChats(user: string) {
     );
 }
 
-function typeAgain({ subject, title, text, files = [], mode, project }: Unsent) {
-    const tab = openTab("chat", title, subject);
-    if (mode) changeTab(tab, { mode, project });
-    const conversation = conversationOf(tab);
-    const { draft } = conversation;
-    draft.set([text, draft.get()].filter(Boolean).join("\n\n"));
-    conversation.attachFiles(files);
+function closeChats() {
+    forgetDirectChat();
+    nextUser();
+    closeTabs((tab) => tab.view === "chat");
+    newChat();
 }
 
-export const bringBackUnsent = (user: string) => takeUnsent(user).forEach(typeAgain);
-
-// Beside the tab that is shown.
-export function bringBack(unsent: Unsent) {
-    const shown = shownTab();
-    typeAgain(unsent);
-    if (shown) showTab(shown.id);
+// What one user had open is not for the next one. What he has not sent waits for him.
+export function followOwner(): () => void {
+    let present = owner.get();
+    return owner.watch(() => {
+        if (present !== null) {
+            keepUnsentChats(present);
+            closeChats();
+        }
+        present = owner.get();
+        if (present !== null) takeUnsent(present).forEach(openAgain);
+    });
 }

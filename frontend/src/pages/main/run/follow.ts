@@ -5,7 +5,7 @@ import type { Run } from "../../../run/run";
 import { questions } from "../../../run/runs";
 import type { Store } from "../../../ui/store";
 import { isInDock } from "../chat/keyboard";
-import { runOf } from "./tasks";
+import { runOf } from "../tabs";
 
 // While a run tells more and more, the end of the conversation stays in sight for whoever was looking at it; of a plan
 // that is longer than the window, the step under way.

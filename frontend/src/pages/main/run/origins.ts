@@ -1,7 +1,6 @@
 import type { LinkTask } from "../../../native/records";
 import { taskOf } from "../../../run/runs";
-import { openTabs, type Tab } from "../tabs";
-import { runOf } from "./tasks";
+import { openTabs, runOf, type Tab } from "../tabs";
 
 export const tabOfRun = (run: string): Tab | undefined =>
     openTabs().find(({ id, view }) => view === "chat" && runOf(id) === run);

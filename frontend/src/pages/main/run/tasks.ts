@@ -9,12 +9,10 @@ import { Store } from "../../../ui/store";
 import { type Conversation, conversationOf, type Message } from "../chat/conversation";
 import { projectOf } from "../projects/choice";
 import { inProject } from "../projects/projects";
-import { changeTab, openTabs, watchTabs } from "../tabs";
+import { changeTab, openTabs, runOf, watchTabs } from "../tabs";
 import { keepLine } from "./kept-lines";
 import { savedAnswer } from "./saved-answer";
 import { interruptedTask, keptMeanwhile, showInterrupted, takeUnanswered, typeAgain } from "./unanswered";
-
-export const runOf = (tab: number): string => `main:${tab}`;
 
 // Tabs in which the agent is at work.
 export const working = new Store<readonly number[]>([]);
