@@ -267,6 +267,12 @@ test.each([
         expect(field().value).toBe("in blue\n\nhalf typed");
         expect(document.querySelector(".told")).toBeNull();
     }
+    const ana = await program.answers.get_auth_state!(undefined);
+    program.emit("auth-changed", { signed_in: false, user: null, has_left: true });
+    expect(screen.queryByText("Zizo was closed before this was finished.")).toBeNull();
+    program.emit("auth-changed", { ...ana, has_left: false });
+    expect(await screen.findByText("Zizo was closed before this was finished.")).toBeTruthy();
+    expect(field().value).toBe("in blue\n\nhalf typed");
     // It goes on for as long as the program remembers it, and stands there under its own words.
     passes(5 * 3_600_000);
     program.answers.agent_can_resume = () => answers;

@@ -8,6 +8,7 @@ export interface Unsent {
     files?: readonly string[]; // paths of what was attached
     mode?: "chat" | "agent"; // of a chat in the main window, with its project
     project?: string | null;
+    cutOff?: { tab: number }; // a task, as the main window keeps it
 }
 
 // Each window has a key of its own: they write at the same moment.
@@ -16,7 +17,7 @@ const keyOf = (user: string, window: (typeof windows)[number]) =>
     `vedid-av-unsent-${window === "main" ? "" : `${window}-`}${user}`;
 
 export function keepUnsent(user: string, window: (typeof windows)[number], all: readonly Unsent[]) {
-    const unsent = all.filter(({ text, files }) => text.trim() || files?.length);
+    const unsent = all.filter(({ text, files, cutOff }) => text.trim() || files?.length || cutOff);
     if (unsent.length > 0) keepText(keyOf(user, window), JSON.stringify(unsent));
 }
 

@@ -60,8 +60,14 @@ export function showTab(id: number) {
     tabs.set({ ...rest, recent: [id, ...recent.filter((other) => other !== id)] });
 }
 
-// Shows the tab that has this subject already, else a new one. Without a subject a new one each time. Returns its id.
-export function openTab(view: string, title: string, subject: string | null = null): number {
+// Shows the tab that has this subject already, else a new one. Without a subject a new one each time. Returns its id,
+// which one that comes back has from before.
+export function openTab(
+    view: string,
+    title: string,
+    subject: string | null = null,
+    earlier?: number,
+): number {
     const { open, recent, last } = tabs.get();
     const found = subject !== null && open.find((tab) => tab.view === view && tab.subject === subject);
     if (found) {
@@ -69,8 +75,8 @@ export function openTab(view: string, title: string, subject: string | null = nu
         return found.id;
     }
     const setup = view === "chat" ? setupFor(subject) : {};
-    const tab: Tab = { id: last + 1, view, subject, title, lamp: null, ...setup };
-    tabs.set({ open: [...open, tab], recent: [tab.id, ...recent], last: tab.id });
+    const tab: Tab = { id: earlier ?? last + 1, view, subject, title, lamp: null, ...setup };
+    tabs.set({ open: [...open, tab], recent: [tab.id, ...recent], last: Math.max(last, tab.id) });
     return tab.id;
 }
 

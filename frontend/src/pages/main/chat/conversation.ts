@@ -187,7 +187,10 @@ export class Conversation {
         if (id === null || this.loading.get() === "loading") return;
         this.loading.set("loading");
         try {
-            const filed = this.turns.get().filter(({ answer }) => answer !== undefined); // since a try that failed
+            // Since a try that failed. The history knows nothing of a task that was cut off.
+            const filed = this.turns
+                .get()
+                .filter(({ answer, run }) => answer !== undefined && run?.get().again === undefined);
             const messages = await this.ask(id);
             const here = this.turns.get().filter((turn) => !filed.includes(turn));
             const failedHere = here.flatMap(({ failure, request }) => (failure === undefined ? [] : request));
@@ -339,8 +342,8 @@ export function conversationOf(tab: number): Conversation {
 }
 
 // With what was typed there when it was closed.
-export function openAgain({ subject, title, text, files = [], mode, project }: Unsent): Conversation {
-    const tab = openTab("chat", title, subject);
+export function openAgain({ subject, title, text, files = [], mode, project, cutOff }: Unsent): Conversation {
+    const tab = openTab("chat", title, subject, cutOff?.tab);
     if (mode) changeTab(tab, { mode, project });
     const conversation = conversationOf(tab);
     conversation.draft.set(together(text, conversation.draft.get()));

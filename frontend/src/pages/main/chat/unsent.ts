@@ -3,6 +3,7 @@ import { keepUnsent, takeUnsent } from "../../../ui/unsent";
 import { owner } from "../account/session";
 import { newChat } from "../open";
 import { forgetDirectChat } from "../own-model/direct-chat";
+import { comeBack, type CutOff, cutOffIn } from "../run/unanswered";
 import { closeTabs, openTabs } from "../tabs";
 import { conversationOf, openAgain } from "./conversation";
 
@@ -17,6 +18,7 @@ function keepUnsentChats(user: string) {
             ...conversationOf(id).takeUnsent(),
             mode,
             project,
+            cutOff: cutOffIn(conversationOf(id), id),
         })),
     );
 }
@@ -28,6 +30,13 @@ function closeChats() {
     newChat();
 }
 
+function bringBackUnsent(user: string) {
+    for (const unsent of takeUnsent(user)) {
+        const conversation = openAgain(unsent);
+        if (unsent.cutOff) comeBack(conversation, unsent.cutOff as CutOff);
+    }
+}
+
 // What one user had open is not for the next one. What he has not sent waits for him.
 export function followOwner(): () => void {
     let present = owner.get();
@@ -37,6 +46,6 @@ export function followOwner(): () => void {
             closeChats();
         }
         present = owner.get();
-        if (present !== null) takeUnsent(present).forEach(openAgain);
+        if (present !== null) bringBackUnsent(present);
     });
 }

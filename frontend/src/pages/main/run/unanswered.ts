@@ -5,7 +5,7 @@ import { unread } from "../../../run/runs";
 import { keepText, keptText } from "../../../ui/kept-text";
 import { Store } from "../../../ui/store";
 import type { Conversation } from "../chat/conversation";
-import { changeTab, openTabs, watchTabs } from "../tabs";
+import { changeTab, openTabs, runOf, watchTabs } from "../tabs";
 
 // A task that has no answer yet. The history learns of it only at its end, so this is all that its tab has of it
 // when the program was ended in between.
@@ -132,6 +132,20 @@ export function showInterrupted(conversation: Conversation, tab: number, source:
     conversation.turns.set([...conversation.turns.get(), turn]);
     changeTab(tab, { lamp: "failed", ...(isUnfiled && { title: request || files[0] }) });
     forgetWithNextTurn(conversation, tab);
+}
+
+// It waits for its user when he is signed out, as what he has typed does, and its run is known by the tab.
+export type CutOff = Unanswered & { tab: number };
+
+export function cutOffIn({ turns }: Conversation, tab: number): CutOff | undefined {
+    const isCutOff = turns.get().at(-1)?.run?.get().again !== undefined;
+    return isCutOff && tasks[tab] ? { ...tasks[tab], tab } : undefined;
+}
+
+export function comeBack(conversation: Conversation, { tab, ...task }: CutOff) {
+    tasks[tab] = task;
+    save();
+    showInterrupted(conversation, tab, runOf(tab), task);
 }
 
 // What gives the task once more that the conversation ends with, when that was interrupted.
