@@ -3,6 +3,7 @@
 #include "base/clock.h"
 #include "base/descriptor.h"
 #include "base/files.h"
+#include "base/running_process.h"
 
 #include <fmt/format.h>
 #include <sys/file.h>
@@ -21,33 +22,6 @@
 namespace zizo {
 
 namespace {
-
-struct RunningProcess {
-    pid_t id = 0, parent = 0, session = 0;
-    std::uint64_t start_time = 0; // tells it from a later process with the same number
-};
-
-// None when it is gone or dead.
-std::optional<RunningProcess> running_process(pid_t id) {
-    const auto text = read_file(fmt::format("/proc/{}/stat", id));
-    if (!text) return std::nullopt;
-    // The second field is the program's name in brackets, which may itself hold blanks and brackets.
-    const auto name_end = text->rfind(')');
-    if (name_end == std::string::npos) return std::nullopt;
-
-    RunningProcess process{.id = id};
-    std::istringstream fields(text->substr(name_end + 1));
-    char state = 0;
-    pid_t group;
-    fields >> state >> process.parent >> group >> process.session;
-    constexpr int fields_between = 15;
-    std::string skipped;
-    for (int field = 0; field < fields_between; ++field)
-        fields >> skipped;
-    fields >> process.start_time;
-    if (!fields || state == 'Z' || state == 'X') return std::nullopt;
-    return process;
-}
 
 std::vector<RunningProcess> running_processes() {
     std::vector<RunningProcess> processes;

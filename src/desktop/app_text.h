@@ -1,17 +1,12 @@
 #pragma once
 
+#include "desktop/text_keys.h"
+
 #include <optional>
 #include <string>
 #include <string_view>
 
 namespace zizo {
-
-// What kind of program a text is going to. Its word is what the model and the pages see.
-enum class AppKind { browser, office, editor, terminal, other };
-std::string_view word_for(AppKind kind);
-
-// By the file name of the program: "WINWORD.EXE", "gnome-text-editor".
-AppKind app_kind_for_exe(std::string_view program);
 
 bool looks_like_code(std::string_view text); // which is never reformatted
 

@@ -110,9 +110,7 @@ std::unexpected<Failure> is_put_away() {
 // browsers don't, though they use them too.
 bool shows_suggestions(DesktopWindows& windows, WindowId id) {
     const DesktopWindow window = windows.describe(id);
-    const auto uses = [&](std::string_view library) { return has_loaded(window.process, library); };
-    return (uses("/libgtk-3") || uses("/libQt5XcbQpa") || uses("/libQt6XcbQpa")) &&
-           app_kind_for_exe(window.program) != AppKind::browser &&
+    return window.traits().tells_kinds_of_popups && app_kind_for_exe(window.program) != AppKind::browser &&
            (windows.has_suggestions(id) || windows.has_open_menu(id));
 }
 

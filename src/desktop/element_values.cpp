@@ -42,11 +42,6 @@ bool is_same_but_for_ending(std::string_view one, std::string_view other) {
     return told.replace_extension() == now.replace_extension();
 }
 
-// A long list of Qt shows the first row that begins with it. In a menu a letter may choose something.
-bool goes_to_what_is_typed(const DesktopWindow& window) {
-    return has_loaded(window.process, "/libQt5Widgets") || has_loaded(window.process, "/libQt6Widgets");
-}
-
 std::unexpected<Failure> still_holds(std::string_view value) {
     return fail(
         fmt::format("set value failed: the field still holds \"{}\"", truncate_ellipsis_n(value, 80)));
@@ -323,7 +318,7 @@ Elements::find_in_open_list(const FoundElement& list, std::string_view text, con
     await_entries();
     const auto words = split_words(text);
     if (meant || offered.empty() || words.empty()) return meant;
-    if (goes_to_what_is_typed(windows_.describe(list.window))) {
+    if (windows_.describe(list.window).traits().finds_typed_rows) { // in a menu a letter may choose something
         offered.clear();
         TRY(check_keyboard());
         TRY(keyboard_.type_unicode_text(words.front(), stop, 0, Pace::of_program));

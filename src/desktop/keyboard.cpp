@@ -12,13 +12,6 @@ constexpr Milliseconds before_paste = 60ms, before_restore = 450ms, between_look
 constexpr Milliseconds usual_paste = 1s, time_to_ask = 1s, slowest_program = 10s, longest_loan = 30s;
 constexpr Milliseconds slowest_page = 5s, between_looks_at_loan = 25ms;
 
-// Browsers of this kind read the clipboard at once, and the page in them again when it has time. So do the
-// many chats and editors that are built on it. They do it also for a page without a field, so it tells
-// nothing of whether the text has arrived.
-bool is_built_on_chromium(const DesktopWindow& window) {
-    return has_loaded(window.process, "/resources.pak");
-}
-
 std::vector<std::string> pieces_of(std::string_view text, std::string_view separator) {
     std::vector<std::string> pieces;
     for (std::string_view piece : split(text, separator)) {
@@ -105,7 +98,7 @@ Result<> Keyboard::paste_text(std::string_view text, std::stop_token stop,
         return stopped();
     }
     pasted_->reads_before = clipboard_.times_read_by(window.id);
-    if (is_built_on_chromium(window)) ++pasted_->reads_due;
+    if (window.traits().reads_clipboard_twice) ++pasted_->reads_due;
     auto read = press_key_combo(keys.paste);
     if (read) read = wait_until_read(*pasted_, stop);
     if (read && has_arrived) read = has_arrived();

@@ -1,7 +1,6 @@
 #include "desktop/text_keys.h"
 
 #include "base/text.h"
-#include "desktop/app_text.h"
 
 #include <algorithm>
 
@@ -46,38 +45,63 @@ constexpr TextKeys drawn{.meaning = Meaning::unknown, .copy = ""};
 constexpr TextKeys vim{.meaning = Meaning::editor_commands, .copy = "", .paste = ""};
 constexpr TextKeys emacs{.meaning = Meaning::editor_commands, .copy = "", .paste = "shift+insert"};
 
-constexpr std::string_view like_vim[] = {"vim",     "gvim",     "vim.gtk3", "vim.gtk", "vim.gnome",
-                                         "vim.exe", "gvim.exe", "nvim-qt",  "neovide"};
-constexpr std::string_view like_emacs[] = {"emacs", "emacs-gtk", "emacs-lucid", "emacs-pgtk", "xemacs"};
-constexpr std::string_view old_terminals[] = {"xterm", "uxterm", "urxvt", "rxvt", "st"};
-constexpr std::string_view plain_editors[] = {"mousepad",   "gedit",   "gnome-text-editor", "notepad.exe",
-                                              "featherpad", "leafpad", "l3afpad",           "pluma",
-                                              "xed",        "retext"};
-constexpr std::string_view sheets[] = {"excel.exe", "gnumeric", "calligrasheets", "et"};
-constexpr std::string_view documents[] = {"winword.exe",   "powerpnt.exe",  "soffice",       "soffice.bin",
-                                          "libreoffice",   "abiword",       "wps",           "wpp",
-                                          "calligrawords", "calligrastage", "desktopeditors"};
-constexpr std::string_view marked_up_editors[] = {"texstudio", "zim", "gnote"};
+struct KnownPrograms {
+    AppKind kind;
+    const TextKeys* keys; // null: each of their controls has its own
+    std::string_view names;
+};
+
+// A program may be started under several names: its own, its package's, that of the binary behind a starter
+// script.
+constexpr KnownPrograms known_programs[] = {
+    {AppKind::browser, nullptr,
+     "chrome.exe msedge.exe firefox.exe comet.exe brave.exe opera.exe opera_gx.exe vivaldi.exe iexplore.exe "
+     "chrome google-chrome chromium chromium-browser msedge microsoft-edge firefox firefox-esr firefox-bin "
+     "librewolf brave brave-browser opera vivaldi vivaldi-bin epiphany epiphany-browser falkon konqueror"},
+    {AppKind::office, nullptr,
+     "outlook.exe onenote.exe access.exe msaccess.exe oosplash evolution thunderbird thunderbird-bin"},
+    {AppKind::office, &sheet, "excel.exe gnumeric calligrasheets et"},
+    {AppKind::office, &document,
+     "winword.exe powerpnt.exe soffice soffice.bin libreoffice abiword wps wpp calligrawords calligrastage "
+     "desktopeditors"},
+    {AppKind::editor, &vim, "vim gvim vim.gtk3 vim.gtk vim.gnome vim.exe gvim.exe nvim-qt neovide"},
+    {AppKind::editor, &emacs, "emacs emacs-gtk emacs-lucid emacs-pgtk xemacs"},
+    {AppKind::editor, &editor,
+     "mousepad gedit gnome-text-editor notepad.exe featherpad leafpad l3afpad pluma xed"},
+    {AppKind::editor, &marked_up, "texstudio"},
+    {AppKind::editor, &code_editor,
+     "code.exe cursor.exe notepad++.exe sublime_text.exe devenv.exe idea64.exe pycharm64.exe code code-oss "
+     "codium vscodium cursor sublime_text kate kwrite geany idea jetbrains-idea jetbrains-pycharm pycharm "
+     "clion webstorm qtcreator kdevelop gnome-builder zed zed-editor scite codeblocks bluefish"},
+    {AppKind::terminal, &old_terminal, "xterm uxterm urxvt rxvt st"},
+    {AppKind::terminal, &terminal,
+     "powershell.exe pwsh.exe cmd.exe windowsterminal.exe conhost.exe gnome-terminal gnome-terminal-server "
+     "kgx "
+     "gnome-console ptyxis konsole xfce4-terminal mate-terminal lxterminal qterminal terminator tilix "
+     "alacritty kitty wezterm-gui foot terminology guake tilda yakuake cool-retro-term ghostty"},
+    {AppKind::other, &editor, "retext"},
+    {AppKind::other, &marked_up, "zim gnote"},
+    {AppKind::other, &lyx, "lyx"},
+};
+
+KnownPrograms known_program(std::string_view program) {
+    const std::string name = lower_case(program);
+    const auto* found = std::ranges::find_if(
+        known_programs, [&](const KnownPrograms& each) { return is_one_of(name, split_words(each.names)); });
+    return found == std::end(known_programs) ? KnownPrograms{AppKind::other} : *found;
+}
 
 const TextKeys* keys_by_name(const DesktopWindow& window) {
-    const std::string program = lower_case(window.program), class_name = lower_case(window.class_name);
-    if (is_one_of(program, like_vim)) return &vim;
-    if (is_one_of(program, like_emacs)) return &emacs;
-    if (is_one_of(program, old_terminals)) return &old_terminal;
-    if (app_kind_for_exe(program) == AppKind::terminal) return &terminal;
-    if (class_name.contains("term")) return &any_terminal;
-    if (is_one_of(program, sheets) || class_name == "libreoffice-calc") return &sheet;
-    if (is_one_of(program, documents)) return &document;
-    if (program == "lyx") return &lyx;
-    if (is_one_of(program, marked_up_editors)) return &marked_up;
-    if (is_one_of(program, plain_editors)) return &editor;
-    return app_kind_for_exe(program) == AppKind::editor ? &code_editor : nullptr;
+    const std::string class_name = lower_case(window.class_name);
+    if (class_name == "libreoffice-calc") return &sheet;
+    const TextKeys* keys = known_program(window.program).keys;
+    return !keys && class_name.contains("term") ? &any_terminal : keys;
 }
 
 // Browsers and mail programs, and Tk, whose programs are forms that tell nothing to screen readers.
 bool is_surely_no_terminal(const DesktopWindow& window) {
     return window.ours || app_kind_for_exe(window.program) != AppKind::other ||
-           has_loaded(window.process, "/libtk8");
+           window.traits().is_silent_form;
 }
 
 bool takes_text(const FocusedControl& control) {
@@ -85,8 +109,9 @@ bool takes_text(const FocusedControl& control) {
 }
 
 bool may_be_terminal(const FocusedControl& control, const DesktopWindow& window) {
-    return control.kind == FocusedControl::Kind::unknown ||
-           (!takes_text(control) && holds_pseudo_terminal(window.process));
+    if (takes_text(control)) return false;
+    const bool is_untold = control.kind == FocusedControl::Kind::unknown;
+    return (is_untold && !is_surely_no_terminal(window)) || holds_pseudo_terminal(window.process);
 }
 
 TextKeys keys_for(const FocusedControl& control, const DesktopWindow& window) {
@@ -103,10 +128,16 @@ TextKeys keys_for(const FocusedControl& control, const DesktopWindow& window) {
 
 } // namespace
 
-// Pages have no buttons that take keys.
+std::string_view word_for(AppKind kind) {
+    constexpr std::string_view words[] = {"browser", "office", "editor", "terminal", "other"};
+    return words[std::size_t(kind)];
+}
+
+AppKind app_kind_for_exe(std::string_view program) { return known_program(program).kind; }
+
 Pace pace_in(const DesktopWindow& window, const std::function<FocusedControl()>& control) {
     const bool is_for_text = app_kind_for_exe(window.program) != AppKind::other || keys_by_name(window) ||
-                             has_loaded(window.process, "/resources.pak"); // built on Chromium
+                             window.traits().is_made_of_pages;
     const bool reads_on = is_for_text || takes_text(control()) || holds_pseudo_terminal(window.process);
     return reads_on ? Pace::of_program : Pace::of_hand;
 }
@@ -140,13 +171,12 @@ bool types_into_terminal(const DesktopWindow& window, KeyboardFocus& focus, std:
     for (int looks = 1; control.hangs && looks < most_looks; ++looks)
         control = focus.control_in(window, stop);
     if (control.kind == FocusedControl::Kind::terminal) return true;
-    return may_be_terminal(control, window) &&
-           (!is_surely_no_terminal(window) || holds_pseudo_terminal(window.process));
+    return may_be_terminal(control, window);
 }
 
-// GTK 3 tells of all its fields but this one, so that none seems to have the keyboard.
+// Then none seems to have the keyboard.
 bool types_into_cell(const DesktopWindow& window, KeyboardFocus& focus, std::stop_token stop) {
-    if (!has_loaded(window.process, "/libgtk-3")) return false;
+    if (!window.traits().hides_open_cells) return false;
     const auto kind = focus.control_in(window, std::move(stop)).kind;
     return kind == FocusedControl::Kind::unknown || kind == FocusedControl::Kind::somewhere;
 }

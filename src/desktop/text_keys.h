@@ -10,6 +10,11 @@
 
 namespace zizo {
 
+// What kind of program a text is going to. Its word is what the model and the pages see.
+enum class AppKind { browser, office, editor, terminal, other };
+std::string_view word_for(AppKind kind);
+AppKind app_kind_for_exe(std::string_view program); // by its file name: "WINWORD.EXE", "gnome-text-editor"
+
 // How a program takes text from the keyboard. There is one record for each kind of program and of control,
 // and whoever copies, pastes or types asks it.
 struct TextKeys {

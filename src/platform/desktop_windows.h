@@ -2,6 +2,7 @@
 
 #include "base/result.h"
 #include "platform/geometry.h"
+#include "platform/program_traits.h"
 
 #include <chrono>
 #include <cstdint>
@@ -27,6 +28,13 @@ struct DesktopWindow {
     bool minimized = false;
     bool part_of_desktop =
         false; // a panel, the desktop itself, a notification: nothing that a user calls a window
+
+    // Read when somebody first asks for them, as that takes a while.
+    const ProgramTraits& traits() const {
+        if (!known_traits) known_traits = traits_of(process);
+        return *known_traits;
+    }
+    mutable std::optional<ProgramTraits> known_traits{};
 };
 
 struct ProgramStart {
@@ -66,8 +74,5 @@ std::unique_ptr<DesktopWindows> desktop_windows();
 
 // File name of the process's executable, empty when it cannot be read.
 std::string program_of_process(std::uint32_t process);
-bool has_loaded(std::uint32_t process, std::string_view file); // "/libgtk-4.so"
-// As a terminal does for the shell that it shows.
-bool holds_pseudo_terminal(std::uint32_t process);
 
 } // namespace zizo

@@ -3,8 +3,9 @@
 #include "agent/safety/commands/programs.h"
 #include "base/files.h"
 #include "base/process.h"
+#include "base/running_process.h"
 #include "base/text.h"
-#include "platform/desktop_windows.h"
+#include "platform/program_traits.h"
 
 #include <fmt/format.h>
 #include <sys/stat.h>
@@ -33,18 +34,13 @@ std::optional<pid_t> process_number(std::string_view word) {
 }
 
 bool is_the_users(pid_t process) {
-    constexpr std::size_t terminal = 4; // after the name, which may hold blanks
     const std::string folder = fmt::format("/proc/{}", process);
     struct stat owner {};
     if (::stat(folder.c_str(), &owner) != 0 || owner.st_uid != ::geteuid()) return false;
     const std::string environment = '\0' + read_file(folder + "/environ").value_or("");
     if (environment.contains('\0' + std::string(task_variable) + "=")) return false;
-    const std::string status = read_file(folder + "/stat").value_or("");
-    const auto fields = split_words(std::string_view(status).substr(status.rfind(')') + 1));
-    const auto has_loaded_it = [&](const char* library) { return has_loaded(process, library); };
-    return (fields.size() > terminal && fields[terminal] != "0") ||
-           std::ranges::any_of(std::array{"/libX11.so", "/libxcb.so", "/libwayland-client.so"},
-                               has_loaded_it);
+    const auto running = running_process(process);
+    return (running && running->terminal != 0) || traits_of(std::uint32_t(process)).shows_windows;
 }
 
 Processes told_by(std::vector<std::string> question, const fs::path& folder) {

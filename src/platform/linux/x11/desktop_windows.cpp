@@ -3,6 +3,7 @@
 
 #include "base/clock.h"
 #include "base/files.h"
+#include "base/running_process.h"
 #include "base/text.h"
 #include "platform/linux/opened_programs.h"
 #include "platform/linux/x11/click_through.h"
@@ -37,18 +38,6 @@ std::string program_of_process(std::uint32_t process) {
     return std::string(program.substr(program.rfind('/') + 1));
 }
 
-bool has_loaded(std::uint32_t process, std::string_view file) {
-    return read_file(fmt::format("/proc/{}/maps", process)).value_or("").contains(file);
-}
-
-bool holds_pseudo_terminal(std::uint32_t process) {
-    std::error_code unreadable;
-    const std::filesystem::directory_iterator files("/proc/" + std::to_string(process) + "/fd", unreadable);
-    return std::ranges::any_of(files, [&](const std::filesystem::directory_entry& file) {
-        return std::filesystem::read_symlink(file, unreadable).filename() == "ptmx";
-    });
-}
-
 std::string opened_now() {
     return std::to_string(std::chrono::steady_clock::now().time_since_epoch().count());
 }
@@ -62,15 +51,12 @@ bool is_click(const xcb_generic_event_t& event) {
     return press.event_type == XCB_INPUT_RAW_BUTTON_PRESS && press.detail <= last_button;
 }
 
-// In clock ticks since the machine was started, which also count while it sleeps.
+// The clock ticks also while the machine sleeps.
 std::optional<std::chrono::steady_clock::time_point> start_of_process(std::uint32_t process) {
-    constexpr std::size_t start_time = 20; // after the name, which may hold blanks
-    const std::string status = read_file(fmt::format("/proc/{}/stat", process)).value_or("");
-    const auto fields = split_words(std::string_view(status).substr(status.rfind(')') + 1));
+    const auto running = running_process(pid_t(process));
     timespec now{};
-    if (fields.size() < start_time || clock_gettime(CLOCK_BOOTTIME, &now) != 0) return std::nullopt;
-    const double started =
-        std::strtod(std::string(fields[start_time - 1]).c_str(), nullptr) / double(sysconf(_SC_CLK_TCK));
+    if (!running || clock_gettime(CLOCK_BOOTTIME, &now) != 0) return std::nullopt;
+    const double started = double(running->start_time) / double(sysconf(_SC_CLK_TCK));
     const std::chrono::duration<double> age(double(now.tv_sec) + double(now.tv_nsec) / 1e9 - started);
     return std::chrono::steady_clock::now() -
            std::chrono::duration_cast<std::chrono::steady_clock::duration>(age);

@@ -294,7 +294,7 @@ private:
                 input_method_aside_ = input_method_.put_aside(
                     {.window = watch.window_in_process(),
                      .is_busy = [&] { return watch.program_is_at_work(); },
-                     .turns_late = watch.program_has_loaded("/libgtk-4.so"),
+                     .turns_late = traits_of(watch.process()).turns_late_to_method,
                      .press_any_key = [&](std::uint32_t process) { press_any_key(watch, process); }});
                 dropped = std::exchange(input_method_aside_.dropped, "");
             }
@@ -384,14 +384,10 @@ private:
         KeyWatch watch;
         std::size_t typed = 0, typeable = 0;
         const auto wait = [&] { wait_for_keys(watch, input_method_aside_.process, stop); };
-        const auto has_loaded = [&](std::string_view library) { return watch.program_has_loaded(library); };
         const bool has_method = input_method_aside_.process != 0, is_ibus = input_method_aside_.is_ibus;
-        const bool is_gtk_4 = has_method && has_loaded("/libgtk-4.so"),
-                   is_long = symbols.size() > many_characters;
-        // Of the keys that come before ibus has answered the last one, GTK 4 turns some around and Firefox
-        // loses some.
-        bool mixes_keys = symbols.size() > 1 && is_ibus &&
-                          (is_gtk_4 || (has_loaded("/libxul.so") && has_loaded("/im-ibus.so")));
+        const ProgramTraits program = has_method ? traits_of(watch.process()) : ProgramTraits();
+        const bool is_long = symbols.size() > many_characters;
+        bool mixes_keys = symbols.size() > 1 && is_ibus && program.mixes_unanswered_keys;
         std::shared_ptr<TextWriter> writer;
         int tries = 1;
         bool by_ibus = false;
@@ -410,7 +406,7 @@ private:
         };
         // With an input method, each key takes milliseconds in some programs, whatever the method does. Only
         // these few take a long text whole; Tk would lose pieces of it.
-        if (is_long && (is_gtk_4 || (has_method && has_loaded("/libvclplug_gtk3lo.so"))))
+        if (is_long && program.takes_long_text_whole)
             writer = field_writer(watch.process(), wait);
         else if (mixes_keys || (is_ibus && is_long && watch.program() == "xterm"))
             write_by_ibus();

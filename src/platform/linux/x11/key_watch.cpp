@@ -2,6 +2,7 @@
 #include "platform/linux/x11/key_watch.h"
 
 #include "base/files.h"
+#include "base/running_process.h"
 #include "platform/desktop_windows.h"
 #include "platform/linux/x11/window_tree.h"
 
@@ -21,10 +22,8 @@ constexpr Milliseconds between_looks = 2ms;
 constexpr Milliseconds long_idle = 1s, slowest_keys = 30s;
 
 bool is_at_work(std::uint32_t process) {
-    std::string status;
-    std::getline(std::ifstream(fmt::format("/proc/{}/stat", process)), status);
-    const std::size_t name_ends = status.rfind(") ");
-    return name_ends != status.npos && !std::string_view("SZ").contains(status[name_ends + 2]);
+    const auto running = running_process(pid_t(process));
+    return running && !running->sleeps;
 }
 
 // Where the machine or the X server keeps us from looking, it may keep others from their work too, so each
@@ -75,8 +74,6 @@ bool KeyWatch::keyboard_has_changed_window() {
 }
 
 std::string KeyWatch::program() { return program_of_process(process()); }
-
-bool KeyWatch::program_has_loaded(std::string_view library) { return has_loaded(process(), library); }
 
 std::uint64_t KeyWatch::window_in_process() { return std::uint64_t(process()) << 32 | first_focus_; }
 

@@ -24,7 +24,6 @@ public:
     std::uint32_t process();                             // whose it is
     std::string program();                               // the same
     std::uint64_t window_in_process(); // the same: the server gives the numbers of windows again
-    bool program_has_loaded(std::string_view library);
     bool program_is_at_work();
 
     // Until the program with the keyboard has come to the last key that was pressed. False: it hangs, or

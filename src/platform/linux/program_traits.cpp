@@ -1,0 +1,48 @@
+#include "platform/program_traits.h"
+
+#include "base/files.h"
+#include "base/text.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <set>
+#include <string_view>
+
+namespace zizo {
+
+ProgramTraits traits_of(std::uint32_t process) {
+    const std::string map = read_file(fmt::format("/proc/{}/maps", process)).value_or("");
+    std::set<std::string_view> files;
+    for (const std::string_view line : split_lines(map))
+        if (const std::size_t name = line.rfind('/'); name != line.npos) files.insert(line.substr(name + 1));
+    const auto has = [&](std::string_view beginning) {
+        const auto found = files.lower_bound(beginning);
+        return found != files.end() && found->starts_with(beginning);
+    };
+    const bool is_gtk_3 = has("libgtk-3"), is_gtk_4 = has("libgtk-4.so"), is_chromium = has("resources.pak"),
+               is_firefox = has("libxul.so");
+    return {
+        .shows_windows = has("libX11.so") || has("libxcb.so") || has("libwayland-client.so"),
+        .is_made_of_pages = is_chromium,
+        .is_silent_form = has("libtk8"),
+        .tells_kinds_of_popups = is_gtk_3 || has("libQt5XcbQpa") || has("libQt6XcbQpa"),
+        .finds_typed_rows = has("libQt5Widgets") || has("libQt6Widgets"),
+        .hides_open_cells = is_gtk_3,
+        .reads_clipboard_twice = is_chromium,
+        .takes_long_text_whole = is_gtk_4 || has("libvclplug_gtk3lo.so"),
+        .turns_late_to_method = is_gtk_4,
+        .mixes_unanswered_keys = is_gtk_4 || (is_firefox && has("im-ibus.so")),
+    };
+}
+
+bool holds_pseudo_terminal(std::uint32_t process) {
+    std::error_code unreadable;
+    const std::filesystem::directory_iterator files("/proc/" + std::to_string(process) + "/fd", unreadable);
+    return std::ranges::any_of(files, [&](const std::filesystem::directory_entry& file) {
+        return std::filesystem::read_symlink(file, unreadable).filename() == "ptmx";
+    });
+}
+
+} // namespace zizo
