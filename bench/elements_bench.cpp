@@ -39,7 +39,7 @@ void measure() {
     const OpenProgram program({TEST_MANY_CONTROLS}, "Many controls");
     Hands hands;
     const auto finds = [&](const ElementQuery& query) {
-        const auto found = hands.elements.find_elements(query);
+        const auto found = hands.elements().find_elements(query);
         return found && !found->empty();
     };
     const ElementQuery by_name{.query = "order 499"}, everything{};

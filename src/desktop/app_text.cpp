@@ -27,6 +27,24 @@ bool has_markdown(std::string_view text) {
     return strong.found_in(text);
 }
 
+std::string strip_inline_markdown(std::string_view line) {
+    static const RegularExpression image(R"(!\[([^\]]*)\]\([^)]*\))"),
+        bare_link(R"(\[\s*(https?:[^\]\s]+)\s*\]\(\1\))"), link(R"(\[([^\]]+)\]\((https?:[^)\s]+)\))"),
+        code(R"(`([^`]+)`)"), strong_emphasis(R"(\*\*\*([^*]+)\*\*\*)"), strong(R"(\*\*([^*]+)\*\*)"),
+        underlined(R"(__([^_]+)__)"), struck(R"(~~([^~]+)~~)");
+    // Only around whole words: "2 * 3 * 4" and "file_name_here" stay.
+    static const RegularExpression emphasis(
+        R"((?<![^\p{White_Space}(])\*([^\p{White_Space}*][^*\n]*)\*(?=[\p{White_Space}).,!?:;]|\z))"),
+        underlined_emphasis(
+            R"((?<![^\p{White_Space}(])_([^\p{White_Space}_][^_\n]*)_(?=[\p{White_Space}).,!?:;]|\z))");
+    std::string text = bare_link.replace_all(image.replace_all(line, "$1"), "$1");
+    text = link.replace_all(text, "$1 ($2)");
+    for (const RegularExpression* pattern :
+         {&code, &strong_emphasis, &strong, &underlined, &emphasis, &underlined_emphasis, &struck})
+        text = pattern->replace_all(text, "$1");
+    return text;
+}
+
 // Writes a Markdown text line by line as plain text. What was written as a number stays that number, and
 // every line break stays.
 class PlainText {
@@ -210,20 +228,6 @@ private:
     std::vector<std::string> output_;
 };
 
-std::string replace_links(std::string_view text) {
-    static const RegularExpression link(R"(\[([^\]]+)\]\((https?:[^)\s]+)\))");
-    std::string result;
-    std::size_t copied = 0;
-    for (const auto& match : link.find_all(text)) {
-        const std::string_view label = *match.groups[1], address = *match.groups[2];
-        result += text.substr(copied, match.begin - copied);
-        result +=
-            trim(label) == trim(address) ? std::string(address) : fmt::format("{} ({})", label, address);
-        copied = match.end;
-    }
-    return result += text.substr(copied);
-}
-
 } // namespace
 
 bool looks_like_code(std::string_view text) {
@@ -248,49 +252,6 @@ std::optional<std::string> format_text_for_app(std::string_view text, AppKind ki
     std::string plain = PlainText(split(with_line_feeds, "\n")).write();
     if (plain == text) return std::nullopt;
     return plain;
-}
-
-std::string strip_inline_markdown(std::string_view line) {
-    static const RegularExpression image(R"(!\[([^\]]*)\]\([^)]*\))"), code(R"(`([^`]+)`)"),
-        strong_emphasis(R"(\*\*\*([^*]+)\*\*\*)"), strong(R"(\*\*([^*]+)\*\*)"), underlined(R"(__([^_]+)__)"),
-        struck(R"(~~([^~]+)~~)");
-    std::string text = replace_links(image.replace_all(line, "$1"));
-    for (const RegularExpression* pattern : {&code, &strong_emphasis, &strong, &underlined})
-        text = pattern->replace_all(text, "$1");
-    text = strip_emphasis_markers(strip_emphasis_markers(text, '*'), '_');
-    return struck.replace_all(text, "$1");
-}
-
-std::string strip_emphasis_markers(std::string_view text, char marker) {
-    const std::u32string characters = to_characters(text);
-    const char32_t sign = static_cast<unsigned char>(marker);
-    const std::size_t end = characters.size();
-    // The place of the closing marker of an emphasis that opens here.
-    const auto closing = [&](std::size_t open) -> std::optional<std::size_t> {
-        if (characters[open] != sign) return std::nullopt;
-        if (open > 0 && !is_white_space(characters[open - 1]) && characters[open - 1] != U'(')
-            return std::nullopt;
-        if (open + 1 >= end || is_white_space(characters[open + 1]) || characters[open + 1] == sign)
-            return std::nullopt;
-        for (std::size_t place = open + 2; place < end && characters[place] != U'\n'; ++place) {
-            if (characters[place] != sign) continue;
-            const bool word_ends = place + 1 == end || is_white_space(characters[place + 1]) ||
-                                   std::u32string_view(U").,!?:;").contains(characters[place + 1]);
-            if (word_ends) return place;
-            break;
-        }
-        return std::nullopt;
-    };
-    std::string result;
-    for (std::size_t place = 0; place < end; ++place) {
-        const auto close = closing(place);
-        if (close)
-            result += from_characters(std::u32string_view(characters).substr(place + 1, *close - place - 1));
-        else
-            append_character(result, characters[place]);
-        if (close) place = *close;
-    }
-    return result;
 }
 
 } // namespace zizo

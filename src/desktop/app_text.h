@@ -15,7 +15,4 @@ bool looks_like_code(std::string_view text); // which is never reformatted
 std::optional<std::string> format_text_for_app(std::string_view text, AppKind kind,
                                                std::string_view window_title);
 
-std::string strip_inline_markdown(std::string_view line);
-std::string strip_emphasis_markers(std::string_view text, char marker);
-
 } // namespace zizo

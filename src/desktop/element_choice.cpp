@@ -1,8 +1,8 @@
 // Which control is meant by an id or by a name.
 #include "base/outside_text.h"
 #include "base/text.h"
+#include "desktop/element_finder.h"
 #include "desktop/element_kinds.h"
-#include "desktop/elements.h"
 
 #include <fmt/format.h>
 
@@ -16,6 +16,8 @@ namespace {
 
 using Found = std::vector<FoundElement>;
 
+constexpr Milliseconds time_to_read_rows = 500ms;
+
 // Those that lack it are meant only where no other one has it.
 template<class Property>
 void prefer(Found& found, const Property& has_it) {
@@ -23,10 +25,6 @@ void prefer(Found& found, const Property& has_it) {
 }
 
 bool is_interactive(ControlType type) { return std::ranges::count(interactive_types, type) > 0; }
-
-bool lies_in(const AccessibleNode& inner, const AccessibleNode& outer) {
-    return std::ranges::count(inner.holders, outer.reference, &AccessibleHolder::reference) > 0;
-}
 
 // A control, its label and the row around it are one. An open menu lies over the rest, a closed one comes
 // after it, and a page is meant before the frame that the browser puts around it.
@@ -44,7 +42,7 @@ void leave_those_in_front(Found& found, bool is_to_be_filled) {
     const Found all = found;
     std::erase_if(found, [&](const FoundElement& outer) {
         return std::ranges::any_of(
-            all, [&](const FoundElement& inner) { return lies_in(inner.node, outer.node); });
+            all, [&](const FoundElement& inner) { return lies_in(inner.node, outer.node.reference); });
     });
 }
 
@@ -141,37 +139,36 @@ bool is_called_in_part(const FoundElement& element, const std::string& wanted) {
 
 } // namespace
 
-Result<FoundElement> Elements::find_meant(const ElementTarget& target, Use use, const std::stop_token& stop) {
-    if (!target.seen) return find_named(target, use, stop);
+Result<FoundElement> ElementFinder::find_meant(const ElementTarget& target, Use use) {
+    if (!target.seen) return find_named(target, use);
     const FoundElement& seen = *target.seen;
     if (use == Use::takes_value && !takes_value(seen.node)) return takes_no_text(seen);
-    const WindowId window = TRY(AgentWindow(windows_, run_).window_to_read());
-    if (window != seen.window)
+    if (window_.id != seen.window)
         return fail(
             fmt::format("{}, the {}, is not in the window \"{}\", so nothing was done. Call find_elements "
                         "again, or focus_window the other one first.",
-                        seen.record.id, called(seen), windows_.describe(window).title));
-    auto same = look_again(seen, stop);
-    if (stop.stop_requested()) return stopped();
+                        seen.record.id, called(seen), window_.title));
+    auto same = look_again(seen);
+    if (stop_.stop_requested()) return stopped();
     // Some programs only hide what they have replaced.
     const bool is_put_away = same && same->node.hidden && !seen.node.hidden;
     if (!same || is_put_away)
-        if (auto successor = find_successor(seen, stop)) return std::move(*successor);
+        if (auto successor = find_successor(seen)) return std::move(*successor);
     if (same) {
-        TRY(check_unchanged(seen, *same, stop));
+        TRY(check_unchanged(seen, *same));
         return std::move(*same);
     }
-    if (!target.name.empty()) return find_named(target, use, stop);
+    if (!target.name.empty()) return find_named(target, use);
     return fail(
         fmt::format("{}, the {}, has gone from the window, so nothing was done. Call find_elements again.",
                     seen.record.id, called(seen)));
 }
 
-Result<> Elements::check_unchanged(const FoundElement& seen, FoundElement& now, const std::stop_token& stop) {
+Result<> ElementFinder::check_unchanged(const FoundElement& seen, FoundElement& now) {
     const auto known = std::ranges::find(run_.found, seen.record.id,
                                          [](const FoundElement& each) { return each.record.id; });
-    const auto refuse = [&](const std::string& what, const FoundElement& changed) {
-        if (known != run_.found.end()) *known = changed;
+    const auto refuse = [&](const std::string& what) {
+        if (known != run_.found.end()) *known = now;
         return fail(
             fmt::format("{} {}, so nothing was done. If it is still the one that you mean, send the call "
                         "again.",
@@ -183,25 +180,24 @@ Result<> Elements::check_unchanged(const FoundElement& seen, FoundElement& now, 
     if (lacks_own_name(now.node))
         now.record.name = seen.record.name;
     else if (plain_name(now.node.name) != plain_name(seen.node.name))
-        return refuse(fmt::format("was the {} and is called \"{}\" now", called(seen), now.record.name), now);
+        return refuse(fmt::format("was the {} and is called \"{}\" now", called(seen), now.record.name));
 
     if (seen.row.empty() || seen.row_level >= now.node.holders.size()) return {};
     const ElementReference row = now.node.holders[seen.row_level].reference;
-    const auto texts = accessibility_.texts_in({&row, 1}, time_to_read_rows, stop).front();
+    const auto texts = accessibility_.texts_in({&row, 1}, time_to_read_rows, stop_).front();
     if (texts.empty() || is_same_row(seen.row, texts)) return {};
     now.row = names_among(texts);
     now.row.resize(std::min(now.row.size(), seen.row.size()));
     return refuse(fmt::format("is the {} in the row \"{}\" now, and no longer in \"{}\"", called(now),
-                              join(now.row, ", "), join(seen.row, ", ")),
-                  now);
+                              join(now.row, ", "), join(seen.row, ", ")));
 }
 
 // Many programs draw a list anew after each change.
-std::optional<FoundElement> Elements::find_successor(const FoundElement& seen, const std::stop_token& stop) {
+std::optional<FoundElement> ElementFinder::find_successor(const FoundElement& seen) {
     if (!seen.alone || is_blank(seen.record.name)) return std::nullopt;
-    Found found = collect({plain_name(seen.record.name), seen.record.role, 0, true},
-                          Accessibility::Question().enough, stop)
-                      .value_or(Found());
+    Found found =
+        collect({plain_name(seen.record.name), seen.record.role, 0, true}, Accessibility::Question().enough)
+            .value_or(Found());
     std::erase_if(found, [&](const FoundElement& each) {
         return kind_of(each) != kind_of(seen) || seen.row_level >= each.node.holders.size();
     });
@@ -209,7 +205,7 @@ std::optional<FoundElement> Elements::find_successor(const FoundElement& seen, c
         std::vector<ElementReference> rows;
         for (const FoundElement& each : found)
             rows.push_back(each.node.holders[seen.row_level].reference);
-        const auto texts = accessibility_.texts_in(rows, time_to_read_rows, stop);
+        const auto texts = accessibility_.texts_in(rows, time_to_read_rows, stop_);
         for (std::size_t i = found.size(); i-- > 0;)
             if (!is_same_row(seen.row, texts[i])) found.erase(found.begin() + std::ptrdiff_t(i));
     }
@@ -219,10 +215,10 @@ std::optional<FoundElement> Elements::find_successor(const FoundElement& seen, c
     return std::move(found.front());
 }
 
-Result<FoundElement> Elements::find_named(const ElementTarget& target, Use use, const std::stop_token& stop) {
+Result<FoundElement> ElementFinder::find_named(const ElementTarget& target, Use use) {
     const std::string wanted = plain_name(target.name);
     const bool is_to_be_filled = use == Use::takes_value;
-    Found found = TRY(collect({wanted, target.role, 0, true}, Accessibility::Question().enough, stop));
+    Found found = TRY(collect({wanted, target.role, 0, true}, Accessibility::Question().enough));
     if (found.empty())
         return fail(
             fmt::format("no element named \"{}\" in the foreground window (it may have changed - call "
@@ -243,7 +239,7 @@ Result<FoundElement> Elements::find_named(const ElementTarget& target, Use use, 
     if (meant.size() > 1)
         return fail(
             fmt::format("{} controls are called \"{}\", so nothing was done. Choose one by its id: {}",
-                        meant.size(), target.name, offer(meant, stop)));
+                        meant.size(), target.name, offer(meant)));
 
     std::erase_if(found, [&](const FoundElement& each) { return !is_called_in_part(each, wanted); });
     leave_those_in_front(found, is_to_be_filled);
@@ -257,12 +253,12 @@ Result<FoundElement> Elements::find_named(const ElementTarget& target, Use use, 
             fmt::format("no element is called \"{}\" - find_elements lists what there is", target.name));
     return fail(fmt::format("no control is called just \"{}\", so nothing was done. These have it in their "
                             "names, use the one that you mean by its id: {}",
-                            target.name, offer(found, stop)));
+                            target.name, offer(found)));
 }
 
-std::string Elements::offer(std::vector<FoundElement> choice, const std::stop_token& stop) {
+std::string ElementFinder::offer(std::vector<FoundElement> choice) {
     constexpr std::size_t most = 12;
-    note_rows(choice, stop);
+    note_rows(choice);
     std::string offered;
     for (FoundElement& candidate : choice) {
         if (&candidate == choice.data() + most)
@@ -278,7 +274,7 @@ std::string Elements::offer(std::vector<FoundElement> choice, const std::stop_to
     return offered;
 }
 
-void Elements::note_rows(std::vector<FoundElement>& found, const std::stop_token& stop) {
+void ElementFinder::note_rows(std::vector<FoundElement>& found) {
     constexpr std::size_t most = 400;
     if (found.size() > most) return;
     struct Family {
@@ -304,7 +300,7 @@ void Elements::note_rows(std::vector<FoundElement>& found, const std::stop_token
             in_rows.push_back(each);
         }
     }
-    auto texts = accessibility_.texts_in(rows, time_to_read_rows, stop);
+    auto texts = accessibility_.texts_in(rows, time_to_read_rows, stop_);
     for (std::size_t i = 0; i < rows.size(); ++i)
         in_rows[i]->row = names_among(std::move(texts[i]));
     for (const auto& [kind, family] : families)

@@ -56,40 +56,21 @@ constexpr Role role_words[] = {
     {ControlType::separator, "separator"},
 };
 
-// What the model may call them. "tab" means the tabs, not the bar that holds them.
-constexpr Role role_filters[] = {
-    {ControlType::button, "button"},
+// What else the model may call them. "tab" means the tabs, not the bar that holds them.
+constexpr Role other_words[] = {
     {ControlType::check_box, "check"},
-    {ControlType::check_box, "checkbox"},
     {ControlType::combo_box, "combo"},
-    {ControlType::combo_box, "combobox"},
     {ControlType::combo_box, "dropdown"},
-    {ControlType::edit, "edit"},
     {ControlType::edit, "input"},
     {ControlType::edit, "field"},
     {ControlType::edit, "textbox"},
-    {ControlType::hyperlink, "link"},
     {ControlType::hyperlink, "hyperlink"},
-    {ControlType::image, "image"},
     {ControlType::list_item, "item"},
-    {ControlType::list_item, "listitem"},
-    {ControlType::list, "list"},
-    {ControlType::menu, "menu"},
-    {ControlType::menu_item, "menuitem"},
-    {ControlType::radio_button, "radio"},
     {ControlType::radio_button, "radiobutton"},
-    {ControlType::slider, "slider"},
     {ControlType::tab_item, "tab"},
-    {ControlType::tab_item, "tabitem"},
-    {ControlType::text, "text"},
     {ControlType::text, "label"},
-    {ControlType::tree_item, "treeitem"},
     {ControlType::data_item, "cell"},
-    {ControlType::data_item, "dataitem"},
     {ControlType::document, "editor"},
-    {ControlType::document, "document"},
-    {ControlType::split_button, "splitbutton"},
-    {ControlType::window, "window"},
 };
 
 } // namespace
@@ -100,14 +81,16 @@ std::string_view word_for(ControlType type) {
 }
 
 std::optional<ControlType> type_for(std::string_view role) {
+    constexpr ControlType others[] = {ControlType::image, ControlType::list, ControlType::menu,
+                                      ControlType::text, ControlType::window};
     const std::string word = lower_case(role);
-    if (const auto* found = std::ranges::find(role_filters, word, &Role::word);
-        found != std::end(role_filters))
-        return found->type;
-    const auto* told = std::ranges::find(role_words, word, &Role::word); // by our own lists of controls
-    const bool is_listed =
-        told != std::end(role_words) && std::ranges::count(interactive_types, told->type) > 0;
-    return is_listed ? std::optional(told->type) : std::nullopt;
+    const auto* found = std::ranges::find(other_words, word, &Role::word);
+    if (found != std::end(other_words)) return found->type;
+    const auto* told = std::ranges::find(role_words, word, &Role::word);
+    const bool is_filter =
+        told != std::end(role_words) &&
+        (std::ranges::count(interactive_types, told->type) > 0 || std::ranges::count(others, told->type) > 0);
+    return is_filter ? std::optional(told->type) : std::nullopt;
 }
 
 const std::vector<ControlType> interactive_types{
@@ -119,6 +102,9 @@ const std::vector<ControlType> interactive_types{
 
 const std::vector<ControlType> field_types{ControlType::edit, ControlType::combo_box, ControlType::spinner,
                                            ControlType::slider};
+
+const std::vector<ControlType> written_types{ControlType::edit, ControlType::document, ControlType::data_item,
+                                             ControlType::spinner};
 
 bool may_have_label(ControlType type) { return is_field(type) || type == ControlType::check_box; }
 

@@ -14,7 +14,7 @@ namespace zizo {
 std::string_view word_for(ControlType type); // "button", "checkbox"
 std::optional<ControlType> type_for(std::string_view role);
 
-extern const std::vector<ControlType> interactive_types, field_types;
+extern const std::vector<ControlType> interactive_types, field_types, written_types;
 
 inline bool is_field(ControlType type) { return std::ranges::count(field_types, type) > 0; }
 inline bool is_row(ControlType type) {
@@ -25,6 +25,12 @@ bool takes_value(const AccessibleNode& node);
 bool may_have_label(ControlType type);
 // Most programs call a drop-down list by what is chosen in it.
 bool lacks_own_name(const AccessibleNode& node);
+inline bool lies_in(const AccessibleNode& node, const ElementReference& holder) {
+    return std::ranges::count(node.holders, holder, &AccessibleHolder::reference) > 0;
+}
+inline bool lies_in(const AccessibleNode& node, ControlType holder) {
+    return std::ranges::count(node.holders, holder, &AccessibleHolder::type) > 0;
+}
 inline bool is_in_sight(const AccessibleNode& node) { return !node.offscreen && !node.box.empty(); }
 
 std::optional<double> number_in(std::string_view value); // that is nothing else

@@ -1,7 +1,8 @@
 // What fields and switches are called that have no name of their own: by the texts around them.
+#include "desktop/element_labels.h"
+
 #include "base/text.h"
 #include "desktop/element_kinds.h"
-#include "desktop/elements.h"
 
 #include <fmt/format.h>
 
@@ -15,15 +16,11 @@ using Nodes = std::vector<AccessibleNode>;
 
 constexpr std::int64_t overlap = 4;
 
-// Its buttons may call themselves check boxes.
-bool is_in_tool_bar(const AccessibleNode& node) {
-    return std::ranges::count(node.holders, ControlType::tool_bar, &AccessibleHolder::type) > 0;
-}
-
+// The buttons of a tool bar may call themselves check boxes.
 bool may_be_label(const AccessibleNode& node) {
     if (node.type == ControlType::text) return true;
     return (node.type == ControlType::check_box || node.type == ControlType::radio_button) &&
-           node.box.width > 2 * node.box.height && !is_in_tool_bar(node);
+           node.box.width > 2 * node.box.height && !lies_in(node, ControlType::tool_bar);
 }
 
 bool is_in_row_of(const Rect& box, const Rect& field) {
@@ -121,8 +118,7 @@ const AccessibleNode* text_beside(const AccessibleNode& control, const Nodes& ar
 // What explains a switch stands below its title, in a part of the row that holds nothing else.
 const AccessibleNode& title_above(const AccessibleNode& text, const Nodes& nodes, const Nodes& around) {
     const auto lies_beside = [&](const AccessibleNode& node) {
-        return !text.holders.empty() && std::ranges::count(node.holders, text.holders.front().reference,
-                                                           &AccessibleHolder::reference) > 0;
+        return !text.holders.empty() && lies_in(node, text.holders.front().reference);
     };
     const auto is_true_of_switch = [&](const auto& holds) {
         return std::ranges::any_of(
@@ -141,9 +137,7 @@ const AccessibleNode& title_above(const AccessibleNode& text, const Nodes& nodes
 
 } // namespace
 
-// The text that was found may be that of a field without a name.
-void Elements::add_labelled_fields(WindowId window, Accessibility::Question question,
-                                   std::vector<AccessibleNode>& nodes, const std::stop_token& stop) {
+void add_labelled_fields(Nodes& nodes, Accessibility::Question question, const AskWindow& ask) {
     const bool only_other_types = !question.types.empty() && !may_have_label(question.types.front());
     const bool has_label = std::ranges::any_of(nodes, may_be_label);
     if (only_other_types || (question.types.empty() && !has_label)) return;
@@ -153,18 +147,16 @@ void Elements::add_labelled_fields(WindowId window, Accessibility::Question ques
     }
     question.wanted = lacks_own_name;
     question.hidden_too = false;
-    auto fields = accessibility_.descendants(window, question, stop);
+    auto fields = ask(question);
     if (!fields) return;
-    name_by_labels(window, *fields, stop);
+    name_by_labels(*fields, ask);
     std::erase_if(*fields, [&](const AccessibleNode& field) {
         return std::ranges::count(nodes, field.reference, &AccessibleNode::reference) > 0;
     });
     std::ranges::move(*fields, std::back_inserter(nodes));
 }
 
-// Many forms only put a text, or a check box that switches the field on, beside it.
-void Elements::name_by_labels(WindowId window, std::vector<AccessibleNode>& nodes,
-                              const std::stop_token& stop) {
+void name_by_labels(Nodes& nodes, const AskWindow& ask) {
     const auto lacks_name = [](const AccessibleNode& node) {
         return lacks_own_name(node) && is_in_sight(node);
     };
@@ -172,14 +164,12 @@ void Elements::name_by_labels(WindowId window, std::vector<AccessibleNode>& node
     constexpr ControlType labels[] = {ControlType::text, ControlType::check_box, ControlType::radio_button};
     std::vector<ControlType> types = field_types;
     types.insert(types.end(), std::begin(labels), std::end(labels));
-    const auto around = accessibility_.descendants(
-        window,
-        {.types = std::move(types),
-         .wanted = [](const AccessibleNode& node) { return is_field(node.type) || !is_blank(node.name); },
-         .hidden_too = false,
-         .enough = 3 * nodes.size() + 100, // they stand near the fields, also in the tree
-         .limit = 2s},
-        stop);
+    const auto around =
+        ask({.types = std::move(types),
+             .wanted = [](const AccessibleNode& node) { return is_field(node.type) || !is_blank(node.name); },
+             .hidden_too = false,
+             .enough = 3 * nodes.size() + 100, // they stand near the fields, also in the tree
+             .limit = 2s});
     if (!around) return;
     std::vector<const AccessibleNode*> units;
     for (const AccessibleNode& each : *around)

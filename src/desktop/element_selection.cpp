@@ -1,3 +1,4 @@
+// What the user has begun where a run is about to type.
 #include "base/text.h"
 #include "desktop/elements.h"
 
@@ -6,47 +7,40 @@
 namespace zizo {
 
 // Some programs still offer as selected what no longer is. So the field has to say so too.
-std::string Elements::users_selection(const DesktopWindow& window, Clipboard& clipboard,
-                                      std::stop_token stop) {
-    if (!AgentWindow(windows_, run_).is_selection_users(window.id)) return {};
-    std::string selected = clipboard.selected_in(window.id);
-    if (selected.empty() || keyboard_.types_into_terminal(window, stop)) return {};
-    const Accessibility::Question question{
-        .types = {ControlType::document, ControlType::edit, ControlType::text},
-        .hidden_too = false,
-        .limit = 1s};
-    const auto fields =
-        accessibility_.descendants(window.id, question, stop).value_or(std::vector<AccessibleNode>());
-    const bool is_still_selected = std::ranges::any_of(fields, [&](const AccessibleNode& field) {
-        return field.has_focus && accessibility_.has_selected_text(field.reference, 1s, stop) == true;
-    });
+std::string Elements::users_selection(Clipboard& clipboard) {
+    if (!run_window().is_selection_users(window_.id)) return {};
+    std::string selected = clipboard.selected_in(window_.id);
+    if (selected.empty() || keyboard_.types_into_terminal(window_, stop_)) return {};
+    const bool is_still_selected =
+        std::ranges::any_of(texts_with_keyboard(), [&](const AccessibleNode& text) {
+            return accessibility_.has_selected_text(text.reference, 1s, stop_) == true;
+        });
     return is_still_selected ? selected : "";
 }
 
 // Whatever is typed there goes behind it, and is run with it.
-std::string Elements::users_unsent_line(const DesktopWindow& window, std::stop_token stop) {
+std::string Elements::users_unsent_line() {
     static constexpr std::string_view prompts[] = {"$ ", "# ", "% ", "> ", "❯ ", "➜ ", "» "};
-    if (!AgentWindow(windows_, run_).is_selection_users(window.id) ||
-        !keyboard_.types_into_terminal(window, stop))
+    if (!run_window().is_selection_users(window_.id) || !keyboard_.types_into_terminal(window_, stop_))
         return {};
-    const auto terminals =
-        accessibility_
-            .descendants(window.id,
-                         {.types = {ControlType::document, ControlType::edit, ControlType::text},
-                          .hidden_too = false,
-                          .limit = 1s},
-                         stop)
-            .value_or(std::vector<AccessibleNode>());
-    const auto terminal = std::ranges::find_if(terminals, &AccessibleNode::has_focus);
-    const auto line = terminal == terminals.end()
+    const Nodes terminals = texts_with_keyboard();
+    const auto line = terminals.empty()
                           ? std::nullopt
-                          : accessibility_.line_before_caret(terminal->reference, 1s, std::move(stop));
+                          : accessibility_.line_before_caret(terminals.front().reference, 1s, stop_);
     if (!line) return {};
     std::size_t begin = line->size();
     for (const std::string_view prompt : prompts)
         if (const std::size_t at = line->find(prompt); at != line->npos)
             begin = std::min(begin, at + prompt.size());
     return std::string(trim(std::string_view(*line).substr(begin)));
+}
+
+ElementFinder::Nodes Elements::texts_with_keyboard() {
+    Nodes texts = ask({.types = {ControlType::document, ControlType::edit, ControlType::text},
+                       .hidden_too = false,
+                       .limit = 1s});
+    std::erase_if(texts, std::not_fn(&AccessibleNode::has_focus));
+    return texts;
 }
 
 } // namespace zizo

@@ -40,11 +40,11 @@ protected:
         return testing::AssertionFailure() << shop->title() << " after " << answer;
     }
     void move_down(int pixels) {
-        const auto before = agent.elements.locate_element({"Refund"}).value();
+        const auto before = agent.elements().locate_element({"Refund"}).value();
         run({"xdotool", "windowmove", "--relative", std::to_string(shop->window()), "0",
              std::to_string(pixels)});
         ASSERT_TRUE(eventually([&] {
-            return agent.elements.locate_element({"Refund"}).value_or(before).y >= before.y + pixels;
+            return agent.elements().locate_element({"Refund"}).value_or(before).y >= before.y + pixels;
         }));
     }
 
@@ -169,7 +169,7 @@ TEST_P(ShopInQt, HasButtonsWhoseMenusAreOpened) {
     for (const auto& [button, choice] : {std::pair("Wrapping", "As a gift"), {"Pay", "With a receipt"}}) {
         EXPECT_THAT(agent.use("expand", button), HasSubstr("Expanded button"));
         ASSERT_TRUE(eventually([&] {
-            const auto item = agent.elements.locate_element({choice});
+            const auto item = agent.elements().locate_element({choice});
             return item && item->clickable();
         })) << button;
         EXPECT_TRUE(tells(choice, agent.use("click", choice))) << "and the button did nothing else";
@@ -199,7 +199,7 @@ TEST_F(ShopInGtk4, HasMenusAndPopoversThatAreHitWhereTheyAre) {
         open(scale);
         EXPECT_THAT(click_when_shown("Invoice"), HasSubstr(R"(button \"Invoice\")"));
         EXPECT_TRUE(tells("Properties", click_when_shown("Properties")));
-        ASSERT_TRUE(eventually([&] { return !agent.elements.locate_element({"Properties"}); }));
+        ASSERT_TRUE(eventually([&] { return !agent.elements().locate_element({"Properties"}); }));
         click_when_shown("Delivery");
         const std::string answer = click_when_shown("Express");
         EXPECT_TRUE(tells("express", answer));
@@ -296,14 +296,14 @@ TEST_P(Preferences, HaveRowsThatAreChosenOutOfSight) {
 }
 
 TEST_P(Preferences, HaveContextMenusThatAreMeantBeforeTheMenuBar) {
-    ASSERT_TRUE(agent.input->move_pointer(agent.elements.locate_element({"Row 3"}).value().center()));
+    ASSERT_TRUE(agent.input->move_pointer(agent.elements().locate_element({"Row 3"}).value().center()));
     ASSERT_TRUE(agent.input->click(MouseButton::right));
     ASSERT_TRUE(agent.come_to_find("Rename"));
     EXPECT_TRUE(holds("removed=row", agent.use("click", "Remove")));
-    EXPECT_TRUE(eventually([&] { return !agent.elements.locate_element({"Rename"}); }));
+    EXPECT_TRUE(eventually([&] { return !agent.elements().locate_element({"Rename"}); }));
     EXPECT_TRUE(holds("removed=all", agent.use("click", "Remove")));
 
-    ASSERT_TRUE(agent.input->move_pointer(agent.elements.locate_element({"Row 1"}).value().center()));
+    ASSERT_TRUE(agent.input->move_pointer(agent.elements().locate_element({"Row 1"}).value().center()));
     ASSERT_TRUE(agent.input->click(MouseButton::right));
     ASSERT_TRUE(agent.come_to_find("Rename"));
     const std::string answer = agent.use("click", "Remove");
@@ -347,7 +347,7 @@ TEST_P(PreferencesInQt, HaveButtonsInABarThatStayDown) {
 }
 
 TEST_P(PreferencesInQt, HaveItemsInSeveralMenus) {
-    ASSERT_TRUE(agent.input->move_pointer(agent.elements.locate_element({"Row 3"}).value().center()));
+    ASSERT_TRUE(agent.input->move_pointer(agent.elements().locate_element({"Row 3"}).value().center()));
     ASSERT_TRUE(agent.input->click(MouseButton::right));
     ASSERT_TRUE(agent.come_to_find("Rename"));
     agent.call("press_key", {{"keys", "escape"}});
@@ -375,7 +375,7 @@ TEST(Firefox, HasOnlyTheControlsOfTheTabInFront) {
     std::vector<ElementRecord> fields;
     ASSERT_TRUE(eventually(
         [&] {
-            fields = agent.elements.find_elements({"First field"}).value_or(fields);
+            fields = agent.elements().find_elements({"First field"}).value_or(fields);
             return !fields.empty();
         },
         60s));
@@ -488,7 +488,7 @@ TEST(SecondMonitor, IsPicturedAndClickedWhereThePictureShowsIt) {
     run({"xmodmap", "-e", "pointer = 3 2 1"}); // of a left-handed user
     const OpenProgram shop({TEST_SHOP, "-qwindowgeometry", "+1000+400"}, "Shop");
     ASSERT_TRUE(agent.come_to_find("Express"));
-    const Point box = agent.elements.locate_element({"Express"})->center();
+    const Point box = agent.elements().locate_element({"Express"})->center();
     run({"xdotool", "mousemove", "1700", "900"});
     agent.call("capture_screen");
     EXPECT_THAT(agent.call("click", {{"x", box.x - 800}, {"y", (box.y - 200) / 0.8}}),

@@ -32,11 +32,16 @@ protected:
 
     std::vector<std::string> names(const ElementQuery& query) {
         std::vector<std::string> names;
-        const auto found = elements_.find_elements(query);
+        const auto found = elements().find_elements(query);
         EXPECT_TRUE(found);
         for (const auto& element : found.value_or(std::vector<ElementRecord>()))
             names.push_back(element.name);
         return names;
+    }
+
+    Elements elements(std::stop_token stop = {}) {
+        const WindowId window = AgentWindow(windows_, run_).window_to_read().value_or(0);
+        return {windows_, controls_, keyboard_, mouse_, run_, windows_.describe(window), stop};
     }
 
     Workers workers_;
@@ -48,7 +53,6 @@ protected:
     Keyboard keyboard_{input_, clipboard_, windows_, focus_, workers_};
     Mouse mouse_{input_};
     DesktopState run_;
-    Elements elements_{windows_, controls_, keyboard_, mouse_, run_};
 };
 
 using Names = std::vector<std::string>;
@@ -64,16 +68,16 @@ TEST_F(ElementsTest, are_found_by_text_the_best_first) {
     controls_.nodes = {look, by_id, hidden, control(ControlType::button, "OK"),
                        control(ControlType::button, "Cancel")};
     EXPECT_EQ(names({.query = " ok "}), (Names{"OK", "OK", "Search", "Accept"}));
-    EXPECT_FALSE(elements_.find_elements({.query = "ok"})->front().offscreen);
+    EXPECT_FALSE(elements().find_elements({.query = "ok"})->front().offscreen);
 
     auto closed = control(ControlType::edit, "Name");
     closed.hidden = closed.offscreen = true;
     controls_.nodes = {closed, control(ControlType::edit, "Name:")};
-    EXPECT_EQ(elements_.locate_element({"name", "edit", {}})->name, "Name:");
+    EXPECT_EQ(elements().locate_element({"name", "edit", {}})->name, "Name:");
 
     controls_.nodes = {control(ControlType::menu_item, "Find Next   "),
                        control(ControlType::menu_item, "Find...   ")};
-    EXPECT_EQ(elements_.locate_element({"Find", "", {}})->name, "Find...   ");
+    EXPECT_EQ(elements().locate_element({"Find", "", {}})->name, "Find...   ");
 }
 
 TEST_F(ElementsTest, are_listed_when_somebody_can_use_them) {
@@ -149,35 +153,35 @@ TEST_F(ElementsTest, without_names_are_called_by_the_texts_of_their_row) {
     unseen.offscreen = true;
     controls_.nodes = {unseen, control(ControlType::text, "Find:", {10, 10, 60, 20}),
                        control(ControlType::edit, "", {80, 10, 200, 20})};
-    EXPECT_EQ(elements_.locate_element({"Find"})->role, "edit");
+    EXPECT_EQ(elements().locate_element({"Find"})->role, "edit");
 
     auto type = control(ControlType::combo_box, "Front to back", {80, 10, 200, 20});
     type.value = type.name;
     controls_.nodes = {control(ControlType::text, "Card type:", {10, 10, 60, 20}), type,
                        control(ControlType::text, "Front:", {10, 40, 60, 20}),
                        control(ControlType::edit, "", {80, 40, 200, 20})};
-    EXPECT_EQ(elements_.locate_element({"Front"})->role, "edit") << "not what the list shows";
+    EXPECT_EQ(elements().locate_element({"Front"})->role, "edit") << "not what the list shows";
 }
 
 TEST_F(ElementsTest, have_short_texts) {
     controls_.nodes = {control(ControlType::button, std::string(200, 'a') + "end")};
-    EXPECT_EQ(elements_.find_elements({})->front().name, std::string(160, 'a') + "…");
+    EXPECT_EQ(elements().find_elements({})->front().name, std::string(160, 'a') + "…");
     EXPECT_TRUE(names({.query = "end"}).empty());
 }
 
 TEST_F(ElementsTest, keep_their_ids) {
     controls_.nodes = {control(ControlType::button, "Send"), control(ControlType::edit, "To")};
     ASSERT_EQ(names({}).size(), 2u);
-    EXPECT_EQ(elements_.resolve_element_target(" u2 ", "", "")->seen->record.name, "To");
-    EXPECT_EQ(elements_.resolve_element_target("u3", "Send", "button")->name, "Send");
-    EXPECT_EQ(elements_.resolve_element_target("u3", "", "").error().sentence,
+    EXPECT_EQ(resolve_element_target(run_, " u2 ", "", "")->seen->record.name, "To");
+    EXPECT_EQ(resolve_element_target(run_, "u3", "Send", "button")->name, "Send");
+    EXPECT_EQ(resolve_element_target(run_, "u3", "", "").error().sentence,
               "no element \"u3\" in the last find_elements result - call find_elements again (the window "
               "changed) or "
               "pass name");
-    EXPECT_EQ(elements_.resolve_element_target("", " ", "button").error().sentence,
+    EXPECT_EQ(resolve_element_target(run_, "", " ", "button").error().sentence,
               "pass id (from find_elements) or name");
-    EXPECT_EQ(elements_.find_elements({.query = "to"})->front().id, "u3");
-    EXPECT_EQ(elements_.resolve_element_target("u1", "", "")->seen->record.name, "Send");
+    EXPECT_EQ(elements().find_elements({.query = "to"})->front().id, "u3");
+    EXPECT_EQ(resolve_element_target(run_, "u1", "", "")->seen->record.name, "Send");
 }
 
 TEST_F(ElementsTest, act_on_no_selection_that_only_the_user_has_seen) {
@@ -190,10 +194,10 @@ TEST_F(ElementsTest, act_on_no_selection_that_only_the_user_has_seen) {
     for (const auto& [name, acts_on_it] : {std::pair("Delete", true), std::pair("Send", true),
                                            std::pair("File", false), std::pair("Inbox", false)}) {
         run_.pictured_windows = {{.id = 7, .seen_at = std::chrono::steady_clock::now()}};
-        EXPECT_TRUE(elements_.click({name, "", {}}));
+        EXPECT_TRUE(elements().click({name, "", {}}));
         past.windows[7].clicked_in = std::chrono::steady_clock::now();
-        EXPECT_EQ(elements_.click({name, "", {}}).has_value(), !acts_on_it) << name;
-        EXPECT_TRUE(elements_.click({name, "", {}})) << "the model has been told";
+        EXPECT_EQ(elements().click({name, "", {}}).has_value(), !acts_on_it) << name;
+        EXPECT_TRUE(elements().click({name, "", {}})) << "the model has been told";
     }
 }
 
@@ -211,7 +215,7 @@ TEST_F(ElementsTest, are_found_again_when_their_list_is_drawn_anew) {
     draw("before");
     ASSERT_EQ(names({.query = "Emma"}).size(), 2u);
     draw("after");
-    EXPECT_TRUE(elements_.click(*elements_.resolve_element_target("u1", "", "")));
+    EXPECT_TRUE(elements().click(*resolve_element_target(run_, "u1", "", "")));
     EXPECT_EQ(input_.done, (Names{"move 20,20", "left 1"}));
 }
 
@@ -230,7 +234,7 @@ TEST_F(ElementsTest, are_brought_into_sight_by_no_bar_of_what_lies_beside_them) 
         bar.value = "0";
         bar.holders = holders;
     }
-    ASSERT_TRUE(elements_.click({"Add", "", {}}));
+    ASSERT_TRUE(elements().click({"Add", "", {}}));
     EXPECT_EQ(controls_.done.front(), "set outer");
 }
 
@@ -245,9 +249,9 @@ TEST_F(ElementsTest, are_filled_when_new_ones_have_taken_their_places) {
         field.has_focus = true;
     };
     draw("first", "");
-    ASSERT_TRUE(elements_.find_elements({}));
+    ASSERT_TRUE(elements().find_elements({}));
     const auto fill = [&] {
-        return elements_.set_value(*elements_.resolve_element_target("u1", "", ""), "cat");
+        return elements().set_value(*resolve_element_target(run_, "u1", "", ""), "cat");
     };
     draw("second", "");
     input_.pressed = [&] { controls_.nodes.back().value = "cat"; };
@@ -270,18 +274,18 @@ TEST_F(ElementsTest, show_in_a_field_the_row_that_was_clicked) {
     run_.history = [&] { return past; };
     AgentWindow(windows_, run_).begin_in(7);
     run_.pictured_windows = {{.id = 7, .seen_at = std::chrono::steady_clock::now()}};
-    ASSERT_TRUE(elements_.find_elements({}));
+    ASSERT_TRUE(elements().find_elements({}));
     for (const char* shown : {"Hello", "09:30"})
         for (const bool user_has_clicked : {false, true}) {
-            ASSERT_TRUE(elements_.click({"Hello", "", {}}));
+            ASSERT_TRUE(elements().click({"Hello", "", {}}));
             field.value = shown;
             if (user_has_clicked) past.windows[7].clicked_in = std::chrono::steady_clock::now();
             input_.pressed = [&] { field.value = "Good day"; };
-            EXPECT_EQ(elements_.set_value({"Text", "", {}}, "Good day").has_value(), !user_has_clicked);
+            EXPECT_EQ(elements().set_value({"Text", "", {}}, "Good day").has_value(), !user_has_clicked);
         }
     for (const char* shown : {"his own", "Another row"}) {
         field.value = shown;
-        EXPECT_FALSE(elements_.set_value({"Text", "", {}}, "Good day")) << shown;
+        EXPECT_FALSE(elements().set_value({"Text", "", {}}, "Good day")) << shown;
     }
     run_.looked_at = std::chrono::steady_clock::now();
     run_.pictured_windows = {{.id = 7, .seen_at = run_.looked_at}};
@@ -292,10 +296,10 @@ TEST_F(ElementsTest, show_in_a_field_the_row_that_was_clicked) {
     run_.told_values[below.reference] = "before";
     controls_.nodes.push_back(below);
     input_.pressed = [&] { controls_.nodes.front().value = "Good day"; };
-    EXPECT_TRUE(elements_.set_value({"Text", "", {}}, "Good day")) << "the model has its picture";
+    EXPECT_TRUE(elements().set_value({"Text", "", {}}, "Good day")) << "the model has its picture";
     run_.looked_at = std::chrono::steady_clock::now();
     input_.pressed = [&] { controls_.nodes.back().value = "Good night"; };
-    EXPECT_TRUE(elements_.set_value({"Below", "", {}}, "Good night")) << "and fills the next field, too";
+    EXPECT_TRUE(elements().set_value({"Below", "", {}}, "Good night")) << "and fills the next field, too";
 }
 
 TEST_F(ElementsTest, fill_in_a_file_name_whose_ending_the_program_has_changed) {
@@ -308,9 +312,9 @@ TEST_F(ElementsTest, fill_in_a_file_name_whose_ending_the_program_has_changed) {
           std::tuple("Plan.pdf", "Report.pdf", false), std::tuple("12.50", "12.75", false),
           std::tuple("Dr. Abel", "Dr. Bell", false)}) {
         field.value = told;
-        ASSERT_TRUE(elements_.find_elements({}));
+        ASSERT_TRUE(elements().find_elements({}));
         field.value = now;
-        EXPECT_EQ(elements_.set_value({"File name", "", {}}, "soup.txt").has_value(), may_go) << now;
+        EXPECT_EQ(elements().set_value({"File name", "", {}}, "soup.txt").has_value(), may_go) << now;
     }
 }
 
@@ -322,8 +326,10 @@ TEST_F(ElementsTest, tell_what_the_user_has_begun_in_a_terminal) {
           std::pair("[root@home /etc]# cat a > b", "cat a > b"), std::pair("Password:", ""),
           std::pair("", "")}) {
         controls_.before_caret = line;
-        EXPECT_EQ(elements_.users_unsent_line({.id = 7, .program = "gnome-terminal"}), begun) << line;
-        EXPECT_EQ(elements_.users_unsent_line({.id = 7, .program = "gedit"}), "") << line;
+        windows_.windows[0].program = "gnome-terminal";
+        EXPECT_EQ(elements().users_unsent_line(), begun) << line;
+        windows_.windows[0].program = "gedit";
+        EXPECT_EQ(elements().users_unsent_line(), "") << line;
     }
 }
 
@@ -332,14 +338,14 @@ TEST_F(ElementsTest, of_one_name_are_told_apart_by_their_ids) {
     for (int row = 0; row < 100; ++row)
         controls_.nodes.push_back(control(ControlType::button, "Delete", {10, row * 30, 20, 20}));
     ASSERT_EQ(names({.limit = 100}).size(), 100u);
-    const auto target = elements_.resolve_element_target("u78", "", "");
-    ASSERT_TRUE(elements_.perform_action(*target, ElementAction::invoke));
+    const auto target = resolve_element_target(run_, "u78", "", "");
+    ASSERT_TRUE(elements().perform_action(*target, ElementAction::invoke));
     EXPECT_EQ(input_.done, (Names{"move 20,2320", "left 1"}));
 }
 
 TEST_F(ElementsTest, are_meant_by_all_of_their_name) {
     const auto meant = [&](const char* name) {
-        const auto found = elements_.locate_element({name, "", {}});
+        const auto found = elements().locate_element({name, "", {}});
         return found ? found->name : "none";
     };
     controls_.nodes = {
@@ -387,7 +393,7 @@ TEST_F(ElementsTest, are_filled_without_a_key_for_the_window_that_the_user_turns
         windows_.windows.insert(windows_.windows.begin(), {.id = 8, .title = "His letter"});
         past.windows[8].clicked_in = std::chrono::steady_clock::now();
     };
-    EXPECT_TRUE(elements_.set_value({"Text", "", {}}, "a"));
+    EXPECT_TRUE(elements().set_value({"Text", "", {}}, "a"));
     EXPECT_EQ(waits, 1);
 }
 
@@ -398,20 +404,20 @@ TEST_F(ElementsTest, say_what_they_cannot_do) {
     const auto message = [](const Result<Elements::Done>& result) {
         return result ? result->message : result.error().sentence;
     };
-    EXPECT_EQ(message(elements_.perform_action({"Send", "", {}}, ElementAction::toggle)),
+    EXPECT_EQ(message(elements().perform_action({"Send", "", {}}, ElementAction::toggle)),
               "element has no Toggle pattern");
-    EXPECT_EQ(message(elements_.perform_action({"Send", "", {}}, ElementAction::focus)), "focused");
-    EXPECT_EQ(message(elements_.set_value({"Number", "", {}}, "1")), "the field is read-only");
-    EXPECT_EQ(message(elements_.set_value({"Send", "", {}}, "1")),
+    EXPECT_EQ(message(elements().perform_action({"Send", "", {}}, ElementAction::focus)), "focused");
+    EXPECT_EQ(message(elements().set_value({"Number", "", {}}, "1")), "the field is read-only");
+    EXPECT_EQ(message(elements().set_value({"Send", "", {}}, "1")),
               "\"Send\" is a button and takes no text - find_elements lists the fields");
-    ASSERT_TRUE(elements_.find_elements({"send"}));
-    EXPECT_EQ(message(elements_.set_value(elements_.resolve_element_target("u1", "", "").value(), "1")),
+    ASSERT_TRUE(elements().find_elements({"send"}));
+    EXPECT_EQ(message(elements().set_value(resolve_element_target(run_, "u1", "", "").value(), "1")),
               "\"Send\" is a button and takes no text - find_elements lists the fields");
     controls_.nodes[2].has_focus = true;
     input_.pressed = [&] { controls_.nodes[2].value = std::string(81, 'x'); };
-    EXPECT_EQ(message(elements_.set_value({"To", "edit", {}}, std::string(81, 'x'))),
+    EXPECT_EQ(message(elements().set_value({"To", "edit", {}}, std::string(81, 'x'))),
               "value set (now \"" + std::string(80, 'x') + "…\")");
-    EXPECT_EQ(message(elements_.set_value({"Gone", "", {}}, "1")),
+    EXPECT_EQ(message(elements().set_value({"Gone", "", {}}, "1")),
               "no element named \"Gone\" in the foreground window (it may have changed - call find_elements "
               "again)");
 }
@@ -420,7 +426,7 @@ TEST_F(ElementsTest, say_nothing_of_a_mark_when_the_click_was_broken_off) {
     controls_.nodes = {control(ControlType::check_box, "Sensitive", {10, 10, 20, 20})};
     std::stop_source users_keys;
     input_.pressed = [&] { users_keys.request_stop(); };
-    const auto done = elements_.click({"Sensitive", "", {}}, users_keys.get_token());
+    const auto done = elements(users_keys.get_token()).click({"Sensitive", "", {}});
     ASSERT_TRUE(done);
     EXPECT_EQ(done->message, "clicked") << "whether it is still unchecked isn't known";
 }
@@ -434,7 +440,7 @@ TEST_F(ElementsTest, say_whether_a_list_has_taken_the_choice) {
             else if (takes_it)
                 controls_.nodes.front().value = "Belgium";
         };
-        const auto done = elements_.set_value({"Country", "", {}}, "Belgium");
+        const auto done = elements().set_value({"Country", "", {}}, "Belgium");
         ASSERT_TRUE(done) << done.error().sentence;
         EXPECT_TRUE(done->message.starts_with(takes_it ? "chose" : "clicked")) << done->message;
         EXPECT_EQ(done->changed, takes_it ? std::optional(true) : std::nullopt);
@@ -448,7 +454,7 @@ TEST_F(ElementsTest, leave_no_list_open_that_does_not_tell_what_it_offers) {
         const std::vector<Rect> list{{10, 40, 20, 20}};
         windows_.open_lists = windows_.open_lists.empty() ? list : std::vector<Rect>();
     };
-    EXPECT_FALSE(elements_.set_value({"Country", "", {}}, "Belgium"));
+    EXPECT_FALSE(elements().set_value({"Country", "", {}}, "Belgium"));
     EXPECT_EQ(input_.done, (Names{"move 20,20", "left 1", "press 1 keys"}));
     EXPECT_TRUE(windows_.open_lists.empty());
 }
@@ -458,12 +464,10 @@ TEST_F(ElementsTest, of_our_own_windows_are_out_of_reach) {
     windows_.windows.insert(windows_.windows.begin(), {.id = 1, .title = "Zuze Vuvurar", .ours = true});
     const std::string refusal =
         "the foreground window is Zuze Vuvurar itself - focus_window the app you want to inspect first";
-    EXPECT_EQ(elements_.find_elements({}).error().sentence, refusal);
-    EXPECT_EQ(elements_.perform_action({"Allow", "", {}}, ElementAction::invoke).error().sentence, refusal);
-    EXPECT_TRUE(controls_.done.empty());
+    EXPECT_EQ(AgentWindow(windows_, run_).window_to_read().error().sentence, refusal);
 
     run_.target = {7, "Mail"};
-    EXPECT_TRUE(elements_.find_elements({}));
+    EXPECT_TRUE(elements().find_elements({}));
     EXPECT_EQ(windows_.foreground(), 1u) << "who only reads takes the keyboard from nobody";
 }
 
@@ -488,16 +492,16 @@ TEST_P(TextEditor, can_be_found_and_filled) {
         "Mousepad");
     Hands hands;
     ASSERT_TRUE(hands.come_to_find("", "edit"));
-    ASSERT_TRUE(hands.elements.set_value({"", "edit", {}}, "Dear Ann,\nĝis! 🚀"));
+    ASSERT_TRUE(hands.elements().set_value({"", "edit", {}}, "Dear Ann,\nĝis! 🚀"));
     EXPECT_TRUE(hands.come_to_find("dear ann,\nĝis! 🚀"));
-    ASSERT_TRUE(hands.elements.set_value({"dear ann", "edit", {}}, "Another text"));
+    ASSERT_TRUE(hands.elements().set_value({"dear ann", "edit", {}}, "Another text"));
     EXPECT_TRUE(hands.come_to_find("another text"));
     EXPECT_TRUE(!chinese || chinese->engine() == "pinyin");
     ASSERT_TRUE(hands.keyboard.press_key_combo("ctrl+a"));
     ASSERT_TRUE(hands.keyboard.type_unicode_text("hello, my friend: "));
     ASSERT_TRUE(hands.keyboard.paste_text("a pasted text"));
     EXPECT_TRUE(hands.come_to_find("hello, my friend: a pasted text"));
-    ASSERT_TRUE(hands.elements.perform_action({"About", "menuitem", {}}, ElementAction::invoke));
+    ASSERT_TRUE(hands.elements().perform_action({"About", "menuitem", {}}, ElementAction::invoke));
     EXPECT_TRUE(eventually(
         [&] { return hands.windows->describe(hands.windows->foreground()).title.contains("About"); }));
 }
@@ -514,10 +518,10 @@ TEST(Elements, are_filled_without_shortcuts_and_chosen_by_their_arrows) {
         {"/usr/bin/python3", TEST_PROGRAMS "/preferences.py", (folder / "held").string()}, "Preferences");
     ASSERT_TRUE(hands.come_to_find("Database Name"));
     for (const char* name : {"Letters", "Bills"})
-        EXPECT_TRUE(hands.elements.set_value({"Database Name"}, name));
-    EXPECT_TRUE(hands.elements.set_value({"Sign"}, "Comma")) << "its field takes no text";
-    EXPECT_TRUE(hands.elements.set_value({"Most connections"}, "+7")) << "which a program reads by itself";
-    EXPECT_TRUE(hands.elements.set_value({"Unit"}, "Mile")) << "from a list in a window of its own";
+        EXPECT_TRUE(hands.elements().set_value({"Database Name"}, name));
+    EXPECT_TRUE(hands.elements().set_value({"Sign"}, "Comma")) << "its field takes no text";
+    EXPECT_TRUE(hands.elements().set_value({"Most connections"}, "+7")) << "which a program reads by itself";
+    EXPECT_TRUE(hands.elements().set_value({"Unit"}, "Mile")) << "from a list in a window of its own";
     const std::string held = "database=Bills\nsign=Comma\nlimit=7\nunit=Mile\n";
     EXPECT_TRUE(eventually([&] { return read_file(folder / "held") == held; }))
         << read_file(folder / "held").value_or("");
@@ -529,9 +533,9 @@ TEST(Elements, tell_and_take_a_number_with_its_unit) {
     Hands hands;
     const OpenProgram program({TEST_PREFERENCES, (folder / "held").string()}, "Preferences");
     ASSERT_TRUE(hands.come_to_find("Pause", "spinner"));
-    EXPECT_EQ(hands.elements.locate_element({"Pause"})->value, "0 minutes");
+    EXPECT_EQ(hands.elements().locate_element({"Pause"})->value, "0 minutes");
     for (const bool changes : {true, false}) {
-        const auto done = hands.elements.set_value({"Pause"}, "7 minutes");
+        const auto done = hands.elements().set_value({"Pause"}, "7 minutes");
         ASSERT_TRUE(done) << done.error().sentence;
         EXPECT_EQ(done->message, "value set (now \"7 minutes\")");
         EXPECT_EQ(done->changed, changes);
@@ -546,7 +550,7 @@ TEST(Elements, are_scrolled_into_sight_by_the_bar_beside_them) {
     const OpenProgram program({TEST_PREFERENCES, (folder / "held").string()}, "Preferences");
     ASSERT_TRUE(hands.come_to_find("Note 1", "edit"));
     for (const char* name : {"Note 20", "Note 2"}) {
-        const auto done = hands.elements.set_value({name}, "a");
+        const auto done = hands.elements().set_value({name}, "a");
         ASSERT_TRUE(done) << done.error().sentence;
     }
     EXPECT_EQ(read_file(folder / "held"), "Note 2=a\nNote 20=a\n");
@@ -558,7 +562,7 @@ TEST(Elements, are_checked_as_a_group) {
     Hands hands;
     const OpenProgram program({TEST_PREFERENCES, (folder / "held").string()}, "Preferences");
     ASSERT_TRUE(hands.come_to_find("Reminders", "checkbox"));
-    const auto done = hands.elements.click({"Reminders"});
+    const auto done = hands.elements().click({"Reminders"});
     ASSERT_TRUE(done) << done.error().sentence;
     EXPECT_EQ(done->changed, true);
     EXPECT_EQ(read_file(folder / "held"), "reminders=False\n");
@@ -570,10 +574,10 @@ TEST(Elements, take_a_time_as_a_whole) {
     Hands hands;
     const OpenProgram program({TEST_PREFERENCES, (folder / "held").string()}, "Preferences");
     ASSERT_TRUE(hands.come_to_find("Start", "spinner"));
-    const auto done = hands.elements.set_value({"Start"}, "14:30");
+    const auto done = hands.elements().set_value({"Start"}, "14:30");
     ASSERT_TRUE(done) << done.error().sentence;
     EXPECT_EQ(done->message, "value set (now \"14:30\")");
-    EXPECT_EQ(hands.elements.set_value({"Start"}, "2 p.m.").error().sentence,
+    EXPECT_EQ(hands.elements().set_value({"Start"}, "2 p.m.").error().sentence,
               "set value failed: the field still holds \"14:30\"");
     EXPECT_EQ(read_file(folder / "held"), "start=14:30\n");
 }
@@ -586,7 +590,7 @@ TEST(Elements, without_names_are_switches_of_their_rows) {
         {"/usr/bin/python3", TEST_PROGRAMS "/preferences.py", (folder / "held").string()}, "Preferences");
     ASSERT_TRUE(hands.come_to_find("Sound", "checkbox"));
     for (const char* name : {"Over-Amplification", "Sound"}) {
-        const auto done = hands.elements.click({name});
+        const auto done = hands.elements().click({name});
         ASSERT_TRUE(done) << done.error().sentence;
         EXPECT_EQ(done->changed, true) << name;
     }
@@ -602,7 +606,7 @@ TEST(Elements, in_menus_of_gtk_2_are_found_when_these_open) {
         "Picture");
     ASSERT_TRUE(hands.come_to_find("Image"));
     for (const char* name : {"Scale", "Undo", "Crop"}) {
-        const auto done = hands.elements.click({name});
+        const auto done = hands.elements().click({name});
         ASSERT_TRUE(done) << done.error().sentence;
         EXPECT_TRUE(eventually([&] { return program.title() == "Picture: " + std::string(name); })) << name;
     }
@@ -614,11 +618,11 @@ TEST(Elements, are_clicked_beside_a_list_of_suggestions) {
     Hands hands;
     const OpenProgram program({"/usr/bin/python3", TEST_PROGRAMS "/suggestions.py"}, "Form");
     ASSERT_TRUE(hands.come_to_find("City"));
-    ASSERT_TRUE(hands.elements.click({"City", "edit", {}}));
+    ASSERT_TRUE(hands.elements().click({"City", "edit", {}}));
     ASSERT_TRUE(hands.keyboard.type_unicode_text("Ber"));
     ASSERT_TRUE(eventually([&] { return hands.windows->has_suggestions(program.window()); }));
     EXPECT_FALSE(hands.windows->has_open_menu(program.window())) << "Escape would be pressed to close it";
-    EXPECT_TRUE(hands.elements.click({"Order", "", {}}));
+    EXPECT_TRUE(hands.elements().click({"Order", "", {}}));
     EXPECT_TRUE(eventually([&] { return program.title() == "Form: ordered from Ber"; })) << program.title();
 }
 
@@ -628,10 +632,10 @@ TEST(Elements, are_clicked_beside_a_list_of_suggestions_of_qt) {
     Hands hands;
     const OpenProgram program({TEST_PREFERENCES, (folder / "held").string()}, "Preferences");
     ASSERT_TRUE(hands.come_to_find("Database Name:"));
-    ASSERT_TRUE(hands.elements.click({"Database Name:", "edit", {}}));
+    ASSERT_TRUE(hands.elements().click({"Database Name:", "edit", {}}));
     ASSERT_TRUE(hands.keyboard.type_unicode_text("led"));
     ASSERT_TRUE(eventually([&] { return hands.windows->has_open_menu(program.window()); }));
-    const auto done = hands.elements.click({"Most connections", "", {}});
+    const auto done = hands.elements().click({"Most connections", "", {}});
     ASSERT_TRUE(done) << done.error().sentence;
     EXPECT_EQ(done->changed, true);
 }
@@ -645,16 +649,16 @@ TEST(Elements, of_a_page_in_a_browser_can_be_found_and_filled) {
                                            "<label>Password <input type=password></label>";
     const OpenProgram browser(browser_with(folder, "file://" + (folder / "page.html").string()), "Letter");
     ASSERT_TRUE(hands.come_to_find("receiver"));
-    const auto field = hands.elements.locate_element({"Receiver", "edit", {}});
+    const auto field = hands.elements().locate_element({"Receiver", "edit", {}});
     ASSERT_TRUE(field && field->clickable());
     EXPECT_EQ(field->automation_id, "to");
-    EXPECT_EQ(hands.elements.set_value({"Receiver"}, "Zoë")->message, "value set (now \"Zoë\")");
+    EXPECT_EQ(hands.elements().set_value({"Receiver"}, "Zoë")->message, "value set (now \"Zoë\")");
     ASSERT_TRUE(hands.come_to_find("zoë"));
-    const auto password = hands.elements.set_value({"Password", "edit", {}}, "open sesame");
+    const auto password = hands.elements().set_value({"Password", "edit", {}}, "open sesame");
     ASSERT_TRUE(password);
     EXPECT_EQ(password->message, "entered the text via keystrokes; the field shows 11 dots");
     EXPECT_EQ(password->changed, true);
-    ASSERT_TRUE(hands.elements.perform_action({"Send it", "button", {}}, ElementAction::invoke));
+    ASSERT_TRUE(hands.elements().perform_action({"Send it", "button", {}}, ElementAction::invoke));
     EXPECT_TRUE(eventually([&] { return hands.windows->describe(browser.window()).title.contains("Zoë"); }));
 }
 

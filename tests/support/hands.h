@@ -20,7 +20,10 @@ struct Hands {
                       *focus, workers,    [this] { return accessibility->may_press_keys(); }};
     Mouse mouse{*input};
     DesktopState seen;
-    Elements elements{*windows, *accessibility, keyboard, mouse, seen};
+    Elements elements() { // of the window that is meant now
+        const WindowId window = AgentWindow(*windows, seen).window_to_read().value_or(0);
+        return {*windows, *accessibility, keyboard, mouse, seen, windows->describe(window)};
+    }
 
     // A browser describes its pages when this was wanted before it started.
     Hands() { accessible_element_at(*accessibility, {0, 0}); }
@@ -29,7 +32,7 @@ struct Hands {
     bool come_to_find(std::string_view text, std::string_view role = "") {
         return eventually(
             [&] {
-                const auto found = elements.find_elements({std::string(text), std::string(role), 40, true});
+                const auto found = elements().find_elements({std::string(text), std::string(role), 40, true});
                 return found && !found->empty() && found->front().clickable();
             },
             std::chrono::seconds(60));

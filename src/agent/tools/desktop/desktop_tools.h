@@ -24,8 +24,8 @@ struct AgentDesktop {
 
     // As the run that calls knows them.
     AgentWindow window_of(const ToolCallContext& context) const { return {windows, context.desktop}; }
-    Elements elements(const ToolCallContext& context) const {
-        return {windows, accessibility, keyboard, mouse, context.desktop};
+    Elements elements(const ToolCallContext& context, const DesktopWindow& window) const {
+        return {windows, accessibility, keyboard, mouse, context.desktop, window, context.stop};
     }
 
     AppControl control() const { return {windows, confirmations}; }

@@ -21,7 +21,7 @@ ToolOutcome find_elements(const AgentDesktop& desktop, const ToolCallContext& co
     const auto searched = desktop.window_to_read(context);
     if (!searched) return tool_error(searched.error());
     const CursorContext window = window_context(desktop.windows, *searched, {});
-    const auto found = desktop.elements(context).find_elements(query, context.stop);
+    const auto found = desktop.elements(context, desktop.windows.describe(*searched)).find_elements(query);
     if (!found) return tool_error("find_elements: " + found.error().sentence);
 
     // That there is nothing of one role says nothing of the others.
@@ -53,19 +53,21 @@ std::string called(const ElementRecord& element) {
     return fmt::format("{} \"{}\"", element.role, element.name);
 }
 
-Result<ElementTarget> read_target(const Elements& elements, const ToolArguments& arguments) {
-    return elements.resolve_element_target(arguments.text("id"), arguments.text("name"),
-                                           arguments.text("role"));
+Result<ElementTarget> read_target(const ToolCallContext& context, const ToolArguments& arguments) {
+    return resolve_element_target(context.desktop, arguments.text("id"), arguments.text("name"),
+                                  arguments.text("role"));
 }
 
 // Before the element is looked for: a user who takes time to answer may change its window meanwhile.
-Result<WindowId> allow_window(const AgentDesktop& desktop, const ToolCallContext& context,
-                              const ElementTarget& target) {
+Result<DesktopWindow> allow_window(const AgentDesktop& desktop, const ToolCallContext& context,
+                                   const ElementTarget& target) {
     const WindowId window = TRY(desktop.window_of(context).window_to_read());
     // An id says itself that another window, which has come to the front, isn't meant.
     if (target.seen && target.seen->window == window) context.desktop.unclaimed = 0;
     // In front: a window with the same title, in the same place, would be taken for it.
-    return TRY(desktop.control().allow_keys(context, AgentWindow::Aim::control)).window.id;
+    DesktopWindow in_front = TRY(desktop.control().allow_keys(context, AgentWindow::Aim::control)).window;
+    if (in_front.id == window) return in_front;
+    return desktop.windows.describe(TRY(desktop.window_of(context).window_to_read()));
 }
 
 // What the run has used a control of is a window of its own.
@@ -93,8 +95,7 @@ std::optional<ElementAction> action_for(std::string_view word) {
 
 ToolOutcome click_element(const AgentDesktop& desktop, const ToolCallContext& context,
                           const ToolArguments& arguments) {
-    Elements elements = desktop.elements(context);
-    const auto target = read_target(elements, arguments);
+    const auto target = read_target(context, arguments);
     if (!target) return tool_error(target.error());
     const Json* given = arguments.value("action");
     const std::string word = given && given->is_string() ? lower_case(arguments.text("action")) : "click";
@@ -106,16 +107,16 @@ ToolOutcome click_element(const AgentDesktop& desktop, const ToolCallContext& co
     const auto allowed = allow_window(desktop, context, *target);
     if (!allowed) return tool_error(allowed.error());
 
+    Elements elements = desktop.elements(context, *allowed);
     const auto called_now = [&]() -> Result<std::string> {
-        return TRY(elements.locate_element(*target, context.stop)).name;
+        return TRY(elements.locate_element(*target)).name;
     };
-    if (const auto may = desktop.check_answer(context, *allowed, called_now); !may)
+    if (const auto may = desktop.check_answer(context, allowed->id, called_now); !may)
         return tool_error(may.error());
 
-    const auto done = action ? elements.perform_action(*target, *action, context.stop)
-                             : elements.click(*target, context.stop);
+    const auto done = action ? elements.perform_action(*target, *action) : elements.click(*target);
     if (!done) return tool_error(done.error());
-    has_worked_in(desktop, context, *allowed);
+    has_worked_in(desktop, context, allowed->id);
     const std::string place =
         done->clicked_at ? fmt::format(" at ({}, {})", done->clicked_at->x, done->clicked_at->y) : "";
     const std::string control = called(done->element);
@@ -129,19 +130,17 @@ ToolOutcome click_element(const AgentDesktop& desktop, const ToolCallContext& co
 
 ToolOutcome set_value(const AgentDesktop& desktop, const ToolCallContext& context,
                       const ToolArguments& arguments) {
-    Elements elements = desktop.elements(context);
-    const auto target = read_target(elements, arguments);
+    const auto target = read_target(context, arguments);
     if (!target) return tool_error(target.error());
     const auto allowed = allow_window(desktop, context, *target);
     if (!allowed) return tool_error(allowed.error());
-    const DesktopWindow window = desktop.windows.describe(*allowed);
-    const std::string text = formatted_for(window, arguments).value_or(arguments.text("text"));
-    if (const auto checked = desktop.check_text_for(window, context, text); !checked)
+    const std::string text = formatted_for(*allowed, arguments).value_or(arguments.text("text"));
+    if (const auto checked = desktop.check_text_for(*allowed, context, text); !checked)
         return tool_error(checked.error());
 
-    const auto done = elements.set_value(*target, text, context.stop);
+    const auto done = desktop.elements(context, *allowed).set_value(*target, text);
     if (!done) return tool_error(done.error());
-    has_worked_in(desktop, context, window.id);
+    has_worked_in(desktop, context, allowed->id);
     const std::string control = called(done->element);
     ToolOutcome outcome = tool_ok(fmt::format("{}: {}.", control, done->message));
     outcome.amount = control;

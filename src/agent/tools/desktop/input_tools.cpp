@@ -114,8 +114,7 @@ void verify(const AgentDesktop& desktop, const std::string& text, std::stop_toke
 // He may have marked a letter only to say which one he means.
 Result<> spare_users_selection(const AgentDesktop& desktop, const ToolCallContext& context,
                                const DesktopWindow& window) {
-    const std::string selected =
-        desktop.elements(context).users_selection(window, desktop.clipboard, context.stop);
+    const std::string selected = desktop.elements(context, window).users_selection(desktop.clipboard);
     const std::string told = std::exchange(context.desktop.told_selection, selected);
     if (selected.empty()) return {};
     if (selected == told) return context.desktop.told_selection.clear(), Result<>();
@@ -127,7 +126,7 @@ Result<> spare_users_selection(const AgentDesktop& desktop, const ToolCallContex
 
 Result<> spare_users_line(const AgentDesktop& desktop, const ToolCallContext& context,
                           const DesktopWindow& window) {
-    const std::string line = desktop.elements(context).users_unsent_line(window, context.stop);
+    const std::string line = desktop.elements(context, window).users_unsent_line();
     if (line.empty() || std::exchange(context.desktop.told_line, line) == line) return {};
     return fail(
         fmt::format("at the prompt stands \"{}\", which the user has not sent yet, and this would be run "

@@ -1,8 +1,9 @@
-#include "desktop/elements.h"
+#include "desktop/element_finder.h"
 
 #include "base/clock.h"
 #include "base/text.h"
 #include "desktop/element_kinds.h"
+#include "desktop/element_labels.h"
 
 #include <fmt/format.h>
 
@@ -57,16 +58,16 @@ int match_score(const std::string& lower_query, const ElementRecord& record) {
 
 } // namespace
 
-Result<std::vector<ElementRecord>> Elements::find_elements(const ElementQuery& query, std::stop_token stop) {
+Result<std::vector<ElementRecord>> ElementFinder::find_elements(const ElementQuery& query) {
     const std::size_t limit = std::max<std::size_t>(query.limit, 1);
-    auto candidates = TRY(collect(query, limit * 3, stop));
+    auto candidates = TRY(collect(query, limit * 3));
     const std::string wanted = plain_name(query.query);
     std::ranges::stable_sort(candidates, {},
                              [&](const FoundElement& each) { return match_score(wanted, each.record); });
 
-    if (!candidates.empty()) note_pictured_values(candidates.front().window, stop);
+    if (!candidates.empty()) note_pictured_values();
     const bool are_all = candidates.size() < limit * 3;
-    note_rows(candidates, stop);
+    note_rows(candidates);
     if (candidates.size() > limit) candidates.resize(limit);
     std::vector<ElementRecord> records;
     for (FoundElement& candidate : candidates) {
@@ -77,7 +78,7 @@ Result<std::vector<ElementRecord>> Elements::find_elements(const ElementQuery& q
     return records;
 }
 
-const FoundElement& Elements::remember(FoundElement element) {
+const FoundElement& ElementFinder::remember(FoundElement element) {
     constexpr std::size_t most = 2000, forgotten_at_once = 500;
     if (run_.found.size() == most)
         run_.found.erase(run_.found.begin(), run_.found.begin() + forgotten_at_once);
@@ -85,11 +86,11 @@ const FoundElement& Elements::remember(FoundElement element) {
     return run_.found.emplace_back(std::move(element));
 }
 
-Result<ElementTarget> Elements::resolve_element_target(std::string_view id, std::string_view name,
-                                                       std::string_view role) const {
+Result<ElementTarget> resolve_element_target(const DesktopState& run, std::string_view id,
+                                             std::string_view name, std::string_view role) {
     id = trim(id);
     name = trim(name);
-    for (const FoundElement& seen : run_.found)
+    for (const FoundElement& seen : run.found)
         if (!id.empty() && seen.record.id == id)
             return ElementTarget{std::string(name), std::string(trim(role)), seen};
     if (!name.empty()) return ElementTarget{std::string(name), std::string(trim(role))};
@@ -100,13 +101,7 @@ Result<ElementTarget> Elements::resolve_element_target(std::string_view id, std:
         id));
 }
 
-Result<ElementRecord> Elements::locate_element(const ElementTarget& target, std::stop_token stop) {
-    auto found = TRY(find_meant(target, Use::any, stop));
-    return std::move(found.record);
-}
-
-Result<std::vector<FoundElement>> Elements::collect(const ElementQuery& query, std::size_t enough,
-                                                    std::stop_token stop) {
+Result<std::vector<FoundElement>> ElementFinder::collect(const ElementQuery& query, std::size_t enough) {
     const std::string wanted = lower_case(trim(query.query));
     const bool include_all = query.include_all || !query.role.empty();
     Accessibility::Question question;
@@ -129,48 +124,71 @@ Result<std::vector<FoundElement>> Elements::collect(const ElementQuery& query, s
         return is_field(node.type) && is_in_sight(node) && !lacks_own_name(node);
     };
 
-    const WindowId window = TRY(AgentWindow(windows_, run_).window_to_read());
-    auto nodes = accessibility_.descendants(window, question, stop);
+    const AskWindow ask = [&](const Accessibility::Question& each) {
+        return accessibility_.descendants(window_.id, each, stop_);
+    };
+    auto nodes = ask(question);
     if (!nodes) return fail("tree walk failed: " + nodes.error().sentence, nodes.error().kind);
     if (wanted.empty())
-        name_by_labels(window, *nodes, stop);
+        name_by_labels(*nodes, ask);
     else if (std::ranges::none_of(*nodes, is_named_field_in_sight))
-        add_labelled_fields(window, question, *nodes, stop);
+        add_labelled_fields(*nodes, question, ask);
     std::erase_if(*nodes, [&](const AccessibleNode& node) {
         const bool says_nothing = node.name.empty() && node.value.empty() && node.id.empty();
         return !fits(node) || (says_nothing && !is_in_sight(node));
     });
     std::vector<FoundElement> candidates;
     for (AccessibleNode& node : *nodes)
-        candidates.push_back(placed(std::move(node), window));
+        candidates.push_back(placed(std::move(node)));
     return candidates;
 }
 
-FoundElement Elements::placed(AccessibleNode node, WindowId window) {
+FoundElement ElementFinder::placed(AccessibleNode node) const {
     ElementRecord record = record_of(node);
-    return {std::move(node), std::move(record), window};
+    return {std::move(node), std::move(record), window_.id};
 }
 
-std::optional<FoundElement> Elements::look_again(const FoundElement& element, const std::stop_token& stop) {
+std::optional<FoundElement> ElementFinder::look_again(const FoundElement& element) {
     const ControlType type = element.node.type;
-    const Accessibility::Question question{
-        .types = type == ControlType::unknown ? std::vector<ControlType>() : std::vector{type},
-        .wanted = [&](const AccessibleNode& node) { return node.reference == element.node.reference; },
-        .enough = 1};
-    auto nodes = accessibility_.descendants(element.window, question, stop);
-    if (!nodes || nodes->empty()) return std::nullopt;
-    return placed(std::move(nodes->front()), element.window);
+    auto nodes =
+        ask({.types = type == ControlType::unknown ? std::vector<ControlType>() : std::vector{type},
+             .wanted = [&](const AccessibleNode& node) { return node.reference == element.node.reference; },
+             .enough = 1});
+    return nodes.empty() ? std::nullopt : std::optional(placed(std::move(nodes.front())));
 }
 
-std::optional<FoundElement> Elements::wait_until(const FoundElement& element, Milliseconds limit,
-                                                 const std::stop_token& stop,
-                                                 const std::function<bool(const AccessibleNode&)>& holds) {
+std::optional<FoundElement> ElementFinder::wait_until(const FoundElement& element, Milliseconds limit,
+                                                      const Condition& holds) {
     const auto start = system_clock().steady_now();
     do {
-        auto now = look_again(element, stop);
+        auto now = look_again(element);
         if (now && holds(now->node)) return now;
-    } while (system_clock().sleep(50ms, stop) && system_clock().steady_now() - start < limit);
+    } while (system_clock().sleep(50ms, stop_) && system_clock().steady_now() - start < limit);
     return std::nullopt;
+}
+
+ElementFinder::Nodes ElementFinder::in_sight(std::vector<ControlType> types) {
+    Nodes nodes = ask({.types = std::move(types), .hidden_too = false});
+    std::erase_if(nodes, std::not_fn(is_in_sight));
+    return nodes;
+}
+
+// The model has read them in its last picture, if nobody has done anything since.
+void ElementFinder::note_pictured_values() {
+    constexpr std::size_t longest = 80, narrowest_letter = 6;
+    const auto pictured = std::ranges::find(run_.pictured_windows, window_.id, &SeenWindow::id);
+    if (pictured == run_.pictured_windows.end() || pictured->seen_at != run_.looked_at ||
+        run_.history().user_pressed_in(window_.id) > pictured->seen_at)
+        return;
+    for (const AccessibleNode& field : ask({.types = written_types,
+                                       .hidden_too = false,
+                                       .most_looked_at = 300, // of many cells few are in sight
+                                            .limit = 500ms})) {
+        const std::size_t length = count_characters(field.value);
+        const bool is_seen_whole = length <= longest && !field.value.contains('\n') &&
+                                   length * narrowest_letter <= std::size_t(field.box.width);
+        if (is_in_sight(field) && is_seen_whole) run_.told_values[field.reference] = field.value;
+    }
 }
 
 Json elements_to_json(const std::vector<ElementRecord>& records) {

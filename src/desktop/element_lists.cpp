@@ -1,0 +1,147 @@
+// How something is chosen from a drop-down list.
+#include "base/text.h"
+#include "desktop/element_kinds.h"
+#include "desktop/elements.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <set>
+
+namespace zizo {
+
+namespace {
+
+constexpr Milliseconds time_to_open = 5s;
+// Firefox can crash when its controls are read while one of its lists opens or closes.
+constexpr Milliseconds time_to_settle = 250ms;
+
+bool is_same_text(std::string_view one, std::string_view other) {
+    return lower_case(trim(one)) == lower_case(trim(other));
+}
+
+} // namespace
+
+Result<Elements::Done> Elements::choose(const FoundElement& list, std::string_view text) {
+    if (is_same_text(list.node.value, text))
+        return Done{list.record, fmt::format("\"{}\" is chosen already", text), false};
+    const FoundElement shown = TRY(uncover(part_that_opens(TRY(bring_into_sight(list)))));
+    std::set<ElementReference> seen;
+    const auto come_into_sight = [&] {
+        // Some programs tell only the texts in their lists, and the same text may stand elsewhere.
+        Nodes entries = in_sight({ControlType::list_item, ControlType::menu_item, ControlType::tree_item,
+                                  ControlType::data_item, ControlType::text});
+        std::erase_if(entries, [&](const AccessibleNode& entry) {
+            const bool is_in_table =
+                entry.type == ControlType::tree_item || entry.type == ControlType::data_item;
+            return (is_in_table && !entry.in_popup) || seen.contains(entry.reference);
+        });
+        return entries;
+    };
+    for (const AccessibleNode& entry : come_into_sight())
+        seen.insert(entry.reference);
+    const auto popups = windows_.popups_of(window_.id);
+    TRY(click_at(shown));
+
+    std::set<std::string> offered;
+    const auto entry = TRY(find_in_open_list(text, come_into_sight, offered));
+    if (stop_.stop_requested()) return stopped();
+    if (entry) {
+        TRY(click_entry(*entry));
+        if (!system_clock().sleep(time_to_settle, stop_)) return stopped();
+        const auto is_chosen = [&](const AccessibleNode& now) {
+            return is_same_text(now.name, text) || is_same_text(now.value, text);
+        };
+        if (wait_until(list, time_to_show, is_chosen))
+            return Done{list.record, fmt::format("chose \"{}\"", text), true};
+        return Done{list.record,
+                    fmt::format("clicked \"{}\" in the list, but the program doesn't tell what is chosen "
+                                "now - verify from the screenshot",
+                                text)};
+    }
+    const bool is_open = !offered.empty() || windows_.popups_of(window_.id).size() > popups.size();
+    if (!is_open) return fail("a click doesn't open the list"); // so Escape would close its dialog
+    TRY(press("esc"));
+    if (offered.empty())
+        return fail(
+            "the list opens, but its program doesn't tell what it offers, so it was closed again. Click "
+            "it, and choose by the screenshot.");
+    return fail(fmt::format("the list has no entry \"{}\" in sight - it offers {}", text,
+                            truncate_ellipsis_n(fmt::format("{}", fmt::join(offered, ", ")), 1000)));
+}
+
+// What is out of sight in a long one comes as it does for a person, who types its first word or turns the
+// pages.
+Result<std::optional<Elements::Entry>> Elements::find_in_open_list(std::string_view text,
+                                                                   const EntriesInSight& entries,
+                                                                   std::set<std::string>& offered) {
+    constexpr int most_pages = 40, most_in_vain = 2;
+    std::optional<Entry> meant;
+    const auto look = [&] {
+        if (!system_clock().sleep(time_to_settle, stop_)) return;
+        for (AccessibleNode& entry : entries()) {
+            offered.insert(fmt::format("\"{}\"", truncate_ellipsis_n(entry.name, 80)));
+            if (!meant && is_same_text(entry.name, text)) meant = {std::move(entry)};
+        }
+    };
+    const auto await_entries = [&] {
+        const auto start = system_clock().steady_now();
+        do
+            look();
+        while (!meant && !stop_.stop_requested() &&
+               system_clock().steady_now() - start < (offered.empty() ? time_to_open : time_to_show));
+    };
+    await_entries();
+    const auto words = split_words(text);
+    if (meant || offered.empty() || words.empty()) return meant;
+    if (window_.traits().finds_typed_rows) { // in a menu a letter may choose something
+        offered.clear();
+        TRY(type(words.front()));
+        await_entries();
+        return meant;
+    }
+    TRY(press("home"));
+    look();
+    for (int page = 0, in_vain = 0; !meant && page < most_pages && in_vain < most_in_vain; ++page) {
+        const std::size_t known = offered.size();
+        TRY(press("pagedown"));
+        look();
+        in_vain = offered.size() == known ? in_vain + 1 : 0;
+    }
+    if (meant) meant->was_brought_into_sight = true;
+    return meant;
+}
+
+// At the ends of a long menu arrows lie over its entries.
+Result<> Elements::click_entry(const Entry& entry) {
+    if (entry.was_brought_into_sight && entry.node.type == ControlType::menu_item)
+        return accessibility_.act(entry.node.reference, ElementAction::select, time_to_act, stop_);
+    return click_at(placed(entry.node));
+}
+
+// In which a list shows what is chosen. Some also take there what isn't in them.
+std::optional<FoundElement> Elements::text_field_in(const FoundElement& list) {
+    for (AccessibleNode& field : in_sight({ControlType::edit}))
+        if (common_part(field.box, list.node.box) == field.box) return placed(std::move(field));
+    return std::nullopt;
+}
+
+std::optional<FoundElement> Elements::list_around(const FoundElement& field) {
+    const auto list = std::ranges::find(field.node.holders, ControlType::combo_box, &AccessibleHolder::type);
+    if (list == field.node.holders.end()) return std::nullopt;
+    return look_again({.node = {.reference = list->reference, .type = list->type}});
+}
+
+// Only the arrow does, where a field covers the rest.
+FoundElement Elements::part_that_opens(FoundElement list) {
+    const auto field = text_field_in(list);
+    if (!field) return list;
+    const Rect whole = list.node.box, covered = field->node.box;
+    const std::int32_t before = covered.x - whole.x, after = whole.right() - covered.right();
+    if (std::max(before, after) <= 0) return list;
+    list.record.x = after >= before ? covered.right() : whole.x;
+    list.record.w = std::max(before, after);
+    return list;
+}
+
+} // namespace zizo
