@@ -27,6 +27,8 @@ bool is_same_but_for_ending(std::string_view one, std::string_view other) {
     return told.replace_extension() == now.replace_extension();
 }
 
+bool is_cell(const AccessibleNode& node) { return node.type == ControlType::data_item && node.has_value; }
+
 std::unexpected<Failure> still_holds(std::string_view value) {
     return fail(
         fmt::format("set value failed: the field still holds \"{}\"", truncate_ellipsis_n(value, 80)));
@@ -55,10 +57,17 @@ Result<Elements::Done> Elements::set_value(const ElementTarget& target, std::str
     const bool is_called_by_value = plain_name(target.name) == plain_name(field.node.value);
     if (!is_called_by_value) TRY(check_told_value(field));
     auto done = replace_value(field, text);
-    if (!done) return done;
+    if (!done || is_cell(field.node)) return done;
     const auto after = look_again(field);
     run_.told_values[field.node.reference] = after ? after->node.value : text;
     return done;
+}
+
+Elements::Done Elements::untold(const FoundElement& field, std::string_view how) {
+    return {field.record,
+            fmt::format("entered the text via {}, but the program doesn't tell what the field holds now - "
+                        "verify from the screenshot",
+                        how)};
 }
 
 // The user may have written there meanwhile, or turned to another page.
@@ -102,6 +111,7 @@ Result<Elements::Done> Elements::replace_value(const FoundElement& field, std::s
     // It waits until he pauses there.
     if (!entered && !stop_.stop_requested() && run_window().has_lost_keyboard()) entered = enter(shown, text);
     const auto [how, is_certain] = TRY(std::move(entered));
+    if (is_cell(field.node)) return tell_cell(shown, text);
     // Of a password only the number of its characters is to be seen.
     const std::size_t length = count_characters(text);
     const auto holds_it = [&](const AccessibleNode& node) {
@@ -127,12 +137,7 @@ Result<Elements::Done> Elements::replace_value(const FoundElement& field, std::s
     const auto after = look_again(shown);
     const auto told = run_.told_values.find(field.node.reference);
     const bool tells_its_text = told != run_.told_values.end() && !told->second.empty();
-    if (!after || (after->node.value.empty() && !tells_its_text))
-        return Done{
-            field.record,
-            fmt::format("entered the text via {}, but the program doesn't tell what the field holds now - "
-                        "verify from the screenshot",
-                        how)};
+    if (!after || (after->node.value.empty() && !tells_its_text)) return untold(field, how);
     if (!is_certain)
         return fail(fmt::format("set value failed: the text doesn't stand in the field, which holds \"{}\"",
                                 truncate_ellipsis_n(after->node.value, 80)));
@@ -142,6 +147,26 @@ Result<Elements::Done> Elements::replace_value(const FoundElement& field, std::s
                 fmt::format("entered the text via {}; it now shows \"{}\"", how,
                             truncate_ellipsis_n(after->node.value, 80)),
                 true};
+}
+
+// A spreadsheet makes its cells anew whenever it is asked for them, which takes it long. So it is asked what
+// lies there. A formula may come to what the cell has held before.
+Result<Elements::Done> Elements::tell_cell(const FoundElement& cell, std::string_view text) {
+    const Point place = cell.record.center();
+    std::optional<std::string> now;
+    TRY(wait_while([&] {
+        const auto there = accessibility_.elements_in(window_.id, {&place, 1}, time_to_show, stop_).front();
+        now.reset();
+        if (there.name == cell.node.name) now = there.value;
+        if (there.name == text) now = text;
+        return now == cell.node.value && !is_same_value(*now, text);
+    }));
+    if (!now) return untold(cell, "keystrokes");
+    run_.told_values[cell.node.reference] = *now;
+    const bool is_changed = *now != cell.node.value;
+    if (!is_changed && !is_same_value(*now, text) && !text.starts_with('=')) return still_holds(*now);
+    return Done{cell.record, fmt::format("value set (now \"{}\")", truncate_ellipsis_n(*now, 80)),
+                is_changed};
 }
 
 // In a spreadsheet "select all" means the whole sheet. What is typed replaces the cell's content; Delete
@@ -156,7 +181,7 @@ Result<> Elements::type_into_cell(std::string_view text) {
 Result<Elements::Entered> Elements::enter(const FoundElement& field, std::string_view text) {
     TRY(click_at(field));
     if (!system_clock().sleep(120ms, stop_)) return stopped();
-    if (field.node.type == ControlType::data_item && field.node.has_value) {
+    if (is_cell(field.node)) {
         TRY(type_into_cell(text));
         return Entered{"keystrokes"};
     }

@@ -65,6 +65,8 @@ private:
     // ---- Its value
     Result<> check_told_value(const FoundElement& field);
     Result<Done> replace_value(const FoundElement& field, std::string_view text);
+    Result<Done> tell_cell(const FoundElement& cell, std::string_view text);
+    static Done untold(const FoundElement& field, std::string_view how);
     struct Entered {
         std::string how;
         bool is_certain = true; // that the field had the keyboard

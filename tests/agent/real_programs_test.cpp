@@ -435,10 +435,10 @@ protected:
 
 TEST_F(Office, HasCellsThatAreFilledReadAndClicked) {
     open("Calc");
-    agent.fill("B2", "Äpfel");
+    EXPECT_THAT(agent.fill("B2", "Äpfel"), HasSubstr(R"(now \"Äpfel\")"));
     ASSERT_TRUE(comes_to_show("dataitem: B2: Äpfel"));
     agent.fill("B3", "Äp"); // of which it would like to make the word above
-    agent.fill("C4", "=1+2*4");
+    EXPECT_THAT(agent.fill("C4", "=1+2*4"), HasSubstr(R"(now \"9\")"));
     EXPECT_TRUE(comes_to_show(R"(dataitem: B2: Äpfel\n- dataitem: B3: Äp\n- dataitem: C4: 9\n)"))
         << agent.call("read_app_content");
     EXPECT_THAT(agent.use("select", "D7"), HasSubstr("Selected"));
