@@ -169,7 +169,7 @@ Result<> Elements::close_lists_beside() {
     constexpr int deepest_menu = 4;
     for (int level = 0; level < deepest_menu; ++level) {
         const auto popups = windows_.popups_of(window_.id);
-        if (popups.empty() || (!has_open_list(popups) && !shows_suggestions())) break;
+        if (popups.empty() || (!shows_suggestions() && !has_open_list(popups))) break;
         if (windows_.foreground() != window_.id) break; // the key would go elsewhere
         TRY(press("esc"));
         const bool has_closed = TRY(wait_while([&] { return windows_.popups_of(window_.id) == popups; }));

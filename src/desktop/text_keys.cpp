@@ -75,10 +75,9 @@ constexpr KnownPrograms known_programs[] = {
      "clion webstorm qtcreator kdevelop gnome-builder zed zed-editor scite codeblocks bluefish"},
     {AppKind::terminal, &old_terminal, "xterm uxterm urxvt rxvt st"},
     {AppKind::terminal, &terminal,
-     "powershell.exe pwsh.exe cmd.exe windowsterminal.exe conhost.exe gnome-terminal gnome-terminal-server "
-     "kgx "
-     "gnome-console ptyxis konsole xfce4-terminal mate-terminal lxterminal qterminal terminator tilix "
-     "alacritty kitty wezterm-gui foot terminology guake tilda yakuake cool-retro-term ghostty"},
+     "powershell.exe pwsh.exe cmd.exe windowsterminal.exe conhost.exe gnome-terminal kgx gnome-console "
+     "gnome-terminal-server ptyxis konsole xfce4-terminal mate-terminal lxterminal qterminal terminator "
+     "tilix alacritty kitty wezterm-gui foot terminology guake tilda yakuake cool-retro-term ghostty"},
     {AppKind::other, &editor, "retext"},
     {AppKind::other, &marked_up, "zim gnote"},
     {AppKind::other, &lyx, "lyx"},
