@@ -28,9 +28,10 @@ bool has_user_been_in(const SeenWindow& seen, const DesktopState& run) {
     return seen.turned_by_user || run.history().user_pressed_in(seen.id) > seen.seen_at;
 }
 
-// Still, after a short pause.
+constexpr Milliseconds work_lasts = 1min; // the user's, after his last key or click
+
 bool is_writing_in(WindowId window, const DesktopHistory& history) {
-    return history.user_typed_in(window) > system_clock().steady_now() - 5min;
+    return history.user_typed_in(window) > system_clock().steady_now() - work_lasts;
 }
 
 constexpr std::string_view ours_has_keyboard =
@@ -49,7 +50,7 @@ std::string document_in_title(std::string_view title) {
 
 void AgentWindow::begin_in(WindowId window) {
     run_.has_begun = true;
-    run_.acted_from = run_.acted_until = system_clock().steady_now();
+    run_.begun = run_.acted_from = run_.acted_until = system_clock().steady_now();
     run_.in_front = windows_.foreground();
     const DesktopWindow begun = windows_.describe(window != 0 ? window : run_.in_front);
     if (!begun.ours && !begun.part_of_desktop) set_agent_target_window(begun.id, begun.title);
@@ -527,6 +528,34 @@ void AgentWindow::wait_for_keys_on_their_way() {
         system_clock().sleep(between_looks);
 }
 
+bool AgentWindow::may_keep_keyboard(const DesktopHistory& history) {
+    const DesktopWindow front = windows_.describe(windows_.foreground()),
+                        users = windows_.describe(run_.users);
+    const bool is_taken = run_.users_keys && run_.users_keys->have_waited() > 0ms;
+    if (is_taken || user_has_turned_to(history) != 0 || history.user_typed_in(front.id) > run_.acted_from)
+        return false;
+    if (users.id == 0 || users.minimized || front.id == users.id) return false;
+    // What would be lost without it. A menu takes each letter for a command, and who has just written writes
+    // on.
+    const bool may_wait = !is_writing_in(users.id, history);
+    if (run_.writes_in_cell == front.id ||
+        (may_wait && (run_.may_open_cell == front.id || windows_.has_open_menu(front.id))))
+        return true;
+    if (!run_.users_keys) return false; // nobody would hear his first one
+    // In ours he has given the task, answered or read. While he writes a further message there, nobody acts.
+    const auto at_work_since = std::max(run_.begun, system_clock().steady_now() - work_lasts);
+    const bool is_at_work = !users.ours && history.user_pressed_in(users.id) > at_work_since;
+    return !is_at_work || is_somebody_elses(front); // which has asked him something
+}
+
+std::function<void()> AgentWindow::end_reply() {
+    if (!may_keep_keyboard(run_.history())) return give_keyboard_back(), nullptr;
+    const auto give_back = way_back(windows_, run_);
+    run_.keeps_keyboard = std::make_shared<FirstKey>(
+        run_.users_keys, [] { return 0ms; }, give_back);
+    return give_back;
+}
+
 void AgentWindow::give_keyboard_back() {
     run_.keeps_keyboard.reset();
     const DesktopHistory history = run_.history();
@@ -535,8 +564,8 @@ void AgentWindow::give_keyboard_back() {
     const auto users_keys = std::exchange(run_.users_keys, nullptr); // handed on at the end
     run_.keys_given_back = users_keys;
     const DesktopWindow front = windows_.describe(windows_.foreground());
-    const bool is_writing =
-        is_writing_in(run_.users, history) || (users_keys && users_keys->have_waited() > 0ms);
+    const bool do_keys_wait = users_keys && users_keys->have_waited() > 0ms,
+               is_writing = is_writing_in(run_.users, history) || do_keys_wait;
     const auto keep_with_him = [&] {
         if (users_keys && is_writing) run_.late_windows = std::make_shared<LateWindows>(windows_, run_);
     };
@@ -545,27 +574,13 @@ void AgentWindow::give_keyboard_back() {
     const auto turned_to =
         known == history.windows.end() ? DesktopHistory::Time() : known->second.came_forward.at;
     const bool is_wanted =
-        run_.users != 0 && is_own(front) && is_open(run_.users) && !windows_.describe(run_.users).minimized &&
+        run_.users != 0 && (is_own(front) || do_keys_wait) && is_open(run_.users) &&
+        !windows_.describe(run_.users).minimized &&
         std::max(turned_to, history.user_pressed_in(run_.users)) >= history.user_clicked_in(front.id);
     if (!is_wanted) return void(run_.users = 0);
-    // A menu takes each letter for a command. Who has just written writes on.
-    const bool has_menu = windows_.has_open_menu(front.id), has_cell = run_.may_open_cell == front.id,
-               is_unfinished = run_.writes_in_cell == front.id || ((has_menu || has_cell) && !is_writing);
-    if (is_unfinished && history.user_typed_in(front.id) <= run_.acted_from) {
-        run_.users_keys = users_keys;
-        run_.keys_given_back.reset();
-        run_.keeps_keyboard = std::make_shared<FirstKey>(
-            run_.users_keys, [] { return 0ms; }, give_back);
-    } else if (give_back()) {
-        run_.in_front = run_.users;
-        keep_with_him();
-    }
-}
-
-void AgentWindow::leave_cell() {
-    if (run_.may_open_cell == 0 || !run_.keeps_keyboard) return;
-    run_.may_open_cell = 0;
-    give_keyboard_back();
+    if (!give_back()) return;
+    run_.in_front = run_.users;
+    keep_with_him();
 }
 
 void AgentWindow::give_back_at_first_key() {

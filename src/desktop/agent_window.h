@@ -63,10 +63,11 @@ public:
     // says so. Fails with what the model has to do.
     enum class Aim { focus, control }; // which is found by its name, also in a window that has just opened
     Result<std::optional<std::string>> come_to_front(std::stop_token stop = {}, Aim aim = Aim::focus);
-    // The window in which the user was writing gets it again: at once, or at his first key where something
-    // is open that would be lost without the keyboard. What he has typed meanwhile comes there too.
+    // The window that the user was in gets it again, and with it what he has typed meanwhile.
     void give_keyboard_back();
-    void leave_cell(); // that was opened, when the run has ended and nobody will write in it
+    // After a reply: at once to him who is at work there. Else the run keeps its place, whatever it has open,
+    // until his first key. What it returns gives the keyboard back before that, from any thread.
+    std::function<void()> end_reply();
     // Closed for the user, with what the run meant to choose there. Said once: whoever asks tells the model.
     bool has_lost_menu();
     // From an open menu, and has the keyboard for it.
@@ -117,6 +118,7 @@ private:
     bool may_be_meant(const DesktopWindow& front, const DesktopHistory& history) const;
     void leave_closed_window(const std::vector<DesktopWindow>& open);
 
+    bool may_keep_keyboard(const DesktopHistory& history);
     void wait_for_keys_on_their_way();
     Result<> shows_what_was_seen(WindowId window);
     std::optional<bool> is_same_page(WindowId window);

@@ -74,6 +74,7 @@ struct DesktopState {
         Time used{};               // last, by the run's keys or mouse
     };
     bool has_begun = false;
+    Time begun{};
     std::optional<OwnWindow> target{}; // the window that it works in
     std::vector<OwnWindow> own{};      // all that are its own (see AgentWindow)
     std::uint32_t program_left = 0;    // by its process, whose window has closed while the run worked there

@@ -24,6 +24,23 @@ void close_menus(DesktopWindows& windows, WindowId window, const std::function<v
     }
 }
 
+// By a click that waits. None: what lies at that place now. What has come up a moment ago may lie over the
+// one that he saw there.
+WindowId window_meant_by_click(WindowId front, const std::function<DesktopHistory()>& history) {
+    constexpr Milliseconds time_to_notice = 1s, time_to_hear = 100ms, between_looks = 10ms;
+    for (auto waited = 0ms; waited < time_to_hear; waited += between_looks) {
+        const DesktopHistory now = history();
+        const auto known = now.windows.find(front);
+        const auto came_up =
+            known == now.windows.end() ? DesktopHistory::Time() : known->second.came_forward.at;
+        if (came_up < system_clock().steady_now() - time_to_notice) return 0;
+        for (const auto& [id, past] : now.windows)
+            if (past.clicked_in > came_up) return id;
+        system_clock().sleep(between_looks);
+    }
+    return 0;
+}
+
 } // namespace
 
 WindowId window_turned_to(DesktopWindows& windows, const DesktopHistory& history, WindowId users,
@@ -74,10 +91,17 @@ std::function<bool()> way_back(DesktopWindows& windows, const DesktopState& run)
                    (each.window == front.id || each.window == front.owner || is_of_program);
         });
     };
-    return [&windows, find_users, is_there_for_run, escape = run.press_escape, caret = run.users_caret,
-            keys = run.users_keys, menu = run.menu] {
-        const WindowId users = find_users();
+    return [&windows, find_users, is_there_for_run, history = run.history, escape = run.press_escape,
+            caret = run.users_caret, keys = run.users_keys, menu = run.menu] {
         const DesktopWindow front = windows.describe(windows.foreground());
+        if (keys && keys->is_only_a_click()) {
+            if (const WindowId meant = window_meant_by_click(front.id, history);
+                meant != 0 && meant != front.id)
+                (void)windows.activate(meant);
+            keys->hand_on();
+            return false;
+        }
+        const WindowId users = find_users();
         bool is_back = false;
         if (is_there_for_run(front, users)) {
             if (menu && windows.has_open_menu(front.id)) menu->is_closed_for_user();

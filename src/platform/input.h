@@ -71,7 +71,8 @@ public:
     // Whoever has several holds this meanwhile. Null: none is at work.
     virtual std::shared_ptr<void> put_input_method_aside() = 0;
 
-    // Null: somebody else has them. A busy program can't keep them for longer than a moment.
+    // Null: somebody else has them, or this desktop can't hold them. A busy program can't keep them for
+    // longer than a moment.
     virtual std::shared_ptr<UsersKeys> hold_users_keys() { return nullptr; }
 };
 

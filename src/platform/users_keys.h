@@ -13,7 +13,8 @@ public:
 
     // The first of them. Escape can't wait, nor can a mouse on its way to a click, which would overtake them:
     // that counts as forever.
-    virtual Milliseconds have_waited() = 0; // 0: there is none
+    virtual Milliseconds have_waited() = 0;          // 0: there is none
+    virtual bool is_only_a_click() { return false; } // that waits
 };
 
 } // namespace zizo

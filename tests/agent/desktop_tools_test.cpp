@@ -339,7 +339,7 @@ TEST_F(DesktopTools, LeaveACellOpenForTheNextReply) {
         run.desktop.screenshot.shown = Rect{0, 0, 1000, 1000};
         call(tool, std::move(arguments));
         run.desktop.users = diary.id; // who only reads there
-        window.give_keyboard_back();
+        window.end_reply();
         return windows.foreground() == list.id;
     };
     EXPECT_TRUE(keeps_keyboard("double_click", {{"x", 500}, {"y", 500}}));

@@ -25,7 +25,7 @@ protected:
         has_acted();
     }
     void has_acted() {
-        run.acted_from = run.acted_until = run.looked_at = acted;
+        run.begun = run.acted_from = run.acted_until = run.looked_at = acted;
         for (SeenWindow& seen : run.windows)
             seen.seen_at = acted;
     }
@@ -241,7 +241,7 @@ TEST_F(TheWindowOfARun, LeavesADialogToTheUserWhoIsStillWritingThere) {
     window.begin_to_act();
     EXPECT_FALSE(window.is_own(question));
     EXPECT_EQ(title_in_front(), "Letter");
-    window.give_keyboard_back();
+    window.end_reply();
     EXPECT_EQ(windows.foreground(), question.id);
 }
 
@@ -281,10 +281,10 @@ TEST_F(TheWindowOfARun, GivesTheKeyboardBackToHimWhoWrites) {
     EXPECT_EQ(title_in_front(), "Letter");
     window.look_around();
     windows.shows_menu = true;
-    window.give_keyboard_back();
+    window.end_reply();
     EXPECT_EQ(windows.foreground(), letter.id) << "its menu would close";
     windows.shows_menu = false;
-    window.give_keyboard_back();
+    window.end_reply();
     EXPECT_EQ(windows.foreground(), film.id);
     window.look_around();
     EXPECT_EQ(title_in_front(), "Letter");
@@ -292,7 +292,7 @@ TEST_F(TheWindowOfARun, GivesTheKeyboardBackToHimWhoWrites) {
     past.windows[letter.id].typed_in = std::chrono::steady_clock::now();
     EXPECT_TRUE(window.got_users_keys());
     windows.shows_menu = true; // by what he has typed
-    window.give_keyboard_back();
+    window.end_reply();
     EXPECT_EQ(windows.foreground(), film.id) << "he writes on, and has not seen yet that it is gone";
     window.look_around();
     EXPECT_EQ(title_in_front(), "Letter");
@@ -305,8 +305,57 @@ TEST_F(TheWindowOfARun, GivesTheKeyboardBackToHimWhoWrites) {
 
     user_clicks_in(letter, 6s);
     EXPECT_FALSE(window.got_users_keys());
-    window.give_keyboard_back();
+    window.end_reply();
     EXPECT_EQ(windows.foreground(), letter.id) << "he has turned to it himself";
+}
+
+// Suggestions, a list of a page or a title that is edited in place close without the keyboard.
+TEST_F(TheWindowOfARun, KeepsItsPlaceBesideAUserWhoOnlyWatches) {
+    const DesktopWindow password{.id = 15, .title = "Password", .program = "guard", .process = 150};
+    const auto keys = std::make_shared<PretendedKeys>(windows);
+    run.hold_users_keys = [&] { return keys->hold(); };
+    for (const bool is_asked : {false, true}) {
+        SCOPED_TRACE(is_asked);
+        windows.windows = {ours, letter, film};
+        past.windows[ours.id].typed_in = acted + 1s; // the task
+        window.begin_to_act();
+        EXPECT_EQ(title_in_front(), "Letter");
+        if (is_asked) opens(password, 5500ms);
+        window.end_reply();
+        EXPECT_EQ(windows.foreground(), is_asked ? password.id : letter.id);
+        keys->are_typed();
+        run.keeps_keyboard.reset();
+        EXPECT_EQ(keys->handed_to, ours.id);
+        closes(password);
+        has_acted();
+    }
+
+    window.begin_to_act();
+    EXPECT_EQ(title_in_front(), "Letter");
+    const auto give_back = window.end_reply();
+    EXPECT_EQ(windows.foreground(), letter.id);
+    give_back();
+    EXPECT_EQ(windows.foreground(), ours.id) << "another run acts";
+}
+
+TEST_F(TheWindowOfARun, LetsHimClickWhatHeSees) {
+    const auto keys = std::make_shared<PretendedKeys>(windows);
+    keys->are_clicks = true;
+    run.hold_users_keys = [&] { return keys->hold(); };
+    for (const bool has_just_come_up : {false, true}) {
+        windows.windows = {ours, letter, film};
+        window.begin_to_act();
+        EXPECT_EQ(title_in_front(), "Letter");
+        window.end_reply();
+        if (has_just_come_up) {
+            past.windows[letter.id].came_forward.at = std::chrono::steady_clock::now();
+            past.windows[ours.id].clicked_in = std::chrono::steady_clock::now();
+        }
+        keys->are_typed();
+        run.keeps_keyboard.reset();
+        EXPECT_EQ(keys->handed_to, has_just_come_up ? ours.id : letter.id);
+        has_acted();
+    }
 }
 
 TEST_F(TheWindowOfARun, KeepsTheKeyboardForWhatIsOpenUntilHisFirstKey) {
@@ -321,7 +370,7 @@ TEST_F(TheWindowOfARun, KeepsTheKeyboardForWhatIsOpenUntilHisFirstKey) {
         EXPECT_EQ(title_in_front(), "Letter");
         windows.shows_menu = is_menu;
         run.writes_in_cell = is_menu ? 0 : letter.id;
-        window.give_keyboard_back();
+        window.end_reply();
         EXPECT_EQ(windows.foreground(), letter.id);
         keys->are_typed();
         run.keeps_keyboard.reset();
@@ -339,9 +388,9 @@ TEST_F(TheWindowOfARun, KeepsTheKeyboardForAnOpenCellUntilTheRunEnds) {
     window.begin_to_act();
     EXPECT_EQ(title_in_front(), "Letter");
     run.may_open_cell = letter.id;
-    window.give_keyboard_back();
+    window.end_reply();
     EXPECT_EQ(windows.foreground(), letter.id);
-    window.leave_cell();
+    window.give_keyboard_back();
     EXPECT_EQ(windows.foreground(), film.id);
 }
 
@@ -369,7 +418,7 @@ TEST_F(TheWindowOfARun, LeavesNoMenuOpenToHimWhoWrites) {
     EXPECT_EQ(title_in_front(), "Letter");
     window.give_back_at_first_key();
     windows.shows_menu = true;
-    window.give_keyboard_back();
+    window.end_reply();
     EXPECT_TRUE(window.has_lost_menu());
     EXPECT_EQ(windows.foreground(), film.id);
     EXPECT_FALSE(windows.shows_menu);
@@ -403,7 +452,7 @@ TEST_F(TheWindowOfARun, GivesTheKeyboardBackToHimWhoOnlyReads) {
     window.begin_to_act();
     EXPECT_EQ(title_in_front(), "Letter");
     keys->are_typed();
-    window.give_keyboard_back();
+    window.end_reply();
     EXPECT_EQ(keys->handed_to, film.id);
 }
 
@@ -425,7 +474,7 @@ TEST_F(TheWindowOfARun, WaitsForHimWhoTurnsToOneOfHisOwn) {
         EXPECT_EQ(waits, 1);
         EXPECT_TRUE(focus_window_by_title(windows, window, "Letter"));
         EXPECT_EQ(waits, 2);
-        window.give_keyboard_back();
+        window.end_reply();
         EXPECT_EQ(windows.foreground(), his.id);
     }
 }
@@ -437,7 +486,7 @@ TEST_F(TheWindowOfARun, GivesTheKeyboardToTheWindowInWhichHisClickHasOnlyClosedA
     past.windows[film.id].clicked_in = std::chrono::steady_clock::now();
     window.begin_to_act();
     EXPECT_EQ(title_in_front(), "Letter");
-    window.give_keyboard_back();
+    window.end_reply();
     EXPECT_EQ(windows.foreground(), film.id);
 }
 
@@ -456,7 +505,7 @@ TEST_F(TheWindowOfARun, GivesTheKeyboardBackToTheCaretThatHeWritesAt) {
     EXPECT_EQ(title_in_front(), "Letter");
     window.begin_to_act(); // the next action of the same reply
     EXPECT_THAT(carets, testing::IsEmpty());
-    window.give_keyboard_back();
+    window.end_reply();
     EXPECT_THAT(carets, testing::ElementsAre("Film"));
 }
 
@@ -474,7 +523,7 @@ TEST_F(TheWindowOfARun, GetsNoneOfHisKeysInADialogThatOpensMeanwhile) {
     window.begin_to_act();
     EXPECT_EQ(title_in_front(), "Letter");
     keys->are_typed();
-    window.give_keyboard_back();
+    window.end_reply();
     EXPECT_EQ(keys->handed_to, film.id);
 }
 
@@ -485,14 +534,14 @@ TEST_F(TheWindowOfARun, GivesTheKeyboardBackToOurOwn) {
     window.look_around();
     past.windows[letter.id].typed_in = std::chrono::steady_clock::now();
     EXPECT_TRUE(window.got_users_keys()) << "which were meant for us";
-    window.give_keyboard_back();
+    window.end_reply();
     EXPECT_EQ(windows.foreground(), ours.id);
 
     window.look_around();
     window.begin_to_act();
     EXPECT_EQ(title_in_front(), "Letter");
     std::ranges::find(windows.windows, ours.id, &DesktopWindow::id)->minimized = true;
-    window.give_keyboard_back();
+    window.end_reply();
     EXPECT_EQ(windows.foreground(), letter.id) << "he has put ours away meanwhile";
 }
 

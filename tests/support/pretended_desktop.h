@@ -82,11 +82,13 @@ public:
     void are_typed() { wait_ = true; }
     std::atomic<WindowId> handed_to = 0;
     Milliseconds waited = 3s; // those that wait
+    bool are_clicks = false;
 
     void hand_on() override {
         if (wait_.exchange(false)) handed_to = windows_.foreground();
     }
     Milliseconds have_waited() override { return wait_ ? waited : 0ms; }
+    bool is_only_a_click() override { return are_clicks && wait_; }
 
 private:
     PretendedWindows& windows_;

@@ -139,6 +139,7 @@ RunEnd live_mode_run(const LiveServices& services, AgentRunRequest request, cons
     if (run.voice.is_listening()) services.run.notice.shield_show_microphone(id);
 
     RunEnd end = hold_sessions(run, services.run.browser_link().paired);
+    AgentWindow(services.run.windows, run.desktop).give_keyboard_back();
     services.run.past_tasks.keep(*run.mandate, place, task.text, name_of(end.kind), run.ledger);
     end.mandate = run.mandate->id;
     end.ledger = run.ledger;

@@ -19,12 +19,22 @@ bool InputLease::is_free_for(std::string_view run_id) const {
 
 std::optional<InputLease::Hold> InputLease::try_acquire_input(std::string_view run_id) {
     if (comes_from_the_browser(run_id) && waiting_ > 0) return std::nullopt;
-    const std::lock_guard held(lock_);
-    if (!is_free_for(run_id)) return std::nullopt;
-    holder_ = run_id;
-    renewed_at_ = clock_.steady_now();
-    ++holds_;
+    std::optional<Kept> kept;
+    {
+        const std::lock_guard held(lock_);
+        if (!is_free_for(run_id)) return std::nullopt;
+        holder_ = run_id;
+        renewed_at_ = clock_.steady_now();
+        ++holds_;
+        kept = std::exchange(kept_, std::nullopt);
+    }
+    if (kept && kept->run != run_id) kept->let_go();
     return Hold(this);
+}
+
+void InputLease::keep_until_others_act(std::string_view run_id, std::function<void()> let_go) {
+    const std::lock_guard held(lock_);
+    kept_ = Kept{std::string(run_id), std::move(let_go)};
 }
 
 void InputLease::end_hold() {
@@ -54,6 +64,7 @@ bool InputLease::have_others_acted(std::string_view run_id) const {
 void InputLease::release(std::string_view run_id) {
     const std::lock_guard held(lock_);
     if (holder_ == run_id && holds_ == 0) holder_.clear();
+    if (kept_ && kept_->run == run_id) kept_.reset();
 }
 
 InputLease::Waiting::Waiting(InputLease& lease, std::string_view run_id)

@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <functional>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -40,6 +41,10 @@ public:
     bool have_others_acted(std::string_view run_id) const; // after its own last action
     void release(std::string_view run_id);                 // when the run ends
 
+    // What it keeps until its next action, such as the keyboard. Somebody else who gets the lease before that
+    // calls this first.
+    void keep_until_others_act(std::string_view run_id, std::function<void()> let_go);
+
     // As long as a run of this machine waits, runs that the browser handed over get nothing.
     class Waiting {
     public:
@@ -61,6 +66,11 @@ private:
     mutable std::mutex lock_;
     std::string holder_; // empty: nobody
     std::string last_to_act_;
+    struct Kept {
+        std::string run;
+        std::function<void()> let_go;
+    };
+    std::optional<Kept> kept_;
     int holds_ = 0; // of the holder
     std::chrono::steady_clock::time_point renewed_at_;
     std::atomic<int> waiting_ = 0;

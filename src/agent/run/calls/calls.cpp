@@ -78,7 +78,7 @@ public:
             else
                 carry_out(calls_[i], brings_picture(calls_[i]) && more_pictures);
             if (uses_screen(calls_[i]) && (run_.is_stopped() || later.empty() || !uses_screen(later.front())))
-                give_keyboard_back();
+                end_on_desktop();
         }
         if (run_.is_stopped()) return stopped_by_user(run_);
         if (lacks_picture_) show_screen();
@@ -334,9 +334,10 @@ private:
         answers_.push_back({{"functionResponse", {{"name", call.name}, {"response", std::move(response)}}}});
     }
 
-    void give_keyboard_back() {
+    void end_on_desktop() {
         AgentWindow window(services_.windows, run_.desktop);
-        window.give_keyboard_back();
+        if (auto give_back = window.end_reply())
+            services_.input.keep_until_others_act(run_.id, std::move(give_back));
         if (window.has_lost_menu())
             answers_[last_answer_]["functionResponse"]["response"]["menu"] = notes::menu_closed;
     }

@@ -66,6 +66,11 @@ Milliseconds HeldKeys::have_waited() {
     return std::chrono::ceil<Milliseconds>(system_clock().steady_now() - *first_);
 }
 
+bool HeldKeys::is_only_a_click() {
+    const std::lock_guard held(lock_);
+    return click_ && !first_;
+}
+
 bool HeldKeys::have_been_handed_on() {
     const std::lock_guard held(lock_);
     return devices_.empty();

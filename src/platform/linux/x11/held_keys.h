@@ -23,6 +23,7 @@ public:
 
     void hand_on();
     Milliseconds have_waited();
+    bool is_only_a_click();
     bool have_been_handed_on();
     void put_pointer(Point place); // for us, and not for him
 

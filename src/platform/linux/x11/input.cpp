@@ -261,7 +261,9 @@ public:
         const bool are_held = held_keys_ && !held_keys_->have_been_handed_on();
         if (are_held || !take_keyboard() || !release_all_keys()) return nullptr;
         held_keys_ = std::make_shared<HeldKeys>(x_, activity_, layout_.key_with(XKB_KEY_Escape));
-        return std::make_shared<Hold>(*this, held_keys_);
+        if (!held_keys_->have_been_handed_on()) return std::make_shared<Hold>(*this, held_keys_);
+        held_keys_.reset();
+        return nullptr;
     }
 
 private:
@@ -276,6 +278,7 @@ private:
             keys_->hand_on();
         }
         Milliseconds have_waited() override { return keys_->have_waited(); }
+        bool is_only_a_click() override { return keys_->is_only_a_click(); }
 
     private:
         DesktopInput& input_;
