@@ -28,10 +28,8 @@ bool has_user_been_in(const SeenWindow& seen, const DesktopState& run) {
     return seen.turned_by_user || run.history().user_pressed_in(seen.id) > seen.seen_at;
 }
 
-constexpr Milliseconds work_lasts = 1min; // the user's, after his last key or click
-
 bool is_writing_in(WindowId window, const DesktopHistory& history) {
-    return history.user_typed_in(window) > system_clock().steady_now() - work_lasts;
+    return history.user_typed_in(window) > system_clock().steady_now() - DesktopHistory::work_lasts;
 }
 
 constexpr std::string_view ours_has_keyboard =
@@ -59,20 +57,25 @@ void AgentWindow::begin_in(WindowId window) {
 
 void AgentWindow::set_agent_target_window(WindowId window, std::string title) {
     if (window == 0) return;
-    const DesktopWindow now = windows_.describe(window);
-    run_.target = {window, std::move(title), now.process, origin_of(now)};
-    if (!is_claimed(now)) run_.own.push_back(*run_.target);
-    run_.unclaimed = 0;
-    run_.awaits_window = false;
-    if (run_.users == window) run_.users = 0;
+    go_on_in(windows_.describe(window));
+    run_.target->title = std::move(title);
+    std::ranges::find(run_.own, window, &DesktopState::OwnWindow::window)->came_up = false;
 }
 
-void AgentWindow::has_opened(const DesktopWindow& window) {
+void AgentWindow::go_on_in(const DesktopWindow& window) {
+    run_.target = {window.id, window.title, window.process, origin_of(window)};
+    if (!is_claimed(window)) run_.own.push_back(*run_.target);
+    run_.unclaimed = 0;
+    run_.awaits_window = false;
+    if (run_.users == window.id) run_.users = 0;
+}
+
+void AgentWindow::note_opened(const DesktopWindow& window) {
     set_agent_target_window(window.id, window.title);
     std::ranges::find(run_.own, window.id, &DesktopState::OwnWindow::window)->opened = true;
 }
 
-void AgentWindow::has_clicked(Point place) {
+void AgentWindow::note_click(Point place) {
     DesktopWindow clicked = windows_.describe(windows_.at(place));
     if (clicked.id == 0 || clicked.part_of_desktop) return void(run_.went_through_desktop = true);
     // An open menu is a window of its own, which no list names.
@@ -81,7 +84,7 @@ void AgentWindow::has_clicked(Point place) {
     if (!is_open(clicked.id)) return;
     run_.launcher_may_be_open = false;
     set_agent_target_window(clicked.id, clicked.title);
-    has_used(clicked.id);
+    note_use(clicked.id);
 }
 
 void AgentWindow::await_window() {
@@ -89,8 +92,9 @@ void AgentWindow::await_window() {
     run_.awaits_window = true;
 }
 
-void AgentWindow::has_used(WindowId window) {
+void AgentWindow::note_use(WindowId window) {
     run_.writes_in_cell = run_.may_open_cell = 0;
+    run_.keyed = {};
     run_.menu.reset();
     for (DesktopState::OwnWindow& own : run_.own)
         if (own.window == window) own.used = system_clock().steady_now();
@@ -118,9 +122,12 @@ DesktopHistory::Time AgentWindow::used_by_user(const DesktopWindow& window) {
 
 // One that it has left untouched is the user's again when he works there.
 bool AgentWindow::is_own(const DesktopWindow& window) const {
+    if (!is_claimed(window)) return false;
+    const auto own = std::ranges::find(run_.own, window.id, &DesktopState::OwnWindow::window);
     const bool is_meant = run_.target && run_.target->window == window.id;
-    return is_claimed(window) && (is_meant || !is_untouched(window.id) ||
-                                  run_.history().user_pressed_in(window.id) == DesktopHistory::Time());
+    const bool is_certain =
+        own->came_up ? own->used != DesktopState::Time() : is_meant || !is_untouched(window.id);
+    return is_certain || run_.history().user_pressed_in(window.id) == DesktopHistory::Time();
 }
 
 bool AgentWindow::is_untouched(WindowId window) const {
@@ -160,15 +167,23 @@ void AgentWindow::claim_windows(const std::vector<DesktopWindow>& open, const De
         found_more = false;
         for (const DesktopWindow& window : open) {
             if (is_claimed(window) || !is_somebody_elses(window)) continue;
-            if (!has_become_own(window, open, history)) continue;
-            const bool is_new = opening_of(window, history).at > run_.acted_from;
-            run_.own.push_back({window.id, window.title, window.process, origin_of(window), is_new});
+            const DesktopHistory::Change opened = opening_of(window, history);
+            const bool is_certain =
+                belongs_to_own(window, open, history) || has_started_program_of(window, opened);
+            if (!is_certain && !came_up_by_itself(window, opened, history)) continue;
+            run_.own.push_back({.window = window.id,
+                                .title = window.title,
+                                .process = window.process,
+                                .owner = origin_of(window),
+                                .opened = opened.at > run_.acted_from,
+                                .came_up = !is_certain});
             found_more = true;
         }
     }
 }
 
-bool AgentWindow::has_become_own(const DesktopWindow& window, const std::vector<DesktopWindow>& open,
+// As a dialog, or as what a dialog belongs to.
+bool AgentWindow::belongs_to_own(const DesktopWindow& window, const std::vector<DesktopWindow>& open,
                                  const DesktopHistory& history) {
     // In the one that it was given the user may go on, and opens dialogs of his own there.
     const auto is_own_one = [&](const DesktopWindow& other) {
@@ -176,12 +191,14 @@ bool AgentWindow::has_become_own(const DesktopWindow& window, const std::vector<
                (!is_untouched(other.id) || history.user_pressed_in(other.id) == DesktopHistory::Time());
     };
     const WindowId owner = owner_of(window);
-    if (std::ranges::any_of(open, [&](const DesktopWindow& other) {
-            return is_own_one(other) && (other.id == owner || other.owner == window.id);
-        }))
-        return true;
-    const DesktopHistory::Change opened = opening_of(window, history);
-    if (has_started_program_of(window, opened)) return true;
+    return std::ranges::any_of(open, [&](const DesktopWindow& other) {
+        return is_own_one(other) && (other.id == owner || other.owner == window.id);
+    });
+}
+
+// While the run worked in its program.
+bool AgentWindow::came_up_by_itself(const DesktopWindow& window, const DesktopHistory::Change& opened,
+                                    const DesktopHistory& history) {
     return is_of_own_program(window) && !run_.others_acted && !is_users_dialog(window, history) &&
            opened.at > run_.acted_from && opened.at - time_to_open <= run_.acted_until &&
            opened.user_before <= run_.acted_from;
@@ -322,16 +339,15 @@ void AgentWindow::look_around(Shown shown) {
     const bool is_its_dialog = run_.target && owner_of(front) == run_.target->window && is_new(front);
     const bool is_reached =
         std::exchange(run_.went_through_desktop, false) || is_own(front) || has_keyed_to(front, history);
-    if (is_elsewhere && ((is_reached && was_led_to(front, history)) || is_its_dialog))
-        set_agent_target_window(front.id, front.title);
-    leave_closed_window(open);
+    if (is_elsewhere && ((is_reached && was_led_to(front, history)) || is_its_dialog)) go_on_in(front);
+    leave_lost_window(open);
     // It leads to its dialog also where the user has got the keyboard back before that opened.
     if (front.ours || is_somebody_elses(front))
         for (const DesktopWindow& dialog : open)
-            if (run_.target && owner_of(dialog) == run_.target->window && is_new(dialog))
-                set_agent_target_window(dialog.id, dialog.title);
+            if (run_.target && owner_of(dialog) == run_.target->window && is_new(dialog)) go_on_in(dialog);
     run_.unclaimed = may_be_meant(front, history) ? front.id : 0;
 
+    if (shown == Shown::all) run_.keyed = {};
     auto windows = windows_in_sight();
     run_.looked_at = system_clock().steady_now();
     for (SeenWindow& window : windows) {
@@ -361,17 +377,24 @@ bool AgentWindow::is_open(WindowId window) {
     return std::ranges::count(windows_.list(), window, &DesktopWindow::id) > 0;
 }
 
+// It has closed, or he works there and it was the run's only since it came up.
+bool AgentWindow::has_lost_window(const std::vector<DesktopWindow>& open) {
+    if (!run_.target) return false;
+    const auto known = std::ranges::find(open, run_.target->window, &DesktopWindow::id);
+    return known == open.end() || !is_own(*known);
+}
+
 // A dialog leads back to its window. Any other one of that program may be the user's.
-void AgentWindow::leave_closed_window(const std::vector<DesktopWindow>& open) {
-    const auto find_open = [&](WindowId id) { return std::ranges::find(open, id, &DesktopWindow::id); };
-    if (run_.target && find_open(run_.target->window) == open.end()) {
-        const auto owner = find_open(std::exchange(run_.target, std::nullopt)->owner);
-        if (owner != open.end()) set_agent_target_window(owner->id, owner->title);
+void AgentWindow::leave_lost_window(const std::vector<DesktopWindow>& open) {
+    if (has_lost_window(open)) {
+        const WindowId owner = std::exchange(run_.target, std::nullopt)->owner;
+        const auto before = std::ranges::find(open, owner, &DesktopWindow::id);
+        if (before != open.end()) go_on_in(*before);
     }
     if (run_.target || !run_.awaits_window) return;
     const auto awaited =
         std::ranges::find_if(open, [&](const DesktopWindow& each) { return is_new(each) && is_own(each); });
-    if (awaited != open.end()) set_agent_target_window(awaited->id, awaited->title);
+    if (awaited != open.end()) go_on_in(*awaited);
 }
 
 std::optional<std::string> AgentWindow::note_on_front() {
@@ -386,7 +409,7 @@ Result<WindowId> AgentWindow::window_to_read() {
     claim_windows(open, run_.history());
     const DesktopWindow front = windows_.describe(windows_.foreground());
     if (is_own(front) && is_new(front)) return front.id;
-    leave_closed_window(open);
+    leave_lost_window(open);
     if (run_.target) return run_.target->window;
     if (front.ours)
         return fail(
@@ -406,11 +429,18 @@ bool AgentWindow::has_twin(WindowId window) {
 
 // ---- Before it acts
 
+// By the key before this one, and so meant by what the model has sent together with that.
+bool AgentWindow::has_just_opened(const DesktopWindow& front) {
+    return run_.keyed != DesktopState::Time() && is_own(front) && is_new(front) &&
+           run_.history().user_pressed <= run_.keyed;
+}
+
 Result<std::optional<std::string>> AgentWindow::come_to_front(std::stop_token stop, Aim aim) {
     if (!run_.has_begun) begin_in(0);
     const auto open = windows_.list();
     claim_windows(open, run_.history());
     const DesktopWindow front = windows_.describe(windows_.foreground());
+    if (has_just_opened(front)) go_on_in(front);
     const bool is_there = run_.target && front.id == run_.target->window;
     if (!is_there && is_own(front) && is_new(front)) {
         if (aim == Aim::control) return std::nullopt;
@@ -419,16 +449,17 @@ Result<std::optional<std::string>> AgentWindow::come_to_front(std::stop_token st
                         "so nothing was done. Look at it first, then do what it needs.",
                         front.title));
     }
-    if (run_.target && std::ranges::count(open, run_.target->window, &DesktopWindow::id) == 0) {
-        const std::string closed = run_.target->title;
-        leave_closed_window(open);
+    if (has_lost_window(open)) {
+        const std::string lost = run_.target->title;
+        const char* why = is_open(run_.target->window) ? "is the user's, who works there now" : "has closed";
+        leave_lost_window(open);
         return fail(fmt::format(
-            "the window \"{}\" that you worked in has closed, so nothing was done. {}", closed,
+            "the window \"{}\" that you worked in {}, so nothing was done. {}", lost, why,
             run_.target
                 ? fmt::format("You are in \"{}\" now: look at it, then do what it needs.", run_.target->title)
                 : "focus_window the one that you mean."));
     }
-    if (!run_.target && !run_.awaits_window && is_own(front)) set_agent_target_window(front.id, front.title);
+    if (!run_.target && !run_.awaits_window && is_own(front)) go_on_in(front);
     if (!run_.target) {
         if (front.id == 0) return std::nullopt;
         if (front.ours) return fail(std::string(ours_has_keyboard));
@@ -455,8 +486,8 @@ Result<std::optional<std::string>> AgentWindow::come_to_front(std::stop_token st
 
     const bool is_known = front.id == run_.users; // it was given back to him
     if (windows_.activate(run_.target->window)) {
-        const Milliseconds to_settle = is_known ? 50ms : 250ms; // it had the keyboard a moment ago
-        if (!system_clock().sleep(to_settle, stop)) return fail("Stopped.", FailureKind::stopped);
+        windows_.wait_until_settled(stop);
+        if (stop.stop_requested()) return fail("Stopped.", FailureKind::stopped);
         if (!windows_.describe(windows_.foreground()).ours) {
             run_.others_acted = false;
             if (is_known) return std::nullopt;
@@ -477,7 +508,7 @@ Result<std::optional<std::string>> AgentWindow::come_to_front(std::stop_token st
 
 // A window is not yet the place: he may have turned to another tab or file in it.
 Result<> AgentWindow::shows_what_was_seen(WindowId window) {
-    if (has_lost_menu())
+    if (take_lost_menu())
         return fail("the menu that you had open has closed, since the user has gone on in another window, so "
                     "nothing was done. Open it again, and choose in the same reply.");
     const auto seen = std::ranges::find(run_.windows, window, &SeenWindow::id);
@@ -543,7 +574,7 @@ bool AgentWindow::may_keep_keyboard(const DesktopHistory& history) {
         return true;
     if (!run_.users_keys) return false; // nobody would hear his first one
     // In ours he has given the task, answered or read. While he writes a further message there, nobody acts.
-    const auto at_work_since = std::max(run_.begun, system_clock().steady_now() - work_lasts);
+    const auto at_work_since = std::max(run_.begun, system_clock().steady_now() - DesktopHistory::work_lasts);
     const bool is_at_work = !users.ours && history.user_pressed_in(users.id) > at_work_since;
     return !is_at_work || is_somebody_elses(front); // which has asked him something
 }
@@ -594,7 +625,7 @@ void AgentWindow::give_back_at_first_key() {
     run_.keeps_keyboard = std::make_shared<FirstKey>(run_.users_keys, patience, way_back(windows_, run_));
 }
 
-bool AgentWindow::has_lost_menu() {
+bool AgentWindow::take_lost_menu() {
     if (!run_.menu || !run_.menu->is_lost()) return false;
     run_.menu.reset();
     return true;
@@ -681,7 +712,7 @@ bool AgentWindow::would_get_click(WindowId window, Point place) {
 Result<AgentWindow::Way> AgentWindow::way_to(Point place, WindowId window) {
     TRY(wait_for_turning_user());
     Way way = TRY(way_through_ours(place));
-    has_used(window);
+    note_use(window);
     if (would_get_click(window, place)) return way;
     if (windows_.activate(window) && would_get_click(window, place)) return way;
     return fail(

@@ -26,10 +26,10 @@ public:
 
     void begin_in(WindowId window); // none: in the one in front, unless ours
     void set_agent_target_window(WindowId window, std::string title); // no window: keeps the last one
-    void has_opened(const DesktopWindow& window);
-    void has_clicked(Point place);  // or is about to
+    void note_opened(const DesktopWindow& window);
+    void note_click(Point place);   // or is about to
     void await_window();            // of what it has opened; until then it works in none
-    void has_used(WindowId window); // its keyboard or its mouse is about to act there
+    void note_use(WindowId window); // its keyboard or its mouse is about to act there
     // What is selected there was selected by the user, and not by the run or for it.
     bool is_selection_users(WindowId window) const;
     bool is_own(const DesktopWindow& window) const;
@@ -69,7 +69,7 @@ public:
     // until his first key. What it returns gives the keyboard back before that, from any thread.
     std::function<void()> end_reply();
     // Closed for the user, with what the run meant to choose there. Said once: whoever asks tells the model.
-    bool has_lost_menu();
+    bool take_lost_menu();
     // From an open menu, and has the keyboard for it.
     bool is_choosing();
     // He writes on in his own window, but what he types waits until the run has chosen.
@@ -105,8 +105,10 @@ private:
     bool is_somebody_elses(const DesktopWindow& window) const;
 
     void claim_windows(const std::vector<DesktopWindow>& open, const DesktopHistory& history);
-    bool has_become_own(const DesktopWindow& window, const std::vector<DesktopWindow>& open,
+    bool belongs_to_own(const DesktopWindow& window, const std::vector<DesktopWindow>& open,
                         const DesktopHistory& history);
+    bool came_up_by_itself(const DesktopWindow& window, const DesktopHistory::Change& opened,
+                           const DesktopHistory& history);
     WindowId owner_of(const DesktopWindow& window);
     WindowId origin_of(const DesktopWindow& window);
     bool has_started_program_of(const DesktopWindow& window, const DesktopHistory::Change& opened);
@@ -116,7 +118,10 @@ private:
     DesktopHistory::Change coming_forward_of(const DesktopWindow& front, const DesktopHistory& history) const;
     bool has_keyed_to(const DesktopWindow& front, const DesktopHistory& history);
     bool may_be_meant(const DesktopWindow& front, const DesktopHistory& history) const;
-    void leave_closed_window(const std::vector<DesktopWindow>& open);
+    void go_on_in(const DesktopWindow& window);
+    bool has_lost_window(const std::vector<DesktopWindow>& open);
+    void leave_lost_window(const std::vector<DesktopWindow>& open);
+    bool has_just_opened(const DesktopWindow& front);
 
     bool may_keep_keyboard(const DesktopHistory& history);
     void wait_for_keys_on_their_way();

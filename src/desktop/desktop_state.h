@@ -71,6 +71,7 @@ struct DesktopState {
         std::uint32_t process = 0; // 0: unknown
         WindowId owner = 0;        // of a dialog
         bool opened = false;       // by the run: what is selected there has been by its program
+        bool came_up = false;      // while the run worked, and nothing else tells that it is its own
         Time used{};               // last, by the run's keys or mouse
     };
     bool has_begun = false;
@@ -89,6 +90,7 @@ struct DesktopState {
     WindowId in_front = 0; // likewise
     Time looked_at{};
     Time acted_from{}, acted_until{};  // its last action; when it began, before its first
+    Time keyed{};                      // by its last action, of which the model has seen nothing yet
     bool went_through_desktop = false; // a menu of the desktop's or Alt+Tab, which lead to any window
     bool launcher_may_be_open = false; // which runs what is typed there; the run has pressed its keys
     bool others_acted = false;         // since it last acted, another run had mouse and keyboard

@@ -33,18 +33,18 @@ std::unexpected<Failure> stopped() { return fail("Stopped.", FailureKind::stoppe
 
 } // namespace
 
-Result<> Keyboard::type_unicode_text(std::string_view text, std::stop_token stop, WindowId only_in,
+Result<> Keyboard::type_unicode_text(std::string_view text, std::stop_token stop, const Addressee& only_in,
                                      std::optional<Pace> pace) {
     TRY(may_press_());
-    if (!pace) pace = pace_of(text, only_in, stop);
+    if (!pace) pace = pace_of(text, only_in.window, stop);
     focus_.forget();
     return input_.type_text(text, std::move(stop), only_in, *pace);
 }
 
 // Nobody presses buttons by a long text.
-Pace Keyboard::pace_of(std::string_view text, WindowId only_in, const std::stop_token& stop) {
+Pace Keyboard::pace_of(std::string_view text, WindowId meant, const std::stop_token& stop) {
     constexpr std::size_t longest_entry = 80; // characters
-    const DesktopWindow window = windows_.describe(only_in != 0 ? only_in : windows_.foreground());
+    const DesktopWindow window = windows_.describe(meant != 0 ? meant : windows_.foreground());
     if (count_characters(text) > longest_entry) return Pace::of_program;
     return pace_in(window, [&] { return focus_.just_asked_in(window, stop); });
 }
@@ -55,7 +55,7 @@ bool Keyboard::has_field(const DesktopWindow& window, std::stop_token stop) {
     return kind == line || kind == lines || kind == terminal;
 }
 
-Result<> Keyboard::press_key_combo(std::string_view combo, WindowId only_in) {
+Result<> Keyboard::press_key_combo(std::string_view combo, const Addressee& only_in) {
     std::vector<Key> keys;
     for (const std::string& name : pieces_of(combo, "+")) {
         const auto key = key_named(name);
@@ -68,20 +68,24 @@ Result<> Keyboard::press_key_combo(std::string_view combo, WindowId only_in) {
 }
 
 Result<> Keyboard::press_keys(std::span<const std::string> combos, std::stop_token stop,
-                              const std::function<Result<>()>& may_go_on, WindowId only_in) {
+                              const Addressee& only_in) {
+    return press_keys(combos, std::move(stop),
+                      [&](const std::string&) -> Result<Addressee> { return only_in; });
+}
+
+Result<> Keyboard::press_keys(std::span<const std::string> combos, std::stop_token stop,
+                              const Address& address) {
     for (const std::string& combo : combos) {
-        if (&combo != combos.data()) {
-            if (!system_clock().sleep(between_combos, stop)) return stopped();
-            if (may_go_on) TRY(may_go_on());
-        }
-        TRY(press_key_combo(combo, only_in));
+        if (&combo != combos.data() && !system_clock().sleep(between_combos, stop)) return stopped();
+        TRY(press_key_combo(combo, TRY(address(combo))));
     }
     return {};
 }
 
 Result<> Keyboard::paste_text(std::string_view text, std::stop_token stop,
-                              const std::function<Result<>()>& has_arrived) {
-    const DesktopWindow window = windows_.describe(windows_.foreground());
+                              const std::function<Result<>()>& has_arrived, Addressee only_in) {
+    if (only_in.window == 0) only_in = {windows_.foreground(), true};
+    const DesktopWindow window = windows_.describe(only_in.window);
     const TextKeys keys = text_keys_of(window, stop);
     if (keys.paste.empty())
         return fail("This editor takes keys for commands - copy the text and paste it there yourself.");
@@ -99,7 +103,7 @@ Result<> Keyboard::paste_text(std::string_view text, std::stop_token stop,
     }
     pasted_->reads_before = clipboard_.times_read_by(window.id);
     if (window.traits().reads_clipboard_twice) ++pasted_->reads_due;
-    auto read = press_key_combo(keys.paste);
+    auto read = press_key_combo(keys.paste, only_in);
     if (read) read = wait_until_read(*pasted_, stop);
     if (read && has_arrived) read = has_arrived();
     pasted_->hangs = !read && read.error().kind == FailureKind::timed_out;
@@ -120,13 +124,14 @@ bool Keyboard::has_asked(const DesktopWindow& window, const std::stop_token& sto
     return false;
 }
 
-Result<Keyboard::Entered> Keyboard::paste_or_type(std::string_view text, std::stop_token stop) {
-    const auto pasted = paste_text(text, stop);
+Result<Keyboard::Entered> Keyboard::paste_or_type(std::string_view text, std::stop_token stop,
+                                                  const Addressee& only_in) {
+    const auto pasted = paste_text(text, stop, {}, only_in);
     if (pasted) return Entered::by_paste;
     const bool is_plain_line = text.find_first_of("\n\t") == text.npos;
     if (pasted.error().kind != FailureKind::unreachable || !is_plain_line)
         return std::unexpected(pasted.error());
-    TRY(type_unicode_text(text, std::move(stop)));
+    TRY(type_unicode_text(text, std::move(stop), only_in));
     return Entered::by_keys;
 }
 

@@ -28,17 +28,19 @@ public:
           may_press_(std::move(may_press)), restores_(workers) {}
 
     // Without a `pace` it asks for that of the place.
-    Result<> type_unicode_text(std::string_view text, std::stop_token stop = {}, WindowId only_in = 0,
-                               std::optional<Pace> pace = std::nullopt);
+    Result<> type_unicode_text(std::string_view text, std::stop_token stop = {},
+                               const Addressee& only_in = {}, std::optional<Pace> pace = std::nullopt);
     // For several keys in a row, as in Input.
     std::shared_ptr<void> put_input_method_aside() { return input_.put_input_method_aside(); }
 
     // "ctrl+shift+t". Fails with "unknown key: {}" before any key goes down.
-    Result<> press_key_combo(std::string_view combo, WindowId only_in = 0);
-    // Up to the first failure. A combination may bring another window to the front, so `may_go_on` is asked
-    // before each further one.
+    Result<> press_key_combo(std::string_view combo, const Addressee& only_in = {});
+    // Up to the first failure.
     Result<> press_keys(std::span<const std::string> combos, std::stop_token stop = {},
-                        const std::function<Result<>()>& may_go_on = {}, WindowId only_in = 0);
+                        const Addressee& only_in = {});
+    // A combination may bring another window to the front, so it is asked for each whom it is meant for.
+    using Address = std::function<Result<Addressee>(const std::string& combo)>;
+    Result<> press_keys(std::span<const std::string> combos, std::stop_token stop, const Address& address);
 
     // As they are for what has the keyboard there now.
     TextKeys text_keys_of(const DesktopWindow& window, std::stop_token stop = {}) {
@@ -57,12 +59,13 @@ public:
     // Fails when the program hasn't fetched the text: it has no field that takes one, or it hangs. Also when
     // it asks the user first, or when `has_arrived` fails, which finds the text still on the clipboard.
     Result<> paste_text(std::string_view text, std::stop_token stop = {},
-                        const std::function<Result<>()>& has_arrived = {});
+                        const std::function<Result<>()>& has_arrived = {}, Addressee only_in = {});
     static std::unexpected<Failure> not_taken(); // how it fails then
     enum class Entered { by_paste, by_keys };
     // By keys when the clipboard can't be used or given back, and only a single line: a line end may send
     // what came before it.
-    Result<Entered> paste_or_type(std::string_view text, std::stop_token stop = {});
+    Result<Entered> paste_or_type(std::string_view text, std::stop_token stop = {},
+                                  const Addressee& only_in = {});
 
 private:
     struct Paste {
@@ -76,7 +79,7 @@ private:
     Result<Paste> lend_clipboard(std::string text, WindowId window);
     Result<> wait_until_read(const Paste& paste, const std::stop_token& stop);
     bool is_lent(const Paste& paste); // the clipboard still has our text
-    Pace pace_of(std::string_view text, WindowId only_in, const std::stop_token& stop);
+    Pace pace_of(std::string_view text, WindowId window, const std::stop_token& stop);
     bool is_read(const Paste& paste, std::uint64_t times);
     bool is_read_within(const Paste& paste, std::uint64_t times, Milliseconds limit,
                         const std::stop_token& stop);

@@ -131,12 +131,13 @@ WindowToCome::WindowToCome(DesktopWindows& windows, DesktopState& run, Of what)
       in_front_before_(windows.foreground()) {}
 
 bool WindowToCome::bring_up(std::stop_token stop, Clock& clock) {
-    constexpr Milliseconds longest_wait = 3s, between_looks = 50ms;
+    constexpr Milliseconds longest_wait = 3s, longest_start = 20s, between_looks = 50ms;
     run_.openings.push_back({begun_, system_clock().steady_now()});
-    for (Milliseconds waited = 0ms; waited < longest_wait; waited += between_looks) {
+    for (Milliseconds waited = 0ms; waited < longest_wait || (waited < longest_start && is_starting());
+         waited += between_looks) {
         if (const auto window = find()) {
             (void)windows_.activate(window->id);
-            agent_window_.has_opened(*window);
+            agent_window_.note_opened(*window);
             return true;
         }
         if (!clock.sleep(between_looks, stop)) break;
@@ -145,9 +146,26 @@ bool WindowToCome::bring_up(std::stop_token stop, Clock& clock) {
     return false;
 }
 
+// The user may have started it just before, and it is only now that it comes up.
+bool WindowToCome::is_of_another_program(const DesktopWindow& window) {
+    constexpr Milliseconds slowest_start = 20s;
+    const auto started = windows_.start_of(window.process).at;
+    return started < begun_ && started > begun_ - slowest_start &&
+           std::ranges::count(before_, window.process, &DesktopWindow::process) == 0;
+}
+
+// It shows so by a picture that nobody can use.
+bool WindowToCome::is_starting() {
+    return std::ranges::any_of(windows_.list(), [&](const DesktopWindow& window) {
+        return window.part_of_desktop && std::ranges::count(before_, window.id, &DesktopWindow::id) == 0 &&
+               agent_window_.has_started(window);
+    });
+}
+
 std::optional<DesktopWindow> WindowToCome::find() {
     auto now = windows_with_titles(windows_);
-    std::erase_if(now, [](const DesktopWindow& window) { return window.ours; });
+    std::erase_if(now,
+                  [&](const DesktopWindow& window) { return window.ours || is_of_another_program(window); });
     const WindowId in_front = windows_.foreground();
     const DesktopHistory history = run_.history();
     const bool user_was_away = history.user_pressed <= begun_;

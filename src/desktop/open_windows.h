@@ -65,6 +65,8 @@ public:
 
 private:
     std::optional<DesktopWindow> find();
+    bool is_of_another_program(const DesktopWindow& window);
+    bool is_starting();
 
     DesktopWindows& windows_;
     DesktopState& run_;

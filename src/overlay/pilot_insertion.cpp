@@ -93,7 +93,7 @@ Result<PilotInsertion::Inserted> PilotInsertion::type(WindowId target, std::stri
 
 Result<> PilotInsertion::type_character(WindowId target, char32_t character, const TextKeys& keys,
                                         const std::stop_token& stop) {
-    if (character == U'\n') return keyboard_.press_keys(split_key_combos(keys.line_break), stop, {}, target);
+    if (character == U'\n') return keyboard_.press_keys(split_key_combos(keys.line_break), stop, target);
     // Tab goes to the next control.
     const std::string text = character == U'\t' ? "    " : from_characters({&character, 1});
     return keyboard_.type_unicode_text(text, stop, target, keys.pace);

@@ -422,7 +422,7 @@ Result<> QuillSelection::put_in(std::string_view wanted, std::string_view text, 
     else
         TRY(paste_over(wanted, lines.front(), place, stop));
     for (const std::string_view line : std::span(lines).subspan(1)) {
-        TRY(keyboard_.press_keys(split_key_combos(place.keys.line_break), stop, {}, place.window.id));
+        TRY(keyboard_.press_keys(split_key_combos(place.keys.line_break), stop, place.window.id));
         TRY(type(line));
     }
     return {};

@@ -234,8 +234,9 @@ void WorkingBanner::note_unsent_text(std::string_view window, bool waits) {
 
 bool WorkingBanner::is_user_writing() {
     const std::lock_guard held(lock_);
-    return std::ranges::any_of(unsent_texts_,
-                               [&](const auto& text) { return clock_.steady_now() - text.second < 1min; });
+    return std::ranges::any_of(unsent_texts_, [&](const auto& text) {
+        return clock_.steady_now() - text.second < DesktopHistory::work_lasts;
+    });
 }
 
 } // namespace zizo

@@ -59,6 +59,8 @@ public:
     // Leaves the minimized state, comes to the front and gets the keyboard. Returns when it is so, or why
     // not.
     virtual Result<> activate(WindowId window) = 0;
+    // Until its program has dealt with having come to the front, and takes keys as before. A moment at most.
+    virtual void wait_until_settled(std::stop_token /*stop*/ = {}) {}
     // Whenever a window has opened, closed or come to the front, or was clicked, until the stop.
     using Change = std::function<void(WindowId clicked)>; // 0: none was
     virtual void follow_changes(const Change& changed, std::stop_token stop) = 0;

@@ -31,6 +31,16 @@ struct Key {
 // the key that types it, with or without Shift.
 std::optional<Key> key_named(std::string_view name);
 
+// The window that keys are meant for. No other one gets them.
+struct Addressee {
+    Addressee(WindowId window = 0, bool with_what_opens = false)
+        : window(window), with_what_opens(with_what_opens) {}
+
+    WindowId window; // 0: whatever has the keyboard, such as the desktop itself
+    // Also what they open there, as long as the user presses nothing: that ends a text.
+    bool with_what_opens;
+};
+
 // How soon one key of a text may follow the other. A field takes them as fast as its program reads them.
 // Where no field has the keyboard, a key may press a button or open the field that takes the rest, and
 // programs count on a hand that needs a moment for each.
@@ -48,9 +58,8 @@ public:
     virtual Result<> click(MouseButton button, int times = 1) = 0;
     virtual Result<> turn_wheel(std::int64_t notches) = 0; // above 0: away from the user, the content goes up
 
-    // All down in this order, a moment later up again in reverse order. With `only_in` they go to this window
-    // or nowhere.
-    virtual Result<> press(std::span<const Key> keys, WindowId only_in = 0) = 0;
+    // All down in this order, a moment later up again in reverse order.
+    virtual Result<> press(std::span<const Key> keys, const Addressee& only_in = {}) = 0;
     // As fast as the program reads them, and `then` at once: no key of the user's comes between. It ends
     // early like type_text.
     virtual Result<> press_repeatedly(Key held, Key key, std::size_t times, std::stop_token stop = {},
@@ -62,10 +71,10 @@ public:
 
     // Every character of every script arrives, whatever the keyboard layout. A line feed is Enter, a tab is
     // Tab, a carriage return is left out. It ends early with a stop, and with a failure that says how far
-    // it came when another program gets the keyboard or the user presses anything. With `only_in` he may, and
-    // what he then has the keyboard in gets no character that was meant for this window.
-    virtual Result<> type_text(std::string_view text, std::stop_token stop = {}, WindowId only_in = 0,
-                               Pace pace = Pace::of_program) = 0;
+    // it came when another program gets the keyboard or the user presses anything. He may where it is meant
+    // for a window alone.
+    virtual Result<> type_text(std::string_view text, std::stop_token stop = {},
+                               const Addressee& only_in = {}, Pace pace = Pace::of_program) = 0;
 
     // Each action puts the user's input method aside, which would make words of our keys, and gives it back.
     // Whoever has several holds this meanwhile. Null: none is at work.

@@ -24,7 +24,9 @@ struct DesktopHistory {
         Time typed_in{}, clicked_in{}; // by the user
         Time works_since{};            // without a long pause until the last of these
     };
-    static constexpr Milliseconds long_pause = 3s;
+    static constexpr Milliseconds long_pause = 3s; // after which he has stopped writing
+    static constexpr Milliseconds work_lasts =
+        1min;                             // after his last key or click somewhere he is still at it
     std::map<WindowId, Window> windows{}; // that are open
     Time user_pressed{};                  // a key or a mouse button, anywhere
 

@@ -1202,7 +1202,7 @@ TEST_F(AnAgentsRun, WaitsLongerForAUserWhoWritesElsewhere) {
                              {.id = letter, .title = "His letter"},
                              {.id = ours, .title = "Zizo", .ours = true}};
     agent.tools.add("type_text", [&](const ToolCallContext& context, const ToolArguments&) {
-        AgentWindow(agent.windows, context.desktop).has_used(form);
+        AgentWindow(agent.windows, context.desktop).note_use(form);
         return tool_ok("typed");
     });
     agent.notice.waits = [&] { clock.advance(1min); }; // he has had a message to us half written

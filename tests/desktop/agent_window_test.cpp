@@ -252,7 +252,7 @@ TEST_F(TheWindowOfARun, LeavesTheUserTheDialogThatHeOpensInTheOneItWasGiven) {
     EXPECT_FALSE(window.is_own(question));
 
     closes(question);
-    window.has_used(letter.id);
+    window.note_use(letter.id);
     opens(question, 2s);
     window.begin_to_act();
     EXPECT_TRUE(window.is_own(question)) << "it may be the answer to what the run has done there";
@@ -419,7 +419,7 @@ TEST_F(TheWindowOfARun, LeavesNoMenuOpenToHimWhoWrites) {
     window.give_back_at_first_key();
     windows.shows_menu = true;
     window.end_reply();
-    EXPECT_TRUE(window.has_lost_menu());
+    EXPECT_TRUE(window.take_lost_menu());
     EXPECT_EQ(windows.foreground(), film.id);
     EXPECT_FALSE(windows.shows_menu);
 }

@@ -110,7 +110,7 @@ public:
         return note((button == MouseButton::left ? "left " : "right ") + std::to_string(times));
     }
     Result<> turn_wheel(std::int64_t notches) override { return note("wheel " + std::to_string(notches)); }
-    Result<> press(std::span<const Key> keys, WindowId) override {
+    Result<> press(std::span<const Key> keys, const Addressee&) override {
         if (pressed) pressed();
         return note("press " + std::to_string(keys.size()) + " keys");
     }
@@ -120,7 +120,7 @@ public:
     }
     void wait_until_let_go(Key, Milliseconds, std::stop_token) override {}
     bool wait_until_keys_are_read(Milliseconds, std::stop_token) override { return !program_hangs; }
-    Result<> type_text(std::string_view text, std::stop_token, WindowId, Pace) override {
+    Result<> type_text(std::string_view text, std::stop_token, const Addressee&, Pace) override {
         return note("type " + std::string(text));
     }
     std::shared_ptr<void> put_input_method_aside() override { return nullptr; }

@@ -338,7 +338,7 @@ private:
         AgentWindow window(services_.windows, run_.desktop);
         if (auto give_back = window.end_reply())
             services_.input.keep_until_others_act(run_.id, std::move(give_back));
-        if (window.has_lost_menu())
+        if (window.take_lost_menu())
             answers_[last_answer_]["functionResponse"]["response"]["menu"] = notes::menu_closed;
     }
 

@@ -17,7 +17,7 @@ Result<AgentWindow::Way> AppControl::allow_point(const ToolCallContext& context,
 
 Result<AgentWindow::Way> AppControl::allow_click(const ToolCallContext& context, Point place) {
     auto way = TRY(allow_point(context, place));
-    AgentWindow(windows_, context.desktop).has_clicked(place);
+    AgentWindow(windows_, context.desktop).note_click(place);
     return way;
 }
 
@@ -32,15 +32,14 @@ Result<AppControl::Focus> AppControl::allow_keys(const ToolCallContext& context,
     return Focus{std::move(window), std::move(note)};
 }
 
-Result<> AppControl::keep_keyboard(const ToolCallContext& context) {
-    if (AgentWindow(windows_, context.desktop).has_lost_keyboard()) TRY(allow_keys(context));
-    return {};
+Result<AppControl::Focus> AppControl::keep_keyboard(const ToolCallContext& context, Focus focus) {
+    if (focus.window.id == 0 || windows_.foreground() == focus.window.id) return focus;
+    return allow_keys(context);
 }
 
-Result<> AppControl::allow_further_keys(const ToolCallContext& context) {
+Result<AppControl::Focus> AppControl::allow_further_keys(const ToolCallContext& context) {
     AgentWindow(windows_, context.desktop).look_around();
-    TRY(allow_keys(context));
-    return {};
+    return allow_keys(context);
 }
 
 // The user is asked before the window comes to the front, as he may be writing in another one. It counts only

@@ -26,11 +26,10 @@ public:
         std::optional<std::string> note; // for the model: the keyboard had to be brought back first
     };
     Result<Focus> allow_keys(const ToolCallContext& context, AgentWindow::Aim aim = AgentWindow::Aim::focus);
-    // The same again after a longer look at what is there: the user may have turned to another window
-    // meanwhile.
-    Result<> keep_keyboard(const ToolCallContext& context);
+    // The same after a longer look at what is there: another window may have got the keyboard meanwhile.
+    Result<Focus> keep_keyboard(const ToolCallContext& context, Focus focus);
     // After a key, which may have brought another window to the front.
-    Result<> allow_further_keys(const ToolCallContext& context);
+    Result<Focus> allow_further_keys(const ToolCallContext& context);
 
 private:
     Result<DesktopWindow> allowed(const ToolCallContext& context, WindowId meant,

@@ -73,14 +73,19 @@ bool is_pasted(std::string_view mode, std::string_view text, AppKind app) {
     return !is_quickly_typed(line) || looks_like_code(text);
 }
 
+// A launcher may be no window.
+Addressee addressee_in(const AppControl::Focus& focus, const ToolCallContext& context) {
+    return context.desktop.launcher_may_be_open ? Addressee() : Addressee(focus.window.id, true);
+}
+
 // Returns how, in the words of the result.
 Result<std::string> enter_text(Keyboard& keyboard, const std::string& text, bool by_paste,
-                               std::stop_token stop) {
+                               const Addressee& addressee, std::stop_token stop) {
     if (!by_paste) {
-        TRY(keyboard.type_unicode_text(text, std::move(stop)));
+        TRY(keyboard.type_unicode_text(text, std::move(stop), addressee));
         return "keystrokes";
     }
-    const auto entered = TRY(keyboard.paste_or_type(text, std::move(stop)));
+    const auto entered = TRY(keyboard.paste_or_type(text, std::move(stop), addressee));
     return entered == Keyboard::Entered::by_paste ? "paste" : "keystrokes (clipboard unavailable)";
 }
 
@@ -154,15 +159,16 @@ ToolOutcome type_text(const AgentDesktop& desktop, const ToolCallContext& contex
         return tool_error(spared.error());
     if (const auto spared = spare_users_line(desktop, context, focus->window); !spared)
         return tool_error(spared.error());
-    desktop.window_of(context).has_used(focus->window.id);
+    desktop.window_of(context).note_use(focus->window.id);
 
     // A letter may open a cell only where no field has the keyboard yet.
     const bool is_ended = text.ends_with('\n') || text.ends_with('\t');
     const bool may_open_cell = context.desktop.users != 0 && !is_ended && app != AppKind::terminal &&
                                !desktop.keyboard.has_field(focus->window, context.stop);
     const bool by_paste = is_pasted(lower_case(arguments.text("mode")), text, app);
-    if (const auto kept = desktop.control().keep_keyboard(context); !kept) return tool_error(kept.error());
-    const auto how = enter_text(desktop.keyboard, text, by_paste, context.stop);
+    const auto kept = desktop.control().keep_keyboard(context, *focus);
+    if (!kept) return tool_error(kept.error());
+    const auto how = enter_text(desktop.keyboard, text, by_paste, addressee_in(*kept, context), context.stop);
     if (!how) return tool_error("typing task failed: " + how.error().sentence);
 
     if (may_open_cell && desktop.keyboard.types_into_cell(focus->window, context.stop))
@@ -226,14 +232,18 @@ Result<std::string> press_key(const AgentDesktop& desktop, const ToolCallContext
         TRY(spare_users_selection(desktop, context, focus.window));
     TRY(desktop.check_answer(context, focus.window.id, [&] { return Result<std::string>(keys); }));
     const WindowId cell = context.desktop.writes_in_cell;
-    desktop.window_of(context).has_used(focus.window.id);
+    desktop.window_of(context).note_use(focus.window.id);
     if (std::ranges::none_of(combos, leaves_cell)) context.desktop.writes_in_cell = cell;
     if (!combos.empty() && lower_case(trim(combos.back())) == "f2")
         context.desktop.may_open_cell = focus.window.id;
     context.desktop.went_through_desktop |= std::ranges::any_of(combos, is_for_desktop);
-    TRY(desktop.control().keep_keyboard(context));
-    TRY(desktop.keyboard.press_keys(combos, context.stop,
-                                    [&] { return desktop.control().allow_further_keys(context); }));
+    std::optional<AppControl::Focus> meant = TRY(desktop.control().keep_keyboard(context, focus));
+    TRY(desktop.keyboard.press_keys(combos, context.stop, [&](const std::string& combo) -> Result<Addressee> {
+        if (!meant) meant = TRY(desktop.control().allow_further_keys(context));
+        const auto now = *std::exchange(meant, std::nullopt);
+        return is_for_desktop(combo) ? Addressee() : addressee_in(now, context);
+    }));
+    context.desktop.keyed = system_clock().steady_now();
     if (!combos.empty() && closes_launcher(combos.back())) context.desktop.launcher_may_be_open = false;
     if (has_no_window) return fmt::format("Pressed {}; no window was in front, so the desktop got it.", keys);
     return focus.note ? fmt::format("Pressed {} ({}).", keys, *focus.note) : fmt::format("Pressed {}.", keys);

@@ -16,12 +16,6 @@ namespace {
 
 DesktopHistory::Time now() { return std::chrono::steady_clock::now(); }
 
-std::vector<std::uint32_t> windows_named_by(XConnection& x, std::string_view property) {
-    constexpr std::uint32_t most = 16 * 1024;
-    const auto asked = xcb_get_property(x, 0, x.root(), x.atom(property), XCB_ATOM_ANY, 0, most);
-    return numbers_of(Reply<xcb_get_property_reply_t>(xcb_get_property_reply(x, asked, nullptr)));
-}
-
 } // namespace
 
 DesktopHistoryKeeper::DesktopHistoryKeeper() {

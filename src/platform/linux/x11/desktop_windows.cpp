@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "platform/linux/opened_programs.h"
 #include "platform/linux/x11/click_through.h"
+#include "platform/linux/x11/key_watch.h"
 #include "platform/linux/x11/window_tree.h"
 
 #include <fmt/format.h>
@@ -154,6 +155,13 @@ public:
             system_clock().sleep(between_looks);
         }
         return fail("The desktop did not bring the window to the front");
+    }
+
+    void wait_until_settled(std::stop_token stop) override {
+        constexpr Milliseconds guess = 50ms, a_moment = 250ms;
+        KeyWatch front;
+        const auto has_answered = [&] { return front.wait_until_keys_are_read(guess, a_moment, stop); };
+        (void)(has_answered() && has_answered()); // also with what it put off
     }
 
     void follow_changes(const Change& changed, std::stop_token stop) override {
@@ -307,6 +315,7 @@ private:
         return std::ranges::any_of(types, [&](xcb_atom_t type) {
             return type == x_.atom("_NET_WM_WINDOW_TYPE_DOCK") ||
                    type == x_.atom("_NET_WM_WINDOW_TYPE_DESKTOP") ||
+                   type == x_.atom("_NET_WM_WINDOW_TYPE_SPLASH") ||
                    type == x_.atom("_NET_WM_WINDOW_TYPE_NOTIFICATION");
         });
     }

@@ -125,6 +125,39 @@ bool may_press_button(std::span<const Key> keys) {
     return is_alone && !is_control(xkb_keysym_to_utf32(keys.back().symbol));
 }
 
+// By whatever window they are got at last.
+class Meant {
+public:
+    Meant(XConnection& x, const Addressee& addressee)
+        : x_(x), window_(xcb_window_t(addressee.window)), with_what_opens_(addressee.with_what_opens) {
+        if (with_what_opens_) open_before_ = windows_named_by(x_, "_NET_CLIENT_LIST");
+    }
+
+    bool is_anyone() const { return window_ == XCB_NONE; }
+    bool ends_for_user() const { return is_anyone() || with_what_opens_; }
+    bool is(xcb_window_t focus) const {
+        if (lies_in(x_, focus, window_)) return true;
+        const xcb_window_t frame = with_what_opens_ ? frame_of(x_, focus) : XCB_NONE;
+        return frame != XCB_NONE &&
+               (frame == frame_of(x_, window_) || has_opened(windows_in(x_, std::array{frame}).front()));
+    }
+
+private:
+    bool has_opened(xcb_window_t other) const {
+        if (std::ranges::count(open_before_, other) > 0) return false;
+        if (client_of(x_, other) == client_of(x_, window_)) return true;
+        const auto asked = xcb_get_property(x_, 0, other, XCB_ATOM_WM_TRANSIENT_FOR, XCB_ATOM_ANY, 0, 1);
+        const auto owner =
+            numbers_of(Reply<xcb_get_property_reply_t>(xcb_get_property_reply(x_, asked, nullptr)));
+        return std::ranges::count(owner, window_) > 0;
+    }
+
+    XConnection& x_;
+    xcb_window_t window_;
+    bool with_what_opens_;
+    std::vector<xcb_window_t> open_before_;
+};
+
 bool is_among(const xcb_query_keymap_reply_t& down, xcb_keycode_t code) {
     return code != 0 && (down.keys[code / 8] >> (code % 8) & 1) != 0;
 }
@@ -158,8 +191,9 @@ public:
         return click_button(notches > 0 ? 4 : 5, std::abs(std::clamp(notches, -most_notches, most_notches)));
     }
 
-    Result<> press(std::span<const Key> keys, WindowId only_in) override {
+    Result<> press(std::span<const Key> keys, const Addressee& only_in) override {
         std::lock_guard lock(acting_);
+        const Meant meant(x_, only_in);
         const auto aside = have_input_method_aside();
         TRY(take_keyboard());
         const auto codes = TRY(codes_of(keys));
@@ -169,7 +203,7 @@ public:
         const bool may_copy =
             aside && input_method_aside_.let_in && keys.size() == 2 && keys[0].symbol == XKB_KEY_Control_L;
         if (may_copy) input_method_aside_.let_in(true);
-        const auto pressed = send_keys(only_in, [&] {
+        const auto pressed = send_keys(meant, [&] {
             for (xcb_keycode_t code : codes)
                 key_event(code, true);
         });
@@ -243,12 +277,14 @@ public:
         return KeyWatch().wait_until_keys_are_read(0ms, limit, std::move(stop));
     }
 
-    Result<> type_text(std::string_view text, std::stop_token stop, WindowId only_in, Pace pace) override {
+    Result<> type_text(std::string_view text, std::stop_token stop, const Addressee& only_in,
+                       Pace pace) override {
         const auto symbols = symbols_of(text);
         std::lock_guard lock(acting_);
+        const Meant meant(x_, only_in);
         if (symbols.empty()) return {};
         const auto aside = have_input_method_aside();
-        return type_whole(symbols, stop, xcb_window_t(only_in), pace);
+        return type_whole(symbols, stop, meant, pace);
     }
 
     std::shared_ptr<void> put_input_method_aside() override {
@@ -305,7 +341,7 @@ private:
             ++input_method_holders_;
         }
         std::shared_ptr<void> aside(this, [](DesktopInput* self) { self->give_input_method_back(); });
-        if (!dropped.empty()) (void)type_whole(symbols_of(dropped), {}, where, Pace::of_program);
+        if (!dropped.empty()) (void)type_whole(symbols_of(dropped), {}, Meant(x_, where), Pace::of_program);
         return aside;
     }
 
@@ -351,7 +387,7 @@ private:
     }
 
     Result<> type_whole(std::span<const xcb_keysym_t> symbols, const std::stop_token& stop,
-                        xcb_window_t only_in, Pace pace) {
+                        const Meant& only_in, Pace pace) {
         TRY(take_keyboard(stop));
         const bool caps_lock = set_caps_lock(false);
         const auto typed = type_symbols(symbols, stop, only_in, pace);
@@ -383,7 +419,7 @@ private:
     }
 
     Result<> type_symbols(std::span<const xcb_keysym_t> symbols, const std::stop_token& stop,
-                          xcb_window_t only_in, Pace pace) {
+                          const Meant& only_in, Pace pace) {
         KeyWatch watch;
         std::size_t typed = 0, typeable = 0;
         const auto wait = [&] { wait_for_keys(watch, input_method_aside_.process, stop); };
@@ -424,7 +460,7 @@ private:
         while (typed < symbols.size()) {
             if (by_hand && typed < typeable) let_button_rise(layout_.stroke_for(symbols[typed])->code, stop);
             if (stop.stop_requested()) return stopped();
-            if (only_in == XCB_NONE && watch.user_has_pressed())
+            if (only_in.ends_for_user() && watch.user_has_pressed())
                 return broken_off("the user took the keyboard or mouse");
             if (watch.keyboard_has_moved()) return broken_off("another program got the keyboard");
             // A letter may be a shortcut, and the next ones are not meant for what it opens.
@@ -436,7 +472,12 @@ private:
                     if (!system_clock().sleep(time_to_read, stop)) return stopped();
                 }
                 const bool one_by_one = mixes_keys || writer;
-                const auto row = std::min(typeable - typed, one_by_one || by_hand ? 1 : characters_in_a_row);
+                // What it sends or saves has to be complete, also for a dialog that reads its field later.
+                const std::size_t words_end =
+                    symbols.size() - (symbols.size() > 1 && ends_field(symbols.back()));
+                if (typed == words_end) is_done_with_key(watch, stop);
+                const auto row = std::min({typeable - typed, one_by_one || by_hand ? 1 : characters_in_a_row,
+                                           typed < words_end ? words_end - typed : 1});
                 const auto [code, has_shift] = *layout_.stroke_for(symbols[typed]);
                 const int presses = has_shift ? 2 : 1;
                 typed += TRY(type_row(symbols.subspan(typed, row), watch, only_in));
@@ -508,7 +549,7 @@ private:
 
     // Returns how many it has typed.
     Result<std::size_t> type_row(std::span<const xcb_keysym_t> symbols, KeyWatch& watch,
-                                 xcb_window_t only_in) {
+                                 const Meant& only_in) {
         const xcb_keycode_t shift = layout_.key_with(XKB_KEY_Shift_L);
         const auto move_key = [&](xcb_keycode_t code, bool down) {
             if (down) watch.note_own_press();
@@ -534,15 +575,15 @@ private:
 
     // The server hears nobody else between the look at who has the keyboard and the keys, so a click can't
     // give them to another window.
-    Result<> send_keys(WindowId only_in, const std::function<void()>& press) {
-        if (only_in == 0) {
+    Result<> send_keys(const Meant& only_in, const std::function<void()>& press) {
+        if (only_in.is_anyone()) {
             press();
             return carry_out();
         }
         xcb_grab_server(x_);
         const Reply<xcb_get_input_focus_reply_t> focus(
             xcb_get_input_focus_reply(x_, xcb_get_input_focus(x_), nullptr));
-        const bool is_there = focus && lies_in(x_, focus->focus, xcb_window_t(only_in));
+        const bool is_there = focus && only_in.is(focus->focus);
         if (is_there) press();
         passage_.reset();
         xcb_ungrab_server(x_);

@@ -73,6 +73,12 @@ std::uint32_t client_of(XConnection& x, xcb_window_t window) {
     return window & ~xcb_get_setup(x)->resource_id_mask;
 }
 
+std::vector<std::uint32_t> windows_named_by(XConnection& x, std::string_view property) {
+    constexpr std::uint32_t most = 16 * 1024;
+    const auto asked = xcb_get_property(x, 0, x.root(), x.atom(property), XCB_ATOM_ANY, 0, most);
+    return numbers_of(Reply<xcb_get_property_reply_t>(xcb_get_property_reply(x, asked, nullptr)));
+}
+
 std::vector<xcb_window_t> windows_in(XConnection& x, std::span<const xcb_window_t> frames) {
     // No window manager nests deeper; a program's own subwindows would go on for long.
     constexpr int deepest_level = 3;
